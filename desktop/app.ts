@@ -130,7 +130,7 @@ export class DesktopApp {
       staticDir,
       sessionKey,
       fetcher,
-      bridgeConnect,
+      bridgeConnect: bridgeConnect,
       openBrowser: (url) => platform.openLink(url),
       showWindow: this.showWindow,
       windowControls: platform.name === 'win32' ? this.#windowControls() : undefined,

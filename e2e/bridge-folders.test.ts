@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Mailbox } from '../shared/mail/mail.ts'
 import { type Dovecot, startDovecot, testsDovecot, WRONG_PASSWORD } from './dovecot.ts'
-import { BreakingLine } from './faults/breaking-line.ts'
+import { UnreliableProxy } from './faults/unreliable-proxy.ts'
 import { ImapClient } from './imap.ts'
 import { Client, startTavro, type Tavro, testProvider } from './tavro.ts'
 
@@ -29,12 +29,12 @@ afterAll(async () => {
   await provider?.close()
 })
 
-test.runIf(testsDovecot)('somebody with an IMAP mailbox signs in and arranges the folders', async () => {
+test.runIf(testsDovecot)('signs in to an IMAP mailbox and manages its folders', async () => {
   const client = new Client(tavro.url)
   await expect(client.signIn(login, WRONG_PASSWORD)).rejects.toThrow('app password')
   const { primaryAccountId: accountId } = await client.signIn(login, 'any')
   const folders = async () => (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body.items
-  const found = async (name: string) => (await folders()).find((folder) => folder.name === name)
+  const findFolder = async (name: string) => (await folders()).find((folder) => folder.name === name)
   expect((await folders()).map(({ name, role }) => role ?? name)).toEqual([
     'inbox',
     'drafts',
@@ -53,32 +53,34 @@ test.runIf(testsDovecot)('somebody with an IMAP mailbox signs in and arranges th
     return manage({ kind, id, expectedName: name, expectedParentId: parentId, ...placed })
   }
   expect(await manage({ kind: 'create', name: 'Grün & Co', parentId: null })).toMatchObject({ status: 200 })
-  const created = await found('Grün & Co')
-  expect(await change((await found('Projects'))!, 'update', { parentId: created!.id })).toMatchObject({ status: 200 })
+  const created = await findFolder('Grün & Co')
+  expect(await change((await findFolder('Projects'))!, 'update', { parentId: created!.id })).toMatchObject({
+    status: 200,
+  })
   expect(await change(created!, 'update', { name: 'grün & co' })).toMatchObject({ status: 200 })
-  const parent = await found('grün & co')
-  expect(await found('Projects')).toMatchObject({ parentId: parent!.id })
-  expect(await found('Garden')).toMatchObject({ parentId: (await found('Projects'))!.id })
+  const parent = await findFolder('grün & co')
+  expect(await findFolder('Projects')).toMatchObject({ parentId: parent!.id })
+  expect(await findFolder('Garden')).toMatchObject({ parentId: (await findFolder('Projects'))!.id })
 
-  const apart = { status: 409, body: { message: expect.stringContaining('does not allow this name') } }
-  expect(await manage({ kind: 'create', name: 'Kunden/2026', parentId: null })).toMatchObject(apart)
-  expect(await change((await found('Garden'))!, 'update', { name: 'A/B' })).toMatchObject(apart)
+  const invalidName = { status: 409, body: { message: expect.stringContaining('does not allow this name') } }
+  expect(await manage({ kind: 'create', name: 'Kunden/2026', parentId: null })).toMatchObject(invalidName)
+  expect(await change((await findFolder('Garden'))!, 'update', { name: 'A/B' })).toMatchObject(invalidName)
 
-  // A letter that has come in since the page showed the folder as empty.
-  const garden = (await found('Garden'))!
+  // A message that has arrived since the page showed the folder as empty.
+  const garden = (await findFolder('Garden'))!
   const other = await ImapClient.connect(provider.imapPort, login, 'any')
   await other.append('gr&APw-n &- co/Projects/Garden', [{ source: Buffer.from('Subject: Seeds\r\n\r\n') }])
   await other.close()
   expect(await change(garden, 'delete')).toMatchObject({ status: 409, body: { code: 'MAILBOX_REJECTED' } })
-  expect(await found('Garden')).toMatchObject({ name: 'Garden' })
+  expect(await findFolder('Garden')).toMatchObject({ name: 'Garden' })
 })
 
 test.runIf(testsDovecot)(
-  'a mailbox with an Inbox alone gets its folders, and many of them are soon read',
+  'creates missing folders in a new mailbox, and lists many folders with few round trips',
   async () => {
     const simple = await startDovecot({ isPlain: true, isBare: true })
-    const line = await BreakingLine.to(simple.imapPort)
-    const page = await startTavro([testProvider(line.port)])
+    const proxy = await UnreliableProxy.to(simple.imapPort)
+    const page = await startTavro([testProvider(proxy.port)])
     try {
       const client = new Client(page.url)
       const { primaryAccountId: accountId } = await client.signIn(login, 'any')
@@ -92,15 +94,15 @@ test.runIf(testsDovecot)(
       const other = await ImapClient.connect(simple.imapPort, login, 'any')
       for (let number = 0; number < 60; number++) await other.create(`Folder ${number}`)
       await other.close()
-      // Each time that something is sent is a wait for the answer, also when another computer signs in.
-      line.set()
+      // Each time that something is sent, the client waits for the response, even when another computer signs in.
+      proxy.breakAt()
       const computer = new Client(page.url)
       await computer.signIn(login, 'other')
       expect(await folders(computer)).toHaveLength(65)
-      expect(line.sent.length).toBeLessThan(12)
+      expect(proxy.commands.length).toBeLessThan(12)
     } finally {
       await page.close()
-      line.close()
+      proxy.close()
       await simple.close()
     }
   },

@@ -32,7 +32,7 @@ const WITH_FILM = [
   '',
 ].join('\r\n')
 
-const letters = Array.from({ length: 130 }, (_, index): SeedMessage => {
+const messages = Array.from({ length: 130 }, (_, index): SeedMessage => {
   const isFilm = index === 100
   return {
     mailboxes: [index % 10 ? 'INBOX' : 'Projects'],
@@ -47,7 +47,7 @@ const letters = Array.from({ length: 130 }, (_, index): SeedMessage => {
 describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
   if (!isThere) return test.skip('is missing')
   let provider: Awaited<ReturnType<typeof start>>
-  let line: Awaited<ReturnType<typeof countingLine>>
+  let proxy: Awaited<ReturnType<typeof startCountingProxy>>
   let tavro: Tavro
   let client: Client
   let accountId: string
@@ -59,17 +59,17 @@ describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
       displayName: 'Ada',
       password: 'any',
       mailboxes: [{ path: 'Projects' }],
-      messages: letters,
+      messages,
     })
-    line = await countingLine(provider.imapPort)
-    const imap = { host: '127.0.0.1', port: line.port, security: 'none' }
+    proxy = await startCountingProxy(provider.imapPort)
+    const imap = { host: '127.0.0.1', port: proxy.port, security: 'none' }
     tavro = await startTavro([{ id: 'mail', kind: 'imap', password: true, allowLoopbackHttp: true, imap }])
     client = new Client(tavro.url)
     accountId = (await client.signIn(login, 'any')).primaryAccountId!
   }, 60_000)
   afterAll(async () => {
     await tavro?.close()
-    line?.close()
+    proxy?.close()
     await provider?.close()
   })
 
@@ -83,7 +83,7 @@ describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
     (await get<{ items: Mailbox[] }>('api/mailboxes')).items.find((each) => each.name === name)!.id
   const subjects = ({ items }: MessagePage) => items.map(({ subject }) => subject)
 
-  test('folders and searches list page by page, the newest first', async () => {
+  test('lists folders and searches page by page, the newest first', async () => {
     const mailboxId = await folder('Inbox')
     const first = await list({ mailboxId, collapse: 'true' })
     expect(first).toMatchObject({ total: 117, nextPosition: 50 })
@@ -101,11 +101,11 @@ describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
     expect(subjects(await list({ filter: 'attachments' }))).toEqual(['The film'])
   })
 
-  test('a letter with a film opens without it, and gives it whole', async () => {
+  test('opens a message without downloading its video, which can be downloaded separately', async () => {
     const { id } = (await list({ query: 'film' })).items[0]!
-    line.bytes = 0
+    proxy.bytes = 0
     const message = await get<MessageRecord>('api/message', { id })
-    expect(line.bytes).toBeLessThan(20_000)
+    expect(proxy.bytes).toBeLessThan(20_000)
     expect(Object.values(message.bodyValues ?? {})).toMatchObject([{ value: 'Look at this!' }])
     expect(message.attachments).toMatchObject([{ name: 'film.mp4', size: film.length }])
 
@@ -121,7 +121,7 @@ describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
     expect(await download({ range: 'bytes=19999990-' })).toEqual(film.subarray(-10))
   })
 
-  test('what other programs deliver, mark and delete shows in the open folder', async () => {
+  test('shows what other programs deliver, flag and delete in the open folder', async () => {
     const mailboxId = await folder('Inbox')
     const other = await ImapClient.connect(provider.imapPort, login, 'any')
     const state = async () => (await get<{ state: string }>('api/mail-state')).state
@@ -132,7 +132,7 @@ describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
       return list({ mailboxId })
     }
     const { state: position } = await get<{ state: string }>('api/mail-notifications')
-    // Nobody misses new mail because other mail has gone.
+    // A deletion must not hide new mail.
     await other.remove('INBOX', 'Letter 99')
     const source = Buffer.from('From: Cleo <cleo@tavro.test>\r\nSubject: Brand new\r\n\r\n')
     expect(subjects(await changed(() => other.append('INBOX', [{ source }])))[0]).toBe('Brand new')
@@ -146,7 +146,7 @@ describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
     await other.close()
   }, 60_000)
 
-  test('a search in many folders takes few ways to the server', async () => {
+  test('searches many folders with few round trips', async () => {
     const many = Array.from({ length: 40 }, (_, index) => `Folder ${index}`)
     const messages = many.map((path, index) => ({
       mailboxes: [path],
@@ -156,14 +156,14 @@ describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
     const cleo = { login: 'cleo@tavro.test', displayName: 'Cleo', password: 'any' }
     await provider.addAccount({ ...cleo, mailboxes: many.map((path) => ({ path })), messages })
     const { primaryAccountId } = await client.signIn(cleo.login, cleo.password)
-    line.asked = 0
+    proxy.requests = 0
     const { body } = await client.get<MessagePage>('api/messages', { accountId: primaryAccountId!, query: 'folder' })
     expect(subjects(body)).toEqual(many.toReversed())
-    expect(line.asked).toBeLessThan(40)
+    expect(proxy.requests).toBeLessThan(40)
     await client.signIn(login, 'any')
   }, 60_000)
 
-  test('a backup holds every message of every folder', async () => {
+  test('exports every message of every folder', async () => {
     const many = Array.from({ length: 130 }, (_, index) => `Folder ${index}`)
     const messages = many.flatMap((path, index) =>
       Array.from({ length: index === 7 ? 120 : 1 }, (_, number) => ({
@@ -182,15 +182,15 @@ describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
   }, 60_000)
 })
 
-/** Leads to a port of this machine and counts what is sent there, and the bytes that come back. */
-async function countingLine(target: number) {
+/** Starts a proxy to a local port, which counts the client's packets and the bytes that come back. */
+async function startCountingProxy(target: number) {
   const [port] = (await freePorts(1)) as [number]
-  const line = { port, asked: 0, bytes: 0, close: () => void server.close() }
+  const proxy = { port, requests: 0, bytes: 0, close: () => void server.close() }
   const server = createServer((socket) => {
     const upstream = connect(target, '127.0.0.1')
-    socket.on('data', () => line.asked++)
+    socket.on('data', () => proxy.requests++)
     upstream.on('data', ({ length }) => {
-      line.bytes += length
+      proxy.bytes += length
     })
     socket.pipe(upstream).pipe(socket)
     for (const [one, other] of [
@@ -200,5 +200,5 @@ async function countingLine(target: number) {
       one.on('error', () => {}).on('close', () => other.destroy())
   })
   await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve))
-  return line
+  return proxy
 }

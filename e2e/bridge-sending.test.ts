@@ -42,7 +42,7 @@ describe.each(imapServers)('writing at $name', ({ start, isThere }) => {
 
   const folder = (name: string) => provider.messagesIn(account.login, name)
 
-  test('a letter arrives as it was written, and its only copy is among the sent ones', async () => {
+  test('sends a message as it was written, and keeps one copy in the Sent folder', async () => {
     const [writer, elsewhere] = writers as [Writer, Writer]
     const other = await ImapClient.connect(provider.imapPort, account.login, 'any')
     await other.append('Drafts', [{ source: Buffer.from('Subject: Thrown away\r\n\r\n'), flags: ['\\Deleted'] }])
@@ -56,7 +56,7 @@ describe.each(imapServers)('writing at $name', ({ start, isThere }) => {
     const query = { accountId: writer.accountId, id: saved.id }
     expect((await writer.client.get<DraftRecord>('api/draft', query)).body).toMatchObject({ ...text, body })
     expect(await folder('Drafts')).toHaveLength(2)
-    // It goes out from another server than the one that has just written it.
+    // Another Tavro server sends the draft than the one that has stored it.
     expect(await elsewhere.send(saved)).toBe('accepted')
     expect(await elsewhere.send(saved)).toBe('accepted')
 
@@ -71,14 +71,14 @@ describe.each(imapServers)('writing at $name', ({ start, isThere }) => {
     expect(more).toEqual([])
     expect(sent!.flags).not.toContain('\\Draft')
     expect((await PostalMime.parse(sent!.source)).bcc).toMatchObject([{ address: 'cleo@pond.example' }])
-    const left = await folder('Drafts')
-    expect(left.map(({ source, flags }) => [String(source), flags.includes('\\Deleted')])).toEqual([
+    const remaining = await folder('Drafts')
+    expect(remaining.map(({ source, flags }) => [String(source), flags.includes('\\Deleted')])).toEqual([
       ['Subject: Thrown away\r\n\r\n', true],
     ])
     await other.close()
   }, 60_000)
 
-  test('a sender keeps its name and signature', async () => {
+  test('saves the name and signature of a sender', async () => {
     const [{ client, accountId }] = writers as [Writer]
     const options = async () => (await client.get<WritingOptions>('api/writing-options', { accountId })).body
     const [before] = (await options()).identities
@@ -90,21 +90,21 @@ describe.each(imapServers)('writing at $name', ({ start, isThere }) => {
     ])
   })
 
-  test('two servers that send a draft at the same moment send it once', async () => {
+  test('sends a draft once when two servers send it at the same moment', async () => {
     const [one, two] = writers as [Writer, Writer]
     for (let times = 0; times < 20; times++) {
       const before = smtp.received.length
       const draft = await one.save({ draftId: randomUUID(), subject: 'Twice', body: `Once ${times}`, to: ben })
-      const told = await Promise.all([one.send(draft), two.send(draft)])
-      expect(told).toContain('accepted')
+      const results = await Promise.all([one.send(draft), two.send(draft)])
+      expect(results).toContain('accepted')
       expect(smtp.received.length - before).toBe(1)
-      // Whoever has lost hears of it, too.
+      // The other server also reports that it was sent.
       expect([await one.send(draft), await two.send(draft)]).toEqual(['accepted', 'accepted'])
     }
     expect(await folder('Sent Items')).toHaveLength(21)
   }, 120_000)
 
-  test('nor do they when neither is a step ahead, having saved it', async () => {
+  test('sends a draft once when neither server has just saved it', async () => {
     const [one, two] = writers as [Writer, Writer]
     const drafts = []
     for (let times = 0; times < 10; times++)

@@ -324,7 +324,7 @@ test('an upload goes on by itself once a laptop is online again', async ({ page,
   await page.getByLabel('File to upload').setInputFiles(chosen)
   await page.context().setOffline(true)
   await button(page, 'Upload files').click()
-  await expect(page.getByText('This device is offline. Tavro goes on once it is back.')).toBeVisible()
+  await expect(page.getByText('This device is offline. Tavro continues when it is back online.')).toBeVisible()
   await page.context().setOffline(false)
   await expect(page.getByText('2 of 2 files saved')).toBeVisible()
   expect(mail.account('mira@tavro.test').files.find('two')).toBeDefined()

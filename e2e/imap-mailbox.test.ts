@@ -6,7 +6,7 @@ import type { MailEndpoint } from '../server/config-types.ts'
 import { imapServers } from './backend.ts'
 import { testsCourier } from './courier.ts'
 import { startDovecot, testsDovecot, WRONG_PASSWORD } from './dovecot.ts'
-import { BreakingLine } from './faults/breaking-line.ts'
+import { UnreliableProxy } from './faults/unreliable-proxy.ts'
 import { ImapClient } from './imap.ts'
 
 const login = 'bridge@tavro.test'
@@ -22,7 +22,7 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isThere }) => {
   let server: Awaited<ReturnType<typeof start>>
   let mailbox: ImapMailbox
   let other: ImapClient
-  /** What the names of all folders but the Inbox begin with. */
+  /** The prefix of all folders except the Inbox. */
   let prefix = ''
 
   beforeAll(async () => {
@@ -44,14 +44,14 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isThere }) => {
   const subjects = async (path: string) =>
     (await server.messagesIn(login, path)).map(({ source }) => /Subject: (.*)\r/.exec(String(source))?.[1])
 
-  test('shows at once what another program delivers, marks and deletes in the open folder', async () => {
+  test('immediately shows what another program delivers, flags and deletes in the open folder', async () => {
     await mailbox.select('INBOX')
     await other.append('INBOX', [message('one'), message('two')])
     expect(await status('INBOX')).toMatchObject({ messages: 2, unseen: 2, uidNext: 3 })
     await other.append('INBOX', [message('three')])
     expect(await mailbox.search('INBOX', { field: 'subject', value: 'three' })).toEqual([3])
     const sorted = await mailbox.sort('INBOX', { and: [] })
-    // Courier mixes up what has come in the same second.
+    // Courier doesn't keep the order of messages from the same second.
     expect(name === 'Courier' ? sorted.toSorted().reverse() : sorted).toEqual([3, 2, 1])
     await other.append('INBOX', [message('four')])
     expect(await mailbox.fetch('INBOX', [2, 4, 99], { size: true })).toHaveLength(2)
@@ -60,20 +60,20 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isThere }) => {
     expect(await status('INBOX')).toMatchObject({ messages: 3 })
   })
 
-  test('counts the messages of a folder whatever it is called', async () => {
+  test('counts the messages of folders with unusual names', async () => {
     const names = ['a"b', 'a\\b', '日本語', 'NIL', 'A & B']
     for (const folder of names) {
-      // Cyrus takes neither quotes nor backslashes.
+      // Cyrus accepts neither quotes nor backslashes.
       const path = await mailbox.createFolder(at(folder)).catch(() => undefined)
       if (path === undefined) continue
       await mailbox.append(path, { ...message(folder), flags: [], receivedAt: new Date() })
       expect(await status(path), folder).toMatchObject({ messages: 1, unseen: 1 })
-      // There it takes two seconds.
+      // Deleting a folder takes Courier two seconds.
       if (name !== 'Courier') await mailbox.deleteFolder(path)
     }
   })
 
-  test('reads in many folders at once, and goes on in the one that was open', async () => {
+  test('reads in many folders at the same time, and continues in the one that was open', async () => {
     await other.mark('INBOX', 'one', '\\Flagged')
     await mailbox.select('INBOX')
     const paths = ['INBOX', at('Projects'), at('No such folder'), at('Drafts'), 'INBOX']
@@ -85,7 +85,7 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isThere }) => {
     expect(await mailbox.search('INBOX', { flag: '\\Flagged', set: true })).toEqual([])
   })
 
-  test('lets one of two win who change a message at once', async ({ skip }) => {
+  test('lets only one of two clients change a message at the same time', async ({ skip }) => {
     if (!mailbox.capabilities.has('CONDSTORE')) skip('no server can without CONDSTORE')
     const [before] = await mailbox.fetch('INBOX', [1], { flags: true })
     const change = { add: ['tavro-send-pending'], unchangedSince: before!.modseq }
@@ -93,12 +93,12 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isThere }) => {
       { host: '127.0.0.1', port: server.imapPort, security: 'none' },
       { user: login, pass: 'any' },
     )
-    const lost = await Promise.all([mailbox.store('INBOX', [1], change), second.store('INBOX', [1], change)])
+    const skipped = await Promise.all([mailbox.store('INBOX', [1], change), second.store('INBOX', [1], change)])
     second.close()
-    expect(lost.toSorted()).toEqual([[], [1]])
+    expect(skipped.toSorted()).toEqual([[], [1]])
   })
 
-  test('deletes nothing that another program has marked for it', async () => {
+  test('does not delete messages that another program has flagged as deleted', async () => {
     await other.mark('INBOX', 'one', '\\Deleted')
     await mailbox.expunge('INBOX', [3])
     const { uids } = await mailbox.move('INBOX', [4], at('Projects'))
@@ -107,19 +107,19 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isThere }) => {
     await mailbox.select('INBOX')
     await mailbox.createFolder(at('Empty'))
     await mailbox.deleteFolder(at('Empty'))
-    const [left] = await server.messagesIn(login, 'INBOX')
+    const [remaining] = await server.messagesIn(login, 'INBOX')
     expect(await subjects('INBOX')).toEqual(['one'])
-    expect(left?.flags).toContain('\\Deleted')
+    expect(remaining?.flags).toContain('\\Deleted')
     expect(await mailbox.search(at('Grün & Co'), { and: [] })).toEqual([...uids!.values()])
   })
 
-  test('moves what is still there, and loses nothing, while another program moves some of it', async () => {
+  test('moves the remaining messages and loses none while another program moves some of them', async () => {
     for (const folder of ['Kept', 'Elsewhere']) await mailbox.createFolder(at(folder))
     await other.append('INBOX', ['first', 'second', 'third'].map(message))
     const uids = await mailbox.search('INBOX', { field: 'text', value: 'The text of' })
     const [first, second, third] = uids.slice(-3) as [number, number, number]
     await other.move('INBOX', 'second', 'Elsewhere')
-    // This connection has not heard of it yet.
+    // The server has not yet reported this message on our connection.
     await other.append('INBOX', [message('fourth')])
     const { gone } = await mailbox.move('INBOX', [first, second, third, third + 1], at('Kept'))
     expect(gone).toEqual([second])
@@ -128,7 +128,7 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isThere }) => {
     expect(await subjects('INBOX')).toEqual(['one'])
   })
 
-  test('marks no other message when another program has made the folder anew', async () => {
+  test('does not flag another message when another program has replaced the folder', async () => {
     await other.create('Again')
     await other.append('Again', [message('old')])
     await mailbox.select(at('Again'))
@@ -139,14 +139,14 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isThere }) => {
     await mailbox.select(at('Again')).catch(() => {})
     await expect(mailbox.store(at('Again'), [1], { add: ['\\Flagged'] })).rejects.toThrow()
     await expect(mailbox.move(at('Again'), [1], 'INBOX')).rejects.toThrow()
-    // Nor is it read for the old one, on whatever line.
+    // Nor is the new message taken for the old one on another connection.
     await expect(mailbox.inBackground().fetch(at('Again'), [1], { size: true })).rejects.toThrow()
     expect((await server.messagesIn(login, 'Again')).map(({ flags }) => flags.includes('\\Flagged'))).toEqual([false])
     await mailbox.list()
     expect(await mailbox.store(at('Again'), [1], { add: ['\\Flagged'] })).toEqual([])
   })
 
-  test('tells why something cannot be done', async () => {
+  test('reports why an operation fails', async () => {
     await expect(mailbox.select(at('Nowhere'))).rejects.toMatchObject({ kind: 'missing' })
     await expect(mailbox.move('INBOX', [1], at('Nowhere'))).rejects.toMatchObject({ kind: 'missing' })
     const nobody = ImapMailbox.at({ host: '127.0.0.1', port: 1, security: 'none' }, { user: login, pass: 'any' })
@@ -156,7 +156,7 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isThere }) => {
   })
 })
 
-test.runIf(testsDovecot)('a certificate that was handed over is the only proof, whatever its name', async () => {
+test.runIf(testsDovecot)('accepts only the imported certificate, whatever its host name', async () => {
   const server = await startDovecot()
   const tls = { certificate: server.certificate, fingerprint: new X509Certificate(server.certificate).fingerprint256 }
   const verify = (endpoint: Partial<MailEndpoint>, pass = 'any') => {
@@ -179,63 +179,63 @@ test.runIf(testsDovecot)('a certificate that was handed over is the only proof, 
 })
 
 test.runIf(testsDovecot).each([
-  ['while nobody used it', 60_000, 9000],
-  ['at work', 0, 19_000],
-])(
-  'a line that was forgotten %s is replaced before anybody hears of it',
-  { timeout: 40_000 },
-  async (_, unused, most) => {
-    const server = await startDovecot()
-    onTestFinished(() => server.close())
-    const line = await BreakingLine.to(server.imapPort)
-    onTestFinished(() => line.close())
-    const endpoint: MailEndpoint = { host: '127.0.0.1', port: line.port, security: 'none' }
-    const mailbox = ImapMailbox.at(endpoint, { user: login, pass: 'any' })
-    await mailbox.select('INBOX')
-    line.set({ at: 0, how: 'silent' })
-    const start = performance.now()
-    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + unused })
-    onTestFinished(() => void vi.useRealTimers())
-    expect(await mailbox.select('INBOX')).toMatchObject({ exists: 0 })
-    expect(performance.now() - start).toBeLessThan(most)
-    mailbox.close()
-  },
-)
-
-test.runIf(testsDovecot)('a line that is only slow is kept, also after a while', { timeout: 60_000 }, async () => {
+  ['while it was idle', 60_000, 9000],
+  ['while it was in use', 0, 19_000],
+])('replaces a connection that a firewall has dropped %s', { timeout: 40_000 }, async (_, idleTime, maxDuration) => {
   const server = await startDovecot()
   onTestFinished(() => server.close())
-  const line = await BreakingLine.to(server.imapPort)
-  onTestFinished(() => line.close())
-  const endpoint: MailEndpoint = { host: '127.0.0.1', port: line.port, security: 'none' }
+  const proxy = await UnreliableProxy.to(server.imapPort)
+  onTestFinished(() => proxy.close())
+  const endpoint: MailEndpoint = { host: '127.0.0.1', port: proxy.port, security: 'none' }
   const mailbox = ImapMailbox.at(endpoint, { user: login, pass: 'any' })
-  await mailbox.select('Drafts')
-  line.meanwhile = () => sleep(8000)
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+  await mailbox.select('INBOX')
+  proxy.breakAt({ at: 0, how: 'silent' })
+  const start = performance.now()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + idleTime })
   onTestFinished(() => void vi.useRealTimers())
-  await mailbox.append('Drafts', { ...message('slow'), flags: [], receivedAt: new Date() })
-  expect(await server.messagesIn(login, 'Drafts')).toHaveLength(1)
+  expect(await mailbox.select('INBOX')).toMatchObject({ exists: 0 })
+  expect(performance.now() - start).toBeLessThan(maxDuration)
   mailbox.close()
 })
 
 test.runIf(testsDovecot)(
-  'marks that an old server makes us take off come back, wherever the line breaks',
+  'keeps a connection that is only slow, even after it was idle',
+  { timeout: 60_000 },
+  async () => {
+    const server = await startDovecot()
+    onTestFinished(() => server.close())
+    const line = await UnreliableProxy.to(server.imapPort)
+    onTestFinished(() => line.close())
+    const endpoint: MailEndpoint = { host: '127.0.0.1', port: line.port, security: 'none' }
+    const mailbox = ImapMailbox.at(endpoint, { user: login, pass: 'any' })
+    await mailbox.select('Drafts')
+    line.beforeCommand = () => sleep(8000)
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+    onTestFinished(() => void vi.useRealTimers())
+    await mailbox.append('Drafts', { ...message('slow'), flags: [], receivedAt: new Date() })
+    expect(await server.messagesIn(login, 'Drafts')).toHaveLength(1)
+    mailbox.close()
+  },
+)
+
+test.runIf(testsDovecot)(
+  'restores flags that had to be removed at an old server, wherever the connection breaks',
   async () => {
     const server = await startDovecot({ isPlain: true })
     await server.addAccount(account)
-    const line = await BreakingLine.to(server.imapPort)
+    const line = await UnreliableProxy.to(server.imapPort)
     const endpoint: MailEndpoint = { host: '127.0.0.1', port: line.port, security: 'none' }
     const mailbox = ImapMailbox.at(endpoint, { user: login, pass: 'any' })
     const other = await ImapClient.connect(server.imapPort, login, 'any')
     await other.append('INBOX', [{ ...message('marked'), flags: ['\\Deleted'] }])
-    const expunge = async (broken?: { at: number; how: 'before' | 'after' }) => {
+    const expunge = async (fault?: { at: number; how: 'before' | 'after' }) => {
       await other.append('INBOX', [message('unwanted')])
       const uids = await mailbox.search('INBOX', { field: 'subject', value: 'unwanted' })
-      line.set(broken)
+      line.breakAt(fault)
       await mailbox.expunge('INBOX', uids).catch(() => {})
-      const commands = line.sent.length
-      line.set()
-      // That a line has ended may show only in the next command.
+      const commands = line.commands.length
+      line.breakAt()
+      // A lost connection may show only with the next command.
       await mailbox.select('INBOX').catch(() => mailbox.select('INBOX'))
       const [left] = await server.messagesIn(login, 'INBOX')
       expect([String(left?.source), left?.flags.includes('\\Deleted')]).toEqual([
@@ -255,11 +255,11 @@ test.runIf(testsDovecot)(
 )
 
 test.runIf(testsDovecot)(
-  'an old server that copies first keeps one of each message, wherever the line breaks',
+  'keeps one copy of each message at a server without MOVE, wherever the connection breaks',
   async () => {
     const server = await startDovecot({ isPlain: true })
     onTestFinished(() => server.close())
-    const line = await BreakingLine.to(server.imapPort)
+    const line = await UnreliableProxy.to(server.imapPort)
     onTestFinished(() => line.close())
     const mailbox = ImapMailbox.at(
       { host: '127.0.0.1', port: line.port, security: 'none' },
@@ -267,13 +267,13 @@ test.runIf(testsDovecot)(
     )
     onTestFinished(() => mailbox.close())
     const other = await ImapClient.connect(server.imapPort, login, 'any')
-    const move = async (broken?: { at: number; how: 'before' | 'after' }) => {
+    const move = async (fault?: { at: number; how: 'before' | 'after' }) => {
       await other.append('INBOX', ['one', 'two'].map(message))
       const uids = await mailbox.search('INBOX', { and: [] })
-      line.set(broken)
+      line.breakAt(fault)
       await mailbox.move('INBOX', uids, 'Archive').catch(() => {})
-      const commands = line.sent.length
-      line.set()
+      const commands = line.commands.length
+      line.breakAt()
       const left = await mailbox.search('INBOX', { and: [] })
       if (left.length > 0) await mailbox.move('INBOX', left, 'Archive')
       return commands

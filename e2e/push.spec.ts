@@ -168,7 +168,7 @@ test('new mail is told while Tavro is closed, until the push service ends it', a
   ahead += 2000
   mail.deliver(anna, letter(3))
   await expect.poll(() => service.received.length).toBe(3)
-  await expect((await settings(page)).getByRole('alert')).toContainText('have ended for this browser')
+  await expect((await settings(page)).getByRole('alert')).toContainText('have stopped working in this browser')
 })
 
 test('who looks at a mailbox is told only of the others', async ({ context }) => {

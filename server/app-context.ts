@@ -13,47 +13,47 @@ import type { Fetcher } from './jmap/protocol.ts'
 import type { SignInSession } from './session-types.ts'
 import type { Vault } from './vault/vault.ts'
 
-/** What lives as long as the application and is shared by its features. What only one of them needs, it makes itself. */
+/** What all features share while the application runs. */
 export interface AppContext {
   config: AppConfig
-  /** The clock, in milliseconds. */
+  /** The current time in milliseconds. */
   now: () => number
-  /** The way to every mail server; the bridge answers for IMAP providers. */
+  /** For all requests to mail servers. The bridge handles those for IMAP providers. */
   fetcher: Fetcher
   bridge: Bridge
-  /** Absent when the server was given no directory to keep secrets in. */
+  /** Undefined if the server has no directory for encrypted files. */
   vault?: Vault
   staticDir?: string
   sessions: Sessions
   attempts: AttemptLimiter
   transfers: Transfers
-  /** Present where documents have an editor. */
+  /** Undefined if no document editor is configured. */
   fileTurns?: FileTurns
-  /** Other ways out for one-click unsubscribing. */
+  /** Replaced in tests, for one-click unsubscribing. */
   unsubscribeTransport?: Partial<InternetTransport>
-  /** The same for subscribed calendars. */
+  /** Replaced in tests, for subscribed calendars. */
   feedTransport?: Partial<InternetTransport>
-  /** Present in the desktop application, which signs in through the system's browser. */
+  /** Only in the desktop app, where users sign in with the system's browser. */
   desktopOAuth?: StartBrowserSignIn
-  /** Other ways to what a domain publishes of its mail servers. */
+  /** Replaced in tests, for the settings that domains publish about their mail servers. */
   providerDiscovery?: DiscoveryOptions
-  /** Where mail servers reach this server; without it, nobody is told of new mail by push. */
+  /** The URL at which mail servers can reach this server. Push notifications need it. */
   pushRelayUrl?: string
   features: Feature[]
 }
 
-/** What a part of Tavro hands in. Its function in `features.ts` makes it once, and opens its stores in the vault. */
+/** What a part of Tavro provides. Its function in `features.ts` is called once, and opens its stores in the vault. */
 export interface Feature {
-  /** Open to anybody; they decide for themselves whom they serve. */
+  /** For everybody, signed in or not. */
   publicRoutes?: PublicRoute[]
-  /** Each works on the signed-in connection that the request names. */
+  /** For signed-in users. The router finds the connection. */
   routes?: Route[]
-  /** Other sites that the page shows in a frame. */
+  /** Other sites that the page may show in a frame. */
   framedOrigins?: string[]
-  /** What the page learns of a connection: above all, which of the feature's controls to show. */
+  /** What the page gets to know about a connection, for example which controls to show. */
   sessionFacts?: (session: SignInSession) => Partial<PublicSession>
-  /** Drops what has run out; called before each request. */
+  /** Removes expired data. Called before each request. */
   prune?: () => void
-  /** Ends what does not end with a request. */
+  /** Ends streams and background work when the server stops. */
   close?: () => void
 }

@@ -11,31 +11,31 @@ import { type AppConfig, validateConfig } from './config.ts'
 import { features } from './features.ts'
 import { FileTurns } from './files/turns/file-turns.ts'
 import { AttemptLimiter } from './http/attempt-limiter.ts'
-import { configuredLookup, type HostLookup, publicLookup } from './http/host-lookup.ts'
 import { fetchWithLookup } from './http/fetch-with-lookup.ts'
+import { configuredLookup, type HostLookup, publicLookup } from './http/host-lookup.ts'
 import { IDLE_TIMEOUT_MS } from './http/response.ts'
 import { createRequestHandler } from './http/router.ts'
 import { Transfers } from './http/transfers.ts'
-import type { Fetcher } from './jmap/protocol.ts'
 import { loggingFetcher } from './jmap/logging-fetcher.ts'
+import type { Fetcher } from './jmap/protocol.ts'
 import { openVault, type Vault } from './vault/vault.ts'
 
-const HEADER_TIMEOUT = 10_000
+const HEADER_TIMEOUT_MS = 10_000
 
 export interface ApplicationOptions {
   fetcher?: Fetcher
   now?: () => number
-  /** The directory of the page's files. */
+  /** The directory with the files of the page. */
   staticDir?: string
-  /** Where sign-ins are remembered; without it they end with the process. */
+  /** The directory of the vault. Without it, sign-ins end with the process. */
   sessionDirectory?: string
-  /** The vault's 32-byte key, when somebody else keeps it. */
+  /** The vault's 32-byte key, if the caller stores it. */
   sessionKey?: Buffer
   unsubscribeTransport?: AppContext['unsubscribeTransport']
   feedTransport?: AppContext['feedTransport']
-  /** Takes the place of the configuration's, also when it is empty. */
+  /** Replaces the value from the configuration, even if it is empty. */
   pushRelayUrl?: string
-  /** Other ways to the mailboxes of IMAP providers, and to the addresses of hosts that users name. */
+  /** Replaced in tests, like the next two. */
   bridgeConnect?: BridgeOptions['createClients']
   providerLookup?: BridgeOptions['lookup']
   providerDiscovery?: AppContext['providerDiscovery']
@@ -49,13 +49,15 @@ export interface Application {
   close: () => void
 }
 
-/** Builds the local API server; a configuration or a vault that cannot be used stops it with a plain error. */
+/** Creates the local API server. Throws an error if the configuration is invalid or the vault can't be opened. */
 export function createApplication(input: unknown, options: ApplicationOptions = {}): Application {
   const { now = Date.now, staticDir } = options
   const config = validateConfig(input)
-  const vault = openedVault(options)
+  const vault = vaultFor(options)
   const bridge = createBridge(config, {
-    fetcher: loggingFetcher(options.fetcher ?? fetchWithLookup(lookupFor(config)), (origin) => serverName(config, origin)),
+    fetcher: loggingFetcher(options.fetcher ?? fetchWithLookup(lookupFor(config)), (origin) =>
+      serverName(config, origin),
+    ),
     now,
     profiles: vault?.store('bridge-profiles', storedProfiles),
     unfiled: vault?.store('bridge-unfiled', storedUnfiledMessages),
@@ -64,7 +66,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
   })
   const { fetcher } = bridge
   const resolveCustom = (record: ProviderSettings, username: string) =>
-    savedEntry(() => customEntry({ config, bridge }, record, username))
+    entryIfAllowed(() => customEntry({ config, bridge }, record, username))
   const store = vault && sessionStore(vault, config, now, resolveCustom)
   const app: AppContext = {
     config,
@@ -95,25 +97,28 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
   return { handler: createRequestHandler(app), config, sessions: app.sessions, close: () => close(app) }
 }
 
-/** An HTTP server that waits for long transfers but not for clients that stall. */
+/** Creates an HTTP server that allows long transfers, but closes stalled connections. */
 export function createHttpServer(handler: RequestListener): Server {
   const server = createServer({ connectionsCheckingInterval: 1000 }, (request, response) => {
-    // A busy connection that is kept alive would hold up a server that is stopping.
+    // While the server is stopping, connections must not be kept alive.
     if (!server.listening) response.setHeader('connection', 'close')
     handler(request, response)
   })
   server.requestTimeout = 0
-  server.headersTimeout = HEADER_TIMEOUT
+  server.headersTimeout = HEADER_TIMEOUT_MS
   server.timeout = IDLE_TIMEOUT_MS
   return server
 }
 
-/** The mail servers and the editor of whoever runs Tavro may have names that only their own network knows. */
+/** The hosts in the configuration may have names that only exist in the operator's network. */
 function lookupFor(config: AppConfig): HostLookup {
   return (name) => {
     const { servers, office } = config
-    const known = [...servers.flatMap(({ allowedOrigins }) => allowedOrigins), ...(office ? [office.discoveryUrl] : [])]
-    return known.some((url) => new URL(url).hostname === name) ? configuredLookup(name) : publicLookup(name)
+    const configured = [
+      ...servers.flatMap(({ allowedOrigins }) => allowedOrigins),
+      ...(office ? [office.discoveryUrl] : []),
+    ]
+    return configured.some((url) => new URL(url).hostname === name) ? configuredLookup(name) : publicLookup(name)
   }
 }
 
@@ -122,12 +127,12 @@ function serverName({ servers, office }: AppConfig, origin: string): string {
   return office && new URL(office.discoveryUrl).origin === origin ? 'The document editor' : 'The server'
 }
 
-function openedVault({ sessionDirectory, sessionKey }: ApplicationOptions): Vault | undefined {
+function vaultFor({ sessionDirectory, sessionKey }: ApplicationOptions): Vault | undefined {
   return sessionDirectory === undefined ? undefined : openVault(sessionDirectory, sessionKey)
 }
 
-/** Saved settings that the current policy refuses end that one sign-in, not the start of the server. */
-function savedEntry<T>(entry: () => T): T | undefined {
+/** If the policy no longer allows the settings of a stored sign-in, only that sign-in ends. The server still starts. */
+function entryIfAllowed<T>(entry: () => T): T | undefined {
   try {
     return entry()
   } catch {

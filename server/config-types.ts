@@ -1,6 +1,6 @@
 import type { AddressClass } from './http/public-address.ts'
 
-/** One mail server that people can sign in to, as the validated configuration gives it. */
+/** A mail server that people can sign in to. */
 export interface ServerEntry {
   id: string
   kind?: 'jmap' | 'imap'
@@ -15,44 +15,44 @@ export interface ServerEntry {
   sending?: boolean
   sendRecipientAllowlist?: string[]
   /**
-   * The name with which this server signs its checks of senders, when it removes what others write in that name.
-   * Outside the JSON text of the configuration, as it says nothing about sign-ins.
+   * The name that this server writes into its `Authentication-Results` headers (RFC 8601). Set it only if the server
+   * removes forged headers with that name. Non-enumerable in the `AppConfig`.
    */
   authenticationServer?: string
-  /** A per-user "Other mail provider" entry, built for one sign-in; never part of the configuration. */
+  /** Whether a user has entered the settings as "Other mail provider". Never set in the configuration. */
   custom?: boolean
-  /** What an "Other mail provider" calls the user, where that is not the address. */
+  /** The user name at an "Other mail provider", if it isn't the email address. */
   login?: string
-  /** Where an "Other mail provider" is reached, when that is not the public internet. */
+  /** Set if an "Other mail provider" isn't on the public internet. */
   network?: 'private' | 'loopback'
   imap?: MailEndpoint
   smtp?: MailEndpoint
-  /** Completes a sign-in name that is no address. */
+  /** The domain of users who sign in without one. */
   emailDomain?: string
-  /** The sign-in guide that fits this provider. */
+  /** Selects the sign-in guide for this provider. */
   provider?: string
 }
 
-/** One side of an IMAP provider. */
+/** The IMAP or SMTP server of a provider. */
 export interface MailEndpoint {
   host: string
   port: number
   security: 'tls' | 'starttls' | 'none'
   tls?: TrustedAuthority | PinnedCertificate
-  /** The provider files submitted mail in its Sent folder itself. */
+  /** Whether the provider itself saves sent messages in the Sent folder. */
   savesSent?: boolean
-  /** Present when a user named the host: which addresses a connection may reach. */
+  /** The addresses to which connections are allowed. Only set if a user has entered the host. */
   guard?: { classes: AddressClass[] } | { allowPrivate: boolean }
 }
 
-/** A certificate authority beside the well-known ones. */
+/** An additional certificate authority. */
 export interface TrustedAuthority {
   caFile?: string
-  /** The name that the certificate must carry, in place of the host. */
+  /** The name in the certificate, if it isn't the host name. */
   serverName?: string
 }
 
-/** The one certificate that is accepted. */
+/** The only certificate that is accepted. */
 export interface PinnedCertificate {
   certificate: string
   fingerprint: string

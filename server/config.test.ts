@@ -14,7 +14,7 @@ const oauth = { issuer: 'https://mail.test', metadataUrl: 'https://mail.test/m',
 const configured = (changes: JsonObject = {}) => ({ publicUrl: 'https://app.test/tavro', servers: [mail], ...changes })
 const withServer = (changes: JsonObject) => ({ publicUrl: 'https://app.test/', servers: [{ ...mail, ...changes }] })
 
-test('a configuration keeps the members it came with, and the provider policy stays out of its text', () => {
+test('keeps the order of the settings, and leaves the provider policy out of the JSON', () => {
   const input = { servers: [{ ...mail, label: 'Mail' }], publicUrl: 'https://APP.test/tavro/' }
   const config = validateConfig(input)
   expect(JSON.stringify(config)).toBe(
@@ -23,7 +23,7 @@ test('a configuration keeps the members it came with, and the provider policy st
   expect(config.providerPolicy).toMatchObject({ presets: [], other: { enabled: false } })
 })
 
-test('plain http works on this computer, in development', () => {
+test('allows plain HTTP on this computer during development', () => {
   const local = {
     allowedOrigins: ['http://127.0.0.1:8081'],
     sessionUrl: 'http://127.0.0.1:8081/',
@@ -40,7 +40,7 @@ test('plain http works on this computer, in development', () => {
   )
 })
 
-test('an IMAP provider gets an origin that no network answers for', () => {
+test('an IMAP provider gets an origin that does not exist', () => {
   const { servers } = validateConfig({ publicUrl: 'https://app.test/', servers: [imap] })
   expect(servers[0]).toMatchObject({
     sessionUrl: 'https://old-x-mail.tavro-bridge.invalid/session',
@@ -49,7 +49,7 @@ test('an IMAP provider gets an origin that no network answers for', () => {
   })
 })
 
-test('presets follow the configured servers, which take precedence', () => {
+test('adds presets after the configured servers, which take precedence', () => {
   const config = validateConfig({
     publicUrl: 'https://app.test/',
     servers: [{ ...mail, id: 'yahoo' }],
@@ -65,11 +65,11 @@ test.each([
   [null, 'publicUrl and servers are required'],
   [
     { publicUrl: 'https://app.test/', servers: [], mailProviders: { presets: 'all', requireSignIn: true } },
-    'mailProviders.requireSignIn lets nobody in',
+    'With mailProviders.requireSignIn, nobody can sign in',
   ],
   [configured(), 'publicUrl must end in /'],
   [configured({ publicUrl: 'https://app.test/?' }), 'publicUrl must end in /'],
-  [configured({ publicUrl: 'app.test' }), 'publicUrl must be a whole address'],
+  [configured({ publicUrl: 'app.test' }), 'publicUrl must be a complete URL'],
   [configured({ server: [] }), 'unknown setting "server". Known settings: publicUrl, servers,'],
   [withServer({ sendng: true }), 'Server "mail": unknown setting "sendng". Known settings: id,'],
   [withServer({ sending: 'yes' }), 'Server "mail": sending must be true or false, without quotation marks'],
@@ -79,14 +79,14 @@ test.each([
   [withServer({ allowedOrigins: [] }), 'it needs a sessionUrl and allowedOrigins'],
   [withServer({ allowedOrigins: ['https://mail.test/'] }), 'allowedOrigins must contain exact origins'],
   [withServer({ allowedOrigins: ['https://mail.test:443'] }), 'allowedOrigins must contain exact origins'],
-  [withServer({ sessionUrl: 'https://elsewhere.test/' }), 'sessionUrl lies at https://elsewhere.test, which'],
+  [withServer({ sessionUrl: 'https://elsewhere.test/' }), 'sessionUrl is at https://elsewhere.test, which'],
   [withServer({ sessionUrl: 'https://ada:secret@mail.test/' }), 'sessionUrl must contain no credentials'],
   [withServer({ sendRecipientAllowlist: ['Ada@mail.test'] }), 'sendRecipientAllowlist must be a list'],
   [withServer({ oauth: { ...oauth, clientId: '' } }), 'OAuth needs issuer'],
   [withServer({ oauth: { ...oauth, clientId: undefined, clientID: 'tavro' } }), 'unknown setting "clientID"'],
-  [withServer({ oauth: { ...oauth, issuer: 'https://elsewhere.test' } }), 'oauth.issuer lies at'],
+  [withServer({ oauth: { ...oauth, issuer: 'https://elsewhere.test' } }), 'oauth.issuer is at'],
   [withServer({ password: false }), 'Configure at least one authentication method'],
   [{ publicUrl: 'https://app.test/', servers: [imap, { ...imap, id: 'old-x-mail' }] }, 'Server IDs must be unique'],
-])('configuration %# stops the start', (input, message) => {
+])('rejects configuration %#', (input, message) => {
   expect(() => validateConfig(input)).toThrow(message)
 })

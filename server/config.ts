@@ -1,35 +1,47 @@
 import type { BlockList } from 'node:net'
-import { isObject, isNonEmptyString } from '../shared/lib/json.ts'
+import { isNonEmptyString, isObject } from '../shared/lib/json.ts'
 import { bridgedServer, isBridged } from './bridge/providers/bridged-server.ts'
 import { isOwnServer, type ProviderPolicy, presetServers, providerPolicy } from './bridge/providers/provider-policy.ts'
 import type { ServerEntry } from './config-types.ts'
 import { parseProxies } from './http/client-address.ts'
 import { isLoopbackHost } from './jmap/protocol.ts'
-import { withSubject, checkSettingNames, checkSettings, BOOLEAN, OBJECT, type SettingRule, STRING, STRINGS } from './lib/setting-rules.ts'
+import {
+  BOOLEAN,
+  checkSettingNames,
+  checkSettings,
+  OBJECT,
+  type SettingRule,
+  STRING,
+  STRINGS,
+  withSubject,
+} from './lib/setting-rules.ts'
 import { type OfficeHostSettings, officeHostConfig } from './office-settings.ts'
 
-const LOOPBACK = ['127.0.0.0/8', '::1']
+const LOOPBACK_ADDRESSES = ['127.0.0.0/8', '::1']
 const SERVER_ID = /^[a-z\d_-]{1,40}$/
 const HOST_NAME = /^[a-z\d-]+(\.[a-z\d-]+)+$/
 const LOWERCASE_ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+$/
 
-/** The validated configuration. Its JSON text still opens the sign-ins that older versions have saved. */
+/**
+ * The validated configuration. Earlier versions encrypted sign-ins with its JSON text, so the names and order of these
+ * members must not change. New ones that don't come from the configuration file have to be non-enumerable.
+ */
 export interface AppConfig {
   publicUrl: string
   servers: ServerEntry[]
   development?: boolean
-  /** Where mail servers reach this server, which may be another way than people take. */
+  /** The URL at which mail servers can reach this server. It may differ from `publicUrl`. */
   pushRelayUrl?: string
-  /** Absent where documents have no editor. */
+  /** Undefined if no document editor is configured. */
   office?: OfficeHostSettings
-  /** The path of `publicUrl`, under which every route lies. */
+  /** The path of `publicUrl`, which all routes start with. */
   base: string
   origin: string
-  /** Whether people reach this server over https. */
+  /** Whether `publicUrl` uses HTTPS. */
   secure: boolean
-  /** Outside the JSON text: the setting it comes from is already in there. */
+  /** Non-enumerable. */
   readonly providerPolicy: ProviderPolicy
-  /** Whose word about a client's address counts. Outside the JSON text too, as it says nothing about sign-ins. */
+  /** The trusted proxies. Non-enumerable. */
   readonly proxies: BlockList
 }
 
@@ -40,7 +52,7 @@ const SETTINGS = {
   mailProviders: OBJECT,
   pushRelayUrl: STRING,
   proxies: STRINGS,
-  /** Checked with its own words. */
+  /** Checked by `officeHostConfig`. */
   office: [() => true, 'an object in braces'],
 } satisfies Record<string, SettingRule>
 
@@ -69,27 +81,27 @@ const SERVER_SETTINGS = {
 
 const OAUTH_SETTINGS = { issuer: STRING, metadataUrl: STRING, clientId: STRING, scope: STRING, clientSecret: STRING }
 
-/** Checks the operator's configuration; the first fault stops the start with its message. */
+/** Checks the operator's configuration. Throws an error about the first invalid setting. */
 export function validateConfig(input: unknown): AppConfig {
   if (isObject(input)) checkSettings(input, SETTINGS)
   if (!isObject(input) || input.publicUrl === undefined || input.servers === undefined)
     throw new Error('publicUrl and servers are required')
   const development = input.development === true
-  const url = publicAddress(input.publicUrl as string, development)
+  const url = parsePublicUrl(input.publicUrl as string, development)
   const policy = providerPolicy(input.mailProviders, development, isLoopbackHost(url.hostname))
   const configured = input.servers as unknown[]
-  const taken = new Set(configured.map((entry) => isObject(entry) && entry.id))
+  const configuredIds = new Set(configured.map((entry) => isObject(entry) && entry.id))
   const ids = new Set<string>()
-  const servers = [...configured, ...presetServers(policy, taken)].map((entry, index) =>
-    withSubject(nameOf(entry, index), () => serverEntry(entry, development, ids)),
+  const servers = [...configured, ...presetServers(policy, configuredIds)].map((entry, index) =>
+    withSubject(describeEntry(entry, index), () => serverEntry(entry, development, ids)),
   )
   if (policy.requireSignIn && !servers.some(isOwnServer))
-    throw new Error('mailProviders.requireSignIn lets nobody in, as no mail server of your own stands in servers')
+    throw new Error('With mailProviders.requireSignIn, nobody can sign in: add your own mail server to servers')
   const bridged = servers.filter(isBridged).map(({ sessionUrl }) => sessionUrl)
-  // Two ids that differ only in how they write an underscore share an origin: one would get the other's passwords.
+  // Different ids can lead to the same bridge origin. Then one provider would get the passwords of the other.
   if (new Set(bridged).size < bridged.length) throw new Error('Server IDs must be unique')
   const { href: publicUrl, pathname: base, origin, protocol } = url
-  const { proxies = LOOPBACK, ...settings } = input
+  const { proxies = LOOPBACK_ADDRESSES, ...settings } = input
   const office = officeHostConfig(input.office, { publicUrl, base })
   const config = { ...settings, office, publicUrl, servers, base, origin, secure: protocol === 'https:' }
   return Object.defineProperties(config, {
@@ -98,13 +110,13 @@ export function validateConfig(input: unknown): AppConfig {
   }) as AppConfig
 }
 
-function nameOf(entry: unknown, index: number): string {
+function describeEntry(entry: unknown, index: number): string {
   return isObject(entry) && isNonEmptyString(entry.id) ? `Server "${entry.id}"` : `Server ${index + 1} in the list`
 }
 
-function publicAddress(value: string, development: boolean): URL {
-  const url = address('publicUrl', value)
-  // An empty query or fragment shows in the text alone, and would stand in the middle of every address made from it.
+function parsePublicUrl(value: string, development: boolean): URL {
+  const url = parseUrl('publicUrl', value)
+  // An empty query or fragment is only visible in the text, but would end up in the middle of URLs.
   if (url.username || url.password || /[?#]/.test(value) || !url.pathname.endsWith('/'))
     throw new Error('publicUrl must end in / and contain no credentials, query or fragment')
   if (url.protocol !== 'https:' && !(development && url.protocol === 'http:' && isLoopbackHost(url.hostname)))
@@ -112,9 +124,9 @@ function publicAddress(value: string, development: boolean): URL {
   return url
 }
 
-function address(name: string, value: string): URL {
+function parseUrl(name: string, value: string): URL {
   const url = URL.parse(value)
-  if (!url) throw new Error(`${name} must be a whole address, such as https://mail.example.com/`)
+  if (!url) throw new Error(`${name} must be a complete URL, such as https://mail.example.com/`)
   return url
 }
 
@@ -140,18 +152,19 @@ function checkAddresses(server: ServerEntry): void {
   const { sessionUrl, allowedOrigins, allowLoopbackHttp } = server
   if (!sessionUrl || !allowedOrigins?.length) throw new Error('it needs a sessionUrl and allowedOrigins')
   for (const origin of allowedOrigins) {
-    const url = address('each of allowedOrigins', origin)
+    const url = parseUrl('each of allowedOrigins', origin)
     if (url.origin !== origin)
       throw new Error(`allowedOrigins must contain exact origins: ${url.origin} in place of ${origin}`)
     if (url.protocol !== 'https:' && !(allowLoopbackHttp && url.protocol === 'http:' && isLoopbackHost(url.hostname)))
       throw new Error(`${origin} in allowedOrigins must begin with https://`)
   }
-  checkTrusted(server, 'sessionUrl', sessionUrl)
+  checkUrl(server, 'sessionUrl', sessionUrl)
 }
 
-function checkTrusted(server: ServerEntry, name: string, value: string): void {
-  const { origin, username, password, hash } = address(name, value)
-  if (!server.allowedOrigins.includes(origin)) throw new Error(`${name} lies at ${origin}, which allowedOrigins lacks`)
+function checkUrl(server: ServerEntry, name: string, value: string): void {
+  const { origin, username, password, hash } = parseUrl(name, value)
+  if (!server.allowedOrigins.includes(origin))
+    throw new Error(`${name} is at ${origin}, which is missing in allowedOrigins`)
   if (username || password || hash) throw new Error(`${name} must contain no credentials and no fragment`)
 }
 
@@ -167,6 +180,6 @@ function checkOAuth(server: ServerEntry): void {
   if (![issuer, metadataUrl, clientId, scope].every((value) => isNonEmptyString(value)))
     throw new Error('OAuth needs issuer, metadataUrl, clientId and scope')
   withSubject('oauth', () => checkSettings({ ...server.oauth }, OAUTH_SETTINGS))
-  checkTrusted(server, 'oauth.issuer', issuer)
-  checkTrusted(server, 'oauth.metadataUrl', metadataUrl)
+  checkUrl(server, 'oauth.issuer', issuer)
+  checkUrl(server, 'oauth.metadataUrl', metadataUrl)
 }

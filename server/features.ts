@@ -7,5 +7,5 @@ import { mail } from './mail/feature.ts'
 import { office } from './office/feature.ts'
 import { push } from './push/feature.ts'
 
-/** Everything that the server does, in the order in which a request looks for its route. */
+/** All features of the server. The order matters if several have a route for the same path. */
 export const features: ((app: AppContext) => Feature)[] = [accounts, mail, contacts, calendar, files, office, push]

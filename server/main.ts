@@ -6,11 +6,11 @@ import { type Application, createApplication, createHttpServer } from './app.ts'
 import { logError } from './http/log-error.ts'
 import { lockDirectory } from './vault/directory-lock.ts'
 
-/** How long a request may go on once the server stops, and its work after that. */
-const LAST_REQUESTS = 10_000
-const LAST_WORK = 2000
+/** How long requests may continue once the server is stopping, and how long their cleanup may take afterwards. */
+const MAX_REQUEST_MS = 10_000
+const MAX_CLEANUP_MS = 2000
 
-// An error that nobody waits for belongs to one request, and must not end the work of everybody.
+// By default, an unhandled rejection would end the process for all users.
 process.on('unhandledRejection', logError)
 
 const { TAVRO_CONFIG, TAVRO_STATIC, TAVRO_SESSION_DIR, TAVRO_HOST, TAVRO_PUSH_RELAY_URL, PORT } = process.env
@@ -18,20 +18,20 @@ const { TAVRO_CONFIG, TAVRO_STATIC, TAVRO_SESSION_DIR, TAVRO_HOST, TAVRO_PUSH_RE
 try {
   const application = configuredApplication()
   const server = createHttpServer(application.handler)
-  server.once('error', refuse)
-  // A setting that is there but empty counts as none: an empty address would be every address of this machine.
-  server.listen(port(PORT || '8080'), TAVRO_HOST || '127.0.0.1', () => {
+  server.once('error', fail)
+  // Empty variables count as missing. With an empty host, the server would listen on all network interfaces.
+  server.listen(parsePort(PORT || '8080'), TAVRO_HOST || '127.0.0.1', () => {
     const { address, port } = server.address() as AddressInfo
     console.log(`Tavro server listening on ${address}:${port}`)
   })
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => stop(application, server))
 } catch (error) {
-  refuse(error)
+  fail(error)
 }
 
 function configuredApplication(): Application {
   if (!TAVRO_CONFIG) throw new Error('Set TAVRO_CONFIG to a private JSON config file.')
-  const config = configuration(TAVRO_CONFIG)
+  const config = readConfiguration(TAVRO_CONFIG)
   const staticDir = resolve(TAVRO_STATIC || resolve(import.meta.dirname, '../web/dist'))
   if (!existsSync(resolve(staticDir, 'index.html')))
     throw new Error(`${staticDir} has no page in it. Run "npm run build" first.`)
@@ -47,36 +47,37 @@ function configuredApplication(): Application {
   return application
 }
 
-function configuration(file: string): unknown {
+function readConfiguration(file: string): unknown {
   const content = readFileSync(file, 'utf8')
   try {
     return JSON.parse(content)
   } catch (error) {
-    // The rest of the message quotes the file, in which secrets stand.
-    const [, fault = 'it is no JSON'] = /^(.*?)(?:, .* is not valid JSON)?$/s.exec((error as Error).message) ?? []
-    throw new Error(`${file} cannot be read: ${fault}`)
+    // The rest of the message quotes the file, which contains secrets.
+    const [, problem = 'it is not valid JSON'] =
+      /^(.*?)(?:, .* is not valid JSON)?$/s.exec((error as Error).message) ?? []
+    throw new Error(`${file} cannot be read: ${problem}`)
   }
 }
 
-function port(value: string): number {
+function parsePort(value: string): number {
   const number = Number(value)
   if (!/^\d+$/.test(value) || number > 65_535) throw new Error('PORT must be a number up to 65535')
   return number
 }
 
-/** Whoever starts Tavro needs the reason, not the place in its code. */
-function refuse(error: unknown): void {
+/** Prints only the message, since a stack trace doesn't help the operator. */
+function fail(error: unknown): void {
   console.error(`Tavro cannot start: ${(error as Error).message}`)
   process.exit(1)
 }
 
 /**
- * The process ends by itself after the last request: one whose client is gone may still have a renewed token to save.
- * Nobody else waits for a slow download, as the next server starts only then.
+ * Normally the process ends by itself after the last request, which may still have to save a refreshed token. But the
+ * new server only starts after that, so slow downloads are aborted.
  */
 function stop(application: Application, server: Server): void {
   application.close()
   server.close()
-  setTimeout(() => server.closeAllConnections(), LAST_REQUESTS).unref()
-  setTimeout(() => process.exit(), LAST_REQUESTS + LAST_WORK).unref()
+  setTimeout(() => server.closeAllConnections(), MAX_REQUEST_MS).unref()
+  setTimeout(() => process.exit(), MAX_REQUEST_MS + MAX_CLEANUP_MS).unref()
 }

@@ -1,49 +1,52 @@
 import { isNonEmptyString } from '../shared/lib/json.ts'
 import { checkSettings, OBJECT, type SettingRule, STRING, STRINGS } from './lib/setting-rules.ts'
 
-const MOST_ORIGINS = 16
-const LONGEST_URL = 8192
+const MAX_ORIGINS = 16
+const MAX_URL_LENGTH = 8192
 
-/** The outside editor for documents, and where it finds this server. */
+/** The settings of the document editor, which is a separate server. */
 export interface OfficeHostSettings {
   discoveryUrl: string
   editorOrigins: string[]
-  /** The address of the documents, for the editor. */
+  /** The URL at which the editor finds the documents. */
   publicBaseUrl: string
 }
 
-const SETTINGS = { discoveryUrl: STRING, editorOrigins: STRINGS, publicBaseUrl: STRING } satisfies Record<string, SettingRule>
+const SETTINGS = { discoveryUrl: STRING, editorOrigins: STRINGS, publicBaseUrl: STRING } satisfies Record<
+  string,
+  SettingRule
+>
 
-/** Checks the operator's `office` settings; nothing where documents have no editor. */
+/** Checks the operator's `office` settings. Returns undefined if no editor is configured. */
 export function officeHostConfig(
-  given: unknown,
+  value: unknown,
   { publicUrl, base }: { publicUrl: string; base: string },
 ): OfficeHostSettings | undefined {
-  if (given === undefined || given === null || given === false) return undefined
+  if (value === undefined || value === null || value === false) return undefined
   try {
-    if (!OBJECT[0](given)) throw new Error('it must be an object in braces')
-    checkSettings(given as Record<string, unknown>, SETTINGS)
-    const discovery = secureUrl((given as { discoveryUrl?: string }).discoveryUrl, { query: false })
+    if (!OBJECT[0](value)) throw new Error('it must be an object in braces')
+    checkSettings(value as Record<string, unknown>, SETTINGS)
+    const discovery = secureUrl((value as { discoveryUrl?: string }).discoveryUrl, { query: false })
     if (!discovery) throw new Error('discoveryUrl must begin with https:// and have no query')
-    const { editorOrigins = [discovery.origin], publicBaseUrl } = given as Partial<OfficeHostSettings>
-    const origins = editorOrigins.map((each) => secureUrl(each, { query: false }))
-    if (origins.length === 0 || origins.length > MOST_ORIGINS || !origins.every((url) => url?.pathname === '/'))
+    const { editorOrigins = [discovery.origin], publicBaseUrl } = value as Partial<OfficeHostSettings>
+    const origins = editorOrigins.map((origin) => secureUrl(origin, { query: false }))
+    if (origins.length === 0 || origins.length > MAX_ORIGINS || !origins.every((url) => url?.pathname === '/'))
       throw new Error(
-        `editorOrigins must be 1 to ${MOST_ORIGINS} addresses such as https://office.example.com, without a path`,
+        `editorOrigins must be 1 to ${MAX_ORIGINS} addresses such as https://office.example.com, without a path`,
       )
-    const own = new URL(publicUrl)
-    if (origins.some((url) => url!.origin === own.origin))
-      throw new Error(`the editor needs a host name of its own: ${own.host} is that of Tavro's pages`)
+    const tavroUrl = new URL(publicUrl)
+    if (origins.some((url) => url!.origin === tavroUrl.origin))
+      throw new Error(`the editor needs its own host name: ${tavroUrl.host} is already that of Tavro`)
     const settings = {
       discoveryUrl: discovery.href,
       editorOrigins: [...new Set(origins.map((url) => url!.origin))],
-      publicBaseUrl: documentAddress(publicBaseUrl ?? new URL('wopi/files/', publicUrl).href, base),
+      publicBaseUrl: checkDocumentUrl(publicBaseUrl ?? new URL('wopi/files/', publicUrl).href, base),
     }
-    if (origins.every((url) => url!.hostname !== own.hostname)) return settings
-    // Whoever runs the editor could else read everybody's mail: browsers send cookies to every port of a host. Earlier
-    // versions took such an editor, and an update must not keep people from their mail.
+    if (origins.every((url) => url!.hostname !== tavroUrl.hostname)) return settings
+    // Browsers send cookies to every port of a host, so the editor could read everybody's mail. This only logs an
+    // error, since earlier versions accepted the setting, and Tavro has to start after an update.
     console.error(
-      `Documents have no editor: it needs a host name of its own, at any port, and ${own.hostname} is that of Tavro's pages.`,
+      `The document editor is disabled, since it needs its own host name: ${tavroUrl.hostname} is already that of Tavro.`,
     )
     return undefined
   } catch (error) {
@@ -51,19 +54,19 @@ export function officeHostConfig(
   }
 }
 
-function documentAddress(given: string, base: string): string {
-  const url = URL.parse(given)
-  if (!url) throw new Error('Invalid public office URL: publicBaseUrl must be a whole address')
-  const isBare = !url.username && !url.password && !/[?#]/.test(given)
+function checkDocumentUrl(value: string, base: string): string {
+  const url = URL.parse(value)
+  if (!url) throw new Error('Invalid public office URL: publicBaseUrl must be a complete URL')
+  const isBare = !url.username && !url.password && !/[?#]/.test(value)
   if (url.protocol === 'https:' && isBare && url.pathname === `${base}wopi/files/`) return url.href
   throw new Error(
     `Office callbacks require HTTPS and the application WOPI route: publicBaseUrl must begin with https:// and end in ${base}wopi/files/`,
   )
 }
 
-/** An https address that carries no credentials; nothing for any other text. */
+/** Parses an HTTPS URL without credentials or a fragment. Returns undefined for any other value. */
 export function secureUrl(value: unknown, { query = true } = {}): URL | undefined {
-  if (!isNonEmptyString(value, LONGEST_URL) || /[\0- \x7f\\]/.test(value)) return undefined
+  if (!isNonEmptyString(value, MAX_URL_LENGTH) || /[\0- \x7f\\]/.test(value)) return undefined
   const url = URL.parse(value)
   const isPlain = url?.protocol === 'https:' && !url.username && !url.password && !value.includes('#')
   return isPlain && (query || !value.includes('?')) ? url : undefined

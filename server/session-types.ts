@@ -7,33 +7,33 @@ export interface SignInSession {
   jmap: JmapDiscovery
   auth: SessionAuth
   csrf: string
-  /** End of the sign-in, in milliseconds. */
+  /** When the sign-in expires, in milliseconds. */
   expires: number
   remember: boolean
-  /** When its browser asked for something, to the day. Absent in what earlier versions have remembered. */
+  /** When the browser last sent a request, accurate to a day. Missing in sign-ins that earlier versions have stored. */
   usedAt?: number
-  /** It should have been remembered, but could not be saved. */
+  /** The user wanted to stay signed in, but the sign-in could not be stored. */
   notRemembered?: true
   /** "default", or the 22-character selector of an added connection. */
   connectionId: string
-  /** Absent in what earlier versions have remembered: its cookie still has the `OPEN_COOKIE` name. */
+  /** Missing in sign-ins that earlier versions have stored. Their cookie is still called `SECURE_COOKIE`. */
   hasHostCookie?: true
-  /** Open reminder streams and feed refreshes. This member and those below live only in memory. */
+  /** Open reminder streams and feed refreshes. This member and those below are never stored. */
   calendarStreams?: Set<AbortController>
-  /** Set when it is over, for whoever still holds the record: an editor may have something to save. */
+  /** Set when the session has ended. A document editor may still have something to save. */
   ended?: { at: number; why: SessionEnd }
-  /** The token refresh in flight, shared by all who wait for it. */
+  /** The token refresh in progress, shared by all requests that wait for it. */
   refreshing?: Promise<void>
 }
 
-/** By its user, by the mail server that no longer accepts it, or in any other way. */
+/** Why a session has ended: by the user, because the mail server no longer accepts it, or for another reason. */
 export type SessionEnd = 'signed-out' | 'refused' | 'over'
 
-/** The connection that a request names. */
+/** The connection that a request is for. */
 export interface SelectedConnection {
   /** The session id from the cookie. */
   id: string
-  /** "default", or the 22 characters that name an added connection. */
+  /** "default", or the 22-character selector of an added connection. */
   selector: string
   session: SignInSession
 }
@@ -42,7 +42,7 @@ export type SessionAuth = PasswordCredential | OAuthCredential
 
 interface PasswordCredential {
   kind: 'password'
-  /** The whole Authorization value. */
+  /** The complete value of the `Authorization` header. */
   value: string
 }
 
@@ -50,13 +50,13 @@ export interface OAuthCredential {
   kind: 'oauth'
   access: string
   refresh?: string
-  /** End of the access token, in milliseconds. */
+  /** When the access token expires, in milliseconds. */
   expires: number
-  /** Present only for a sign-in through the desktop's system browser. */
+  /** Only for sign-ins of the desktop app through the system's browser. */
   desktopOAuth?: DesktopOAuth
 }
 
-/** The client registration that a desktop sign-in made for itself. */
+/** The OAuth client that the desktop app has registered for itself. */
 interface DesktopOAuth {
   issuer: string
   metadataUrl: string

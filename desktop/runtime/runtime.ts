@@ -54,12 +54,12 @@ export interface DesktopRuntime {
 
 /** Starts the local server of the application, for its own window alone. */
 export async function startDesktop(options: DesktopRuntimeOptions): Promise<DesktopRuntime> {
-  const { directory, sessionKey, staticDir, fetcher = fetch, bridgeConnect, openBrowser } = options
+  const { directory, sessionKey, staticDir, fetcher = fetch, bridgeConnect: bridgeConnect, openBrowser } = options
   const settings = await readSettings(directory)
   const application = createApplication(configuration(settings), {
     staticDir,
     fetcher: options.fetcher,
-    bridgeConnect,
+    bridgeConnect: bridgeConnect,
     ...(sessionKey && { sessionKey, sessionDirectory: join(directory, VAULT) }),
     desktopOAuth: (address, complete) => browserSignIn({ address, complete, open: openBrowser, fetcher }),
   })
@@ -78,7 +78,7 @@ export async function startDesktop(options: DesktopRuntimeOptions): Promise<Desk
       const { servers } = application.config
       const all = validateConfig(configuration(settings)).servers
       servers.push(...all.filter((server) => !servers.some(({ id }) => id === server.id)))
-      return application.sessions.recall()
+      return application.sessions.loadRemembered()
     },
   }
   const capability = createToken()

@@ -99,7 +99,7 @@ test('a sign-in through the browser belongs to the window that began it, and out
 
   const answers = await Promise.all([visit(back), visit(back)])
   expect(answers.sort()).toEqual([200, 410])
-  vi.spyOn(Sessions.prototype, 'establish').mockImplementationOnce(() => {
+  vi.spyOn(Sessions.prototype, 'create').mockImplementationOnce(() => {
     throw new Failure(503, 'CAPACITY', 'No room.')
   })
   expect((await window.post('api/oauth/finish', { ticket })).status).toBe(503)

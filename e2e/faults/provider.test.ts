@@ -5,34 +5,35 @@ import { ImapClient } from '../imap.ts'
 import { startSmtpListener } from '../smtp.ts'
 import { Client, startTavro, testProvider } from '../tavro.ts'
 import { Writer } from '../writer.ts'
-import { type Break, BreakingLine } from './breaking-line.ts'
+import { type ConnectionFault, UnreliableProxy } from './unreliable-proxy.ts'
 
-/** People who write at the same time, since silence takes long. */
-const MANY = 24
+/** Many users write at the same time, since waiting for a silent server takes long. */
+const USER_COUNT = 24
 
-type Lines = Record<'imap' | 'smtp', BreakingLine>
+type Proxies = Record<'imap' | 'smtp', UnreliableProxy>
 type Provider = Awaited<ReturnType<typeof startDovecot>> & { listener: Awaited<ReturnType<typeof startSmtpListener>> }
 
-interface Broken {
-  line: keyof Lines
+interface Fault {
+  proxy: keyof Proxies
   at: number
-  how: Break
+  how: ConnectionFault
 }
 
 test.runIf(testsDovecot)(
-  'wherever the line breaks, a letter is sent once, and the user knows',
+  'sends a message once, and the user knows, wherever the connection breaks',
   { timeout: 600_000 },
   async () => {
-    const { live, other } = await openWay(await startProvider())
+    const { sendMessage, other } = await startUser(await startProvider())
     const marked = { source: Buffer.from('Subject: Thrown away elsewhere\r\n\r\n'), flags: ['\\Deleted'] }
     for (const folder of ['Drafts', 'Sent Items']) await other.append(folder, [marked])
 
-    const usual = await live()
-    expect(usual).toMatchObject({ told: 'accepted', arrived: 1, kept: 1, drafts: 0 })
+    const undisturbed = await sendMessage()
+    expect(undisturbed).toMatchObject({ result: 'accepted', arrived: 1, kept: 1, drafts: 0 })
     const results = []
-    for (const broken of breaks(usual, ['before', 'after'])) results.push({ ...broken, ...(await live(broken)) })
-    const wrong = results.filter(({ told, arrived, kept, isOut }) =>
-      told === 'accepted' ? arrived !== 1 || kept !== 1 : !isOut || arrived > 1,
+    for (const fault of allFaults(undisturbed, ['before', 'after']))
+      results.push({ ...fault, ...(await sendMessage(fault)) })
+    const wrong = results.filter(({ result, arrived, kept, isTransmitted }) =>
+      result === 'accepted' ? arrived !== 1 || kept !== 1 : !isTransmitted || arrived > 1,
     )
     expect(wrong).toEqual([])
     for (const folder of ['Drafts', 'Sent Items'])
@@ -41,22 +42,23 @@ test.runIf(testsDovecot)(
 )
 
 test.runIf(testsDovecot)(
-  'wherever the line falls silent, a letter is sent once within a minute',
+  'sends a message once within a minute wherever the server stops responding',
   { timeout: 600_000 },
   async () => {
     const provider = await startProvider()
-    const ways = await Promise.all(Array.from({ length: MANY }, () => openWay(provider)))
-    const left = breaks(await ways[0]!.live(), ['silent']).values()
+    const users = await Promise.all(Array.from({ length: USER_COUNT }, () => startUser(provider)))
+    const remaining = allFaults(await users[0]!.sendMessage(), ['silent']).values()
     const results: object[] = []
     await Promise.all(
-      ways.map(async ({ live }) => {
-        for (const broken of left) {
+      users.map(async ({ sendMessage }) => {
+        for (const fault of remaining) {
           const start = performance.now()
-          const { told, arrived, kept, drafts, isOut, command } = await live(broken)
+          const { result, arrived, kept, drafts, isTransmitted, command } = await sendMessage(fault)
           const isQuick = performance.now() - start < 60_000
-          // Only where the whole text has gone out, nobody can know.
-          const isRight = told === 'accepted' ? arrived === 1 && kept === 1 && drafts === 0 : isOut && arrived === 0
-          if (!isRight || !isQuick) results.push({ ...broken, told, arrived, kept, drafts, isQuick, command })
+          // The outcome may be unknown only if the whole message was transmitted.
+          const isCorrect =
+            result === 'accepted' ? arrived === 1 && kept === 1 && drafts === 0 : isTransmitted && arrived === 0
+          if (!isCorrect || !isQuick) results.push({ ...fault, result, arrived, kept, drafts, isQuick, command })
         }
       }),
     )
@@ -72,49 +74,49 @@ async function startProvider(): Promise<Provider> {
   return { ...provider, listener }
 }
 
-/** Gives every command of a usual letter at which a line can break. */
-function breaks(usual: Record<keyof Lines, number>, ways: Break[]): Broken[] {
-  return (['imap', 'smtp'] as const).flatMap((line) =>
-    Array.from({ length: usual[line] }, (_, at) => ways.map((how) => ({ line, at, how }))).flat(),
+/** Returns a fault for every command that sending a message needs. */
+function allFaults(commandCounts: Record<keyof Proxies, number>, kinds: ConnectionFault[]): Fault[] {
+  return (['imap', 'smtp'] as const).flatMap((proxy) =>
+    Array.from({ length: commandCounts[proxy] }, (_, at) => kinds.map((how) => ({ proxy, at, how }))).flat(),
   )
 }
 
-/** Somebody who writes, with lines to the provider that break when told. */
-async function openWay({ imapPort, addAccount, listener }: Provider) {
+/** Starts a Tavro for a new user, with proxies to the provider that fail on demand. */
+async function startUser({ imapPort, addAccount, listener }: Provider) {
   const login = `${randomUUID()}@tavro.test`
   await addAccount({ login, password: 'any', displayName: 'Anna' })
-  const lines: Lines = { imap: await BreakingLine.to(imapPort), smtp: await BreakingLine.to(listener.port) }
-  const tavro = await startTavro([testProvider(lines.imap.port, lines.smtp.port)])
+  const proxies: Proxies = { imap: await UnreliableProxy.to(imapPort), smtp: await UnreliableProxy.to(listener.port) }
+  const tavro = await startTavro([testProvider(proxies.imap.port, proxies.smtp.port)])
   const other = await ImapClient.connect(imapPort, login, 'any')
   onTestFinished(async () => {
     await other.close()
     await tavro.close()
-    for (const line of Object.values(lines)) line.close()
+    for (const proxy of Object.values(proxies)) proxy.close()
   })
   const client = new Client(tavro.url, { keepAlive: true })
   const writer = new Writer(client, (await client.signIn(login, 'any')).primaryAccountId!)
-  return { live, other }
+  return { sendMessage, other }
 
-  /** Writes and sends a letter, pressing "Send" again after each refusal. */
-  async function live(broken?: Broken) {
-    const mark = randomUUID()
+  /** Writes and sends a message, and presses "Send" again after a refusal. */
+  async function sendMessage(fault?: Fault) {
+    const marker = randomUUID()
     const text = { draftId: randomUUID(), subject: 'Pond', to: 'ben@pond.example' }
-    for (const [name, line] of Object.entries(lines)) line.set(broken?.line === name ? broken : undefined)
+    for (const [name, proxy] of Object.entries(proxies)) proxy.breakAt(fault?.proxy === name ? fault : undefined)
     const { id } = await writer.save({ ...text, body: 'First' })
-    const draft = await writer.save({ ...text, id, body: mark })
-    let told = await writer.send(draft)
-    if (told === 'refused' || told === 'not-started') told = await writer.send(draft)
-    const has = ({ source }: { source: string | Buffer }) => source.includes(mark)
-    const texts = lines.smtp.sent.filter((sent) => sent.includes(mark))
+    const draft = await writer.save({ ...text, id, body: marker })
+    let result = await writer.send(draft)
+    if (result === 'refused' || result === 'not-started') result = await writer.send(draft)
+    const has = ({ source }: { source: string | Buffer }) => source.includes(marker)
+    const texts = proxies.smtp.commands.filter((sent) => sent.includes(marker))
     return {
-      told,
+      result,
       arrived: listener.received.filter(has).length,
       kept: (await other.fetch('Sent Items')).filter(has).length,
       drafts: (await other.fetch('Drafts')).filter(has).length,
-      isOut: texts.length > 0,
-      imap: lines.imap.sent.length,
-      smtp: lines.smtp.sent.length,
-      ...(broken && { command: String(lines[broken.line].sent[broken.at]).slice(0, 100) }),
+      isTransmitted: texts.length > 0,
+      imap: proxies.imap.commands.length,
+      smtp: proxies.smtp.commands.length,
+      ...(fault && { command: String(proxies[fault.proxy].commands[fault.at]).slice(0, 100) }),
     }
   }
 }

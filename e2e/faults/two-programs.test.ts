@@ -3,10 +3,10 @@ import type { Mailbox, MessagePage } from '../../shared/mail/mail.ts'
 import { startDovecot, testsDovecot } from '../dovecot.ts'
 import { ImapClient } from '../imap.ts'
 import { Client, startTavro, testProvider } from '../tavro.ts'
-import { BreakingLine } from './breaking-line.ts'
+import { UnreliableProxy } from './unreliable-proxy.ts'
 
 const login = 'anna@tavro.test'
-const MOST_COMMANDS = 40
+const MAX_COMMANDS = 40
 
 test.runIf(testsDovecot).each([
   ['all extensions', undefined],
@@ -15,22 +15,22 @@ test.runIf(testsDovecot).each([
   ['CONDSTORE', 'CONDSTORE'],
   ['no extension', ''],
 ])(
-  'at a server with %s, all is archived but what another program takes away at any command, and nothing is lost',
+  'at a server with %s, archives all messages except one that another program removes at any command, and loses none',
   { timeout: 60_000 },
   async (_, extensions) => {
-    // Between a copy and the deletion of its original, no server can keep others out.
+    // Without MOVE, another program can change the messages between the copy and the deletion of the originals.
     const moves = extensions === undefined || extensions === 'MOVE'
     const provider = await startDovecot({ isPlain: extensions !== undefined, extensions })
     onTestFinished(() => provider.close())
     await provider.addAccount({ login, password: 'any', displayName: 'Anna', mailboxes: [{ path: 'Projects' }] })
     const other = await ImapClient.connect(provider.imapPort, login, 'any')
-    const letter = (_: unknown, number: number) => ({ source: Buffer.from(`Subject: Letter-${number}-\r\n\r\n`) })
-    await other.append('INBOX', Array.from({ length: 4 * MOST_COMMANDS }, letter))
-    const line = await BreakingLine.to(provider.imapPort)
-    const tavro = await startTavro([testProvider(line.port)])
+    const message = (_: unknown, number: number) => ({ source: Buffer.from(`Subject: Letter-${number}-\r\n\r\n`) })
+    await other.append('INBOX', Array.from({ length: 4 * MAX_COMMANDS }, message))
+    const proxy = await UnreliableProxy.to(provider.imapPort)
+    const tavro = await startTavro([testProvider(proxy.port)])
     onTestFinished(async () => {
       await tavro.close()
-      line.close()
+      proxy.close()
     })
     const client = new Client(tavro.url, { keepAlive: true })
     const { primaryAccountId: accountId } = await client.signIn(login, 'any')
@@ -38,8 +38,8 @@ test.runIf(testsDovecot).each([
     const [inbox, archive] = ['inbox', 'archive'].map((wanted) => folders.find(({ role }) => role === wanted)!.id)
 
     const wrong: object[] = []
-    const told = new Set<string | undefined>()
-    for (let at = 0; at < MOST_COMMANDS; at++) {
+    const codes = new Set<string | undefined>()
+    for (let at = 0; at < MAX_COMMANDS; at++) {
       const page = (await client.get<MessagePage>('api/messages', { accountId, mailboxId: inbox! })).body
       const move = { kind: 'move', sourceId: inbox, targetId: archive, expectedMailboxIds: [inbox] }
       const chosen = page.items.slice(0, 4)
@@ -47,13 +47,13 @@ test.runIf(testsDovecot).each([
       const actions = chosen.map(({ id }) => ({ ...move, id }))
 
       let commands = 0
-      line.meanwhile = async () => {
-        // It fails when the letter is in the archive already.
+      proxy.beforeCommand = async () => {
+        // It fails if the message is already in the archive.
         if (commands++ === at) await other.move('INBOX', names[1]!, 'Projects').catch(() => {})
       }
       const { body } = await client.post<{ items: { code?: string }[] }>('api/mail-memberships', { accountId, actions })
-      for (const { code } of body.items) told.add(code)
-      line.meanwhile = async () => {}
+      for (const { code } of body.items) codes.add(code)
+      proxy.beforeCommand = async () => {}
       const places: string[][] = [[], [], [], []]
       for (const folder of ['INBOX', 'Archive', 'Projects'])
         for (const { source } of await other.fetch(folder))
@@ -65,7 +65,7 @@ test.runIf(testsDovecot).each([
     }
     await other.close()
     expect(wrong).toEqual([])
-    // Nobody is told of missing permissions.
-    expect([...told].toSorted()).toEqual(['MESSAGE_CHANGED', undefined])
+    // No user is told that they lack permissions.
+    expect([...codes].toSorted()).toEqual(['MESSAGE_CHANGED', undefined])
   },
 )

@@ -5,7 +5,10 @@ import { isSameSecret } from '../http/tokens.ts'
 import { Failure } from '../lib/failure.ts'
 import type { ParentConnection } from './sessions.ts'
 
-/** The connection beside which a sign-in adds another, when it asks for that and proves that it may. */
+/**
+ * Returns the connection to which a sign-in adds another one, or undefined if it doesn't add one. That needs the CSRF
+ * token of the existing connection.
+ */
 export function addingConnection(exchange: Exchange, data: JsonObject): ParentConnection | undefined {
   if (data.addConnection !== true) return undefined
   const { id, selector, session } = selectConnection(exchange)

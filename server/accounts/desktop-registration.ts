@@ -5,18 +5,18 @@ import { Failure } from '../lib/failure.ts'
 
 const SCOPE = 'urn:ietf:params:oauth:scope:'
 export const MAIL_SCOPE = `${SCOPE}mail`
-/** All that the desktop application ever asks for. */
+/** All scopes that the desktop app may request. */
 export const DESKTOP_SCOPES = ['offline_access', MAIL_SCOPE, `${SCOPE}contacts`, `${SCOPE}calendars`, `${SCOPE}files`]
 
-const LONGEST_CLIENT_ID = 2048
+const MAX_CLIENT_ID_BYTES = 2048
 
 export function isClientId(value: unknown): value is string {
-  return isNonEmptyString(value) && Buffer.byteLength(value) <= LONGEST_CLIENT_ID && !/[\p{Cc} ]/u.test(value)
+  return isNonEmptyString(value) && Buffer.byteLength(value) <= MAX_CLIENT_ID_BYTES && !/[\p{Cc} ]/u.test(value)
 }
 
 /**
- * The entry with the client that the desktop application registered for itself at that mail server. Whatever a saved
- * sign-in holds, it leads nowhere but to the server of the configuration.
+ * Returns the server entry with the OAuth client that the desktop app has registered at the mail server. All URLs are
+ * checked, so that a modified sign-in can't send tokens to another server.
  */
 export function desktopOAuthServer(server: ServerEntry, oauth: unknown): ServerEntry & { oauth: OAuthSettings } {
   const { origin } = new URL(server.sessionUrl)
@@ -27,7 +27,7 @@ export function desktopOAuthServer(server: ServerEntry, oauth: unknown): ServerE
     metadataUrl !== `${origin}/.well-known/oauth-authorization-server` ||
     !isClientId(clientId) ||
     !scopes.includes(MAIL_SCOPE) ||
-    !scopes.every((one) => DESKTOP_SCOPES.includes(one)) ||
+    !scopes.every((name) => DESKTOP_SCOPES.includes(name)) ||
     clientSecret !== undefined
   )
     throw new Failure(401, 'DESKTOP_OAUTH_INVALID', 'This saved sign-in needs to be connected again.')

@@ -11,20 +11,20 @@ import type { OAuthCredential, SignInSession } from '../session-types.ts'
 import { addingConnection } from './adding-connection.ts'
 import { serverById } from './configured-server.ts'
 import { desktopOAuthServer } from './desktop-registration.ts'
-import { exchange as exchangeToken, oauthTokens } from './oauth.ts'
+import { exchangeToken, oauthTokens } from './oauth.ts'
 import { publicSession } from './public-session.ts'
 import type { ParentConnection } from './sessions.ts'
 
-const LIFE_SECONDS = 600
-/** So long a finish that is asked for again, because its answer was lost, gets the same one. */
-const COMPLETED_MS = 60_000
+const LIFETIME_SECONDS = 600
+/** How long a finished sign-in can be requested again, in case the response never arrived. */
+const COMPLETED_LIFETIME_MS = 60_000
 
 interface BrowserSignIn {
   auth: OAuthCredential
   jmap: JmapDiscovery
 }
 
-/** What has come back from the system's browser. */
+/** The result of a sign-in in the system's browser. */
 interface AuthorizationCode {
   registration: { oauth: unknown; endpoints: { token: string }; redirectUri: string }
   code: string
@@ -32,18 +32,18 @@ interface AuthorizationCode {
   signal: AbortSignal
 }
 
-/** Opens the mail server's sign-in page in the system's browser. */
+/** Opens the mail server's sign-in page in the system's browser. `complete` exchanges the code for tokens. */
 export type StartBrowserSignIn = <Value>(
   address: string,
-  complete: (answer: AuthorizationCode) => Promise<Value>,
+  complete: (result: AuthorizationCode) => Promise<Value>,
 ) => Promise<{ result: Promise<Value>; cancel: () => void }>
 
 interface Attempt {
   server: ServerEntry
   parent?: ParentConnection
-  /** Who was signed in here when it began. */
-  owners: string
-  /** Ties it to the window that began it. */
+  /** The ids of the browser's sessions when the attempt started. */
+  sessionIds: string
+  /** The secret in the cookie of the window that started the attempt. */
   binding: string
   remember: boolean
   timer?: NodeJS.Timeout
@@ -64,7 +64,7 @@ export class DesktopSignIns {
   }
 
   routes(): PublicRoute[] {
-    const guards = [originCheck, body(), () => this.#isOpen()]
+    const guards = [originCheck, body(), () => this.#checkOpen()]
     return [
       publicPost('api/oauth/start', guards, (exchange) => this.#begin(exchange)),
       publicPost('api/oauth/finish', guards, (exchange) => this.#finish(exchange)),
@@ -77,7 +77,7 @@ export class DesktopSignIns {
     for (const ticket of this.#attempts.keys()) this.#remove(ticket)
   }
 
-  #isOpen(): void {
+  #checkOpen(): void {
     if (this.#closed) throw expired()
   }
 
@@ -87,19 +87,19 @@ export class DesktopSignIns {
     const server = serverById(app, body.serverId)
     if (server.kind === 'imap') throw new Failure(400, 'OAUTH_DISABLED', 'This provider signs in with an app password.')
     const parent = addingConnection(exchange, body)
-    const wanted = { server, parent, owners: ownersOf(exchange), remember: body.remember === true }
-    const resumed = this.#resumed(parseCookies(request).get(bindingCookie(app)), wanted)
+    const choice = { server, parent, sessionIds: sessionIdsOf(exchange), remember: body.remember === true }
+    const resumed = this.#findResumable(parseCookies(request).get(bindingCookie(app)), choice)
     if (resumed) return { external: true as const, ticket: resumed, resumed: true as const }
     if (this.#attempts.size > 0)
       throw new Failure(409, 'DESKTOP_OAUTH_PENDING', 'Finish or cancel the current browser sign-in first.')
     limitSignIns(exchange)
 
     const ticket = createToken()
-    const attempt: Attempt = { ...wanted, binding: prepareBinding(exchange) }
+    const attempt: Attempt = { ...choice, binding: prepareBinding(exchange) }
     this.#attempts.set(ticket, attempt)
-    this.#endAfter(ticket, attempt, LIFE_SECONDS * 1000)
+    this.#expireAfter(ticket, attempt, LIFETIME_SECONDS * 1000)
     try {
-      const { result, cancel } = await this.#start(server.sessionUrl, (answer) => signIn(app, server, answer))
+      const { result, cancel } = await this.#start(server.sessionUrl, (code) => signIn(app, server, code))
       attempt.cancel = cancel
       if (this.#attempts.get(ticket) !== attempt) {
         cancel()
@@ -120,17 +120,17 @@ export class DesktopSignIns {
     return { external: true as const, ticket }
   }
 
-  /** A page that was loaded again goes on with what it began. One that chose otherwise has given that up. */
-  #resumed(binding: string | undefined, wanted: Omit<Attempt, 'binding'>): string | undefined {
+  /** Finds the attempt that a page has started before it was reloaded. Attempts with other choices are cancelled. */
+  #findResumable(binding: string | undefined, choice: Omit<Attempt, 'binding'>): string | undefined {
     for (const [ticket, attempt] of this.#attempts) {
       if (!isSameSecret(binding, attempt.binding)) continue
-      const { server, parent, owners, remember } = attempt
+      const { server, parent, sessionIds: owners, remember } = attempt
       const isSame =
-        server === wanted.server &&
-        parent?.id === wanted.parent?.id &&
-        parent?.selector === wanted.parent?.selector &&
-        owners === wanted.owners &&
-        remember === wanted.remember
+        server === choice.server &&
+        parent?.id === choice.parent?.id &&
+        parent?.selector === choice.parent?.selector &&
+        owners === choice.sessionIds &&
+        remember === choice.remember
       if (isSame) return ticket
       this.#remove(ticket)
     }
@@ -139,43 +139,45 @@ export class DesktopSignIns {
 
   #finish(exchange: Exchange) {
     const { app, request, response } = exchange
-    const [ticket, attempt] = this.#owned(exchange)
+    const [ticket, attempt] = this.#findAttempt(exchange)
     const { completed, ready } = attempt
     if (completed) {
-      if (!isLive(app, completed.session)) throw this.#ended(ticket, expired())
+      if (!isSignedIn(app, completed.session)) throw this.#removeAfter(ticket, expired())
       setCookie(response, completed.cookie)
       setCookie(response, formatCookie(app.config, bindingCookie(app), '', 0))
       return { session: publicSession(app, completed.session) }
     }
-    if (ownersOf(exchange) !== attempt.owners) {
+    if (sessionIdsOf(exchange) !== attempt.sessionIds) {
       const changed = 'Your signed-in mailboxes changed. Start sign-in again.'
-      throw this.#ended(ticket, new Failure(409, 'CONNECTION_CHANGED', changed))
+      throw this.#removeAfter(ticket, new Failure(409, 'CONNECTION_CHANGED', changed))
     }
     if (attempt.failed) {
       const failed = 'Browser sign-in was cancelled or could not finish. Try again.'
-      throw this.#ended(ticket, new Failure(401, 'DESKTOP_OAUTH_FAILED', failed))
+      throw this.#removeAfter(ticket, new Failure(401, 'DESKTOP_OAUTH_FAILED', failed))
     }
     if (!ready) return { pending: true as const }
 
     const { server, parent, remember } = attempt
-    // Refused now, it can still be had once there is room.
-    const session = app.sessions.establish(request, response, { server, ...ready, remember, parent })
+    // If this fails because the server is full, the page can finish the sign-in later.
+    const session = app.sessions.create(request, response, { server, ...ready, remember, parent })
     attempt.completed = { session, cookie: [response.getHeader('set-cookie')].flat().map(String).at(-1)! }
     attempt.ready = undefined
-    this.#endAfter(ticket, attempt, COMPLETED_MS)
+    this.#expireAfter(ticket, attempt, COMPLETED_LIFETIME_MS)
     setCookie(response, formatCookie(app.config, bindingCookie(app), '', 0))
     return { session: publicSession(app, session) }
   }
 
   #cancel(exchange: Exchange) {
-    const [ticket] = this.#owned(exchange)
+    const [ticket] = this.#findAttempt(exchange)
     this.#remove(ticket)
     prepareBinding(exchange)
     return { cancelled: true as const }
   }
 
-  /** The attempt that a page names, when it is the one that began it or has the sign-in that came of it. */
-  #owned({ app, request, body }: Exchange): [ticket: string, attempt: Attempt] {
+  /**
+   * Finds the attempt for a ticket. Only the window that started it may use it, or one that has the resulting sign-in.
+   */
+  #findAttempt({ app, request, body }: Exchange): [ticket: string, attempt: Attempt] {
     const ticket = typeof body.ticket === 'string' ? body.ticket : ''
     const attempt = this.#attempts.get(ticket)
     if (!attempt) throw expired()
@@ -186,12 +188,12 @@ export class DesktopSignIns {
     return [ticket, attempt]
   }
 
-  #endAfter(ticket: string, attempt: Attempt, milliseconds: number): void {
+  #expireAfter(ticket: string, attempt: Attempt, milliseconds: number): void {
     clearTimeout(attempt.timer)
     attempt.timer = setTimeout(() => this.#remove(ticket), milliseconds).unref()
   }
 
-  #ended(ticket: string, failure: Failure): Failure {
+  #removeAfter(ticket: string, failure: Failure): Failure {
     this.#remove(ticket)
     return failure
   }
@@ -204,11 +206,11 @@ export class DesktopSignIns {
   }
 }
 
-/** Gives the browser what ties a sign-in to it, or leaves it what it has. */
+/** Sets the cookie that ties a sign-in to this browser, or extends an existing one. */
 export function prepareBinding({ app, request, response }: Exchange): string {
-  const sent = parseCookies(request).get(bindingCookie(app)) ?? ''
-  const binding = /^[\w-]{43}$/.test(sent) ? sent : createToken()
-  setCookie(response, formatCookie(app.config, bindingCookie(app), binding, LIFE_SECONDS))
+  const existing = parseCookies(request).get(bindingCookie(app)) ?? ''
+  const binding = /^[\w-]{43}$/.test(existing) ? existing : createToken()
+  setCookie(response, formatCookie(app.config, bindingCookie(app), binding, LIFETIME_SECONDS))
   return binding
 }
 
@@ -224,21 +226,21 @@ async function signIn(
     code_verifier: verifier,
     redirect_uri: registration.redirectUri,
   }
-  const answer = await exchangeToken(server, trustedUrl(entry, registration.endpoints.token), values, app.fetcher)
+  const response = await exchangeToken(server, trustedUrl(entry, registration.endpoints.token), values, app.fetcher)
   signal.throwIfAborted()
-  const auth = { ...oauthTokens(answer, app.now()), desktopOAuth: server.oauth }
+  const auth = { ...oauthTokens(response, app.now()), desktopOAuth: server.oauth }
   const jmap = await app.sessions.discover(entry, `Bearer ${auth.access}`)
   signal.throwIfAborted()
   return { auth, jmap }
 }
 
-function ownersOf({ app, request }: Exchange): string {
+function sessionIdsOf({ app, request }: Exchange): string {
   const ids = app.sessions.connections(request).map(({ id }) => id)
   return ids.sort().join()
 }
 
-function isLive({ sessions }: AppContext, session: SignInSession): boolean {
-  return Iterator.from(sessions.values()).some((one) => one === session)
+function isSignedIn({ sessions }: AppContext, session: SignInSession): boolean {
+  return Iterator.from(sessions.values()).some((other) => other === session)
 }
 
 function bindingCookie({ config }: AppContext): string {

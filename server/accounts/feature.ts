@@ -1,6 +1,6 @@
 import type { AppContext, Feature } from '../app-context.ts'
 import { DesktopSignIns } from './desktop-sign-in.ts'
-import { HeldIds } from './held-ids.ts'
+import { IdsInUse } from './ids-in-use.ts'
 import { providerDiscoveryRoutes } from './provider-discovery.ts'
 import { sessionRoutes } from './session-routes.ts'
 import { signInRoutes } from './sign-in-routes.ts'
@@ -10,7 +10,7 @@ import { PendingSignIns, webOAuthRoutes } from './web-oauth.ts'
 export function accounts({ config, now, sessions, bridge, desktopOAuth }: AppContext): Feature {
   const desktop = desktopOAuth && new DesktopSignIns(desktopOAuth)
   const oauthRoutes = desktop?.routes() ?? webOAuthRoutes(new PendingSignIns(now))
-  const registering = new HeldIds()
+  const registering = new IdsInUse()
   return {
     publicRoutes: [...signInRoutes(registering), ...providerDiscoveryRoutes(), ...oauthRoutes],
     routes: sessionRoutes,

@@ -4,13 +4,13 @@ import { basicAuthorization, type Fetcher, fetchJson, trustedUrl } from '../jmap
 import { Failure } from '../lib/failure.ts'
 import type { OAuthCredential } from '../session-types.ts'
 
-const DEFAULT_LIFE_MS = 300_000
+const DEFAULT_LIFETIME_MS = 300_000
 
 export interface OAuthEndpoints {
   authorization: string
   token: string
-  /** It says in each answer who it is, so that an answer from somebody else is noticed. */
-  namesIssuer: boolean
+  /** Whether the server identifies itself in each response (RFC 9207), which prevents mix-up attacks. */
+  sendsIssuer: boolean
 }
 
 export function oauthSettings(server: ServerEntry): OAuthSettings {
@@ -18,11 +18,12 @@ export function oauthSettings(server: ServerEntry): OAuthSettings {
   return server.oauth
 }
 
-/** Reads the authorization server's metadata anew, and refuses one that does not fit this client. */
-export async function metadata(server: ServerEntry, fetcher: Fetcher): Promise<OAuthEndpoints> {
+/**
+ * Reads the metadata of the authorization server (RFC 8414). Throws a failure if it doesn't match the configuration.
+ */
+export async function readMetadata(server: ServerEntry, fetcher: Fetcher): Promise<OAuthEndpoints> {
   const { issuer, metadataUrl, scope } = oauthSettings(server)
-  const answer = await fetchJson(server, metadataUrl, {}, fetcher)
-  const data = asObject(answer)
+  const data = asObject(await fetchJson(server, metadataUrl, {}, fetcher))
   const methods = data.code_challenge_methods_supported
   if (data.issuer !== issuer || !Array.isArray(methods) || !methods.includes('S256'))
     throw new Failure(502, 'OAUTH_METADATA', 'OAuth issuer or PKCE configuration does not match this client.')
@@ -32,7 +33,7 @@ export async function metadata(server: ServerEntry, fetcher: Fetcher): Promise<O
     !scope
       .trim()
       .split(/\s+/)
-      .every((wanted) => scopes.includes(wanted))
+      .every((name) => scopes.includes(name))
   )
     throw new Failure(
       502,
@@ -42,12 +43,12 @@ export async function metadata(server: ServerEntry, fetcher: Fetcher): Promise<O
   return {
     authorization: trustedUrl(server, String(data.authorization_endpoint)),
     token: trustedUrl(server, String(data.token_endpoint)),
-    namesIssuer: data.authorization_response_iss_parameter_supported === true,
+    sendsIssuer: data.authorization_response_iss_parameter_supported === true,
   }
 }
 
-/** Posts one token request. */
-export async function exchange(
+/** Sends a token request, for a new sign-in or with a refresh token. */
+export async function exchangeToken(
   server: ServerEntry,
   endpoint: string,
   values: Record<string, string>,
@@ -66,9 +67,9 @@ export async function exchange(
   }
 }
 
-/** The credential in a token answer; one without a refresh token keeps the previous. */
-export function oauthTokens(answer: unknown, now: number, previous?: string): OAuthCredential {
-  const { access_token: access, token_type: type, expires_in: life, refresh_token: refresh } = asObject(answer)
+/** Reads the tokens from a token response. If it has no new refresh token, the previous one is kept. */
+export function oauthTokens(response: unknown, now: number, previous?: string): OAuthCredential {
+  const { access_token: access, token_type: type, expires_in: life, refresh_token: refresh } = asObject(response)
   if (!isNonEmptyString(access) || /[\r\n]/.test(access) || String(type).toLowerCase() !== 'bearer')
     throw new Failure(401, 'OAUTH_TOKEN', 'The server did not return a usable access token.')
   const seconds = Number(life)
@@ -76,7 +77,7 @@ export function oauthTokens(answer: unknown, now: number, previous?: string): OA
     kind: 'oauth',
     access,
     refresh: isNonEmptyString(refresh) ? refresh : previous,
-    expires: now + (Number.isFinite(seconds) && seconds > 0 ? seconds * 1000 : DEFAULT_LIFE_MS),
+    expires: now + (Number.isFinite(seconds) && seconds > 0 ? seconds * 1000 : DEFAULT_LIFETIME_MS),
   }
 }
 

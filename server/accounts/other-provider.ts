@@ -4,7 +4,9 @@ import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { Failure } from '../lib/failure.ts'
 
-/** The entry of an "Other mail provider"; the same settings always give the same one. */
+/**
+ * Returns the server entry for the settings of an "Other mail provider". The same settings always have the same entry.
+ */
 export function customEntry(
   { config, bridge }: { config: AppConfig; bridge: Bridge },
   definition: unknown,
@@ -14,7 +16,7 @@ export function customEntry(
   return bridge.register(customServer(customDefinition(definition, username, policy), policy))
 }
 
-const REFUSALS: Record<string, [status: number, code: string, message: string]> = {
+const FAILURES: Record<string, [status: number, code: string, message: string]> = {
   DISABLED: [403, 'PROVIDER_DISABLED', 'Other mail providers are not enabled on this Tavro server.'],
   CERTIFICATE: [
     400,
@@ -34,8 +36,10 @@ const REFUSALS: Record<string, [status: number, code: string, message: string]> 
   ],
 }
 
-/** What the page is told about settings that were refused; any other error stays as it is. */
+/**
+ * Converts an error about invalid settings to a failure with a message for the user. Returns other errors unchanged.
+ */
 export function customFailure(error: unknown): unknown {
   if (!(error instanceof CustomError)) return error
-  return new Failure(...(REFUSALS[error.code] ?? REFUSALS.INVALID!))
+  return new Failure(...(FAILURES[error.code] ?? FAILURES.INVALID!))
 }

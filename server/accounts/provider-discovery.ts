@@ -11,46 +11,46 @@ import { Failure } from '../lib/failure.ts'
 import { customFailure } from './other-provider.ts'
 import { providerGate } from './sign-in-routes.ts'
 
-const MOST_AT_ONCE = 100
-/** Domains may take long to say nothing: whoever asks for many of those leaves places for others. */
-const MOST_OF_SENDER = 2
-const MOST_A_MINUTE = 10
-const LONGEST_ADDRESS = 320
+const MAX_CONCURRENT = 100
+/** Some domains respond very late, so one client must not use up the total limit. */
+const MAX_CONCURRENT_PER_CLIENT = 2
+const MAX_PER_MINUTE = 10
+const MAX_ADDRESS_LENGTH = 320
 const BODY_LIMIT = 2048
 
-/** Finds the mail servers that belong to an address, for who does not know them. */
+/** Finds the mail servers for an email address, for users who don't know their names. */
 export function providerDiscoveryRoutes(): PublicRoute[] {
   let running = 0
   const find = async ({ app, request, body }: Exchange): Promise<FoundProvider> => {
-    const limits = limitsPerAddress(request, app.config.proxies, 'provider searches', MOST_A_MINUTE)
+    const limits = limitsPerAddress(request, app.config.proxies, 'provider searches', MAX_PER_MINUTE)
     app.attempts.count(limits)
     const { email } = body
-    if (typeof email !== 'string' || email.length > LONGEST_ADDRESS) throw customFailure(new CustomError('INVALID'))
-    return runLimited(Object.keys(limits).join(), MOST_OF_SENDER, async () => {
-      if (running >= MOST_AT_ONCE) throw new Failure(503, 'CAPACITY', 'Try again in a moment.')
+    if (typeof email !== 'string' || email.length > MAX_ADDRESS_LENGTH) throw customFailure(new CustomError('INVALID'))
+    return runLimited(Object.keys(limits).join(), MAX_CONCURRENT_PER_CLIENT, async () => {
+      if (running >= MAX_CONCURRENT) throw new Failure(503, 'CAPACITY', 'Try again in a moment.')
       running++
       try {
-        return offered(app.config, await discoverProvider(email, app.providerDiscovery))
+        return forThisServer(app.config, await discoverProvider(email, app.providerDiscovery))
       } finally {
         running--
       }
     })
   }
-  return [publicPost('api/provider-discover', [originCheck, isEnabled, providerGate, body(BODY_LIMIT)], find)]
+  return [publicPost('api/provider-discover', [originCheck, checkEnabled, providerGate, body(BODY_LIMIT)], find)]
 }
 
-function isEnabled({ app }: Exchange): void {
+function checkEnabled({ app }: Exchange): void {
   if (!app.config.providerPolicy.other.enabled) throw customFailure(new CustomError('DISABLED'))
 }
 
-/** What was found, with what this server makes of it. */
-function offered({ servers, providerPolicy }: AppConfig, found: FoundProvider): FoundProvider {
-  if (found.source === 'preset') {
-    const isOffered = servers.some(({ id, kind }) => kind === 'imap' && id === found.presetId)
-    return { ...found, serverId: isOffered ? found.presetId : null }
+/** Adapts a result to the providers that this server offers. */
+function forThisServer({ servers, providerPolicy }: AppConfig, result: FoundProvider): FoundProvider {
+  if (result.source === 'preset') {
+    const isOffered = servers.some(({ id, kind }) => kind === 'imap' && id === result.presetId)
+    return { ...result, serverId: isOffered ? result.presetId : null }
   }
-  if (found.source !== 'unsupported' || !providerPolicy.other.personal?.localBridge) return found
-  const { provider, label } = found
+  if (result.source !== 'unsupported' || !providerPolicy.other.personal?.localBridge) return result
+  const { provider, label } = result
   const hasBridge = UNSUPPORTED.some(({ id, desktopOnly }) => id === provider && desktopOnly)
-  return hasBridge ? { source: 'bridge', provider, label } : found
+  return hasBridge ? { source: 'bridge', provider, label } : result
 }

@@ -4,14 +4,14 @@ import { customRecord } from '../bridge/providers/other-provider.ts'
 import { connectionVersion } from '../http/tokens.ts'
 import type { SignInSession } from '../session-types.ts'
 
-/** What the page may know of a connection: whose it is, and what each feature tells of it. */
+/** Returns what the page may know about a connection. Each feature adds its part. */
 export function publicSession({ features }: AppContext, session: SignInSession): PublicSession {
-  const facts = features.map(({ sessionFacts }) => sessionFacts?.(session))
-  return Object.assign(ownFacts(session), ...facts)
+  const parts = features.map(({ sessionFacts }) => sessionFacts?.(session))
+  return Object.assign(baseSession(session), ...parts)
 }
 
-/** The facts of the sign-in itself; what a feature has not told is not there. */
-function ownFacts(session: SignInSession): PublicSession {
+/** Everything that a feature hasn't set is unavailable. */
+function baseSession(session: SignInSession): PublicSession {
   const { server, jmap } = session
   return {
     connectionId: session.connectionId,

@@ -15,25 +15,25 @@ export const sessionRoutes: Route[] = [
     items: app.sessions.connections(request).map(({ session }) => publicSession(app, session)),
   })),
   post('api/logout', [originCheck, csrf('Reload before signing out.')], ({ app, response, connection }) => {
-    app.sessions.forget(connection.id, 'signed-out')
+    app.sessions.end(connection.id, 'signed-out')
     setCookie(response, formatCookie(app.config, connectionCookie(app.config, connection.selector), '', 0))
     return { signedOut: true }
   }),
 ]
 
-/** Reads the mail server's session resource again when asked, or when an older version saved this one. */
+/** Reads the session resource again if the page requests it, or if it was stored by an earlier version. */
 async function refreshDiscovery({ app, session, query }: SignedInExchange): Promise<void> {
   const outdated = !hasCurrentForm(session.jmap)
   if (!outdated && query.get('refresh') !== '1') return
   try {
     const fresh = await app.sessions.discover(session.server, await app.sessions.authorization(session))
     if (isDeepStrictEqual(toStoredDiscovery(session.jmap), toStoredDiscovery(fresh))) return
-    // Into the same object: services key caches on it.
+    // The object itself must stay the same, since `perSignIn` values depend on it.
     Object.assign(session.jmap, fresh)
     app.sessions.persist(session)
   } catch (error) {
-    // An outage of the mail server, or one that takes no more for now, does not end a sign-in that is still good.
-    const passes = error instanceof Failure && (error.status >= 500 || error.status === 429)
-    if (outdated || !passes) throw error
+    // The sign-in remains valid while the mail server is unavailable or busy.
+    const isTemporary = error instanceof Failure && (error.status >= 500 || error.status === 429)
+    if (outdated || !isTemporary) throw error
   }
 }

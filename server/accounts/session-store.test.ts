@@ -65,24 +65,24 @@ function signIn(changes: Partial<SignInSession> = {}): SignInSession {
 
 const id = (letter: string) => letter.repeat(43)
 
-test('nobody gets a sign-in that another site of the domain has planted, or loses the own one at an update', () => {
+test('ignores a cookie that another site on the domain has set, but accepts one from an earlier version', () => {
   vault().saveAll([[id('a'), signIn()]])
   const store = vault()
   const sessions = new Sessions({ config, now, store, fetcher: fetch, release: () => {}, desktop: false })
   const request = (cookie: string) => Object.assign(new IncomingMessage(new Socket()), { headers: { cookie } })
   const response = new ServerResponse(request(''))
-  sessions.establish(request(''), response, { ...signIn(), remember: true })
+  sessions.create(request(''), response, { ...signIn(), remember: true })
   const [, name, planted] = /^(.*?)=(.*?); Path=\/; HttpOnly; SameSite=Lax; .*Secure$/.exec(
     `${response.getHeader('set-cookie')}`,
   )!
-  const found = (cookie: string) => sessions.connections(request(cookie)).map((connection) => connection.id)
+  const idsOf = (cookie: string) => sessions.connections(request(cookie)).map((connection) => connection.id)
   expect(name).toBe('__Host-tavro')
-  expect(found(`__Secure-tavro=${planted}`)).toEqual([])
-  expect(found(`__Secure-tavro=${id('a')}`)).toEqual([id('a')])
-  expect(found(`__Secure-tavro=${id('a')}; ${name}=${planted}`)).toEqual([planted])
+  expect(idsOf(`__Secure-tavro=${planted}`)).toEqual([])
+  expect(idsOf(`__Secure-tavro=${id('a')}`)).toEqual([id('a')])
+  expect(idsOf(`__Secure-tavro=${id('a')}; ${name}=${planted}`)).toEqual([planted])
 })
 
-test('all sign-ins of a person remember together what is large, also after a restart', () => {
+test('all sign-ins of a user share large values, also after a restart', () => {
   const sessionOf = (username: string, primaryAccountId = username.toLowerCase()) =>
     signIn({ jmap: { username, primaryAccountId } as JmapDiscovery })
   vault().saveAll([
@@ -90,32 +90,39 @@ test('all sign-ins of a person remember together what is large, also after a res
     [id('b'), sessionOf('Ada')],
     [id('c'), sessionOf('ben')],
     [id('d'), sessionOf('Ben', 'another')],
-    // Some mail servers name nobody.
+    // Some mail servers return no user name.
     [id('e'), sessionOf('', 'first')],
     [id('f'), sessionOf('', 'second')],
   ])
   const sessions = new Sessions({ config, now, store: vault(), fetcher: fetch, release: () => {}, desktop: false })
   const request = Object.assign(new IncomingMessage(new Socket()), { headers: {} })
-  sessions.establish(request, new ServerResponse(request), sessionOf('ada'))
+  sessions.create(request, new ServerResponse(request), sessionOf('ada'))
   const tasksOf = perUser(() => new Set<string>())
   for (const { jmap } of sessions.values()) tasksOf(jmap).add(jmap.username)
-  const seen = Array.from(sessions.values(), ({ jmap }) => `${jmap.username} ${tasksOf(jmap).size}`)
-  expect(seen.toSorted()).toEqual([' 1', ' 1', 'Ada 2', 'Ben 1', 'ada 2', 'ada 2', 'ben 1'])
+  const sizes = Array.from(sessions.values(), ({ jmap }) => `${jmap.username} ${tasksOf(jmap).size}`)
+  expect(sizes.toSorted()).toEqual([' 1', ' 1', 'Ada 2', 'Ben 1', 'ada 2', 'ada 2', 'ben 1'])
 })
 
-test('a restart forgets which sign-ins are in use no more than the day', () => {
-  const kept = (usedAt: number) => signIn({ expires: 1_000_000_000, usedAt })
+test('stores once a day when a sign-in was last used', () => {
+  const usedSignIn = (usedAt: number) => signIn({ expires: 1_000_000_000, usedAt })
   vault().saveAll([
-    [id('a'), kept(1)],
-    [id('b'), kept(2)],
+    [id('a'), usedSignIn(1)],
+    [id('b'), usedSignIn(2)],
   ])
-  const around = { config, now: () => 100_000_000, store: vault(), fetcher: fetch, release: () => {}, desktop: false }
+  const dependencies = {
+    config,
+    now: () => 100_000_000,
+    store: vault(),
+    fetcher: fetch,
+    release: () => {},
+    desktop: false,
+  }
   const headers = { cookie: `__Secure-tavro=${id('a')}` }
-  new Sessions(around).connections(Object.assign(new IncomingMessage(new Socket()), { headers }))
+  new Sessions(dependencies).connections(Object.assign(new IncomingMessage(new Socket()), { headers }))
   expect([...vault().load().keys()]).toEqual([id('b'), id('a')])
 })
 
-test('what is remembered comes back, without what services hung on it and without a secret in the clear', () => {
+test('restores stored sign-ins, and encrypts everything', () => {
   const jmap = { username: 'allowed' } as JmapDiscovery
   vault().saveAll([
     [id('a'), signIn({ hasHostCookie: true })],
@@ -127,7 +134,7 @@ test('what is remembered comes back, without what services hung on it and withou
   expect([...loaded.keys()].sort()).toEqual([id('a'), id('d')])
   expect(loaded.get(id('a'))).toEqual({ ...signIn({ hasHostCookie: true }), jmap: { username: 'ada' } })
   const files = readdirSync(join(directory, 'sign-ins')).map((name) => join(directory, 'sign-ins', name))
-  // One more waits for the policy to allow its provider again.
+  // One of them belongs to a provider that the policy doesn't allow at the moment.
   expect(files).toHaveLength(3)
   for (const file of files) {
     expect(`${file}${readFileSync(file)}`).not.toMatch(/ada|aaa/)
@@ -137,21 +144,24 @@ test('what is remembered comes back, without what services hung on it and withou
 })
 
 test.each([
-  ['one more server, and other words for this one', { label: 'Mail', drafts: true }, 1],
-  ['another address', { sessionUrl: 'https://mail.test/new' }, 0],
-  ['one more place that gets the password', { allowedOrigins: ['https://mail.test', 'https://files.test'] }, 0],
-  ['no more sign-in with a password', { password: false, oauth }, 0],
-])('with %s a sign-in holds or waits, and is there when the old configuration is back', (_, changes, count) => {
-  vault().saveAll([[id('a'), signIn()]])
-  const servers = [
-    { ...entry, id: 'new' },
-    { ...entry, id: 'mail', ...changes },
-  ]
-  expect(vault({ settings: validateConfig({ publicUrl: 'https://new.test/', servers }) }).load().size).toBe(count)
-  expect(vault().load().size).toBe(1)
-})
+  ['another server and another label', { label: 'Mail', drafts: true }, 1],
+  ['another URL', { sessionUrl: 'https://mail.test/new' }, 0],
+  ['another origin that gets the password', { allowedOrigins: ['https://mail.test', 'https://files.test'] }, 0],
+  ['passwords disabled', { password: false, oauth }, 0],
+])(
+  'with %s, a sign-in is only used if that is safe, and works again with the old configuration',
+  (_, changes, count) => {
+    vault().saveAll([[id('a'), signIn()]])
+    const servers = [
+      { ...entry, id: 'new' },
+      { ...entry, id: 'mail', ...changes },
+    ]
+    expect(vault({ settings: validateConfig({ publicUrl: 'https://new.test/', servers }) }).load().size).toBe(count)
+    expect(vault().load().size).toBe(1)
+  },
+)
 
-test('whoever signed in to a public provider without the address to write from is asked for it', () => {
+test('a sign-in to a public provider without a full address is not restored', () => {
   const settings = validateConfig({
     publicUrl: 'https://app.test/',
     servers: [],
@@ -166,13 +176,13 @@ test('whoever signed in to a public provider without the address to write from i
   expect([...vault({ settings }).load().keys()]).toEqual([id('b')])
 })
 
-test('sign-ins that opened only under their whole configuration are taken over', () => {
+test('converts sign-ins of earlier versions', () => {
   const { store } = vault()
   const binding = hash('sha256', JSON.stringify(config), 'buffer')
   const { server, remember, ...saved } = signIn({ jmap: { username: 'ada' } as JmapDiscovery })
   const row = { ...saved, remember, serverId: server.id }
-  store('sessions', (path, given) => new VaultFile(path, given, binding)).write([[id('a'), row]])
-  store('sign-ins', (path, given) => new VaultFile(join(path, hash('sha256', id('b'))), given, binding)).write({
+  store('sessions', (path, key) => new VaultFile(path, key, binding)).write([[id('a'), row]])
+  store('sign-ins', (path, key) => new VaultFile(join(path, hash('sha256', id('b'))), key, binding)).write({
     id: id('b'),
     ...row,
   })
@@ -185,13 +195,13 @@ test('sign-ins that opened only under their whole configuration are taken over',
   expect(readdirSync(join(directory, 'sign-ins'))).toHaveLength(3)
 })
 
-test('a file that cannot be read stops the start', () => {
+test('the server does not start if a file cannot be read', () => {
   mkdirSync(join(directory, 'sessions'))
   expect(() => vault({ suppliedKey: key }).load()).toThrow('EISDIR')
 })
 
 describe('the key', () => {
-  test('is never made anew while something encrypted exists', () => {
+  test('is never replaced while encrypted files exist', () => {
     mkdirSync(join(directory, 'templates'))
     writeFileSync(join(directory, 'key'), '')
     const file = join(directory, 'templates', 'file')
@@ -203,14 +213,14 @@ describe('the key', () => {
     expect(() => vault()).toThrow('Invalid session vault key')
   })
 
-  test('may be supplied, and then never touches the disk', () => {
+  test('is not written to disk if it comes from the configuration', () => {
     vault({ suppliedKey: key }).save(id('a'), signIn())
     expect(existsSync(join(directory, 'key'))).toBe(false)
     expect(() => vault({ suppliedKey: Buffer.alloc(31) })).toThrow('Invalid supplied session vault key')
   })
 
-  test('opens the stores of the features too', () => {
-    const opened = vault({ suppliedKey: key }).store('templates', (path, given) => ({ path, given }))
-    expect(opened).toEqual({ path: join(directory, 'templates'), given: key })
+  test('is passed to the stores of all features', () => {
+    const opened = vault({ suppliedKey: key }).store('templates', (path, vaultKey) => ({ path, vaultKey }))
+    expect(opened).toEqual({ path: join(directory, 'templates'), vaultKey: key })
   })
 })

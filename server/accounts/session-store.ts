@@ -9,21 +9,21 @@ import { type JmapDiscovery, toStoredDiscovery } from '../jmap/discovery.ts'
 import type { SessionAuth, SignInSession } from '../session-types.ts'
 import { EncryptedRecords, type RecordName } from '../vault/encrypted-records.ts'
 import type { Vault } from '../vault/vault.ts'
-import { olderSignIns } from './older-sign-ins.ts'
+import { readOldSignIns } from './old-sign-ins.ts'
 
-/** Keeps the remembered sign-ins. */
+/** Stores the sign-ins of users who want to stay signed in. */
 export interface SessionStore {
-  /** By their ids. */
+  /** Returns the sign-ins by id. */
   load: () => Map<string, SignInSession>
   save: (id: string, session: SignInSession) => void
   remove: (id: string) => void
 }
 
-/** Gives the entry of a saved "Other mail provider", or nothing when the policy no longer allows it. */
+/** Returns the server entry of a stored "Other mail provider", or undefined if the policy no longer allows it. */
 type ResolveCustom = (record: ProviderSettings, username: string) => ServerEntry | undefined
 
 export interface SavedSignIn {
-  /** The secret that the browser's cookie holds: it stands in the encrypted text alone. */
+  /** The secret in the browser's cookie. It is only stored encrypted. */
   id: string
   serverId: string
   custom?: ProviderSettings
@@ -35,7 +35,7 @@ export interface SavedSignIn {
   remember: true
   usedAt?: number
   hasHostCookie?: true
-  /** The `wayTo` its server when it was saved. */
+  /** The `destinationOf` the server when the sign-in was stored. */
   way: string
 }
 
@@ -50,7 +50,7 @@ export function sessionStore(
     (directory, key) =>
       new EncryptedRecords<SavedSignIn>(directory, key, {
         label: 'sign-in-2',
-        // Whoever signs in again and again would hold up all others, and after a power cut people can sign in again.
+        // Many sign-ins in a row would otherwise delay everybody else. After a power failure, people can sign in again.
         flush: false,
         parse: (saved) => (isObject(saved) ? (saved as unknown as SavedSignIn) : undefined),
         failed: (cause) => new Error('Remembered sign-ins cannot be read or saved', { cause }),
@@ -59,58 +59,67 @@ export function sessionStore(
   const serverOf = ({ serverId, custom, jmap }: Omit<SavedSignIn, 'way'>) => {
     const configured = () => config.servers.find(({ id }) => id === serverId)
     const server = custom ? resolveCustom(custom, jmap.username) : configured()
-    // Whoever could never write there signs in again, and is told what is missing.
+    // Without a full address, the user could never send messages. At the next sign-in, the page asks for it.
     return server?.id === serverId && !isHalfAddress(jmap.username, server) ? server : undefined
   }
   return {
     load() {
-      for (const { saved, taken } of olderSignIns(vault, config)) {
+      for (const { saved, remove } of readOldSignIns(vault, config)) {
         const server = serverOf(saved)
         if (!server) continue
-        records.write(name(saved.id), { ...saved, way: wayTo(server, saved.auth) })
-        taken()
+        records.write(recordName(saved.id), { ...saved, way: destinationOf(server, saved.auth) })
+        remove()
       }
       records.prune(({ expires }) => expires <= now())
       const sessions = new Map<string, SignInSession>()
       const saved = records.list().records.map(({ content }) => content)
-      // First those that nobody has used for longest.
+      // The least recently used come first.
       for (const content of saved.toSorted((a, b) => (a.usedAt ?? 0) - (b.usedAt ?? 0) || a.expires - b.expires)) {
         const server = serverOf(content)
-        // Any other waits until its server is as it was, or its time is over.
-        if (server && wayTo(server, content.auth) === content.way) sessions.set(content.id, restored(content, server))
+        // Others are kept until they expire, in case the previous settings of the server are restored.
+        if (server && destinationOf(server, content.auth) === content.way)
+          sessions.set(content.id, toSession(content, server))
       }
       return sessions
     },
-    save: (id, session) => void records.write(name(id), savedForm(id, session)),
-    remove: (id) => records.delete(name(id)),
+    save: (id, session) => void records.write(recordName(id), toSavedSignIn(id, session)),
+    remove: (id) => records.delete(recordName(id)),
   }
 }
 
-/** They all lie together: a browser names nothing but the id. */
-function name(id: string): RecordName {
+/** There are no owners, since the cookie only contains the id. */
+function recordName(id: string): RecordName {
   return { owner: [], id }
 }
 
 /**
- * Names where a password or token goes and how it is proven there. A sign-in is used only while this is the same, so
- * anything more in here signs people out.
+ * A hash of where a password or token is sent, and how. A stored sign-in is only used while this is the same. If you
+ * add something here, all users are signed out.
  */
-function wayTo(server: ServerEntry, { kind }: SessionAuth): string {
+function destinationOf(server: ServerEntry, { kind }: SessionAuth): string {
   const { sessionUrl, allowedOrigins, allowLoopbackHttp, emailDomain, imap, smtp, password, oauth } = server
-  const means =
+  const method =
     kind === 'password' ? password === true : oauth && [oauth.issuer, oauth.metadataUrl, oauth.clientId, oauth.scope]
-  const way = [sessionUrl, allowedOrigins.toSorted(), allowLoopbackHttp, emailDomain, side(imap), side(smtp), means]
-  return hash('sha256', JSON.stringify(way))
+  const parts = [
+    sessionUrl,
+    allowedOrigins.toSorted(),
+    allowLoopbackHttp,
+    emailDomain,
+    endpointParts(imap),
+    endpointParts(smtp),
+    method,
+  ]
+  return hash('sha256', JSON.stringify(parts))
 }
 
-function side(endpoint: MailEndpoint | undefined) {
+function endpointParts(endpoint: MailEndpoint | undefined) {
   if (!endpoint) return null
   const { host, port, security, tls = {} } = endpoint
-  const trusted = 'certificate' in tls ? [tls.certificate] : [tls.caFile, tls.serverName]
-  return [host, port, security, ...trusted]
+  const certificate = 'certificate' in tls ? [tls.certificate] : [tls.caFile, tls.serverName]
+  return [host, port, security, ...certificate]
 }
 
-function savedForm(id: string, session: SignInSession): SavedSignIn {
+function toSavedSignIn(id: string, session: SignInSession): SavedSignIn {
   const { server, jmap, auth, csrf, expires, usedAt, connectionId, hasHostCookie } = session
   return {
     id,
@@ -124,11 +133,11 @@ function savedForm(id: string, session: SignInSession): SavedSignIn {
     remember: true,
     usedAt,
     hasHostCookie,
-    way: wayTo(server, auth),
+    way: destinationOf(server, auth),
   }
 }
 
-function restored(
+function toSession(
   { connectionId, jmap, auth, csrf, expires, remember, usedAt, hasHostCookie }: SavedSignIn,
   server: ServerEntry,
 ): SignInSession {

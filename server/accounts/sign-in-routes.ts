@@ -14,21 +14,21 @@ import { logOncePerMinute } from '../lib/log.ts'
 import { addingConnection } from './adding-connection.ts'
 import { serverById } from './configured-server.ts'
 import { prepareBinding } from './desktop-sign-in.ts'
-import type { HeldIds } from './held-ids.ts'
+import type { IdsInUse } from './ids-in-use.ts'
 import { customEntry, customFailure } from './other-provider.ts'
 import { publicSession } from './public-session.ts'
 
-/** Providers that take nothing but app passwords, which they print in spaced groups. */
-const SPACED_PASSWORDS = new Set(['gmail', 'icloud', 'yahoo'])
-/** Such a password, where a normal one is taken as well. */
-const IN_GROUPS = /^\s*[a-z\d]{4}(\s+[a-z\d]{4}){2,}\s*$/i
-const LONGEST_USERNAME = 320
-const LONGEST_PASSWORD = 4096
-/** Sign-ins with "Other mail provider" that one address may try in a minute. */
-const MOST_OTHERS = 5
+/** Providers that only accept app passwords, and show them in groups separated by spaces. */
+const APP_PASSWORD_PROVIDERS = new Set(['gmail', 'icloud', 'yahoo'])
+/** Recognises such a password, for a provider that accepts normal ones as well. */
+const APP_PASSWORD = /^\s*[a-z\d]{4}(\s+[a-z\d]{4}){2,}\s*$/i
+const MAX_USERNAME_LENGTH = 320
+const MAX_PASSWORD_LENGTH = 4096
+/** How many "Other mail provider" sign-ins may come from one network. */
+const MAX_CUSTOM_PER_MINUTE = 5
 
-/** `registering` holds the "Other mail provider" entries whose sign-in is in flight. */
-export function signInRoutes(registering: HeldIds): PublicRoute[] {
+/** `registering` contains the "Other mail provider" entries whose sign-in is in progress. */
+export function signInRoutes(registering: IdsInUse): PublicRoute[] {
   return [
     publicGet('api/config', [], publicConfig),
     publicPost('api/login', [originCheck, body()], (exchange) => login(exchange, registering)),
@@ -82,7 +82,10 @@ function publicServer(server: ServerEntry, desktop: boolean): PublicServer {
   }
 }
 
-/** Where the operator wants it, other providers exist only beside a sign-in to one of the operator's own servers. */
+/**
+ * With the setting `requireSignIn`, other providers can only be added to a sign-in at one of the operator's own
+ * servers.
+ */
 function providersOpen({ app, request }: Pick<Exchange, 'app' | 'request'>): boolean {
   if (!app.config.providerPolicy.requireSignIn) return true
   return app.sessions.connections(request).some(({ session }) => isOwnServer(session.server))
@@ -97,11 +100,11 @@ export function providerGate(exchange: Exchange): void {
     )
 }
 
-async function login(exchange: Exchange, registering: HeldIds) {
+async function login(exchange: Exchange, registering: IdsInUse) {
   if (exchange.body.serverId !== 'other') return signIn(exchange, configuredServer(exchange))
-  const server = otherServer(exchange)
-  // The clean-up of unused entries must not take this one away while its sign-in runs.
-  return registering.during(server.id, () => signIn(exchange, server))
+  const server = customServer(exchange)
+  // Unused entries are removed regularly, but not during their sign-in.
+  return registering.use(server.id, () => signIn(exchange, server))
 }
 
 function configuredServer(exchange: Exchange): ServerEntry {
@@ -110,11 +113,11 @@ function configuredServer(exchange: Exchange): ServerEntry {
   return server
 }
 
-function otherServer(exchange: Exchange): ServerEntry {
+function customServer(exchange: Exchange): ServerEntry {
   providerGate(exchange)
   const { app, request, body } = exchange
-  // Whatever they name and however that ends: else this server could be sent knocking at the doors of others.
-  app.attempts.count(limitsPerAddress(request, app.config.proxies, 'other providers', MOST_OTHERS))
+  // Every attempt counts, since this server could otherwise be used to scan or attack others.
+  app.attempts.count(limitsPerAddress(request, app.config.proxies, 'other providers', MAX_CUSTOM_PER_MINUTE))
   try {
     return customEntry(app, body.provider, body.username)
   } catch (error) {
@@ -131,42 +134,42 @@ async function signIn(exchange: Exchange, server: ServerEntry) {
   if (isHalfAddress(username, server))
     throw new Failure(400, 'ADDRESS_REQUIRED', 'Enter your full email address, such as name@example.com.')
   const parent = addingConnection(exchange, body)
-  const isSpaced = SPACED_PASSWORDS.has(guide ?? '') || (guide === 'zoho' && IN_GROUPS.test(password))
+  const isSpaced = APP_PASSWORD_PROVIDERS.has(guide ?? '') || (guide === 'zoho' && APP_PASSWORD.test(password))
   const secret = isSpaced ? password.replace(/\s/g, '') : password
   const value = basicAuthorization(username, secret)
   const jmap = await limitPasswordAttempts(exchange, `${server.id}:${server.login ?? username}`, () =>
     discover(app, server, value),
   )
-  reportMissingDomain(server, username)
+  logMissingDomain(server, username)
   const auth = { kind: 'password', value } as const
   const remember = body.remember === true
-  return publicSession(app, app.sessions.establish(request, response, { server, jmap, auth, remember, parent }))
+  return publicSession(app, app.sessions.create(request, response, { server, jmap, auth, remember, parent }))
 }
 
 function credentials({ username, password }: Exchange['body']): { username: string; password: string } {
   if (
     typeof username !== 'string' ||
     !username.trim() ||
-    username.length > LONGEST_USERNAME ||
+    username.length > MAX_USERNAME_LENGTH ||
     /[:\r\n]/.test(username) ||
     typeof password !== 'string' ||
     !password ||
-    password.length > LONGEST_PASSWORD
+    password.length > MAX_PASSWORD_LENGTH
   )
     throw new Failure(400, 'CREDENTIALS_REQUIRED', 'Enter a username and app password.')
   return { username: username.trim(), password }
 }
 
-/** People see only that they cannot write; whoever looks after this server knows their addresses. */
-function reportMissingDomain({ id, kind, sending, emailDomain }: ServerEntry, username: string): void {
+/** Users only see that they can't send messages. The operator can solve that with a setting. */
+function logMissingDomain({ id, kind, sending, emailDomain }: ServerEntry, username: string): void {
   if (kind !== 'imap' || sending !== true || senderAddress(username, emailDomain)) return
   logOncePerMinute(
     `domain of ${id}`,
-    `Who signs in to server "${id}" with a name alone can read and not write: it has no emailDomain.`,
+    `Users who sign in to server "${id}" without a domain cannot send messages. Set its emailDomain to solve that.`,
   )
 }
 
-function signInRefused({ kind, custom, label }: ServerEntry): string {
+function rejectionMessage({ kind, custom, label }: ServerEntry): string {
   if (kind !== 'imap') return 'The mail server did not accept that sign-in. Check the username and the password.'
   return custom
     ? 'The mail server did not accept that sign-in. Check the email address, and use an app password if your provider offers one.'
@@ -178,9 +181,10 @@ async function discover(app: AppContext, server: ServerEntry, value: string): Pr
     return await app.sessions.discover(server, value)
   } catch (error) {
     if (error instanceof Failure && error.code === 'AUTH_REQUIRED')
-      throw new Failure(401, 'AUTH_REQUIRED', signInRefused(server))
+      throw new Failure(401, 'AUTH_REQUIRED', rejectionMessage(server))
     if (server.kind !== 'imap') throw error
-    // One answer for every reason, so that nobody can probe for hosts inside the operator's network.
+    // The message is the same for every reason, so that nobody can find out which hosts exist in the operator's
+    // network.
     if (server.custom)
       throw new Failure(
         502,

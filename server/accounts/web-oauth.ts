@@ -8,27 +8,27 @@ import { ExpiringCache } from '../lib/expiring-cache.ts'
 import { Failure } from '../lib/failure.ts'
 import { addingConnection } from './adding-connection.ts'
 import { serverById } from './configured-server.ts'
-import { exchange as exchangeToken, metadata, type OAuthEndpoints, oauthSettings, oauthTokens } from './oauth.ts'
+import { exchangeToken, type OAuthEndpoints, oauthSettings, oauthTokens, readMetadata } from './oauth.ts'
 import type { ParentConnection } from './sessions.ts'
 
-const MOST_PENDING = 10_000
-const LIFE_SECONDS = 600
+const MAX_PENDING = 10_000
+const LIFETIME_SECONDS = 600
 
 interface PendingSignIn {
   server: ServerEntry
   endpoints: OAuthEndpoints
   verifier: string
-  /** Ties the attempt to the browser that began it. */
+  /** The secret in the cookie of the browser that started the attempt. */
   binding: string
   parent?: ParentConnection
   remember: boolean
 }
 
-/** Sign-ins that are away on the pages of their authorization servers, by their state. */
+/** Sign-ins that continue on the page of the authorization server, by their `state` parameter. */
 export class PendingSignIns {
   readonly #now: () => number
-  /** Where somebody begins one after the other, the oldest end: the server stays open for all others. */
-  readonly #pending = new ExpiringCache<PendingSignIn>({ lifetimeMs: LIFE_SECONDS * 1000, maxSize: MOST_PENDING })
+  /** If there are too many, the oldest are dropped, so that others can still sign in. */
+  readonly #pending = new ExpiringCache<PendingSignIn>({ lifetimeMs: LIFETIME_SECONDS * 1000, maxSize: MAX_PENDING })
 
   constructor(now: () => number) {
     this.#now = now
@@ -40,7 +40,7 @@ export class PendingSignIns {
     return state
   }
 
-  /** Gives the attempt to the browser that began it, once. */
+  /** Returns the pending sign-in to the browser that started it. Can be called only once. */
   take(state: string | null, binding: string | undefined): PendingSignIn {
     const attempt = this.#pending.get(state ?? '', this.#now())
     if (!attempt || !isSameSecret(binding, attempt.binding))
@@ -63,7 +63,7 @@ async function start(exchange: Exchange, pending: PendingSignIns) {
   limitSignIns(exchange)
   const { clientId, scope } = oauthSettings(server)
   const parent = addingConnection(exchange, body)
-  const endpoints = await metadata(server, app.fetcher)
+  const endpoints = await readMetadata(server, app.fetcher)
   const [verifier, binding] = [createToken(), createToken()]
   const remember = body.remember === true
   const state = pending.add({ server, endpoints, verifier, binding, parent, remember })
@@ -77,7 +77,7 @@ async function start(exchange: Exchange, pending: PendingSignIns) {
     code_challenge: createHash('sha256').update(verifier).digest('base64url'),
     code_challenge_method: 'S256',
   }).toString()
-  setCookie(response, formatCookie(app.config, bindingCookie(exchange), binding, LIFE_SECONDS))
+  setCookie(response, formatCookie(app.config, bindingCookie(exchange), binding, LIFETIME_SECONDS))
   return { url: url.href }
 }
 
@@ -89,9 +89,9 @@ async function callback(exchange: Exchange, pending: PendingSignIns): Promise<vo
   if (query.has('error') || !code)
     throw new Failure(401, 'OAUTH_CANCELLED', 'Sign-in was cancelled or rejected. Return to Tavro to try again.')
   const issuer = query.get('iss')
-  if (issuer === null ? endpoints.namesIssuer : issuer !== oauthSettings(server).issuer)
+  if (issuer === null ? endpoints.sendsIssuer : issuer !== oauthSettings(server).issuer)
     throw new Failure(400, 'OAUTH_ISSUER', 'Sign-in issuer did not match.')
-  const answer = await exchangeToken(
+  const tokenResponse = await exchangeToken(
     server,
     endpoints.token,
     {
@@ -102,9 +102,9 @@ async function callback(exchange: Exchange, pending: PendingSignIns): Promise<vo
     },
     app.fetcher,
   )
-  const auth = oauthTokens(answer, app.now())
+  const auth = oauthTokens(tokenResponse, app.now())
   const jmap = await app.sessions.discover(server, `Bearer ${auth.access}`)
-  const session = app.sessions.establish(request, response, { server, jmap, auth, remember, parent })
+  const session = app.sessions.create(request, response, { server, jmap, auth, remember, parent })
   setCookie(response, formatCookie(app.config, bindingCookie(exchange), '', 0))
   response.writeHead(303, { location: `${app.config.publicUrl}?connectionId=${session.connectionId}` }).end()
 }

@@ -14,29 +14,29 @@ const server = bridgedServer(entry, false)
 const writes = bridgedServer({ ...entry, drafts: true }, false)
 const ada = basicAuthorization('ada@tavro.test', 'a:b')
 
-/** A bridge to one mailbox in memory. */
+/** Creates a bridge to one mailbox in memory. */
 function bridgeTo(mailbox = new TestMailbox(), { now = (): number => 0, entry = server } = {}) {
-  const connected: string[] = []
+  const signIns: string[] = []
   const bridge = createBridge(
     { servers: [entry as ServerEntry] },
     {
       now,
       fetcher: async (url) => Response.json({ outside: url }),
       createClients: (_, { user, pass }) => {
-        connected.push(`${user} ${pass}`)
+        signIns.push(`${user} ${pass}`)
         return { mailbox }
       },
     },
   )
-  const ask = (path: string, init: RequestInit = {}, authorization = ada) =>
+  const request = (path: string, init: RequestInit = {}, authorization = ada) =>
     bridge.fetcher(new URL(path, server.sessionUrl).href, { headers: { authorization }, ...init })
   const call = async (...methodCalls: unknown[]) => {
     const body = JSON.stringify({ using: [MAIL], methodCalls })
-    const response = await ask('/api', { method: 'POST', body })
+    const response = await request('/api', { method: 'POST', body })
     const { methodResponses } = (await response.json()) as { methodResponses: [string, JsonObject, string][] }
     return methodResponses.map(([name, args]) => (name === 'error' ? args.type : args))
   }
-  return { bridge, mailbox, connected, ask, call }
+  return { bridge, mailbox, connected: signIns, ask: request, call }
 }
 
 const { accountId } = await (async () => {
@@ -46,7 +46,7 @@ const { accountId } = await (async () => {
 const get = (args = {}, id = 'a') => ['Mailbox/get', { accountId, ...args }, id]
 const set = (args = {}, id = 's') => ['Mailbox/set', { accountId, ...args }, id]
 
-test('only requests to an entry stay here, and none to an entry that is gone leaves', async () => {
+test('answers requests to its own servers, even to removed ones, and passes on all others', async () => {
   const { bridge } = bridgeTo()
   const ask = async (url: string) => (await bridge.fetcher(url, {})).status
   expect(await (await bridge.fetcher('https://elsewhere.test/x', {})).json()).toEqual({
@@ -61,13 +61,13 @@ test.each([
   ['no name', basicAuthorization('', 'x')],
   ['a line break', basicAuthorization('ada', 'x\r\nLOGOUT')],
   ['a token', 'Bearer abc'],
-])('a sign-in with %s reaches no provider', async (_, authorization) => {
+])('does not send a sign-in with %s to the provider', async (_, authorization) => {
   const { ask, connected } = bridgeTo()
   expect((await ask('/session', {}, authorization)).status).toBe(401)
   expect(connected).toEqual([])
 })
 
-test('those who come first with one sign-in wait for one proof, and a refused one leaves nothing behind', async () => {
+test('simultaneous requests share one sign-in, and a refused one is tried again', async () => {
   const { ask, mailbox, connected } = bridgeTo()
   mailbox.faults.push({ method: 'verify', kind: 'auth' })
   expect(await Promise.all([ask('/session'), ask('/session')]).then((all) => all.map(({ status }) => status))).toEqual([
@@ -79,14 +79,14 @@ test('those who come first with one sign-in wait for one proof, and a refused on
   expect(connected).toEqual(['ada@tavro.test a:b', 'ada@tavro.test a:b'])
 })
 
-test('a mailbox gets what writing and deleting need, and nothing beside what it has in another language', async () => {
+test('creates folders that are missing, but none that exist in another language', async () => {
   const { mailbox, ask } = bridgeTo(new TestMailbox({ INBOX: {}, Gesendet: {} }), { entry: writes })
   mailbox.faults.push({ method: 'createFolder', kind: 'rejected' })
   expect((await ask('/session')).status).toBe(200)
   expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Gesendet', 'Trash'])
 })
 
-test('what a computer has left behind that broke off while sending is removed, but nothing that is in use', async () => {
+test('deletes the lock folders of crashed clients, but none that is in use', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const { mailbox, ask } = bridgeTo(new TestMailbox({ INBOX: {}, 'tavro-sending-a': {}, 'tavro-sending-b': {} }), {
@@ -99,7 +99,7 @@ test('what a computer has left behind that broke off while sending is removed, b
   expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Drafts', 'Sent', 'Trash', 'tavro-sending-b'])
 })
 
-test('many people do not push out those who are at work', async () => {
+test('closes only accounts of users who are away when there are many', async () => {
   let time = 0
   const { ask, connected, bridge } = bridgeTo(undefined, { now: () => time })
   const person = (index: number) => ask('/session', {}, basicAuthorization(`person${index}@tavro.test`, 'x'))
@@ -119,9 +119,9 @@ test('many people do not push out those who are at work', async () => {
 })
 
 test.each<[string, (bridge: Bridge) => void]>([
-  ['who signs out', (bridge) => bridge.closeAccount(server as ServerEntry, ada)],
-  ['a server that stops', (bridge) => bridge.close()],
-])('%s leaves no work half done', async (_, end) => {
+  ['signing out', (bridge) => bridge.closeAccount(server as ServerEntry, ada)],
+  ['shutting down', (bridge) => bridge.close()],
+])('%s completes running requests first', async (_, end) => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const { bridge, ask, call, mailbox } = bridgeTo()
@@ -132,15 +132,15 @@ test.each<[string, (bridge: Bridge) => void]>([
   const working = call(get())
   end(bridge)
   await vi.advanceTimersByTimeAsync(2000)
-  expect(mailbox.asked).not.toContain('close')
+  expect(mailbox.calls).not.toContain('close')
   resolve()
   expect(await working).toMatchObject([{ notFound: [] }])
   await vi.advanceTimersByTimeAsync(2000)
-  expect(mailbox.asked).toContain('close')
+  expect(mailbox.calls).toContain('close')
   expect(bridge.accountCount()).toBe(0)
 })
 
-test('a provider is not asked for more sign-ins at once than it takes', async () => {
+test('limits the simultaneous sign-ins at a provider', async () => {
   const { ask, mailbox } = bridgeTo()
   let [running, most] = [0, 0]
   const verify = mailbox.verify.bind(mailbox)
@@ -156,7 +156,7 @@ test('a provider is not asked for more sign-ins at once than it takes', async ()
   expect(most).toBe(50)
 })
 
-test('a provider that takes its time over wrong passwords keeps nobody waiting who is signed in', async () => {
+test('users who are signed in do not wait for slow responses to wrong passwords', async () => {
   const { ask, mailbox } = bridgeTo()
   const verify = mailbox.verify.bind(mailbox)
   const { promise, resolve } = Promise.withResolvers<void>()
@@ -173,14 +173,14 @@ test('a provider that takes its time over wrong passwords keeps nobody waiting w
 test.each([
   ['auth', 401],
   ['busy', 429],
-] as const)('a provider that answers %s gives %i, as nothing has happened', async (kind, status) => {
+] as const)('a provider failure of kind %s results in status %i', async (kind, status) => {
   const { ask, mailbox } = bridgeTo()
   mailbox.faults.push({ method: 'list', kind })
   const body = JSON.stringify({ using: [MAIL], methodCalls: [get()] })
   expect((await ask('/api', { method: 'POST', body })).status).toBe(status)
 })
 
-test('a provider that is lost fails the request, until something was changed', async () => {
+test('an unavailable provider fails the whole request, unless something has been changed', async () => {
   const { call, mailbox } = bridgeTo()
   mailbox.faults.push({ method: 'list', kind: 'unavailable' })
   await expect(call(get())).rejects.toThrow('unreachable')
@@ -193,14 +193,14 @@ test('a provider that is lost fails the request, until something was changed', a
   const answers = await call(set({ create: { three: { name: 'Three' } }, update }), get({ ids: [] }))
   expect(answers[0]).toMatchObject({
     created: { three: {} },
-    // Nobody knows of the first, and the second was not tried.
+    // The outcome of the first is unknown, and the second was not tried.
     updated: {},
     notUpdated: { [two!.id]: { type: 'serverFail' } },
   })
   expect(Object.keys((answers[0] as { notUpdated: object }).notUpdated)).toEqual([two!.id])
 })
 
-test('calls take ids from earlier answers, and one that fails does not stop the others', async () => {
+test('resolves references to earlier results, and a failed call does not stop the others', async () => {
   const { call } = bridgeTo(new TestMailbox({ INBOX: {}, 'A/B': {} }))
   const query = ['Mailbox/query', { accountId, filter: { name: 'b' } }, 'q']
   const reference = { resultOf: 'q', name: 'Mailbox/query', path: '/ids' }
@@ -236,27 +236,28 @@ test.each([
   ['a capability that is not offered', { using: ['urn:x'], methodCalls: [] }, 400, 'unknownCapability'],
   ['a call without its id', { using: [MAIL], methodCalls: [get(), ['Mailbox/get', {}]] }, 400, 'notRequest'],
   ['more than 10 MiB', 'x'.repeat(10_485_761), 413, 'limit'],
-])('a request with %s is refused whole', async (_, request, status, type) => {
+])('rejects a request with %s as a whole', async (_, request, status, type) => {
   const { ask, mailbox } = bridgeTo()
   const body = typeof request === 'string' ? request : JSON.stringify(request)
   const response = await ask('/api', { method: 'POST', body })
   expect(await response.json()).toEqual({ type: `urn:ietf:params:jmap:error:${type}`, status })
   expect(response.status).toBe(status)
-  expect(mailbox.asked).toEqual(['verify'])
+  expect(mailbox.calls).toEqual(['verify'])
 })
 
-test('a file that is too large is refused, and nothing else is said to be wrong', async () => {
+test('rejects a file that is too large with status 413', async () => {
   const { ask } = bridgeTo()
   const upload = (length: number) => ask(`/upload/${accountId}/`, { method: 'POST', body: Buffer.alloc(length) })
   expect((await upload(27_262_976)).status).toBe(201)
   expect((await upload(27_262_977)).status).toBe(413)
 })
 
-test('a file whose folder is taken away at this moment is gone like any other', async () => {
+test('reports a file as missing when its folder has just been deleted', async () => {
   const { ask, mailbox } = bridgeTo()
   const uid = mailbox.deliver('INBOX', 'Subject: Old\r\n\r\n')
-  const letter = () => ask(`/download/${accountId}/${messageBlobId({ path: 'INBOX', uidValidity: 1000, uid })}/old.eml`)
-  expect((await letter()).status).toBe(200)
+  const download = () =>
+    ask(`/download/${accountId}/${messageBlobId({ path: 'INBOX', uidValidity: 1000, uid })}/old.eml`)
+  expect((await download()).status).toBe(200)
   mailbox.faults.push({ method: 'fetch', kind: 'missing' })
-  expect((await letter()).status).toBe(404)
+  expect((await download()).status).toBe(404)
 })

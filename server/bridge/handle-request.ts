@@ -9,7 +9,7 @@ import type { AccountPool } from './account-pool.ts'
 import { BridgeError } from './bridge-error.ts'
 import type { Credentials } from './imap/sign-in.ts'
 import { providerFailure } from './provider-errors.ts'
-import { keepUpload, openBlob } from './reading/blobs.ts'
+import { openBlob, storeUpload } from './reading/blobs.ts'
 import { createCall, requestProblem, runMethodCalls } from './run-method-calls.ts'
 import { sessionResource } from './session-resource.ts'
 
@@ -37,7 +37,7 @@ const routes: Record<string, (request: BridgeRequest) => Response | Promise<Resp
     const type = headers.get('content-type') ?? 'application/octet-stream'
     // A body that is already in memory needs no copy.
     const content = body instanceof Uint8Array ? [body] : new Response(body ?? '').body!
-    return Response.json(await keepUpload(account, content, type.slice(0, MAX_TYPE_LENGTH)), { status: 201 })
+    return Response.json(await storeUpload(account, content, type.slice(0, MAX_TYPE_LENGTH)), { status: 201 })
   },
 }
 

@@ -16,7 +16,7 @@ import {
 
 const place = { path: 'Projekte/Grün & Co.', uidValidity: 1798086438, uid: 4_294_967_295 }
 
-test('an id leads back to what it names', () => {
+test('parses ids back to places', () => {
   expect(mailboxPath(mailboxId(place.path))).toBe(place.path)
   expect(parseEmailId(emailId(place))).toEqual(place)
   expect(parseThreadId(threadId(place))).toEqual({ kind: 'single', ...place })
@@ -34,27 +34,27 @@ const path = Buffer.from('INBOX').toString('base64url')
 test.each([
   ['an unknown kind', `x${path}.1.1`],
   ['padding', `e${Buffer.from('INBO').toString('base64')}.1.1`],
-  ['bytes that are no text', `e${Buffer.from([0xff, 0xfe]).toString('base64url')}.1.1`],
+  ['invalid UTF-8', `e${Buffer.from([0xff, 0xfe]).toString('base64url')}.1.1`],
   ['a leading zero', `e${path}.1.0a`],
   ['an upper-case digit', `e${path}.1.A`],
   ['the number 0', `e${path}.1.0`],
-  ['a number beyond exactness', `e${path}.1.zzzzzzzzzzzz`],
-  ['a fourth step', `e${path}.1.1.1`],
-  ['a missing step', `e${path}.1`],
+  ['a number that is too large', `e${path}.1.zzzzzzzzzzzz`],
+  ['a fourth segment', `e${path}.1.1.1`],
+  ['a missing segment', `e${path}.1`],
   ['no path', 'e.1.1'],
-  ['no text', 7],
-])('a message id with %s is none', (_, id) => {
+  ['a number instead of text', 7],
+])('rejects a message id with %s', (_, id) => {
   expect(parseEmailId(id)).toBeUndefined()
 })
 
-test('a part has at most 20 levels, and a path 600 bytes', () => {
+test('limits a part to 20 levels, and a path to 600 bytes', () => {
   expect(parseBlobId(partBlobId(place, '1.'.repeat(20) + 1))).toBeUndefined()
   expect(parseBlobId(partBlobId(place, '12345'))).toBeUndefined()
   expect(isSupportedPath('ü'.repeat(300))).toBe(true)
   expect(isSupportedPath(`${'ü'.repeat(300)}x`)).toBe(false)
 })
 
-test('one mailbox is one account however its name was typed, and another at another provider', () => {
+test('the account id ignores upper and lower case, and depends on the provider', () => {
   expect(accountId('one', 'Ada@Tavro.test')).toBe(accountId('one', 'ada@tavro.test'))
   expect(accountId('one', 'ada@tavro.test')).not.toBe(accountId('two', 'ada@tavro.test'))
 })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { canStore, flagFromKeyword, keywordsFromFlags } from './keywords.ts'
 
-test('flags read as keywords, without what is the server’s own or cannot be one', () => {
+test('converts flags to keywords, except those of the server and invalid ones', () => {
   const flags = ['\\Seen', '$Forwarded', '\\Deleted', '\\Recent', '\\Odd', 'a*b', 'Work']
   expect(keywordsFromFlags(flags)).toEqual({ $seen: true, $forwarded: true, work: true })
 })
@@ -19,7 +19,7 @@ test.each([
 })
 
 test.each(['00000000-0000-4000-8000-000000000000', 'ffffffff-ffff-4fff-bfff-ffffffffffff'])(
-  'tags that people make are stored as flags that all servers take (%s)',
+  'stores tags of users as flags that all servers accept (%s)',
   (uuid) => {
     const keywords = ['work', 'orders-and-shipping-cost'].map((name) => `tavro-${name}-${uuid}`)
     const flags = keywords.map((keyword) => flagFromKeyword(keyword)!)
@@ -38,6 +38,6 @@ test.each([
   ['work', [], false],
   ['$flagged', undefined, true],
   ['a b', undefined, false],
-])('%s in a folder that keeps %j: %s', (keyword, permanent, can) => {
+])('whether %s can be stored in a folder with %j: %s', (keyword, permanent, can) => {
   expect(canStore(keyword, permanent && new Set(permanent))).toBe(can)
 })

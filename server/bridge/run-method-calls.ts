@@ -83,7 +83,7 @@ async function runMethod(
   try {
     if (!method) throw new MethodError('unknownMethod', `Unknown method ${name}.`)
     const args = resolveReferences(givenArgs, earlier)
-    if (args.accountId !== accountId) throw new MethodError('accountNotFound', 'There is no such account.')
+    if (args.accountId !== accountId) throw new MethodError('accountNotFound', 'This account does not exist.')
     return [name, { accountId, ...(await method(args, call)) }, callId]
   } catch (error) {
     if (error instanceof MethodError) return ['error', { type: error.type, description: error.message }, callId]

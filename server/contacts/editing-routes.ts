@@ -1,26 +1,26 @@
 import { body, csrf, largeBody, originCheck } from '../http/guards.ts'
-import { type Route, get, post } from '../http/route.ts'
+import { get, post, type Route } from '../http/route.ts'
 import { AddressBookActions } from './books/address-book-actions.ts'
 import { addressBookSharing } from './books/address-book-sharing.ts'
 import { ContactActions } from './editing/contact-actions.ts'
 
-const connected = csrf('Reconnect before organizing mail.')
+const editingGuard = csrf('Reconnect before organizing mail.')
 /** A contact travels with its new picture. */
-const CONTACT_LIMIT = 2_097_152
+const MAX_CONTACT_BYTES = 2_097_152
 
-const sharing = csrf('Reconnect before changing address-book access.')
+const sharingGuard = csrf('Reconnect before changing address-book access.')
 
 export const contactEditingRoutes: Route[] = [
   get('api/contact-editor', [], ({ mailServer, query }) =>
-    new ContactActions(mailServer, query.get('accountId')).editor(query.get('id') ?? ''),
+    new ContactActions(mailServer, query.get('accountId')).readEditorView(query.get('id') ?? ''),
   ),
-  post('api/contact-action', [originCheck, connected, ...largeBody(CONTACT_LIMIT)], ({ mailServer, body }) =>
+  post('api/contact-action', [originCheck, editingGuard, ...largeBody(MAX_CONTACT_BYTES)], ({ mailServer, body }) =>
     new ContactActions(mailServer, body.accountId).save(body.action),
   ),
   get('api/address-book-manager', [], ({ mailServer, query }) =>
-    new AddressBookActions(mailServer, query.get('accountId')).manager(),
+    new AddressBookActions(mailServer, query.get('accountId')).readManagerView(),
   ),
-  post('api/address-book-action', [originCheck, connected, body()], ({ mailServer, body }) =>
+  post('api/address-book-action', [originCheck, editingGuard, body()], ({ mailServer, body }) =>
     new AddressBookActions(mailServer, body.accountId).manage(body.action),
   ),
   get('api/address-book-sharing', [], ({ mailServer, query }) =>
@@ -29,7 +29,7 @@ export const contactEditingRoutes: Route[] = [
   get('api/address-book-people', [], ({ mailServer, query }) =>
     addressBookSharing(mailServer, query.get('accountId')).search(query.get('id'), query.get('query')),
   ),
-  post('api/address-book-share', [originCheck, sharing, body()], ({ mailServer, body }) =>
+  post('api/address-book-share', [originCheck, sharingGuard, body()], ({ mailServer, body }) =>
     addressBookSharing(mailServer, body.accountId).save(body.action),
   ),
 ]

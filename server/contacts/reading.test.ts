@@ -5,18 +5,18 @@ import type { ContactPage } from '../../shared/contacts/contacts.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { JmapConnection } from '../jmap/connection.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
-import { withChanges, connectionFor } from '../jmap/testing.ts'
+import { connectionFor, withChanges } from '../jmap/testing.ts'
+import { readSnapshot } from './cards/contact-snapshot.ts'
 import { contactSummary } from './cards/contact-summary.ts'
 import { ContactsJmap } from './cards/contacts-jmap.ts'
-import { contactSnapshot } from './cards/snapshot.ts'
-import { categoryPage, contactPage } from './lists/contact-list.ts'
-import { type ContactListOptions, wholeList } from './lists/list-options.ts'
-import { birthdayPage } from './people/contact-birthdays.ts'
+import { listCategories, listContacts } from './lists/contact-list.ts'
+import { type ContactListOptions, defaultListOptions } from './lists/list-options.ts'
+import { listBirthdays } from './people/contact-birthdays.ts'
 import { ContactGroups } from './people/contact-groups.ts'
-import { contactPhoto } from './people/contact-photos.ts'
-import { contact, contactByAddress } from './people/one-contact.ts'
-import { relatedEvents } from './people/related-events.ts'
-import { relatedMail } from './people/related-mail.ts'
+import { readPhoto } from './people/contact-photos.ts'
+import { findContactByAddress, readContact } from './people/read-contact.ts'
+import { findRelatedEvents } from './people/related-events.ts'
+import { findRelatedMail } from './people/related-mail.ts'
 import { emails, group, person } from './testing.ts'
 import { exportPage } from './transfer/contact-export.ts'
 
@@ -131,7 +131,7 @@ async function contactsOf(name: string): Promise<ContactsJmap> {
 }
 const stored = (name: string) => mail.account(`${name}@tavro.test`).contacts
 async function readyPage(contacts: ContactsJmap, options: Partial<ContactListOptions>): Promise<ContactPage> {
-  const page = await contactPage(contacts, { ...wholeList, ...options })
+  const page = await listContacts(contacts, { ...defaultListOptions, ...options })
   return page.building ? readyPage(contacts, { ...options, viewId: page.viewId }) : page
 }
 
@@ -145,19 +145,26 @@ describe('the contact list', () => {
     const contacts = new ContactsJmap(withChanges(connection, { session }), accountId)
     const view = stored('few').books.get('b')!.views.values().next().value!
     view.isSubscribed = false
-    const first = await contactPage(contacts, wholeList)
+    const first = await listContacts(contacts, defaultListOptions)
     expect(names(first)).toEqual(['Zoë Ångström', 'Bo 10', 'Bo 2'])
     view.isSubscribed = true
     const { queryState, state } = first
-    await expect(contactPage(contacts, { ...wholeList, queryState, state, position: 1 })).rejects.toMatchObject(refresh)
-    expect(names(await contactPage(contacts, wholeList))).toEqual(['Ann Reed', 'Zoë Ångström', 'Bo 10', 'Bo 2'])
-    expect(names(await contactPage(contacts, { ...wholeList, bookId: 'b' }))).toEqual(['Ann Reed'])
+    await expect(
+      listContacts(contacts, { ...defaultListOptions, queryState, state, position: 1 }),
+    ).rejects.toMatchObject(refresh)
+    expect(names(await listContacts(contacts, defaultListOptions))).toEqual([
+      'Ann Reed',
+      'Zoë Ångström',
+      'Bo 10',
+      'Bo 2',
+    ])
+    expect(names(await listContacts(contacts, { ...defaultListOptions, bookId: 'b' }))).toEqual(['Ann Reed'])
   })
 
   test('shows what a phone has put into an address book of its own, to which Stalwart subscribes nobody', async () => {
     const view = stored('few').books.get('b')!.views.values().next().value!
     view.isSubscribed = false
-    expect(names(await contactPage(await contactsOf('few'), wholeList))).toContain('Ann Reed')
+    expect(names(await listContacts(await contactsOf('few'), defaultListOptions))).toContain('Ann Reed')
     view.isSubscribed = true
   })
 
@@ -166,9 +173,9 @@ describe('the contact list', () => {
     stored('few').books.get('b')!.shareWith.set(mail.account('friend@tavro.test').id, rights)
     const { connection } = await contactsOf('friend')
     const shared = new ContactsJmap(connection, mail.account('few@tavro.test').id)
-    expect(names(await contactPage(shared, wholeList))).toEqual(['Ann Reed'])
+    expect(names(await listContacts(shared, defaultListOptions))).toEqual(['Ann Reed'])
     // One that lies in no shared address book is told all the same.
-    expect((await shared.page({ filter: {}, place: { position: 0 }, limit: 9, properties: ['id'] })).total).toBe(2)
+    expect((await shared.readPage({ filter: {}, start: { position: 0 }, limit: 9, properties: ['id'] })).total).toBe(2)
     expect(await exportPage(shared, { format: 'vcard' })).toMatchObject({
       count: 1,
       text: expect.stringContaining('Ann Reed'),
@@ -186,7 +193,10 @@ describe('the contact list', () => {
       isLate = false
       return Response.json(answer)
     })
-    const page = await contactPage(new ContactsJmap(withLateIndex, contacts.accountId), { ...wholeList, bookId: 'a' })
+    const page = await listContacts(new ContactsJmap(withLateIndex, contacts.accountId), {
+      ...defaultListOptions,
+      bookId: 'a',
+    })
     expect([isLate, page.total]).toEqual([false, 3])
   })
 
@@ -205,10 +215,10 @@ describe('the contact list', () => {
     }
     const session = { ...connection.session }
     const strict = new ContactsJmap(withChanges(connection, { session, fetcher }), accountId)
-    const { items } = await contactPage(strict, { ...wholeList, bookId: 'b' })
+    const { items } = await listContacts(strict, { ...defaultListOptions, bookId: 'b' })
     const first = refusals
     expect(items.map(({ name }) => name)).toEqual(['Ann Reed'])
-    expect((await contactSnapshot(strict, [items[0]!.id])).list).toMatchObject([{ name: { full: 'Ann Reed' } }])
+    expect((await readSnapshot(strict, [items[0]!.id])).list).toMatchObject([{ name: { full: 'Ann Reed' } }])
     expect(refusals).toBe(first)
   })
 
@@ -268,31 +278,33 @@ describe('the contact list', () => {
     { viewId: 'mine' },
   ])('is refused for %j', async (options) => {
     const failure = { status: 400, code: 'INVALID_QUERY' }
-    await expect(contactPage(await contactsOf('few'), { ...wholeList, ...options })).rejects.toMatchObject(failure)
+    await expect(listContacts(await contactsOf('few'), { ...defaultListOptions, ...options })).rejects.toMatchObject(
+      failure,
+    )
   })
 
   test('in an order of names is read over several requests, and searched without reading it again', async () => {
     const contacts = await contactsOf('many')
-    const sorted = { ...wholeList, sort: 'name' }
-    const building = await contactPage(contacts, sorted)
+    const sorted = { ...defaultListOptions, sort: 'name' }
+    const building = await listContacts(contacts, sorted)
     expect(building).toMatchObject({ items: [], building: true, scanned: 5000, sourceTotal: 5020, nextPosition: 0 })
     const { viewId, queryState, state } = building
-    const ready = await contactPage(contacts, { ...sorted, viewId, queryState, state })
+    const ready = await listContacts(contacts, { ...sorted, viewId, queryState, state })
     expect(names(ready).slice(0, 3)).toEqual(['Guest 0', 'Guest 1', 'Guest 2'])
-    const next = await contactPage(contacts, { ...sorted, viewId, queryState, state, position: 25 })
+    const next = await listContacts(contacts, { ...sorted, viewId, queryState, state, position: 25 })
     expect([names(next)[0], next.total, next.nextPosition]).toEqual(['Guest 25', 5020, 50])
 
     const read = () =>
       mail.seen.flatMap(({ at, args }) => (at === 'ContactCard/get' ? ((args?.ids ?? []) as string[]) : []))
     const before = read().length
-    expect(names(await contactPage(contacts, { ...wholeList, query: 'guest 501' }))).toContain('Guest 5019')
+    expect(names(await listContacts(contacts, { ...defaultListOptions, query: 'guest 501' }))).toContain('Guest 5019')
     expect(read().length - before).toBeLessThan(25)
 
     const someoneElse = await contactsOf('many')
     const expired = { status: 409, code: 'CONTACT_VIEW_EXPIRED' }
-    await expect(contactPage(someoneElse, { ...sorted, viewId })).rejects.toMatchObject(expired)
+    await expect(listContacts(someoneElse, { ...sorted, viewId })).rejects.toMatchObject(expired)
     stored('many').addCard(['a'], person('New'))
-    const later = await contactPage(contacts, { ...sorted, viewId, queryState, state, position: 50 })
+    const later = await listContacts(contacts, { ...sorted, viewId, queryState, state, position: 50 })
     expect([names(later)[0], later.total]).toEqual(['Guest 50', 5020])
 
     // Only what changed is read again.
@@ -301,10 +313,10 @@ describe('the contact list', () => {
     cards.remove(first!.id)
     second!.content = person('Newer')
     cards.changed(second!.id)
-    const found = await contactPage(contacts, { ...wholeList, query: 'new' })
+    const found = await listContacts(contacts, { ...defaultListOptions, query: 'new' })
     expect([names(found).toSorted(), found.building, found.sourceTotal]).toEqual([['New', 'Newer'], false, 5020])
     const gone = String(first!.content.uid)
-    expect(names(await contactPage(contacts, { ...wholeList, query: gone }))).not.toContain(gone)
+    expect(names(await listContacts(contacts, { ...defaultListOptions, query: gone }))).not.toContain(gone)
   })
 
   test.each(['updated', 'name'])(
@@ -323,8 +335,8 @@ describe('the contact list', () => {
       const seen: string[] = []
       let place: Partial<ContactListOptions> = { position: 0 }
       for (let pages = 0; pages < 100; pages++) {
-        const { items, nextPosition, building, queryState, viewId } = await contactPage(contacts, {
-          ...wholeList,
+        const { items, nextPosition, building, queryState, viewId } = await listContacts(contacts, {
+          ...defaultListOptions,
           sort,
           ...place,
         })
@@ -341,33 +353,33 @@ describe('the contact list', () => {
 
   test('begins with what the mail server finds, while the address books are read', async () => {
     const contacts = await contactsOf('many')
-    const search = { ...wholeList, query: 'guest 4999', sort: 'closest' }
-    const { viewId, building, items } = await contactPage(contacts, search)
+    const search = { ...defaultListOptions, query: 'guest 4999', sort: 'closest' }
+    const { viewId, building, items } = await listContacts(contacts, search)
     expect([building, items.map(({ name }) => name)]).toEqual([true, ['Guest 4999']])
     expect(names(await readyPage(contacts, { ...search, viewId }))).toEqual(['Guest 4999'])
   })
 
   test('suggests the categories that can be asked for', async () => {
-    const page = await categoryPage(await contactsOf('few'), { ...wholeList, bookId: '' })
+    const page = await listCategories(await contactsOf('few'), { ...defaultListOptions, bookId: '' })
     expect(page).toMatchObject({ items: ['Boat'], nextPosition: null })
   })
 })
 
 test('a contact opens only while it is the one that was meant', async () => {
   const contacts = await contactsOf('few')
-  expect(await contact(contacts, 'a', 'Zoë Ångström')).toMatchObject({ familyName: 'Ångström' })
-  await expect(contact(contacts, 'a', 'Bo 2')).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
-  await expect(contact(contacts, 'gone')).rejects.toMatchObject({ code: 'CONTACT_GONE' })
+  expect(await readContact(contacts, 'a', 'Zoë Ångström')).toMatchObject({ familyName: 'Ångström' })
+  await expect(readContact(contacts, 'a', 'Bo 2')).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
+  await expect(readContact(contacts, 'gone')).rejects.toMatchObject({ code: 'CONTACT_GONE' })
 })
 
 test('a contact is found by address without reading the address book', async () => {
   const contacts = await contactsOf('friend')
   const before = mail.seen.length
-  expect(await contactByAddress(contacts, 'ida@x.org')).toMatchObject({ name: 'Ida' })
+  expect(await findContactByAddress(contacts, 'ida@x.org')).toMatchObject({ name: 'Ida' })
   const read = mail.seen.slice(before).filter(({ at }) => at === 'ContactCard/query')
   expect(read.every(({ args }) => JSON.stringify(args).includes('ida@x.org'))).toBe(true)
   // The same words, but another address.
-  expect(await contactByAddress(contacts, 'x@ida.org')).toBeNull()
+  expect(await findContactByAddress(contacts, 'x@ida.org')).toBeNull()
 })
 
 describe('a group', () => {
@@ -378,7 +390,7 @@ describe('a group', () => {
 
   test('lists its members with every copy of their cards', async () => {
     const groups = new ContactGroups(await contactsOf('groups'))
-    const { items, total } = await groups.members(idOf('Outer'), 0, undefined)
+    const { items, total } = await groups.readMembers(idOf('Outer'), 0, undefined)
     expect(items.map(({ uid, contacts }) => [uid, contacts.length])).toEqual([
       ['Inner', 1],
       ['Same', 2],
@@ -389,26 +401,26 @@ describe('a group', () => {
 
   test('of a phone finds its members, whose own uids it writes otherwise', async () => {
     const groups = new ContactGroups(await contactsOf('groups'))
-    const { items } = await groups.members(idOf('Of phone'), 0, undefined)
+    const { items } = await groups.readMembers(idOf('Of phone'), 0, undefined)
     expect(items).toMatchObject([{ uid: `urn:uuid:${OF_PHONE}`, contacts: [{ uid: OF_PHONE }] }])
-    expect((await groups.recipients(idOf('Of phone'))).recipients).toMatchObject([{ email: 'phone@x.org' }])
+    expect((await groups.readRecipients(idOf('Of phone'))).recipients).toMatchObject([{ email: 'phone@x.org' }])
   })
 
   test('is written to by each address once, also through groups in it', async () => {
     const groups = new ContactGroups(await contactsOf('groups'))
-    expect(await groups.recipients(idOf('Outer'))).toEqual({
+    expect(await groups.readRecipients(idOf('Outer'))).toEqual({
       recipients: [{ name: 'Same', email: 'TWICE@x.org' }],
       unresolved: 1,
       withoutEmail: 1,
       circular: true,
       unavailableAccounts: [],
     })
-    await expect(groups.recipients(idOf('Twice'))).rejects.toMatchObject({ code: 'GROUP_GONE' })
+    await expect(groups.readRecipients(idOf('Twice'))).rejects.toMatchObject({ code: 'GROUP_GONE' })
   })
 })
 
 test('birthdays are told by day, with a year only where somebody entered one', async () => {
-  const { items, incomplete, scanned } = await birthdayPage(await contactsOf('births'), wholeList)
+  const { items, incomplete, scanned } = await listBirthdays(await contactsOf('births'), defaultListOptions)
   const days = items.map(({ name, year, month, day }) => [name, year, month, day])
   expect(days.toSorted()).toEqual([
     ['Night', 1990, 3, 1],
@@ -419,7 +431,7 @@ test('birthdays are told by day, with a year only where somebody entered one', a
 
 test('the pictures of a contact are shown from the card alone', async () => {
   const contacts = await contactsOf('friend')
-  const first = await contactPhoto(contacts, 'a', { photoId: undefined, metadataOnly: false })
+  const first = await readPhoto(contacts, 'a', { photoId: undefined, metadataOnly: false })
   expect(first).toMatchObject({
     count: 4,
     externalBlocked: true,
@@ -433,7 +445,7 @@ test('the pictures of a contact are shown from the card alone', async () => {
     ['Photo 3', false],
     ['Photo 4', false],
   ])
-  const show = (photoId: string) => contactPhoto(contacts, 'a', { photoId, metadataOnly: false })
+  const show = (photoId: string) => readPhoto(contacts, 'a', { photoId, metadataOnly: false })
   expect(await show('far')).not.toHaveProperty('uri')
   expect(await show('old')).toMatchObject({ uri: gif })
   await expect(show('wrong')).rejects.toThrow('This photo format is unavailable.')
@@ -450,27 +462,30 @@ test('related mail is what a contact wrote or got, not what only mentions the na
   letter(login, 'IDA@x.org', 'To her')
   const contacts = await contactsOf('friend')
   const start = { position: 0, queryState: undefined, contactState: undefined }
-  const page = await relatedMail(contacts, 'a', contacts.accountId, start)
+  const page = await findRelatedMail(contacts, 'a', contacts.accountId, start)
   expect(page.items.map(({ subject }) => subject).sort()).toEqual(['From her', 'To her'])
   expect(page.nextPosition).toBeNull()
 
   const { queryState, contactState } = page
   const later = { position: 50, queryState: queryState!, contactState }
-  expect(await relatedMail(contacts, 'a', contacts.accountId, later)).toMatchObject({ items: [], nextPosition: null })
+  expect(await findRelatedMail(contacts, 'a', contacts.accountId, later)).toMatchObject({
+    items: [],
+    nextPosition: null,
+  })
   const changed = { status: 409, code: 'CONTACT_MAIL_CHANGED' }
-  await expect(relatedMail(contacts, 'b', contacts.accountId, later)).rejects.toMatchObject(changed)
-  expect(await relatedMail(contacts, 'b', contacts.accountId, start)).toMatchObject({ items: [], queryState: null })
+  await expect(findRelatedMail(contacts, 'b', contacts.accountId, later)).rejects.toMatchObject(changed)
+  expect(await findRelatedMail(contacts, 'b', contacts.accountId, start)).toMatchObject({ items: [], queryState: null })
 })
 
 test('related events are those in which a contact takes part, and not what was cancelled', async () => {
   const contacts = await contactsOf('friend')
   const day = { after: '2031-03-03T00:00:00', before: '2031-03-05T00:00:00', timeZone: 'UTC', position: 0 }
   const start = { ...day, queryState: undefined, contactState: undefined }
-  const page = await relatedEvents(contacts, 'a', contacts.accountId, start)
+  const page = await findRelatedEvents(contacts, 'a', contacts.accountId, start)
   expect(page.items.map(({ title }) => title)).toEqual(['With Ida'])
   const { queryState, contactState } = page
   const later = { ...day, before: '2031-03-06T00:00:00', position: 1, queryState, contactState }
-  await expect(relatedEvents(contacts, 'a', contacts.accountId, later)).rejects.toMatchObject({
+  await expect(findRelatedEvents(contacts, 'a', contacts.accountId, later)).rejects.toMatchObject({
     status: 409,
     code: 'CONTACT_EVENTS_CHANGED',
   })

@@ -13,9 +13,9 @@ export class AttemptLimiter {
   }
 
   /**
-   * Counts an attempt under several keys, or throws a failure if one of their limits is reached. Call this before the attempt,
-   * so that simultaneous ones count too, and the returned function afterwards if it should not count. Rejected attempts aren't
-   * stored, so that an attacker can't fill the memory with names.
+   * Counts an attempt under several keys, or throws a failure if one of their limits is reached. Call this before the
+   * attempt, so that simultaneous ones count too, and the returned function afterwards if it should not count. Rejected
+   * attempts aren't stored, so that an attacker can't fill the memory with names.
    */
   count(limits: Record<string, number>): () => void {
     const now = this.#now()

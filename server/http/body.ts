@@ -104,7 +104,9 @@ function receive(
     }
     const end = () => settle(resolve)
     const fail = () => settle(() => reject(new Failure(400, 'INVALID_BODY', 'Invalid request.')))
-    /** The more has arrived, the later is the deadline. So slow connections succeed, and stalled ones are closed soon. */
+    /**
+     * The more has arrived, the later is the deadline. So slow connections succeed, and stalled ones are closed soon.
+     */
     const checkDeadline = () => {
       const remaining = start + transferTimeout(size, BODY_TIMEOUT_MS) - Date.now()
       if (remaining > 0) deadline = setTimeout(checkDeadline, remaining)

@@ -24,6 +24,6 @@ test.each([
 ])('%s', (_, one, other, count) => {
   const from = (remoteAddress: string) => ({ socket: { remoteAddress }, headers: {} }) as unknown as IncomingMessage
   const [first, second] = [one, other].map((address) => limitsPerAddress(from(address), parseProxies([]), 'guesses', 5))
-  const shared = Object.entries({ ...first }).flatMap(([key, most]) => (second![key] === most ? [most] : []))
+  const shared = Object.entries({ ...first }).flatMap(([key, limit]) => (second![key] === limit ? [limit] : []))
   expect(shared.includes(5) ? 'one' : shared.includes(25) ? 'two, with a limit for both' : 'two').toBe(count)
 })

@@ -21,8 +21,8 @@ export function parseProxies(addresses: readonly string[]): BlockList {
 const SITE_FACTOR = 5
 
 /**
- * Returns limits for the `AttemptLimiter`, by the network of the client. Many addresses of the same network count as one
- * client. `action` distinguishes limits for different things.
+ * Returns limits for the `AttemptLimiter`, by the network of the client. Many addresses of the same network count as
+ * one client. `action` distinguishes limits for different things.
  */
 export function limitsPerAddress(
   request: IncomingMessage,

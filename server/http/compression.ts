@@ -1,6 +1,9 @@
 import type { IncomingMessage } from 'node:http'
 
-/** The content codings of the compressed copies that the build creates, and their file extensions. Smaller ones come first. */
+/**
+ * The content codings of the compressed copies that the build creates, and their file extensions. Smaller ones come
+ * first.
+ */
 export const CODINGS = [
   { coding: 'br', ending: '.br' },
   { coding: 'gzip', ending: '.gz' },

@@ -15,7 +15,9 @@ export function connectionCookie({ base, secure }: CookieScope, selector = 'defa
   return selector === 'default' ? name : `${name}_${selector}`
 }
 
-/** Returns the value of a `Set-Cookie` header. Without `maxAge`, in seconds, the cookie ends with the browser session. */
+/**
+ * Returns the value of a `Set-Cookie` header. Without `maxAge`, in seconds, the cookie ends with the browser session.
+ */
 export function formatCookie(config: CookieScope, name: string, value: string, maxAge?: number): string {
   const lifetime = maxAge === undefined ? '' : `; Max-Age=${maxAge}`
   return `${name}=${value}; Path=${config.base}; HttpOnly; SameSite=Lax${lifetime}${config.secure ? '; Secure' : ''}`

@@ -5,8 +5,8 @@ const IDLE_TIMEOUT_MS = 60_000
 const HEARTBEAT_MS = 15_000
 
 /**
- * A response with server-sent events, until `stop` is aborted. The stream itself aborts it when the page closes the connection
- * or reads too slowly.
+ * A response with server-sent events, until `stop` is aborted. The stream itself aborts it when the page closes the
+ * connection or reads too slowly.
  */
 export class EventStream {
   readonly #response: ServerResponse

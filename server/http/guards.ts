@@ -46,7 +46,10 @@ function bufferedLength({ request }: Exchange, limit: number): number {
   return Math.min(Number(request.headers['content-length'] ?? limit), limit)
 }
 
-/** For routes that the page calls many times in a row. They leave a part of the rate limit to other requests of the user. */
+/**
+ * For routes that the page calls many times in a row. They leave a part of the rate limit to other requests of the
+ * user.
+ */
 export const longWork: Guard<SignedInExchange> = ({ mailServer }) => {
   mailServer.isLongWork = true
 }

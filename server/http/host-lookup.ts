@@ -11,12 +11,14 @@ export interface HostAddress {
 export type HostLookup = (name: string) => Promise<HostAddress[]>
 
 /**
- * How long to wait for a new lookup before cached addresses are used. The second value applies once they are a minute old,
- * since this computer may have moved to another network.
+ * How long to wait for a new lookup before cached addresses are used. The second value applies once they are a minute
+ * old, since this computer may have moved to another network.
  */
 const [TIMEOUT_MS, LONG_TIMEOUT_MS] = [300, 2000]
 const RECENT_MS = 60_000
-/** After this time, the system's resolver is probably busy with names that don't respond, which takes ten seconds each. */
+/**
+ * After this time, the system's resolver is probably busy with names that don't respond, which takes ten seconds each.
+ */
 const SYSTEM_TIMEOUT_MS = 2000
 
 /** Gives up after about six seconds. */
@@ -26,8 +28,8 @@ export function createResolver(): Resolver {
 }
 
 /**
- * Looks up names that users can choose. Node runs only two of the system's own lookups at the same time, and a domain that
- * doesn't respond takes ten seconds. Two of them would block all connections to mail servers.
+ * Looks up names that users can choose. Node runs only two of the system's own lookups at the same time, and a domain
+ * that doesn't respond takes ten seconds. Two of them would block all connections to mail servers.
  */
 export const publicLookup: HostLookup = async (name) => {
   const resolver = createResolver()
@@ -49,8 +51,8 @@ function toSystemError(name: string, results: PromiseSettledResult<unknown>[]): 
 export const systemLookup: HostLookup = (name) => lookup(name, { all: true, order: 'verbatim' })
 
 /**
- * Caches addresses, and looks up each name only once at the same time. Entries are never removed, so use it only for names
- * from the configuration.
+ * Caches addresses, and looks up each name only once at the same time. Entries are never removed, so use it only for
+ * names from the configuration.
  */
 export function cachedLookup(lookUp: HostLookup): HostLookup {
   const cache = new Map<string, { addresses: HostAddress[]; time: number }>()

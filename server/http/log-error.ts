@@ -5,8 +5,8 @@ import { logOncePerMinute } from '../lib/log.ts'
 const CANCELLED_CODES = ['ERR_STREAM_PREMATURE_CLOSE', 'ERR_STREAM_UNABLE_TO_PIPE']
 
 /**
- * Logs the cause of an error that users only see in general terms. Only the messages of system errors are logged, since others
- * may contain parts of mail.
+ * Logs the cause of an error that users only see in general terms. Only the messages of system errors are logged, since
+ * others may contain parts of mail.
  */
 export function logError(error: unknown): void {
   if (error instanceof Failure) return void (error.logMessage && logOncePerMinute(error.code, error.logMessage))

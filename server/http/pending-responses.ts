@@ -13,8 +13,8 @@ interface User {
 }
 
 /**
- * Keeps clients from filling the memory with responses that they don't read. If those of a user exceed the limit, the oldest
- * connections are closed.
+ * Keeps clients from filling the memory with responses that they don't read. If those of a user exceed the limit, the
+ * oldest connections are closed.
  */
 export function trackPendingResponse(response: ServerResponse, bytes: number, { key, isOutsider }: User): void {
   const [owner, limit] = isOutsider ? ['outsiders', OUTSIDER_LIMIT] : [key, USER_LIMIT]

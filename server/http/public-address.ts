@@ -70,8 +70,9 @@ export function sameAddress(one: string, other: string): boolean {
 }
 
 /**
- * Identifies the network of a client. `own` is an IPv4 address, or the first 64 bits of an IPv6 address, which every home and
- * server has for itself. `site` is the first 48 bits, since an attacker may have all 65,536 networks below them.
+ * Identifies the network of a client. `own` is an IPv4 address, or the first 64 bits of an IPv6 address, which every
+ * home and server has for itself. `site` is the first 48 bits, since an attacker may have all 65,536 networks below
+ * them.
  */
 export function networksOf(address: string): { own: string; site?: string } {
   const bytes = plainBytes(address.split('%')[0]!)

@@ -45,8 +45,8 @@ export function disconnectSignal(response: ServerResponse): AbortSignal {
 }
 
 /**
- * Responds with an error, possibly before the request has arrived completely. The rest of it is received and discarded before
- * the connection is closed. Otherwise the client might not get the response, especially behind a proxy.
+ * Responds with an error, possibly before the request has arrived completely. The rest of it is received and discarded
+ * before the connection is closed. Otherwise the client might not get the response, especially behind a proxy.
  */
 export async function sendError(response: ServerResponse, status: number, value: unknown): Promise<void> {
   const { req: request } = response

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import type { Answers, Requests } from '../../shared/answers.ts'
+import type { ApiRequests, ApiResponses } from '../../shared/api.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import type { AppContext } from '../app-context.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
@@ -28,8 +28,8 @@ export interface SignedInExchange<Body = JsonObject> extends Exchange<Body> {
 }
 
 /**
- * Checks or prepares a request before the handler is called. It throws to reject the request, and may return a function to call
- * when the response is complete or has failed.
+ * Checks or prepares a request before the handler is called. It throws to reject the request, and may return a function
+ * to call when the response is complete or has failed.
  */
 export type Guard<E extends Exchange = Exchange> = (exchange: E) => unknown
 
@@ -50,36 +50,36 @@ export type PublicRoute = Route<Exchange>
 
 /** The expected fields of a request, whose values haven't been checked yet. */
 type Unchecked<T> = { [Field in keyof T]?: unknown }
-type Sent<Name> = Name extends keyof Requests ? Unchecked<Requests[Name]> : JsonObject
+type Sent<Name> = Name extends keyof ApiRequests ? Unchecked<ApiRequests[Name]> : JsonObject
 
-export function get<Name extends keyof Answers>(
+export function get<Name extends keyof ApiResponses>(
   path: `api/${Name}`,
   guards: Guard<SignedInExchange>[],
-  handler: Handler<SignedInExchange, Answers[Name]>,
+  handler: Handler<SignedInExchange, ApiResponses[Name]>,
 ): Route {
   return { method: 'GET', path, guards, handler }
 }
 
-export function post<Name extends keyof Answers>(
+export function post<Name extends keyof ApiResponses>(
   path: `api/${Name}`,
   guards: Guard<SignedInExchange>[],
-  handler: Handler<SignedInExchange<Sent<Name>>, Answers[Name]>,
+  handler: Handler<SignedInExchange<Sent<Name>>, ApiResponses[Name]>,
 ): Route {
   return { method: 'POST', path, guards, handler }
 }
 
-export function publicGet<Name extends keyof Answers>(
+export function publicGet<Name extends keyof ApiResponses>(
   path: `api/${Name}`,
   guards: Guard[],
-  handler: Handler<Exchange, Answers[Name]>,
+  handler: Handler<Exchange, ApiResponses[Name]>,
 ): PublicRoute {
   return { method: 'GET', path, guards, handler }
 }
 
-export function publicPost<Name extends keyof Answers>(
+export function publicPost<Name extends keyof ApiResponses>(
   path: `api/${Name}`,
   guards: Guard[],
-  handler: Handler<Exchange<Sent<Name>>, Answers[Name]>,
+  handler: Handler<Exchange<Sent<Name>>, ApiResponses[Name]>,
 ): PublicRoute {
   return { method: 'POST', path, guards, handler }
 }

@@ -120,7 +120,7 @@ function sendFailure(app: AppContext, response: ServerResponse, error: unknown, 
 function signOut(app: AppContext, response: ServerResponse, { id, selector }: SelectedConnection): boolean {
   const existed = app.sessions.get(id) !== undefined
   try {
-    app.sessions.forget(id, 'refused')
+    app.sessions.end(id, 'refused')
   } catch {
     return false
   }

@@ -8,8 +8,8 @@ export interface SignInOwner {
 
 /** Returns the same text for all sign-ins of a user, whatever the case of the user name. */
 export function userKey({ server, jmap }: SignInOwner): string {
-  // JMAP servers may distinguish "Ann" from "ann", or return an empty name, so the account counts as well. For IMAP providers
-  // its id is derived from the name as it was typed.
+  // JMAP servers may distinguish "Ann" from "ann", or return an empty name, so the account counts as well. For IMAP
+  // providers its id is derived from the name as it was typed.
   const account = server.kind === 'imap' ? '' : jmap.primaryAccountId
   return [server.id, account, jmap.username.toLowerCase()].join('\n')
 }

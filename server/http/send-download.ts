@@ -15,8 +15,8 @@ export interface OpenDownload extends BlobDownload {
 }
 
 /**
- * Streams a file, or the requested range of it. `fallback` is the name for clients that only support ASCII: "Attachment",
- * "Download" or "File".
+ * Streams a file, or the requested range of it. `fallback` is the name for clients that only support ASCII:
+ * "Attachment", "Download" or "File".
  */
 export async function sendDownload(
   { request, response }: Exchange,
@@ -73,7 +73,10 @@ interface WholeFile {
   bytes: Buffer
 }
 
-/** Sends a file that is read into memory first. It counts as a transfer until the client has received it or disconnected. */
+/**
+ * Sends a file that is read into memory first. It counts as a transfer until the client has received it or
+ * disconnected.
+ */
 export async function sendFile(
   exchange: SignedInExchange,
   fallback: string,

@@ -70,15 +70,15 @@ export function pageVersion(staticDir: string | undefined): string | undefined {
 const cache = new Map<string, { changed: number; content: Buffer }>()
 
 /**
- * Reads a file, and keeps it in memory only once, however many clients request it. Returns undefined for a folder, a missing
- * file and an invalid name.
+ * Reads a file, and keeps it in memory only once, however many clients request it. Returns undefined for a folder, a
+ * missing file and an invalid name.
  */
 function readCached(file: string): Buffer | undefined {
   try {
     // Not the modification time, which reproducible builds set to the same value for all files.
     const changed = statSync(file).ctimeMs
-    const known = cache.get(file)
-    if (known?.changed === changed) return known.content
+    const cached = cache.get(file)
+    if (cached?.changed === changed) return cached.content
     const content = readFileSync(file)
     cache.set(file, { changed, content })
     return content

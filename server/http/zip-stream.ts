@@ -41,8 +41,8 @@ export function zipSize(entries: readonly ArchiveEntry[]): number {
 }
 
 /**
- * Streams files as a ZIP archive. They aren't compressed, so that the size of the archive is known in advance. If a file doesn't
- * have the expected size, the stream ends with an error.
+ * Streams files as a ZIP archive. They aren't compressed, so that the size of the archive is known in advance. If a
+ * file doesn't have the expected size, the stream ends with an error.
  */
 export function zipStream(
   entries: readonly ArchiveEntry[],

@@ -24,7 +24,7 @@ export const limitError = (limit: string) =>
   new RequestError(400, {
     type: 'urn:ietf:params:jmap:error:limit',
     status: 400,
-    detail: `The request is over the limit ${limit}.`,
+    detail: `The request exceeds the limit ${limit}.`,
     limit,
   })
 

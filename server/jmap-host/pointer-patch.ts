@@ -3,16 +3,16 @@ import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { invalidProperties } from './errors.ts'
 
 /** Applies a `PatchObject` (RFC 8620, section 5.3) to a copy of an object. A value of null removes the member. */
-export function applyPointerPatch(before: JsonObject, patch: JsonObject): JsonObject {
-  const after = structuredClone(before)
+export function applyPointerPatch(original: JsonObject, patch: JsonObject): JsonObject {
+  const patched = structuredClone(original)
   for (const [pointer, value] of Object.entries(patch)) {
     const names = pointer.split('/').map(unescapePointer)
     const last = names.pop()!
-    const parent = names.reduce<unknown>((value, name) => (isObject(value) ? value[name] : undefined), after)
+    const parent = names.reduce<unknown>((value, name) => (isObject(value) ? value[name] : undefined), patched)
     // A pointer must not lead into an array, and all its parents must exist.
-    if (!isObject(parent)) throw invalidProperties('The pointer leads nowhere.', pointer)
+    if (!isObject(parent)) throw invalidProperties('The pointer refers to something that does not exist.', pointer)
     if (value === null) delete parent[last]
     else parent[last] = structuredClone(value)
   }
-  return after
+  return patched
 }

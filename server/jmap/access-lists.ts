@@ -32,7 +32,10 @@ export interface Shareable {
   readRight: string
   /** Pairs of rights that mail servers store as one, so both must have the same value. */
   linked?: { pairs: [string, string][]; message: string }
-  /** Users can only grant rights that they have themselves. The result is checked, since some mail servers save fewer rights. */
+  /**
+   * Users can only grant rights that they have themselves. The result is checked, since some mail servers save fewer
+   * rights.
+   */
   strict?: true
   /** Part of the error codes, for example "MAILBOX". */
   code: string
@@ -88,7 +91,8 @@ export class AccessLists {
         rights,
         person: people.find((person) => person.id === principal) ?? unknownPerson(principal),
       })),
-      // Stalwart only checks whether a user may add messages to a folder, not whether they may read where these come from.
+      // Stalwart only checks whether a user may add messages to a folder, not whether they may read where these come
+      // from.
       ...(isStalwart && this.#shareable.type === 'Mailbox' && { addersReadAll: true }),
     }
   }
@@ -169,8 +173,8 @@ export class AccessLists {
   }
 
   /**
-   * Mail servers may accept two simultaneous writes in spite of `ifInState`. So this only writes the entry of one person,
-   * and can't restore access that somebody has just removed from another.
+   * Mail servers may accept two simultaneous writes in spite of `ifInState`. So this only writes the entry of one
+   * person, and can't restore access that somebody has just removed from another.
    */
   async #write({ id, state }: SharedObject, principal: string, rights: ShareRights | null): Promise<void> {
     const { type, using, code } = this.#shareable

@@ -18,8 +18,9 @@ type AccountLists = Pick<JmapDiscovery, (typeof PARTS)[number]['list']>
 const MAX_CALLS = 16
 
 /**
- * Removes accounts that the user can't open from the session's lists. Some servers list all parts of an account as soon as
- * one file in it is shared, but deny access to the others. An account stays in its list if the server doesn't respond.
+ * Removes accounts that the user can't open from the session's lists. Some servers list all parts of an account as soon
+ * as one file in it is shared, but deny access to the others. An account stays in its list if the server doesn't
+ * respond.
  */
 export async function findAccessibleAccounts(connection: JmapConnection): Promise<AccountLists> {
   const { session } = connection

@@ -31,16 +31,16 @@ class ResultReference {
 }
 
 /**
- * Takes an argument from the response to another read (RFC 8620, section 3.7): `{ ids: resultReference(query, '/ids') }`.
- * If there are more ids than one call may contain, only the first `max` are read.
+ * Takes an argument from the response to another read (RFC 8620, section 3.7): `{ ids: resultReference(query, '/ids')
+ * }`. If there are more ids than one call may contain, only the first `max` are read.
  */
 export function resultReference(response: Promise<JsonObject>, path: string, max?: number): unknown {
   return new ResultReference(response, path, max)
 }
 
 /**
- * Marks a promise that is awaited after others. If one of those fails first, nobody awaits it any more, and its own failure
- * must not count as an unhandled rejection.
+ * Marks a promise that is awaited after others. If one of those fails first, nobody awaits it any more, and its own
+ * failure must not count as an unhandled rejection.
  */
 export function awaitLater<T>(promise: Promise<T>): Promise<T> {
   promise.catch(() => {})
@@ -48,8 +48,8 @@ export function awaitLater<T>(promise: Promise<T>): Promise<T> {
 }
 
 /**
- * Calls a method that reads. All calls that are made before the next `await` are sent in one request, since users mostly
- * wait for round trips. The mail server resolves the result references between them.
+ * Calls a method that reads. All calls that are made before the next `await` are sent in one request, since users
+ * mostly wait for round trips. The mail server resolves the result references between them.
  */
 export function readInBatch(
   connection: JmapConnection,

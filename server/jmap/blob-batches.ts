@@ -50,7 +50,9 @@ export class BlobBatches<File extends SizedBlob> {
   }
 }
 
-/** Calls `Blob/get` (RFC 9404). Returns nothing where the server doesn't allow that, as in the accounts of other users. */
+/**
+ * Calls `Blob/get` (RFC 9404). Returns nothing where the server doesn't allow that, as in the accounts of other users.
+ */
 export async function getBlobObjects(call: ReadCall, ids: string[], properties: string[]): Promise<JsonObject[]> {
   const { list } = await call('Blob/get', { ids, properties }).catch((error: unknown): JsonObject => {
     if (error instanceof Failure && [403, 502].includes(error.status)) return {}

@@ -56,7 +56,9 @@ interface BlobUpload {
   size: number
 }
 
-/** Starts a download of any size. Its first bytes have arrived when this returns, so that errors can still be reported. */
+/**
+ * Starts a download of any size. Its first bytes have arrived when this returns, so that errors can still be reported.
+ */
 export async function openFileDownload(
   server: ServerEntry,
   url: string,
@@ -260,8 +262,8 @@ class OutgoingFile {
 }
 
 /**
- * Checks that a body has an exact size, and yields a range of it. The last chunk is held back until the size is known to be
- * right, so that nobody mistakes an incomplete transfer for a complete one.
+ * Checks that a body has an exact size, and yields a range of it. The last chunk is held back until the size is known
+ * to be right, so that nobody mistakes an incomplete transfer for a complete one.
  */
 async function* withExactSize(
   chunks: AsyncIterable<Uint8Array>,

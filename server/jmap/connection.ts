@@ -3,13 +3,16 @@ import type { PendingRead } from './batched-reads.ts'
 import type { JmapDiscovery } from './discovery.ts'
 import type { Fetcher } from './protocol.ts'
 
-/** A signed-in user's access to a mail server while one request of the page is handled. Services get it when they are created. */
+/**
+ * A signed-in user's access to a mail server while one request of the page is handled. Services get it when they are
+ * created.
+ */
 export class JmapConnection {
   readonly server: ServerEntry
   readonly session: JmapDiscovery
   /**
-   * Whether the server is Stalwart, for which Tavro is built first. Check this where Stalwart differs from the standards.
-   * `keepsAlertsInEvents` in discovery recognises it.
+   * Whether the server is Stalwart, for which Tavro is built first. Check this where Stalwart differs from the
+   * standards. `keepsAlertsInEvents` in discovery recognises it.
    */
   readonly isStalwart: boolean
   /** Returns the current Authorization value. Refreshes an expired token first. */

@@ -20,8 +20,8 @@ interface Contents {
 
 /**
  * Destroys an empty folder, calendar or address book. Mail servers first check that it is empty and destroy it a moment
- * later. Whatever another program adds in between would be in no existing container, where nobody finds it. `move` gets the
- * containers in which to put such an object.
+ * later. Whatever another program adds in between would be in no existing container, where nobody finds it. `move` gets
+ * the containers in which to put such an object.
  */
 export async function destroyContainer(
   containerId: string,

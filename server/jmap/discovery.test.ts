@@ -50,7 +50,7 @@ test('drops unknown capabilities and deep levels, and rejects a very large sessi
   })
   expect(session.capabilities).toEqual([CORE, MAIL, SUBMISSION])
   const long = { [MAIL]: { note: 'x'.repeat(5_000_000) } }
-  expect(() => parse({ accounts: { a: { accountCapabilities: long } } })).toThrow(/too great a length/)
+  expect(() => parse({ accounts: { a: { accountCapabilities: long } } })).toThrow(/too large/)
 })
 
 test('an account has contacts if both the server and the account have the capability', () => {

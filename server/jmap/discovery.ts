@@ -15,8 +15,8 @@ const MAX_DEPTH = 3
 const MAX_LENGTH = 4_000_000
 
 /**
- * What Tavro keeps of a mail server's session resource (RFC 8620, section 2). The object identifies the sign-in for `perSignIn`
- * values, so a refresh updates it and never replaces it.
+ * What Tavro keeps of a mail server's session resource (RFC 8620, section 2). The object identifies the sign-in for
+ * `perSignIn` values, so a refresh updates it and never replaces it.
  */
 export interface JmapDiscovery {
   apiUrl: string
@@ -131,12 +131,12 @@ export function parseSession(server: ServerEntry, data: unknown): JmapDiscovery 
 /** Rejects a very large session resource, which would slow down the users of all other servers. */
 function withinLimit(record: JmapDiscovery): JmapDiscovery {
   if (JSON.stringify(record).length <= MAX_LENGTH) return record
-  throw new Failure(502, 'MAIL_UNAVAILABLE', 'This server describes itself at too great a length.')
+  throw new Failure(502, 'MAIL_UNAVAILABLE', 'The session information of this server is too large.')
 }
 
 function jmapCapabilities(capabilities: JsonObject): JsonObject {
-  const known = Object.entries(capabilities).filter(([name]) => CAPABILITY.test(name))
-  return Object.fromEntries(known.map(([name, value]) => [name, limitDepth(value, MAX_DEPTH)]))
+  const jmapEntries = Object.entries(capabilities).filter(([name]) => CAPABILITY.test(name))
+  return Object.fromEntries(jmapEntries.map(([name, value]) => [name, limitDepth(value, MAX_DEPTH)]))
 }
 
 /** Copies a value without the levels below `depth`. */
@@ -202,7 +202,9 @@ function resolveEndpoint(server: ServerEntry, value: unknown): string {
 const VARIABLE = /\{[^}]*\}/g
 const PLACEHOLDER = 'tavro-placeholder'
 
-/** Makes a URL template absolute. Its variables are replaced meanwhile, since the URL parser would escape their braces. */
+/**
+ * Makes a URL template absolute. Its variables are replaced meanwhile, since the URL parser would escape their braces.
+ */
 function resolveTemplate(server: ServerEntry, value: unknown): string | null {
   if (typeof value !== 'string') return null
   const variables = value.match(VARIABLE) ?? []

@@ -20,7 +20,8 @@ export function downloadRange({ range, ifRange }: RangeHeaders, size: number, re
   if (ifRange !== undefined && ifRange !== `"${revision}"`) return undefined
   const [, from, to] = /^bytes=(\d*)-(\d*)$/.exec(range.trim()) ?? []
   if (!from && !to) return undefined
-  // Only this comparison needs exact numbers. Below, numbers that are too large to be exact are far beyond the end of the file.
+  // Only this comparison needs exact numbers. Below, numbers that are too large to be exact are far beyond the end of
+  // the file.
   if (from && to && BigInt(to) < BigInt(from)) return undefined
   const first = from ? Number(from) : undefined
   const last = to ? Number(to) : Number.POSITIVE_INFINITY

@@ -36,17 +36,17 @@ export interface Basis {
   /** Other objects of the same type. Use "all" after a search, which might find an object that is created meanwhile. */
   ids?: string[] | 'all'
   /**
-   * Reads the relevant data again. Used if the mail server doesn't report changes, or if only a part of an object matters.
-   * Returns the state at which the write is still right, or undefined if it no longer is.
+   * Reads the relevant data again. Used if the mail server doesn't report changes, or if only a part of an object
+   * matters. Returns the state at which the write is still right, or undefined if it no longer is.
    */
   reread?: () => Promise<string | undefined>
 }
 
 /**
- * Sends a call that writes, with the state in `args.ifInState`. That must be the earliest state at which anything was read
- * that the write is based on. If the account has changed since then, but nothing that matters, the call is repeated with the
- * new state. Calls that may have been carried out are never repeated. Only a `stateMismatch` and the statuses 401 and 429
- * prove that nothing has happened.
+ * Sends a call that writes, with the state in `args.ifInState`. That must be the earliest state at which anything was
+ * read that the write is based on. If the account has changed since then, but nothing that matters, the call is
+ * repeated with the new state. Calls that may have been carried out are never repeated. Only a `stateMismatch` and the
+ * statuses 401 and 429 prove that nothing has happened.
  */
 export async function guardedWrite(
   connection: JmapConnection,

@@ -12,8 +12,8 @@ interface Subscription {
 
 /**
  * Whether calendars and address books of an account count as subscribed although Stalwart says otherwise. It doesn't
- * subscribe users to those that phones and other programs create. So in the user's own account, a calendar only counts as
- * unsubscribed if it is hidden as well, which is how `toStoredSubscription` saves that.
+ * subscribe users to those that phones and other programs create. So in the user's own account, a calendar only counts
+ * as unsubscribed if it is hidden as well, which is how `toStoredSubscription` saves that.
  */
 export function isSubscriptionImplied({ session, isStalwart }: JmapConnection, accountId: string): boolean {
   const ownAccounts = [session.primaryCalendarAccountId, session.primaryContactAccountId]

@@ -33,7 +33,7 @@ test('logs each problem once a minute, without the path of the request', async (
   expect(log.mock.calls.flat()).toEqual([
     'The mail server at https://mail.test refuses connections.',
     expect.stringContaining('NODE_USE_SYSTEM_CA=1'),
-    'The mail server at https://mail.test answers with status 503.',
+    'The mail server at https://mail.test responds with status 503.',
     'The mail server at https://mail.test refuses connections.',
   ])
   vi.useRealTimers()

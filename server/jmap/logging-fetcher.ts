@@ -3,12 +3,15 @@ import { logOncePerMinute } from '../lib/log.ts'
 import { describeConnectionError } from './connection-errors.ts'
 import { CLOSED_CODES, errorCode, type Fetcher } from './protocol.ts'
 
-/** Idle connections may be closed at any time, and requests are aborted on purpose when the page no longer waits for them. */
+/**
+ * Idle connections may be closed at any time, and requests are aborted on purpose when the page no longer waits for
+ * them.
+ */
 const HARMLESS_CODES = [...CLOSED_CODES, 'AbortError']
 
 /**
- * Logs why a server doesn't respond. Users only see that it doesn't, so the operator needs this. `nameOf` returns how the
- * operator calls the server at an origin.
+ * Logs why a server doesn't respond. Users only see that it doesn't, so the operator needs this. `nameOf` returns how
+ * the operator calls the server at an origin.
  */
 export function loggingFetcher(fetcher: Fetcher, nameOf: (origin: string) => string): Fetcher {
   return async (url, init) => {
@@ -17,7 +20,7 @@ export function loggingFetcher(fetcher: Fetcher, nameOf: (origin: string) => str
       logOncePerMinute(`${origin} ${problem}`, `${nameOf(origin)} at ${origin} ${problem}.`)
     try {
       const response = await fetcher(url, init)
-      if (response.status >= 500) log(`answers with status ${response.status}`)
+      if (response.status >= 500) log(`responds with status ${response.status}`)
       return response
     } catch (error) {
       // The body of the request could not be read, which isn't the server's fault.

@@ -6,7 +6,9 @@ import { isId } from './ids.ts'
 import { outcomeOf } from './responses.ts'
 
 const CREATION_ID = 'new'
-/** The types for which `overQuota` means that the account is full. For others it means that there are too many of them. */
+/**
+ * The types for which `overQuota` means that the account is full. For others it means that there are too many of them.
+ */
 const STORAGE_TYPES = ['Email', 'ContactCard', 'CalendarEvent']
 const ACCOUNT_FULL =
   'This account is full, so the mail server did not save this. Delete what you no longer need, also from the trash, then try again.'
@@ -19,8 +21,8 @@ export interface WriteTarget {
   using: string[]
   accountId: string
   /**
-   * The earliest state at which anything was read that the write is based on. Not needed to create an object if the mail
-   * server itself rejects a second one with the same name or uid.
+   * The earliest state at which anything was read that the write is based on. Not needed to create an object if the
+   * mail server itself rejects a second one with the same name or uid.
    */
   state?: string
   basis?: Basis
@@ -102,8 +104,8 @@ export async function destroyObject(
 }
 
 /**
- * Sends only the options of a target, such as `onSuccessSetIsDefault`. The response doesn't confirm them, so read the objects
- * again to see whether it worked.
+ * Sends only the options of a target, such as `onSuccessSetIsDefault`. The response doesn't confirm them, so read the
+ * objects again to see whether it worked.
  */
 export async function writeOptions(
   connection: JmapConnection,

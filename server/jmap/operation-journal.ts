@@ -28,9 +28,9 @@ interface JournalRules {
 }
 
 /**
- * Carries out each change only once, although the page repeats a request whose response never arrived. The page gives each
- * change an id. A repetition waits for the running attempt, gets the same result or failure again, or continues an attempt
- * whose outcome is unknown. Each sign-in has its own journal.
+ * Carries out each change only once, although the page repeats a request whose response never arrived. The page gives
+ * each change an id. A repetition waits for the running attempt, gets the same result or failure again, or continues an
+ * attempt whose outcome is unknown. Each sign-in has its own journal.
  */
 export class OperationJournal<Plan, Result extends object> {
   readonly #rules: JournalRules

@@ -55,7 +55,8 @@ async function readUnchangedList<Page extends ListPage>(
   let previousPosition = 0
   for (let position = 0; position < maxLength; ) {
     const page = await readPage(position)
-    // In Cyrus each page has its own state. So if two pages differ, the previous one is read again to see if it has changed.
+    // In Cyrus each page has its own state. So if two pages differ, the previous one is read again to see if it has
+    // changed.
     if (state !== undefined && page.state !== state && (await readPage(previousPosition)).state !== state)
       return undefined
     if (page.ids.length === 0) return pages
@@ -77,8 +78,8 @@ export function pageCursor(ids: readonly string[], position: number): string {
 }
 
 /**
- * Reads a page that follows another one. It starts after an object of that page, since a plain position would be wrong once
- * something was added or removed before it.
+ * Reads a page that follows another one. It starts after an object of that page, since a plain position would be wrong
+ * once something was added or removed before it.
  */
 export async function readFromCursor<Page>(
   position: number,

@@ -1,8 +1,8 @@
 import type { JmapDiscovery } from './discovery.ts'
 
 /**
- * Keeps a value for each sign-in, as long as that exists. Returns a function that gets the value of a sign-in, and creates
- * it the first time.
+ * Keeps a value for each sign-in, as long as that exists. Returns a function that gets the value of a sign-in, and
+ * creates it the first time.
  */
 export function perSignIn<Value extends object, SignIn extends object = JmapDiscovery>(
   create: () => Value,
@@ -28,7 +28,9 @@ export function userOf(signIn: object): object {
   return firstSignIns.get(signIn) ?? signIn
 }
 
-/** Like `perSignIn`, but shared by all sign-ins of a user. Use it for large values: a user may have a hundred sign-ins. */
+/**
+ * Like `perSignIn`, but shared by all sign-ins of a user. Use it for large values: a user may have a hundred sign-ins.
+ */
 export function perUser<Value extends object>(create: () => Value): (signIn: JmapDiscovery) => Value {
   const getValue = perSignIn<Value, object>(create)
   return (signIn) => getValue(userOf(signIn))

@@ -22,8 +22,8 @@ const UNREACHABLE_CODES = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'UND_ERR_CO
 const LOOPBACK_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]'])
 
 /**
- * The mail server has rejected a request because too many others of the same user are running, possibly from other programs.
- * It has not processed the request (RFC 8620, section 3.6.1).
+ * The mail server has rejected a request because too many others of the same user are running, possibly from other
+ * programs. It has not processed the request (RFC 8620, section 3.6.1).
  */
 export class ConcurrencyLimitError extends Failure {
   constructor() {
@@ -84,7 +84,9 @@ export function trustedUrl(
   return url.href
 }
 
-/** Sends a request and returns the body of the response. Only GET requests are redirected, and only to allowed origins. */
+/**
+ * Sends a request and returns the body of the response. Only GET requests are redirected, and only to allowed origins.
+ */
 export async function fetchBytes(
   server: ServerEntry,
   url: string,

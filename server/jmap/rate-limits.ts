@@ -6,14 +6,16 @@ import { ConcurrencyLimitError } from './protocol.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
-/** How much of the limit long work uses: the first share without delays, then up to the second, spread over the minute. */
+/**
+ * How much of the limit long work uses: the first share without delays, then up to the second, spread over the minute.
+ */
 const [UNDELAYED_SHARE, MAX_SHARE] = [0.75, 0.9]
 /** A rejection before this share of the default limit isn't conclusive: other programs may have used up the rest. */
 const CONCLUSIVE_SHARE = 0.9
 /**
- * While the limit is only assumed, long work also uses the rest of it, to find out whether the server accepts more. It does
- * so in the last 10 seconds of a minute, enough for a distant server. It reaches the limit 1.5 seconds before the minute ends,
- * since the server may then reject all requests of the user until the next one.
+ * While the limit is only assumed, long work also uses the rest of it, to find out whether the server accepts more. It
+ * does so in the last 10 seconds of a minute, enough for a distant server. It reaches the limit 1.5 seconds before the
+ * minute ends, since the server may then reject all requests of the user until the next one.
  */
 const [TEST_MS, REJECTION_MS] = [10_000, 1500]
 /** The longest delay where the page waits for the response. */
@@ -37,8 +39,8 @@ const counts = new Map<string, number>()
 let countedMinute = 0
 
 /**
- * Delays long work before it uses up the rate limit of its user. Otherwise the server would reject whatever else the user
- * does in the rest of the minute.
+ * Delays long work before it uses up the rate limit of its user. Otherwise the server would reject whatever else the
+ * user does in the rest of the minute.
  */
 export async function delayLongWork(connection: JmapConnection): Promise<void> {
   const { retryUntil } = connection
@@ -56,7 +58,9 @@ export function longWorkDelay(connection: JmapConnection, now = Date.now()): num
   return Math.max(0, Math.ceil(resumptionTime(count(connection, now) / max, isConfirmed)) - (now % MINUTE))
 }
 
-/** When long work may continue after it has used a share of the limit, in milliseconds since the start of the minute. */
+/**
+ * When long work may continue after it has used a share of the limit, in milliseconds since the start of the minute.
+ */
 function resumptionTime(share: number, isConfirmed: boolean): number {
   const spread = (share - UNDELAYED_SHARE) / (MAX_SHARE - UNDELAYED_SHARE)
   if (isConfirmed) return Math.min(spread, 1) * MINUTE

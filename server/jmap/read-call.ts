@@ -38,6 +38,6 @@ export function readCall(connection: JmapConnection, accountId: string, rules: R
 
 function argumentsOf(outcome: MethodOutcome, { errors, failed }: ReadRules): JsonObject {
   if (outcome.kind === 'response') return outcome.args
-  const known = outcome.kind === 'error' && Object.hasOwn(errors, outcome.type) ? errors[outcome.type] : undefined
-  throw new Failure(...(known ?? failed))
+  const knownError = outcome.kind === 'error' && Object.hasOwn(errors, outcome.type) ? errors[outcome.type] : undefined
+  throw new Failure(...(knownError ?? failed))
 }

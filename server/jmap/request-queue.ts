@@ -8,7 +8,10 @@ import { delayLongWork, sendCounted } from './rate-limits.ts'
 
 /** Where the server doesn't specify `maxConcurrentRequests`. */
 const DEFAULT_CONCURRENCY = 4
-/** Before each retry. They are short, since a program that copies many files leaves little time between its own requests. */
+/**
+ * Before each retry. They are short, since a program that copies many files leaves little time between its own
+ * requests.
+ */
 const RETRY_DELAYS_MS = [20, 50, 50, 100, 100, 200, 200, 300, 300, 500, 500, 1000]
 /** If the server accepts requests again this soon, every request is retried, since nobody notices the delay. */
 const MAX_UNNOTICED_SECONDS = 2
@@ -16,8 +19,8 @@ const MAX_UNNOTICED_SECONDS = 2
 const MAX_RETRY_SECONDS = 30
 
 /**
- * Sends a request as soon as the mail server accepts another one of this user: servers limit how many may run at the same
- * time. `send` gets the current Authorization value.
+ * Sends a request as soon as the mail server accepts another one of this user: servers limit how many may run at the
+ * same time. `send` gets the current Authorization value.
  */
 export function queueRequest<T>(connection: JmapConnection, send: (authorization: string) => Promise<T>): Promise<T> {
   const { authorization, retryUntil } = connection
@@ -34,13 +37,17 @@ export function queueRequest<T>(connection: JmapConnection, send: (authorization
   return retryUntil ? retryWhileLimited(sendInTurn, retryUntil) : sendInTurn()
 }
 
-/** Like `queueRequest`, for an upload that may take hours. Uploads always leave room for one other request of the user. */
+/**
+ * Like `queueRequest`, for an upload that may take hours. Uploads always leave room for one other request of the user.
+ */
 export function queueUpload<T>(connection: JmapConnection, send: (authorization: string) => Promise<T>): Promise<T> {
   const { user, max } = concurrencyLimit(connection)
   return runLimited(`uploads of ${user}`, Math.max(1, max - 1), () => queueRequest(connection, send))
 }
 
-/** Like `queueRequest`, for WebDAV, where responses may be late or never arrive. It leaves half of the limit to JMAP. */
+/**
+ * Like `queueRequest`, for WebDAV, where responses may be late or never arrive. It leaves half of the limit to JMAP.
+ */
 export function queueDavRequest<T>(
   connection: JmapConnection,
   send: (authorization: string) => Promise<T>,

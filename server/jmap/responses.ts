@@ -35,8 +35,8 @@ export function orderByIds<T extends { id?: unknown }>(ids: string[], objects: T
 }
 
 /**
- * What the response to a `/set` contains about an object. The value may be null (RFC 8620, section 5.3), so it is wrapped.
- * Undefined if the object isn't listed under this outcome.
+ * What the response to a `/set` contains about an object. The value may be null (RFC 8620, section 5.3), so it is
+ * wrapped. Undefined if the object isn't listed under this outcome.
  */
 export function outcomeOf(
   response: JsonObject,

@@ -55,7 +55,9 @@ export class ShareDirectory {
     return people
   }
 
-  /** Like `readPeople`, without the owner, the current user and principals that can't be given access, such as rooms. */
+  /**
+   * Like `readPeople`, without the owner, the current user and principals that can't be given access, such as rooms.
+   */
   async readCandidates(ids: string[]): Promise<SharePerson[]> {
     const { owner, current } = this.#directory()
     const people = await this.readPeople(ids)

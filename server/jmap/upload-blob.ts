@@ -14,7 +14,9 @@ export interface Upload {
   urlErrorMessage?: string
 }
 
-/** Uploads a small file. For larger ones use `sendBlob`. Returns undefined unless the server confirms the complete file. */
+/**
+ * Uploads a small file. For larger ones use `sendBlob`. Returns undefined unless the server confirms the complete file.
+ */
 export async function uploadBlob(
   connection: JmapConnection,
   { accountId, type, bytes, urlErrorMessage = 'The upload endpoint is not supported.' }: Upload,

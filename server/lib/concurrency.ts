@@ -50,8 +50,8 @@ export function runForUser<T>({ server, jmap }: SignIn, handle: () => T): T {
 }
 
 /**
- * Like `runLimited`, for work that keeps a processor busy. Each user runs one task at a time, so nobody waits for all the
- * tasks of somebody else. Outsiders always leave one place to everybody else.
+ * Like `runLimited`, for work that keeps a processor busy. Each user runs one task at a time, so nobody waits for all
+ * the tasks of somebody else. Outsiders always leave one place to everybody else.
  */
 export function runFairly<T>(key: string, max: number, task: () => Promise<T>): Promise<T> {
   const user = userStorage.getStore()

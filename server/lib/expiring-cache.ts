@@ -6,7 +6,9 @@ interface CacheOptions<Value> {
   sizeOf?: (value: Value) => number
 }
 
-/** How far `now` may be behind the time at which an entry was set: callers may pass the time at which their work began. */
+/**
+ * How far `now` may be behind the time at which an entry was set: callers may pass the time at which their work began.
+ */
 const CLOCK_TOLERANCE_MS = 60_000
 
 /** A map whose entries expire. Each method takes the current time, since tests and callers have clocks of their own. */

@@ -13,7 +13,9 @@ export class Failure extends Error {
   size?: number
   /** Seconds after which the mail server accepts requests again, if it has specified that. */
   retryAfter?: number
-  /** Tells the operator of this server what to do. Logged without being sent to the page, and must not contain secrets. */
+  /**
+   * Tells the operator of this server what to do. Logged without being sent to the page, and must not contain secrets.
+   */
   logMessage?: string
 
   /** `message` is shown to the user, so it must be a complete sentence. */

@@ -4,7 +4,10 @@ import { Failure } from './failure.ts'
 import type { ThreadResult, ThreadTask } from './thread.ts'
 
 interface ThreadOptions {
-  /** Tasks in the same queue share a limit and take turns by user (`runFairly`). Without a queue, a task starts immediately. */
+  /**
+   * Tasks in the same queue share a limit and take turns by user (`runFairly`). Without a queue, a task starts
+   * immediately.
+   */
   queue?: string
   maxMemoryMb: number
   signal?: AbortSignal
@@ -15,7 +18,7 @@ export class ThreadError extends Error {
   readonly reason: 'time' | 'memory' | 'error'
 
   constructor(reason: ThreadError['reason']) {
-    super('The work gave no result.')
+    super('The task in the thread has failed.')
     this.reason = reason
   }
 }

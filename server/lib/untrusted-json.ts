@@ -7,8 +7,8 @@ const OPENING = new Set(['[', '{'])
 const CLOSING = new Set([']', '}'])
 
 /**
- * Parses JSON from an unknown sender. A few megabytes of brackets or names would block the thread for seconds, so such a
- * text is rejected with a `SyntaxError`, like invalid JSON.
+ * Parses JSON from an unknown sender. A few megabytes of brackets or names would block the thread for seconds, so such
+ * a text is rejected with a `SyntaxError`, like invalid JSON.
  */
 export function parseUntrustedJson(text: string): unknown {
   if (exceedsLimits(text)) throw new SyntaxError('The JSON text has too many values or levels.')

@@ -10,8 +10,8 @@ let iterationStart: number | undefined
 let turnEnd = 0
 
 /**
- * Call this in each step of a long loop, so that other requests are handled in between. It only waits once the loop has run
- * for a few milliseconds, since waiting after each of many small steps would take too long.
+ * Call this in each step of a long loop, so that other requests are handled in between. It only waits once the loop has
+ * run for a few milliseconds, since waiting after each of many small steps would take too long.
  */
 export async function yieldToEventLoop(): Promise<void> {
   const now = performance.now()

@@ -111,7 +111,7 @@ export class OfficeDocuments {
       return await work(this.client(session, accountId, assertActive))
     } catch (error) {
       const isRefused = error instanceof Failure && error.status === 401 && error.code !== 'OFFICE_SESSION_EXPIRED'
-      if (isRefused) this.#sessions.refuse(session)
+      if (isRefused) this.#sessions.endRejected(session)
       throw error
     }
   }

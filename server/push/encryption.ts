@@ -2,7 +2,7 @@ import { createCipheriv, createECDH, ECDH, hkdfSync, randomBytes } from 'node:cr
 import type { BrowserSubscription } from '../../shared/accounts/push.ts'
 import { isNonEmptyString, isObject } from '../../shared/lib/json.ts'
 
-/** Encryption of what a push service carries for a browser (RFC 8291), which it cannot read. */
+/** Encrypts push messages, so that only the browser can read them (RFC 8291). */
 
 type SubscriptionKeys = BrowserSubscription['keys']
 
@@ -15,11 +15,11 @@ const RECORD_SIZE = 4096
 export const HEADER_BYTES = SALT_BYTES + 4 + 1 + POINT_BYTES
 export const LAST_RECORD = 2
 
-/** The keys of a browser in their one exact form; nothing for what no browser gives. */
-export function subscriptionKeys(given: unknown): SubscriptionKeys | undefined {
-  if (!isObject(given) || !isNonEmptyString(given.p256dh, 200) || !isNonEmptyString(given.auth, 64)) return undefined
-  const point = Buffer.from(given.p256dh, 'base64url')
-  const auth = Buffer.from(given.auth, 'base64url')
+/** Normalises the keys of a browser's subscription. Returns undefined if they are invalid. */
+export function subscriptionKeys(value: unknown): SubscriptionKeys | undefined {
+  if (!isObject(value) || !isNonEmptyString(value.p256dh, 200) || !isNonEmptyString(value.auth, 64)) return undefined
+  const point = Buffer.from(value.p256dh, 'base64url')
+  const auth = Buffer.from(value.auth, 'base64url')
   if (point.length !== POINT_BYTES || !isOnCurve(point) || auth.length !== SECRET_BYTES) return undefined
   return { p256dh: point.toString('base64url'), auth: auth.toString('base64url') }
 }
@@ -33,14 +33,14 @@ function isOnCurve(point: Buffer): boolean {
 }
 
 interface EncryptionOptions {
-  /** For a result that is known beforehand; each message has its own otherwise. */
+  /** Set in tests for a predictable result. By default, each message has a new key. */
   senderKey?: Buffer
   salt?: Buffer
   /** Hides the length of the text. */
   padding?: number
 }
 
-/** The body of a push: one record with all that the browser needs beside its own keys (RFC 8188). */
+/** Creates the body of a push message: a single record in the format of RFC 8188. */
 export function encryptPayload(
   plaintext: string,
   { p256dh, auth }: SubscriptionKeys,
@@ -55,13 +55,13 @@ export function encryptPayload(
   const shared = sender.computeSecret(receiver)
   const { key, nonce } = contentKeys(shared, { auth, salt, receiver, sender: sender.getPublicKey() })
   const cipher = createCipheriv('aes-128-gcm', key, nonce)
-  const sealed = [cipher.update(record), cipher.final()]
+  const encrypted = [cipher.update(record), cipher.final()]
   const size = Buffer.alloc(4)
   size.writeUInt32BE(RECORD_SIZE)
-  return Buffer.concat([salt, size, Buffer.of(POINT_BYTES), sender.getPublicKey(), ...sealed, cipher.getAuthTag()])
+  return Buffer.concat([salt, size, Buffer.of(POINT_BYTES), sender.getPublicKey(), ...encrypted, cipher.getAuthTag()])
 }
 
-/** What both sides derive from their common secret. */
+/** Derives the encryption key and the nonce from the shared secret. */
 export function contentKeys(
   shared: Buffer,
   { auth, salt, receiver, sender }: { auth: string; salt: Buffer; receiver: Buffer; sender: Buffer },

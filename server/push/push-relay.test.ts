@@ -25,19 +25,19 @@ beforeEach(async () => {
 })
 afterEach(() => mail.close())
 
-/** Catches what the mail server posts, for the tests to pass on. */
-const posted: { token: string; body: JsonObject }[] = []
-const door = createServer((request, response) => {
+/** Receives the notifications of the mail server, which the tests then pass to the relay. */
+const notifications: { token: string; body: JsonObject }[] = []
+const receiver = createServer((request, response) => {
   void request.toArray().then((chunks: Buffer[]) => {
-    posted.push({ token: request.url!.split('/').at(-1)!, body: JSON.parse(String(Buffer.concat(chunks))) })
+    notifications.push({ token: request.url!.split('/').at(-1)!, body: JSON.parse(String(Buffer.concat(chunks))) })
     response.writeHead(202).end()
   })
 }).listen(0, '127.0.0.1')
-afterAll(() => door.close())
+afterAll(() => receiver.close())
 
 async function relayFor(person = ada) {
   const store = new PushStore(path(), Buffer.alloc(32), () => now)
-  const relayUrl = `http://127.0.0.1:${(door.address() as AddressInfo).port}/`
+  const relayUrl = `http://127.0.0.1:${(receiver.address() as AddressInfo).port}/`
   const options = { store, relayUrl, subject: 'https://app.test/', fetcher: service.fetcher }
   const relay = new PushRelay({ ...options, now: () => now, verificationTimeout: 300 })
   return { store, relay, client: await clientOf(person) }
@@ -47,61 +47,61 @@ async function clientOf(person: typeof ada) {
   return { mailServer: await connectionFor(mail, person), session: { connectionId: 'default' } }
 }
 
-async function subscribed({ relay, client }: Awaited<ReturnType<typeof relayFor>>, name: string, accounts: string[]) {
-  const answer = relay.subscribe(client, { ...service.subscription(name), accounts })
-  await vi.waitFor(() => expect(posted).toHaveLength(1))
-  const { token, body } = posted.pop()!
+async function subscribe({ relay, client }: Awaited<ReturnType<typeof relayFor>>, name: string, accounts: string[]) {
+  const status = relay.subscribe(client, { ...service.subscription(name), accounts })
+  await vi.waitFor(() => expect(notifications).toHaveLength(1))
+  const { token, body } = notifications.pop()!
   for (const pushSubscriptionId of ['other', undefined])
     expect(await relay.receive(token, { ...body, pushSubscriptionId })).toBe(400)
-  // The mail server's answer, which names the subscription, may still be on its way.
+  // The relay may not have received the id of the subscription yet.
   await vi.waitFor(async () => expect(await relay.receive(token, body)).toBe(200))
-  return { token, status: await answer }
+  return { token, status: await status }
 }
 
 const change = (changed: JsonObject) => ({ '@type': 'StateChange', changed })
 
-test('each account is told of once in two seconds, and only of new mail', async () => {
+test('sends one notification per account in two seconds, and only for new mail', async () => {
   const set = await relayFor()
   const { id } = mail.account(ada.login)
-  const { token } = await subscribed(set, 'phone', [id, id])
+  const { token } = await subscribe(set, 'phone', [id, id])
   const { relay } = set
-  const hear = (changed: JsonObject) => relay.receive(token, change(changed))
-  expect(await hear({ [id]: { Email: 's1' }, other: { EmailDelivery: 's1' } })).toBe(202)
+  const receive = (changed: JsonObject) => relay.receive(token, change(changed))
+  expect(await receive({ [id]: { Email: 's1' }, other: { EmailDelivery: 's1' } })).toBe(202)
   expect(service.received).toHaveLength(0)
-  await hear({ [id]: { EmailDelivery: 's1' } })
+  await receive({ [id]: { EmailDelivery: 's1' } })
   now += 1999
-  await hear({ [id]: { EmailDelivery: 's2' } })
+  await receive({ [id]: { EmailDelivery: 's2' } })
   expect(service.received).toHaveLength(1)
   now += 1
-  await hear({ [id]: { EmailDelivery: 's3' } })
+  await receive({ [id]: { EmailDelivery: 's3' } })
   expect(service.received).toHaveLength(2)
 
-  for (const [given, body, status] of [
+  for (const [path, body, status] of [
     [token, { '@type': 'PushVerification' }, 400],
     [token, null, 400],
     [token.slice(1), change({}), 404],
     [`${token}/x`, change({}), 404],
   ] as const)
-    expect(await relay.receive(given, body)).toBe(status)
+    expect(await relay.receive(path, body)).toBe(status)
 
   now += 7 * 86_400_000
   expect(relay.status(set.client, service.subscription('phone').endpoint)).toMatchObject({ enabled: false })
-  expect(await hear({ [id]: { EmailDelivery: 's4' } })).toBe(404)
+  expect(await receive({ [id]: { EmailDelivery: 's4' } })).toBe(404)
 })
 
-test('a mail server that proves nothing leaves nothing behind, and ends what was there before', async () => {
+test('if the mail server does not verify a new subscription, neither that nor the old one remains', async () => {
   const set = await relayFor()
   const { relay, store, client } = set
   const accounts = [mail.account(ada.login).id]
-  await subscribed(set, 'phone', accounts)
-  // It verifies one a minute.
+  await subscribe(set, 'phone', accounts)
+  // The mail server verifies only one subscription per minute.
   await expect(relay.subscribe(client, { ...service.subscription('phone'), accounts })).rejects.toMatchObject({
     status: 504,
     code: 'PUSH_NOT_VERIFIED',
     logMessage: undefined,
   })
   expect(store.list()).toEqual([])
-  // Whoever runs this server hears of it where no mail server has ever reached it.
+  // If no mail server has ever sent anything, the operator is told.
   const unreached = (await relayFor()).relay.subscribe(client, { ...service.subscription('phone'), accounts })
   await expect(unreached).rejects.toMatchObject({ logMessage: expect.stringContaining('if pushRelayUrl is right') })
   for (const [wrong, code] of [
@@ -114,31 +114,31 @@ test('a mail server that proves nothing leaves nothing behind, and ends what was
     ).rejects.toMatchObject({ status: 400, code })
 })
 
-test('who signs out before the mail server has confirmed is told of nothing', async () => {
+test('a user who unsubscribes during the verification gets no notifications', async () => {
   const { relay, store, client } = await relayFor()
   const phone = service.subscription('phone')
-  const answer = relay.subscribe(client, { ...phone, accounts: [mail.account(ada.login).id] })
-  await vi.waitFor(() => expect(posted).toHaveLength(1))
+  const status = relay.subscribe(client, { ...phone, accounts: [mail.account(ada.login).id] })
+  await vi.waitFor(() => expect(notifications).toHaveLength(1))
   await relay.unsubscribe(client, phone.endpoint)
-  const { token, body } = posted.pop()!
+  const { token, body } = notifications.pop()!
   await vi.waitFor(async () => expect(await relay.receive(token, body)).toBe(200))
-  expect(await answer).toMatchObject({ available: true, enabled: false })
+  expect(await status).toMatchObject({ available: true, enabled: false })
   expect(store.list()).toEqual([])
   expect(mail.seen.filter(({ at, args }) => at === 'PushSubscription/set' && args?.destroy)).toHaveLength(1)
 })
 
-test('two mailboxes in one browser are told and ended apart', async () => {
+test('a browser has a separate subscription for each mailbox', async () => {
   const set = await relayFor()
   const second = { ...set, client: await clientOf(ben) }
-  await subscribed(set, 'phone', [mail.account(ada.login).id])
-  await subscribed(second, 'phone', [mail.account(ben.login).id])
+  await subscribe(set, 'phone', [mail.account(ada.login).id])
+  await subscribe(second, 'phone', [mail.account(ben.login).id])
   const { endpoint } = service.subscription('phone')
   expect(await set.relay.unsubscribe(set.client, endpoint)).toMatchObject({ available: true, enabled: false })
   expect(set.relay.status(second.client, endpoint)).toMatchObject({ enabled: true })
   expect(set.store.list()).toHaveLength(1)
 })
 
-test('a file of another key gives way to a new one', () => {
+test('replaces a file that cannot be decrypted', () => {
   const file = path()
   const first = new PushStore(file, Buffer.alloc(32), () => now)
   expect(new PushStore(file, Buffer.alloc(32), () => now).vapid).toEqual(first.vapid)

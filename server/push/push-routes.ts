@@ -10,7 +10,7 @@ type Relay = Pick<PushRelay, keyof PushRelay>
 const BODY_LIMIT = 8192
 const RELAY = 'api/push/relay/'
 
-/** IMAP providers tell nobody of new mail. */
+/** IMAP providers can't send notifications to another server. */
 const notBridged: Guard<SignedInExchange> = ({ session }) => {
   if (isBridged(session.server))
     throw new Failure(503, 'PUSH_UNAVAILABLE', 'Closed-app alerts are not available for this mail provider.')
@@ -35,18 +35,21 @@ export function pushRoutes(relay: Relay): Route[] {
   ]
 }
 
-/** Where mail servers post. They have no connection here: the token that ends the address is all that they show. */
+/**
+ * The route for notifications from mail servers. They aren't signed in, but identify themselves with the token in the
+ * URL.
+ */
 export function relayRoute(relay: Relay): PublicRoute {
   return {
     method: 'POST',
     path: `${RELAY}*`,
     guards: [],
     async handler({ request, response, path }) {
-      const posted = await readBody(request, BODY_LIMIT).catch((error: Failure) => {
+      const content = await readBody(request, BODY_LIMIT).catch((error: Failure) => {
         if (error.code === 'BODY_TOO_LARGE') throw error
         return null
       })
-      const status = await relay.receive(path.slice(RELAY.length), posted)
+      const status = await relay.receive(path.slice(RELAY.length), content)
       response.writeHead(status, { 'content-length': 0 }).end()
     },
   }

@@ -5,9 +5,12 @@ import { createVapidKeys, type VapidKeys } from './vapid.ts'
 
 const LABEL = 'push-v1'
 
-/** A browser that is told of new mail in one mailbox. */
+/** A browser that is subscribed to the new mail of a mailbox. */
 export interface PushSubscriptionRecord extends BrowserSubscription {
-  /** Ends the address to which the mail server posts, and proves that it is the mail server. */
+  /**
+   * The last part of the URL to which the mail server sends notifications. It proves that they come from the mail
+   * server.
+   */
   token: string
   /** The `pushScope` of the mailbox. */
   owner: string
@@ -15,7 +18,7 @@ export interface PushSubscriptionRecord extends BrowserSubscription {
   /** The subscription at the mail server. */
   jmapId: string
   connectionId: string
-  /** In milliseconds, as the end. */
+  /** In milliseconds, like `expires`. */
   created: number
   expires: number
 }
@@ -25,7 +28,9 @@ interface PushFile {
   subscriptions: PushSubscriptionRecord[]
 }
 
-/** The server's key for push services, and who is subscribed. Read once, written whole with every change. */
+/**
+ * Stores the server's VAPID keys and all subscriptions. The file is read once, and written completely with each change.
+ */
 export class PushStore {
   readonly #file: VaultFile
   readonly #now: () => number
@@ -34,16 +39,16 @@ export class PushStore {
   constructor(path: string, key: Buffer, now: () => number) {
     this.#file = new VaultFile(path, key, Buffer.from(LABEL))
     this.#now = now
-    const saved = readable(this.#file)
-    this.#content = saved ?? { vapid: createVapidKeys(), subscriptions: [] }
-    if (!saved) this.#file.write(this.#content)
+    const stored = readIfValid(this.#file)
+    this.#content = stored ?? { vapid: createVapidKeys(), subscriptions: [] }
+    if (!stored) this.#file.write(this.#content)
   }
 
   get vapid(): VapidKeys {
     return this.#content.vapid
   }
 
-  /** Those that have not expired. */
+  /** Returns the subscriptions that haven't expired. */
   list(): PushSubscriptionRecord[] {
     const now = this.#now()
     return this.#content.subscriptions.filter(({ expires }) => expires > now)
@@ -53,17 +58,17 @@ export class PushStore {
     return this.list().find((record) => record.token === token)
   }
 
-  /** A browser has one subscription for each mailbox: a new one takes the place of the old. */
+  /** Adds a subscription. It replaces an earlier one of the same browser for the same mailbox. */
   put(record: PushSubscriptionRecord): void {
     const { token, owner, endpoint } = record
-    const isReplaced = (one: PushSubscriptionRecord) =>
-      one.token === token || (one.owner === owner && one.endpoint === endpoint)
-    this.#write([...this.list().filter((one) => !isReplaced(one)), record])
+    const isReplaced = (other: PushSubscriptionRecord) =>
+      other.token === token || (other.owner === owner && other.endpoint === endpoint)
+    this.#write([...this.list().filter((other) => !isReplaced(other)), record])
   }
 
   remove(token: string): void {
-    const left = this.list().filter((record) => record.token !== token)
-    if (left.length < this.#content.subscriptions.length) this.#write(left)
+    const remaining = this.list().filter((record) => record.token !== token)
+    if (remaining.length < this.#content.subscriptions.length) this.#write(remaining)
   }
 
   #write(subscriptions: PushSubscriptionRecord[]): void {
@@ -73,14 +78,14 @@ export class PushStore {
   }
 }
 
-/** Nothing for a file that does not open: browsers see the new key and subscribe again. */
-function readable(file: VaultFile): PushFile | undefined {
+/** Returns undefined if the file can't be decrypted. Then browsers notice the new VAPID key and subscribe again. */
+function readIfValid(file: VaultFile): PushFile | undefined {
   try {
     const content = file.read()
     if (isObject(content) && content.vapid && Array.isArray(content.subscriptions))
       return content as unknown as PushFile
   } catch (error) {
-    // One that cannot even be read may be there the next time, and must not be written over.
+    // A file that can't even be read may be fine the next time, so it must not be replaced.
     if (!(error instanceof UnreadableFile)) throw error
   }
   return undefined

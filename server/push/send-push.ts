@@ -4,12 +4,14 @@ import type { Fetcher } from '../jmap/protocol.ts'
 import { encryptPayload } from './encryption.ts'
 import { type VapidKeys, vapidAuthorization } from './vapid.ts'
 
-const LONGEST_ENDPOINT = 2048
-const TIMEOUT = 15_000
-/** Seconds for which a push service keeps an alert for a browser that is not there. */
-const LIFETIME = 3600
+const MAX_ENDPOINT_LENGTH = 2048
+const TIMEOUT_MS = 15_000
+/** How long a push service keeps a message while the browser is offline. */
+const TTL_SECONDS = 3600
 
-/** The push services of the browsers. The address comes from the page: it must not lead this server anywhere else. */
+/**
+ * The push services of all browsers. The endpoint comes from the page, so requests to other hosts must not be possible.
+ */
 const PUSH_SERVICES = [
   /^fcm\.googleapis\.com$/,
   /^updates\.push\.services\.mozilla\.com$/,
@@ -17,24 +19,24 @@ const PUSH_SERVICES = [
   /^[a-z\d-]+\.notify\.windows\.com$/,
 ]
 
-/** The address of a browser at its push service, in the one form that is kept; nothing for any other. */
+/** Normalises the endpoint of a subscription. Returns undefined unless it belongs to a known push service. */
 export function pushEndpoint(value: unknown): string | undefined {
-  const url = isNonEmptyString(value, LONGEST_ENDPOINT) ? URL.parse(value) : null
+  const url = isNonEmptyString(value, MAX_ENDPOINT_LENGTH) ? URL.parse(value) : null
   if (url?.protocol !== 'https:' || url.username || url.password || url.port) return undefined
   return PUSH_SERVICES.some((host) => host.test(url.hostname)) ? url.href : undefined
 }
 
 interface PushOptions {
   vapid: VapidKeys
-  /** Where the push service finds who sends. */
+  /** A URL at which the push service can contact the sender. */
   subject: string
   fetcher: Fetcher
   now: number
-  /** A newer message takes the place of one with the same topic that was not delivered yet. */
+  /** A new message replaces undelivered ones with the same topic. */
   topic: string
 }
 
-/** Sends once. "gone" means that the browser no longer takes any. */
+/** Sends a push message. "gone" means that the subscription no longer exists. */
 export async function sendPush(
   { endpoint, keys }: BrowserSubscription,
   payload: PushPayload,
@@ -46,13 +48,13 @@ export async function sendPush(
     authorization: vapidAuthorization(url, vapid, subject, now),
     'content-encoding': 'aes128gcm',
     'content-type': 'application/octet-stream',
-    ttl: String(LIFETIME),
+    ttl: String(TTL_SECONDS),
     urgency: 'normal',
     topic,
   }
   const body = encryptPayload(JSON.stringify(payload), keys)
   try {
-    const signal = AbortSignal.timeout(TIMEOUT)
+    const signal = AbortSignal.timeout(TIMEOUT_MS)
     const response = await fetcher(url, { method: 'POST', headers, body, redirect: 'manual', signal })
     await response.arrayBuffer().catch(() => {})
     if (response.status === 404 || response.status === 410) return 'gone'

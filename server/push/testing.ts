@@ -9,10 +9,10 @@ interface Push {
   payload: unknown
 }
 
-/** Stands in for the push service of a browser, and for the browser that opens what it gets. */
+/** Replaces the push service of a browser, and decrypts the messages like the browser. */
 export class TestPushService {
   readonly received: Push[] = []
-  /** What it answers. */
+  /** The status of all responses. */
   status = 201
   readonly #receiver = createECDH(CURVE)
   readonly #auth = randomBytes(16).toString('base64url')
@@ -26,7 +26,7 @@ export class TestPushService {
     return { endpoint: `https://fcm.googleapis.com/fcm/send/${name}`, keys: { p256dh, auth: this.#auth } }
   }
 
-  /** The way out of a server: everything but pushes goes on. */
+  /** Receives push messages. All other requests are sent normally. */
   fetcher: Fetcher = async (url, init) => {
     if (new URL(url).hostname !== 'fcm.googleapis.com') return fetch(url, init)
     const text = decryptPayload(init.body as Buffer, this.#receiver.getPrivateKey(), this.#auth)
@@ -49,7 +49,7 @@ export function decryptPayload(message: Buffer, privateKey: Buffer, auth: string
   return record.subarray(0, end)
 }
 
-/** What the token of an Authorization value says, when the server with that public key signed it. */
+/** Returns the claims of the token in an Authorization value, or undefined if the signature is wrong. */
 export function vapidClaims(authorization: string, publicKey: string): unknown {
   const [header, claims, signature] = /t=([^,\s]+)/.exec(authorization)![1]!.split('.') as [string, string, string]
   const point = Buffer.from(publicKey, 'base64url')

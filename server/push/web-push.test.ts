@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { encryptPayload, subscriptionKeys } from './encryption.ts'
-import { pushRelayBase } from './relay-address.ts'
+import { pushRelayBase } from './push-relay-base.ts'
 import { pushEndpoint, sendPush } from './send-push.ts'
 import { decryptPayload, TestPushService, vapidClaims } from './testing.ts'
 import { createVapidKeys, vapidPublicKey } from './vapid.ts'
 
 const bytes = (text: string) => Buffer.from(text, 'base64url')
 
-test('a message is encrypted as in the example of the standard', () => {
+test('encrypts the example of RFC 8291', () => {
   const keys = {
     p256dh: 'BCVxsr7N_eNgVRqvHtD0zTZsEc6-VV-JvLexhqUzORcxaOzi6-AYWXvTBHm4bjyPjs7Vd8pZGH6SRpkNtoIAiw4',
     auth: 'BTBZMqHH6r4Tts7J_aSIgg',
@@ -35,11 +35,11 @@ test.each([
   ['https://a.b.push.apple.com/x', undefined],
   ['https://fcm.googleapis.com.example.org/x', undefined],
   [`https://fcm.googleapis.com/${'x'.repeat(2022)}`, undefined],
-])('%.60s is kept as %s', (given, kept) => {
-  expect(pushEndpoint(given)).toBe(kept)
+])('%.60s becomes %s', (value, endpoint) => {
+  expect(pushEndpoint(value)).toBe(endpoint)
 })
 
-test('only keys that a browser can have are taken', () => {
+test('rejects invalid keys', () => {
   const { keys } = new TestPushService().subscription('x')
   expect(subscriptionKeys({ p256dh: `${keys.p256dh}=`, auth: `${keys.auth}==` })).toEqual(keys)
   const offCurve = Buffer.alloc(65, 4).toString('base64url')
@@ -58,7 +58,7 @@ test.each([
   [404, 'gone'],
   [301, 'failed'],
   [429, 'failed'],
-])('an answer of %i means %s', async (status, result) => {
+])('status %i means %s', async (status, result) => {
   const service = new TestPushService()
   service.status = status
   const vapid = createVapidKeys()
@@ -75,7 +75,7 @@ test.each([
   })
 })
 
-test('an address for mail servers that cannot be one stops the start', () => {
+test('rejects an invalid pushRelayUrl', () => {
   expect(pushRelayBase('https://APP.test/mail/')).toBe('https://app.test/mail/')
   expect(pushRelayBase('')).toBe('')
   for (const wrong of [

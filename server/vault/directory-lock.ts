@@ -7,8 +7,8 @@ const SQLITE_BUSY = 5
 const locks: DatabaseSync[] = []
 
 /**
- * Keeps other Tavro servers from using the same directory, since they would overwrite each other's files. The operating system
- * releases the lock when the process ends, even after a crash.
+ * Keeps other Tavro servers from using the same directory, since they would overwrite each other's files. The operating
+ * system releases the lock when the process ends, even after a crash.
  */
 export function lockDirectory(directory: string): void {
   mkdirSync(directory, { recursive: true, mode: 0o700 })

@@ -38,9 +38,9 @@ interface RecordRules<Content> {
 }
 
 /**
- * Stores many records of a feature in encrypted files. Records are read and written synchronously, so a function that changes
- * one without `await` can't conflict with others. A record may have parts: plain bytes that are deleted together with it. As
- * they may be large, they are read and written asynchronously.
+ * Stores many records of a feature in encrypted files. Records are read and written synchronously, so a function that
+ * changes one without `await` can't conflict with others. A record may have parts: plain bytes that are deleted
+ * together with it. As they may be large, they are read and written asynchronously.
  */
 export class EncryptedRecords<Content> {
   readonly #directory: string
@@ -106,8 +106,8 @@ export class EncryptedRecords<Content> {
   }
 
   /**
-   * Like `prune`, for a store with very many records. Unreadable ones are renamed, so that they are ignored from then on.
-   * Returns their new paths.
+   * Like `prune`, for a store with very many records. Unreadable ones are renamed, so that they are ignored from then
+   * on. Returns their new paths.
    */
   async pruneAsync(isExpired: (content: Content) => boolean): Promise<string[]> {
     const damaged: string[] = []

@@ -27,9 +27,9 @@ interface ScopeFileRules<Content> {
 }
 
 /**
- * Stores the data of a feature in an encrypted file for each account. If a file can't be decrypted, that is an error: it must
- * not look like a missing one. All methods are synchronous, so a function that reads, changes and writes a file without
- * `await` can't conflict with others.
+ * Stores the data of a feature in an encrypted file for each account. If a file can't be decrypted, that is an error:
+ * it must not look like a missing one. All methods are synchronous, so a function that reads, changes and writes a file
+ * without `await` can't conflict with others.
  */
 export class ScopeFiles<Content> {
   readonly #directory: string

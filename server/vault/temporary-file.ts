@@ -29,7 +29,9 @@ interface TemporaryFileOptions {
   free?: (directory: string) => number
 }
 
-/** Keeps large content on disk instead of in memory, encrypted. The file is deleted once nothing refers to this object. */
+/**
+ * Keeps large content on disk instead of in memory, encrypted. The file is deleted once nothing refers to this object.
+ */
 export class TemporaryFile {
   readonly size: number
   readonly #path: string
@@ -114,7 +116,7 @@ async function* toChunks(content: Content): AsyncGenerator<Buffer> {
 }
 
 function diskFull(): Failure {
-  return new Failure(503, 'NO_ROOM', 'This Tavro server has no room for this file now. Try again later.')
+  return new Failure(503, 'NO_ROOM', 'The disk of this Tavro server is full. Try again later.')
 }
 
 function createFolder(): string {
@@ -130,8 +132,8 @@ function createFolder(): string {
 }
 
 /**
- * Whether the process that created a folder is still running. In a container, the process id is the same after each restart. So a
- * folder with the current id is a leftover as well, since this process has none yet.
+ * Whether the process that created a folder is still running. In a container, the process id is the same after each
+ * restart. So a folder with the current id is a leftover as well, since this process has none yet.
  */
 function isInUse(processId: number): boolean {
   try {

@@ -10,8 +10,8 @@ export const TEMPORARY_SUFFIX = '.tmp'
 export class UnreadableFile extends Error {}
 
 /**
- * An encrypted JSON file. It can only be decrypted with the same binding, which says what the file is used for. All methods are
- * synchronous, so that no other write of this process can come in between.
+ * An encrypted JSON file. It can only be decrypted with the same binding, which says what the file is used for. All
+ * methods are synchronous, so that no other write of this process can come in between.
  */
 export class VaultFile {
   readonly #path: string
@@ -31,7 +31,7 @@ export class VaultFile {
     try {
       return JSON.parse(decrypt(this.#key, this.#binding, file).toString('utf8'))
     } catch (cause) {
-      throw new UnreadableFile('This vault file does not open', { cause })
+      throw new UnreadableFile('This vault file cannot be decrypted', { cause })
     }
   }
 
@@ -50,8 +50,8 @@ export class VaultFile {
 }
 
 /**
- * Replaces a file atomically: after a crash, it has either the old or the new content. With `flush` that also applies to power
- * failures, but the whole process waits for the disk.
+ * Replaces a file atomically: after a crash, it has either the old or the new content. With `flush` that also applies
+ * to power failures, but the whole process waits for the disk.
  */
 export function replaceFile(path: string, content: Uint8Array, { flush = true } = {}): void {
   const temporaryPath = path + TEMPORARY_SUFFIX

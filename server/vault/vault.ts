@@ -5,8 +5,8 @@ import { replaceFile } from './vault-file.ts'
 
 const KEY_BYTES = 32
 /**
- * The files and folders that are encrypted with the key. If the key is missing while one of them has content, no new key is
- * created, since the content would be lost. Never remove an entry, even if its feature no longer exists.
+ * The files and folders that are encrypted with the key. If the key is missing while one of them has content, no new
+ * key is created, since the content would be lost. Never remove an entry, even if its feature no longer exists.
  */
 const ENCRYPTED_STORES = [
   'sign-ins',
@@ -44,7 +44,10 @@ function copyKey(key: Buffer): Buffer {
   return Buffer.from(key)
 }
 
-/** Reads the key, or creates it on the first start. An empty key file counts as missing, since a full disk can leave one. */
+/**
+ * Reads the key, or creates it on the first start. An empty key file counts as missing, since a full disk can leave
+ * one.
+ */
 function readOrCreateKey(directory: string): Buffer {
   const path = join(directory, 'key')
   if (!hasContent(path)) {

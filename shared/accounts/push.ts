@@ -1,40 +1,40 @@
-/** Alerts that a browser gets through its push service while Tavro is closed. */
+/** The state of push notifications, which browsers show while Tavro is closed. */
 export interface PushStatus {
-  /** Whether this server can send them for this connection. */
+  /** Whether the server can send them for this connection. */
   available: boolean
-  /** Whether it sends them to the browser that was asked about. */
+  /** Whether this browser is subscribed. */
   enabled: boolean
-  /** The key that the browser subscribes with, in base64url. */
+  /** The server's VAPID key in base64url, which the browser needs to subscribe. */
   publicKey?: string
   /** ISO date and time. */
   expires?: string
-  /** The mail accounts whose new mail is told. */
+  /** The mail accounts with notifications. */
   accounts?: string[]
 }
 
-/** A browser's subscription as its push service gave it. */
+/** The subscription that a browser gets from its push service. */
 export interface BrowserSubscription {
   endpoint: string
   keys: { p256dh: string; auth: string }
 }
 
-/** All that a push says: nothing of the mail itself. */
+/** The content of a push message. It contains nothing from the mail itself. */
 export interface PushPayload {
   v: 1
   kind: 'mail'
-  /** The mailbox, by the hash of its server and user name. */
+  /** Identifies the mailbox: a hash of the server and the user name. */
   scope: string
   accountId: string
   connectionId: string
 }
 
-/** Subscribes a browser to new mail in the accounts, or ends that. */
+/** Subscribes a browser to new mail in the accounts, or unsubscribes it. */
 interface PushRequest extends Partial<BrowserSubscription> {
   enabled?: false
   accounts?: string[]
 }
 
-export interface PushAnswers {
+export interface PushResponses {
   push: PushStatus
 }
 

@@ -1,4 +1,4 @@
-/** The JSON body of every failed call of the local API. */
+/** The response of the local API if a request fails. */
 export interface ErrorReply {
   code: string
   message: string
@@ -11,7 +11,7 @@ export interface PublicAccount {
 }
 
 export interface MailAccount extends PublicAccount {
-  /** The JMAP capabilities that this account offers. */
+  /** The account's JMAP capabilities. */
   capabilities: string[]
 }
 
@@ -23,17 +23,17 @@ export interface FileAccount extends PublicAccount {
   personal: boolean
 }
 
-/** What the page receives for one signed-in connection. */
+/** What the page knows about a signed-in connection. */
 export interface PublicSession {
   connectionId: string
-  /** Changes with every new sign-in of the connection; requests quote it. */
+  /** Changes with each new sign-in. Requests contain it, so that an old page can't use the new sign-in. */
   connectionVersion: string
   csrf: string
-  /** The user wished to stay signed in, and the server could not save that. */
+  /** The user wanted to stay signed in, but the server could not store that. */
   notRemembered?: true
   serverId: string
   serverLabel: string
-  /** Present only for an "Other mail provider" sign-in. */
+  /** Only for an "Other mail provider". */
   customProvider?: ProviderSettings
   username: string
   accounts: MailAccount[]
@@ -68,25 +68,25 @@ export interface PublicSession {
 
 /** A sign-in with a password. */
 export interface SignInRequest {
-  /** "other" for a mail provider that the user describes. */
+  /** "other" for an "Other mail provider", whose settings are in `provider`. */
   serverId: string
   username: string
   password: string
   remember: boolean
   provider?: ProviderSettings
-  /** Beside the connection that sends it. */
+  /** Adds the connection to the one that sends the request. */
   addConnection?: true
 }
 
-/** The saved form of an "Other mail provider" entry: how to reach it, never a secret. */
+/** The settings of an "Other mail provider", without secrets. */
 export interface ProviderSettings {
   imap: ProviderEndpoint
   smtp: ProviderEndpoint
-  /** What the provider calls the user, where that is not the address. */
+  /** The user name, if it isn't the email address. */
   login?: string
-  /** Absent for the public internet. */
+  /** Undefined if the provider is on the public internet. */
   network?: 'private' | 'loopback'
-  /** The only one that the server may show. */
+  /** If set, no other certificate is accepted. */
   certificate?: string
 }
 
@@ -96,21 +96,21 @@ export interface HostAndPort {
 }
 
 export interface ProviderEndpoint extends HostAndPort {
-  /** Stated for a bridge on this computer, whose ports imply nothing. */
+  /** Only for a mail bridge on this computer. For other servers it follows from the port. */
   security?: 'starttls' | 'tls'
 }
 
-/** Where the settings for an address were found. */
+/** The result of a search for the settings of an email address. */
 export type FoundProvider =
   | { source: 'none' }
-  /** Why it cannot be used. */
+  /** Tavro doesn't support the provider, for this reason. */
   | { source: 'unsupported'; provider: string; label: string; reason: string }
-  /** It works through a program on the user's own computer. */
+  /** The provider needs a mail bridge on the user's computer, such as Proton Bridge. */
   | { source: 'bridge'; provider: string; label: string }
   | {
       source: 'preset'
       presetId: string
-      /** Of the entry that this server has for it. */
+      /** The id of the provider's entry on this server, or null if it isn't offered. */
       serverId?: string | null
       label: string
       guide: string
@@ -119,7 +119,7 @@ export type FoundProvider =
     }
   | { source: 'srv' | 'autoconfig'; label: string; guide: string; imap: HostAndPort | null; smtp: HostAndPort | null }
 
-/** What the sign-in screen knows before anybody is signed in. */
+/** What the sign-in page needs to know. */
 export interface PublicConfig {
   persistentSignIn: boolean
   desktop: boolean

@@ -1,21 +1,21 @@
 import type { ShareRights } from './sharing.ts'
 
-/** Tells that somebody gave the user access to something, or changed or withdrew it. */
+/** A notification that somebody has granted, changed or removed the user's access to something. */
 export interface ShareNotice {
   id: string
   created: string
-  /** What was shared, as the mail server tells; it may leave that out. */
+  /** The name of the shared object. Empty if the mail server doesn't report it. */
   name: string
   /** "Mailbox", "Calendar", "AddressBook", "FileNode" or another type of the mail server. */
   objectType: string
   objectAccountId: string
   objectId: string
-  /** Without a name and an address where the mail server does not tell who it was. */
+  /** Empty if the mail server doesn't report who it was. */
   changedBy: ShareChanger
-  /** Null when there were none. */
+  /** Null if the user had no access before. */
   oldRights: ShareRights | null
   newRights: ShareRights | null
-  /** Binds a dismissal to what was shown. */
+  /** Changes with the content. A dismissal contains it, so that nobody dismisses something they haven't seen. */
   revision: string
 }
 
@@ -26,30 +26,30 @@ export interface ShareChanger {
 }
 
 export interface NamedShareNotice extends ShareNotice {
-  /** Whose it is, as long as the user can reach that account. */
+  /** The name of the owner's account, if the user can still open it. */
   accountName?: string
   displayName: string
-  /** Whether that is the name of then, of now, of shortly before, or only a reference. */
+  /** Where `displayName` comes from. "unavailable" means that it is only an id. */
   nameSource: 'notification' | 'current' | 'previous' | 'unavailable'
-  /** The notices of what lies below it, which came with it: a mail server tells of each file of a shared folder. */
+  /** The ids of notices about the contents. Mail servers send one for each file in a shared folder. */
   others: string[]
 }
 
 export interface ShareNoticePage {
-  /** The newest first. */
+  /** Newest first. */
   items: NamedShareNotice[]
   queryState: string
   nextPosition: number | null
   canDismiss: boolean
 }
 
-/** Removes the notice and its `others` on every device, never the access. */
+/** Removes a notice and its `others` on all devices. The access itself doesn't change. */
 export type ShareNoticeDismissal = Pick<NamedShareNotice, 'id' | 'revision' | 'others'>
 
 export interface DismissedShareNotice {
   id: string
   dismissed: true
-  /** It was gone before. */
+  /** It had already been dismissed. */
   unchanged?: true
 }
 

@@ -1,51 +1,53 @@
-/** One principal of the mail server's directory. */
+/** A person, group or other principal in the mail server's directory. */
 export interface SharePerson {
   id: string
   name: string
   email: string
-  /** "individual", "group", another principal type, or "unknown" when the directory did not name it. */
+  /** "individual", "group", another principal type, or "unknown" if the directory doesn't contain it. */
   type: string
 }
 
-/** Right name to whether it is granted. */
+/** Whether each right is granted, by its name. */
 export type ShareRights = Record<string, boolean>
 
 export interface ShareEntry {
-  /** The principal. */
+  /** The id of the principal. */
   id: string
   rights: ShareRights
   person: SharePerson
 }
 
-/** Who else may use a folder, an address book or a file. */
+/** The people who may use a shared folder, address book or file. */
 export interface ShareDetail {
   id: string
   name: string
-  /** Binds a later save to what was shown here. */
+  /** A change contains it, and is rejected if the access has changed in the meantime. */
   revision: string
-  /** The rights that can be granted on it, in the order to show them. */
+  /** The rights that can be granted, in the order in which they are shown. */
   rights: string[]
-  /** Why nobody can be looked up, or empty. */
+  /** Why people can't be looked up. Empty if they can. */
   directoryNotice: string
   entries: ShareEntry[]
-  /** Who may use the folder above, with the rights there, and not this one. */
+  /** People with access to the parent folder, but not to this one, with their rights there. */
   closedTo?: ShareEntry[]
-  /** Whoever may add messages to a folder can take those of all others into it, and read them there. */
+  /**
+   * People who may add messages to the folder can copy all other messages of the account into it, and read them there.
+   */
   addersReadAll?: true
 }
 
 export interface SharePeople {
   items: SharePerson[]
-  /** The directory may know more people of that name. */
+  /** There may be more results. */
   more: boolean
 }
 
-/** A change of one person's rights. */
+/** Changes the rights of one person. */
 export interface ShareAction {
   id: string
   revision: string
   principalId: string
-  /** A value for each right of the `ShareDetail`; null removes the person. */
+  /** Needs a value for each right of the `ShareDetail`. Null removes the person's access. */
   rights: ShareRights | null
 }
 

@@ -75,7 +75,7 @@ interface FeedStatus {
 
 export type FeedEvents = FeedExpansion & (FeedStatus | { hidden: true })
 
-export interface CalendarFeedAnswers {
+export interface CalendarFeedResponses {
   'calendar-feeds': FeedSubscriptionList
   'calendar-feed-events': FeedEvents
 }

@@ -51,7 +51,7 @@ export interface CalendarImportAction {
   existing?: Pick<ExistingEntry, 'id' | 'revision'> | null
 }
 
-export interface CalendarFileAnswers {
+export interface CalendarFileResponses {
   /** `skipped` is the number of entries that are neither events nor tasks. */
   'calendar-import-file': { records: CalendarImportRecord[]; skipped: number }
   'calendar-import-preview': { items: CalendarImportReview[] }

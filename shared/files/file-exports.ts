@@ -7,7 +7,7 @@ export interface FileExportTicket extends ExportTicket {
   renamed: number
 }
 
-export interface FileExportAnswers {
+export interface FileExportResponses {
   'file-export-prepare': FileExportTicket
   'file-export': undefined
 }

@@ -58,7 +58,7 @@ export interface StageEvidence {
   chunks: StagedChunk[]
 }
 
-export interface FileUploadAnswers {
+export interface FileUploadResponses {
   'file-stages': { items: UploadStage[] }
   'file-stage-evidence': StageEvidence
   'file-stage-create': UploadStage

@@ -51,7 +51,7 @@ export interface FolderStep {
   stage?: UploadStage
 }
 
-export interface FolderUploadAnswers {
+export interface FolderUploadResponses {
   'file-folder-plans': { items: FolderUploadView[] }
   'file-folder-plan': FolderUploadView
   'file-folder-create': FolderUploadView

@@ -16,7 +16,7 @@ export interface OfficeLaunch {
   accessTokenExpires: number
 }
 
-export interface OfficeAnswers {
+export interface OfficeResponses {
   'office-options': OfficeOptions
   'office-launch': OfficeLaunch
 }

@@ -25,8 +25,8 @@ export function isPlainTextLine(value: unknown, maxBytes: number): value is stri
 }
 
 /**
- * Replaces the Unicode characters that change the direction of text. With them, the name of a program could look like that of
- * a picture.
+ * Replaces the Unicode characters that change the direction of text. With them, the name of a program could look like
+ * that of a picture.
  */
 export function replaceBidiControls(text: string): string {
   return text.replace(/[\u202a-\u202e\u2066-\u2069]/g, '_')

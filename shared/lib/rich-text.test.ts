@@ -22,8 +22,8 @@ test.each([
   ['td', 'padding:0px; border:1px solid #F00; border-collapse:separate', 'border: 1px solid #ff0000'],
   ['table', 'width:100%; vertical-align:top; constructor:x', 'width: 100%; vertical-align: top'],
   ['span', `color:#fff;${' '.repeat(2038)}`, ''],
-])('the style of a %s, %j, becomes %j', (tag, style, kept) => {
-  expect(richStyle(style, tag)).toBe(kept)
+])('the style of a %s, %j, becomes %j', (tag, style, result) => {
+  expect(richStyle(style, tag)).toBe(result)
 })
 
 test.each([
@@ -33,6 +33,6 @@ test.each([
   ['col', { span: '2', style: 'width:25px' }, { style: 'width: 25px', span: '2' }],
   ['img', { src: 'cid:a', style: 'color:#fff', alt: '' }, { src: 'cid:a', alt: '' }],
   ['p', { href: 'https://tavro.test', start: '1' }, {}],
-])('the attributes of a %s, %j, become %j', (tag, attributes, kept) => {
-  expect(richAttributes(tag, attributes)).toEqual(kept)
+])('the attributes of a %s, %j, become %j', (tag, attributes, result) => {
+  expect(richAttributes(tag, attributes)).toEqual(result)
 })

@@ -89,7 +89,7 @@ export function richColor(value: unknown): string | undefined {
 /** Removes everything from a `style` attribute that isn't allowed in messages. */
 export function richStyle(style: unknown, tag = 'span'): string {
   if (typeof style !== 'string' || style.length > MAX_STYLE_LENGTH) return ''
-  const kept = new Map<string, string>()
+  const declarations = new Map<string, string>()
   for (const declaration of style.split(';')) {
     const colon = declaration.indexOf(':')
     if (colon < 0) continue
@@ -103,16 +103,16 @@ export function richStyle(style: unknown, tag = 'span'): string {
         .trim()
         .toLowerCase(),
     )
-    if (value) kept.set(name, value)
+    if (value) declarations.set(name, value)
   }
-  return Array.from(kept, ([name, value]) => `${name}: ${value}`).join('; ')
+  return Array.from(declarations, ([name, value]) => `${name}: ${value}`).join('; ')
 }
 
 /** Removes all attributes that aren't allowed in messages. The caller has to check the URLs of links and images. */
 export function richAttributes(tag: string, attributes: Record<string, unknown>): Record<string, string> {
-  const kept: Record<string, string> = {}
+  const allowed: Record<string, string> = {}
   const keep = (name: string, value: unknown) => {
-    if (typeof value === 'string') kept[name] = value
+    if (typeof value === 'string') allowed[name] = value
   }
   if (tag === 'a') keep('href', attributes.href)
   if (tag === 'img') for (const name of ['src', 'alt', 'width']) keep(name, attributes[name])
@@ -122,10 +122,10 @@ export function richAttributes(tag: string, attributes: Record<string, unknown>)
   if (tag === 'td' || tag === 'th') {
     keep('colspan', numberBetween(attributes.colspan, 1, MAX_COLUMNS))
     keep('rowspan', numberBetween(attributes.rowspan, 1, MAX_COLUMNS))
-    keep('colwidth', columnWidths(attributes.colwidth, Number(kept.colspan ?? 1)))
+    keep('colwidth', columnWidths(attributes.colwidth, Number(allowed.colspan ?? 1)))
   }
   if (tag === 'col') keep('span', numberBetween(attributes.span, 1, MAX_COLUMNS))
-  return kept
+  return allowed
 }
 
 function styleRule(name: string, tag: string): StyleRule | undefined {
@@ -149,8 +149,8 @@ function columnWidths(value: unknown, columns: number): string | undefined {
   return widths.length === columns && widths.every(Boolean) ? widths.join(',') : undefined
 }
 
-function numberBetween(value: unknown, least: number, most: number): string | undefined {
+function numberBetween(value: unknown, min: number, max: number): string | undefined {
   if (typeof value !== 'string' || !/^\d{1,4}$/.test(value)) return undefined
   const number = Number(value)
-  return number >= least && number <= most ? String(number) : undefined
+  return number >= min && number <= max ? String(number) : undefined
 }

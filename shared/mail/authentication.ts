@@ -6,7 +6,7 @@ export interface AuthenticationCheck {
   domain?: string
 }
 
-/** What the receiving server found about the sender of a message. */
+/** The result of the receiving server's checks of the sender. */
 export interface AuthenticationSummary {
   verdict: AuthenticationVerdict
   server: string

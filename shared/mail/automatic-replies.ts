@@ -1,4 +1,4 @@
-/** What answers incoming mail while the user is away. Times are in UTC with whole seconds. */
+/** The reply to incoming mail while the user is away. Times are in UTC, without fractions of seconds. */
 export interface AutomaticReply {
   isEnabled: boolean
   fromDate: string | null
@@ -10,27 +10,26 @@ export interface AutomaticReply {
 
 export interface AutomaticReplySettings {
   state: string
-  /** Names exactly these settings; a change quotes it. */
+  /** A change contains it, and is rejected if the settings have changed in the meantime. */
   revision: string
   value: AutomaticReply
-  /** The rule set that filters incoming mail now; replies that are on are one themselves, named "vacation". */
+  /** The active Sieve script. If replies are enabled, that is their own script, "vacation". */
   active: { id: string; name: string; blobId: string } | null
   writable: boolean
   canEnable: boolean
 }
 
-/** The answer to a change. */
 export interface AutomaticReplyResult extends AutomaticReplySettings {
-  /** The change had been made before. */
+  /** The settings already had these values. */
   unchanged?: true
 }
 
 export interface AutomaticReplyAction {
-  /** That of the settings which the user was shown. */
+  /** The revision of the settings that the user has seen. */
   revision: string
-  /** "plain" replaces a formatted reply by its text. */
+  /** "plain" replaces a formatted reply with plain text. */
   bodyMode: 'keep' | 'plain'
-  /** The user agreed that replies pause the active rules. */
+  /** The user has confirmed that rules are paused while replies are enabled. */
   pauseFiltersConfirmed: boolean
   value: AutomaticReply
 }

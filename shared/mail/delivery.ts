@@ -1,8 +1,8 @@
-/** What a sender asks of the delivery of one message. */
+/** Options for the delivery of a message. */
 export interface DeliveryOptions {
-  /** Which delivery status notifications should come back. */
+  /** When to request delivery status notifications. */
   notifications: 'default' | 'failure' | 'failure-delay' | 'all' | 'never'
-  /** The message may travel over TLS only. */
+  /** Whether the message must only be transferred with TLS (RFC 8689). */
   requireTls: boolean
   readReceipt: boolean
 }

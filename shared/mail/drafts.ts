@@ -1,17 +1,17 @@
 import type { DeliveryOptions } from './delivery.ts'
 import type { MailAddress } from './mail.ts'
 
-/** One file of a draft. */
+/** A file of a draft. */
 export interface DraftAttachment {
   blobId: string
   size: number
   name: string
   type: string
-  /** Makes the file an image inside the formatted body. */
+  /** The Content-ID, for an image within the formatted body. */
   cid?: string
-  /** Names a file that this connection has uploaded. */
+  /** For a file that was uploaded with this connection. */
   uploadId?: string
-  /** The message and the part of it that the file comes from. */
+  /** For a file from another message: the ids of that message and of the part. */
   sourceId?: string
   partId?: string
 }
@@ -20,16 +20,16 @@ export interface DraftUpload extends DraftAttachment {
   uploadId: string
 }
 
-/** What the composer writes. Addresses are one text, separated by commas. */
+/** A draft as the composer saves it. Addresses are separated by commas. */
 export interface DraftSaveInput {
-  /** A UUID that stays the same through all revisions of the draft. */
+  /** A UUID that is the same for all revisions of the draft. */
   draftId: string
-  /** A UUID for this attempt to save; a retry of the same attempt sends the same one. */
+  /** A UUID for this change. It stays the same if the request is repeated. */
   operationId: string
-  /** The revision that this save replaces. */
+  /** The id of the revision that is replaced. */
   id?: string
   identityId: string
-  /** Needed by a sender that stands for a whole domain. */
+  /** The address, for a sender that covers a whole domain. */
   fromEmail?: string
   mailboxId: string
   subject: string
@@ -38,19 +38,19 @@ export interface DraftSaveInput {
   to: string
   cc?: string
   bcc?: string
-  /** The sender's own Reply-To when left out. */
+  /** By default the Reply-To of the sender. */
   replyTo?: string
   inReplyTo?: string[]
   references?: string[]
   attachments?: DraftAttachment[]
   deliveryOptions?: DeliveryOptions
-  /** When it is going to leave: the date that it carries, in UTC. That of the save when left out. */
+  /** The date of the message in UTC, if it will be sent later. By default the current time. */
   sentAt?: string
 }
 
 /** A stored revision of a draft. */
 export interface DraftRecord {
-  /** Changes with every save. */
+  /** Changes each time the draft is saved. */
   id: string
   draftId: string
   identityId: string
@@ -69,53 +69,53 @@ export interface DraftRecord {
   attachmentFingerprint: string
   attachmentContentFingerprint: string | null
   deliveryOptions: DeliveryOptions
-  /** Its date, when that lies ahead. To leave at once it has to be saved anew. */
+  /** The date of the message, if it is in the future. To send the message now, save the draft again first. */
   sentAt?: string
-  /** An attempt to send it has begun. */
+  /** Sending has started. */
   submissionPending: boolean
-  /** Its scheduled send was canceled: it can be sent once it is saved again. */
+  /** Scheduled sending was cancelled. The draft has to be saved again before it can be sent. */
   requiresNewRevision: boolean
 }
 
 export interface SavedDraft extends DraftRecord {
-  /** An earlier attempt with the same operation id had saved it already. */
+  /** An earlier request with the same operation id had already saved it. */
   recovered?: true
-  /** A sentence for the user. */
+  /** Shown to the user. */
   warning?: string
 }
 
 export interface SendRequest {
   id: string
   draftId: string
-  /** UTC, as in "2030-01-31T09:00:00Z"; at once when left out. */
+  /** In UTC, for example "2030-01-31T09:00:00Z". By default the message is sent now. */
   sendAt?: string
 }
 
-/** Somebody whom the mail server did not take the message for. */
+/** A recipient whom the mail server has rejected. */
 export interface RefusedRecipient {
   email: string
-  /** What the server said; empty when it said nothing. */
+  /** The server's explanation. May be empty. */
   reason: string
 }
 
 export interface SendStatus {
-  /** "unknown": an attempt was made and nobody can tell its outcome yet, so nothing may be sent. */
+  /** "unknown" means that the message may have been sent, so it must not be sent again. */
   status: 'accepted' | 'scheduled' | 'canceled' | 'unknown' | 'not-started'
-  /** Nothing of an attempt with an unknown outcome can still be on its way. */
+  /** The outcome is unknown, but the attempt has certainly ended. */
   isOver?: true
   submissionId?: string
   sendAt?: string
   warning?: string
-  /** Whom it does not reach, though others get it. When nobody does, that is a refusal: "SEND_REJECTED". */
+  /** The rejected recipients, if others were accepted. If all are rejected, sending fails with "SEND_REJECTED". */
   refused?: RefusedRecipient[]
 }
 
 export interface ScheduledItem {
-  /** The submission; `emailId` is the message that it sends. */
+  /** The id of the submission. `emailId` is the id of the message. */
   id: string
   emailId: string
   sendAt: string
-  /** "final": the server has released the message meanwhile. */
+  /** "final" means that the mail server has sent the message. */
   status: 'pending' | 'canceled' | 'final'
   subject: string
   to: MailAddress[]
@@ -129,7 +129,7 @@ export interface ScheduledPage {
   nextPosition: number | null
 }
 
-/** A listed row, as the user was shown it. */
+/** Identifies a scheduled message as the user has seen it in the list. */
 export interface ScheduledCancelAction {
   id: string
   emailId: string
@@ -139,7 +139,7 @@ export interface ScheduledCancelAction {
 
 export interface ScheduledCancelResult {
   status: 'canceled'
-  /** The message, not the submission. */
+  /** The id of the message, not of the submission. */
   id: string
   /** The message is back in Drafts and can be edited. */
   restoredDraft: boolean

@@ -5,7 +5,7 @@ export interface IdentityCreateAction {
   email: string
 }
 
-/** What of a sender can be changed; the lists are null when empty. */
+/** The settings of a sender. Empty lists are null. */
 export interface IdentityValues {
   name: string
   textSignature: string
@@ -14,10 +14,10 @@ export interface IdentityValues {
   bcc?: MailAddress[] | null
 }
 
-/** Fields that are left out stay as they are. */
+/** Missing fields aren't changed. */
 export interface IdentitySaveAction extends IdentityValues {
   id: string
-  /** As the user was shown them, for each field that changes. */
+  /** The previous value of each field that changes, as the user has seen it. */
   expected: IdentityValues
 }
 

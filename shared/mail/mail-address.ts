@@ -1,34 +1,37 @@
 const ADDRESS = /^[^\s<>@,;"\\]+@[^\s<>@,;"\\]+\.[^\s<>@,;"\\]+$/
 const USABLE_ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+$/
-const LONGEST_ADDRESS = 320
+const MAX_ADDRESS_LENGTH = 320
 const WILDCARD = '*@'
 
 interface Identity {
   email?: string | null
 }
 
-export function validAddress(value: unknown): value is string {
-  return typeof value === 'string' && value.length <= LONGEST_ADDRESS && ADDRESS.test(value)
+export function isEmailAddress(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= MAX_ADDRESS_LENGTH && ADDRESS.test(value)
 }
 
-/** Whether mail can be written to an address that somebody else has noted: also to one of this house, without a dot. */
-export function usableAddress(address: string): boolean {
+/**
+ * Whether mail can be sent to an address that wasn't typed here. Unlike `isEmailAddress`, it allows domains without a
+ * dot.
+ */
+export function isUsableAddress(address: string): boolean {
   return USABLE_ADDRESS.test(address)
 }
 
-/** Whether a sender stands for all addresses of a domain. */
+/** Whether a sender covers all addresses of a domain. */
 export function wildcardIdentity(identity: Identity): boolean {
   return identity.email?.startsWith(WILDCARD) === true
 }
 
-/** Whether mail of this sender may come from this very address. */
+/** Whether a sender may use an address. */
 export function identityAllows(identity: Identity, address: unknown): address is string {
-  if (!validAddress(address) || address.startsWith(WILDCARD)) return false
+  if (!isEmailAddress(address) || address.startsWith(WILDCARD)) return false
   if (!wildcardIdentity(identity)) return address === identity.email
   return domainOf(address) === domainOf(identity.email ?? '')
 }
 
-/** Addresses in the form in which they are typed. */
+/** Formats addresses for a text field. */
 export function addressListText(addresses: readonly { email: string }[]): string {
   return addresses.map(({ email }) => email).join(', ')
 }

@@ -1,17 +1,17 @@
-import { type JsonObject, isNonEmptyLine, isObject, isNonEmptyString, isWholeNumber } from '../lib/json.ts'
+import { isNonEmptyLine, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../lib/json.ts'
 
-/** The entry of a backup archive that tells of all others; the archive holds each message as it came over the wire. */
+/** The index of a backup archive. The other files are the original messages. */
 export const BACKUP_INDEX_NAME = 'tavro-manifest.json'
 export const BACKUP_INDEX_BYTES = 33_554_432
 export const BACKUP_MESSAGE_LIMIT = 100_000
 export const BACKUP_MAILBOX_LIMIT = 10_000
-export const MOST_KEYWORDS = 1000
-/** The place of a checksum before the message has been read. */
+export const MAX_KEYWORDS = 1000
+/** A placeholder until the message has been read. */
 export const NO_CHECKSUM = '0'.repeat(64)
 
 const FORMAT = 'tavro-mail-backup'
 
-/** A folder of a backup. Its id means something only inside the same backup. */
+/** A folder in a backup. The id is only valid within the same backup. */
 export interface BackupMailbox {
   id: string
   name: string
@@ -21,7 +21,7 @@ export interface BackupMailbox {
 }
 
 export interface BackupMessage {
-  /** The name in the archive. */
+  /** The name of the file in the archive. */
   entry: string
   size: number
   sha256: string
@@ -32,7 +32,7 @@ export interface BackupMessage {
 
 export interface BackupScope {
   kind: 'account' | 'folder' | 'selection'
-  /** The exported folder, and only then. */
+  /** Only for the kind "folder". */
   mailboxId?: string
 }
 
@@ -45,35 +45,37 @@ export interface MailBackup {
   messages: BackupMessage[]
 }
 
-/** Whether a value is a moment to the second, as "2026-02-28T09:30:00Z". */
+/** Whether a value is a time in UTC without fractions of seconds, for example "2026-02-28T09:30:00Z". */
 export function isUtcTime(value: unknown): value is string {
   return (
-    typeof value === 'string' && /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\dZ$/.test(value) && utcTime(Date.parse(value)) === value
+    typeof value === 'string' &&
+    /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\dZ$/.test(value) &&
+    toUtcTime(Date.parse(value)) === value
   )
 }
 
-/** Writes a moment so; nothing for one that cannot be written, as those after the year 9999. */
-export function utcTime(milliseconds: number): string | undefined {
+/** Formats a time for `isUtcTime`. Returns undefined if that isn't possible, for example after the year 9999. */
+export function toUtcTime(milliseconds: number): string | undefined {
   const date = new Date(milliseconds)
   const text = Number.isNaN(date.getTime()) ? '' : date.toISOString()
   return /^\d/.test(text) ? `${text.slice(0, -5)}Z` : undefined
 }
 
-/** Whether a value is a keyword in small letters that every mail server takes. */
+/** Whether a value is a lower-case keyword that every mail server accepts. */
 export function backupKeyword(value: unknown): value is string {
   return isNonEmptyString(value, 255) && /^[!-~]+$/.test(value) && !/[(){\]%*"\\A-Z]/.test(value)
 }
 
-/** Whether a value is a list of so many different things that all pass. */
-export function distinct<T>(
+/** Whether a value is a list without duplicates, whose length and items are valid. */
+export function isDistinctList<T>(
   value: unknown,
-  check: (each: unknown) => each is T,
-  least: number,
-  most: number,
+  check: (item: unknown) => item is T,
+  minLength: number,
+  maxLength: number,
 ): value is T[] {
   return (
     Array.isArray(value) &&
-    isWholeNumber(value.length, least, most) &&
+    isWholeNumber(value.length, minLength, maxLength) &&
     value.every(check) &&
     new Set(value).size === value.length
   )
@@ -95,16 +97,16 @@ export function parseMailBackup(json: unknown): MailBackup {
   return validateMailBackup(value)
 }
 
-/** A fresh copy that holds nothing but what an index may hold; its errors are fit to be shown. */
-export function validateMailBackup(given: unknown): MailBackup {
-  if (!isObject(given) || given.format !== FORMAT || given.version !== 1) throw invalid('unsupported format or version')
-  const { createdAt, scope, mailboxes, messages } = given
+/** Checks an index and copies the known members. The messages of its errors are shown to users. */
+export function validateMailBackup(index: unknown): MailBackup {
+  if (!isObject(index) || index.format !== FORMAT || index.version !== 1) throw invalid('unsupported format or version')
+  const { createdAt, scope, mailboxes, messages } = index
   if (!isUtcTime(createdAt)) throw invalid('invalid creation date')
   if (!isScope(scope)) throw invalid('invalid export scope')
   if (!isList(mailboxes, BACKUP_MAILBOX_LIMIT) || !isList(messages, BACKUP_MESSAGE_LIMIT))
     throw invalid('too many folders or messages')
   const { kind, mailboxId } = scope
-  const folders = cleanFolders(mailboxes)
+  const folders = parseFolders(mailboxes)
   if (mailboxId !== undefined && !folders.has(mailboxId)) throw invalid('exported folder is missing')
   return {
     format: FORMAT,
@@ -112,50 +114,50 @@ export function validateMailBackup(given: unknown): MailBackup {
     createdAt,
     scope: mailboxId === undefined ? { kind } : { kind, mailboxId },
     mailboxes: [...folders.values()],
-    messages: cleanMessages(messages, folders, mailboxId),
+    messages: parseMessages(messages, folders, mailboxId),
   }
 }
 
-function cleanFolders(given: unknown[]): Map<string, BackupMailbox> {
+function parseFolders(mailboxes: unknown[]): Map<string, BackupMailbox> {
   const folders = new Map<string, BackupMailbox>()
-  for (const folder of given) {
+  for (const folder of mailboxes) {
     if (!isFolder(folder) || folders.has(folder.id)) throw invalid('invalid or duplicate folder')
     const { id, name, parentId, role, sortOrder } = folder
     folders.set(id, { id, name, parentId, role, sortOrder })
   }
-  const sound = new Set<string>()
+  const checked = new Set<string>()
   for (const { id } of folders.values()) {
-    const walked = new Set<string>()
-    for (let at: string | null = id; at !== null && !sound.has(at); ) {
-      const folder = folders.get(at)
+    const path = new Set<string>()
+    for (let current: string | null = id; current !== null && !checked.has(current); ) {
+      const folder = folders.get(current)
       if (!folder) throw invalid('a parent folder is missing')
-      if (walked.has(at)) throw invalid('folders contain a cycle')
-      walked.add(at)
-      at = folder.parentId
+      if (path.has(current)) throw invalid('folders contain a cycle')
+      path.add(current)
+      current = folder.parentId
     }
-    for (const each of walked) sound.add(each)
+    for (const folderId of path) checked.add(folderId)
   }
   return folders
 }
 
-function cleanMessages(given: unknown[], folders: Map<string, BackupMailbox>, exported?: string): BackupMessage[] {
+function parseMessages(messages: unknown[], folders: Map<string, BackupMailbox>, exportedId?: string): BackupMessage[] {
   const names = new Set<string>()
   const isFolderId = (id: unknown): id is string => folders.has(id as string)
-  return given.map((message) => {
+  return messages.map((message) => {
     if (!isMessage(message) || names.has(message.entry.toLowerCase())) throw invalid('invalid or duplicate message')
     const { entry, size, sha256, mailboxIds, keywords, receivedAt } = message
     names.add(entry.toLowerCase())
-    if (!distinct(mailboxIds, isFolderId, 1, BACKUP_MAILBOX_LIMIT))
+    if (!isDistinctList(mailboxIds, isFolderId, 1, BACKUP_MAILBOX_LIMIT))
       throw invalid('message refers to missing or duplicate folders')
-    if (exported !== undefined && !mailboxIds.includes(exported))
+    if (exportedId !== undefined && !mailboxIds.includes(exportedId))
       throw invalid('message is outside the exported folder')
-    if (!distinct(keywords, backupKeyword, 0, MOST_KEYWORDS)) throw invalid('invalid message flags')
+    if (!isDistinctList(keywords, backupKeyword, 0, MAX_KEYWORDS)) throw invalid('invalid message flags')
     return { entry, size, sha256, mailboxIds, keywords, receivedAt }
   })
 }
 
-function isList(value: unknown, most: number): value is unknown[] {
-  return Array.isArray(value) && value.length <= most
+function isList(value: unknown, maxLength: number): value is unknown[] {
+  return Array.isArray(value) && value.length <= maxLength
 }
 
 function isScope(value: unknown): value is BackupScope {

@@ -1,4 +1,4 @@
-import { isObject, isNonEmptyString } from '../lib/json.ts'
+import { isNonEmptyString, isObject } from '../lib/json.ts'
 import { replaceBidiControls } from '../lib/plain-text.ts'
 import type { MailFilePart, MailFileSource } from './mail.ts'
 
@@ -6,12 +6,12 @@ export function isPartId(value: unknown): value is string {
   return isNonEmptyString(value, 128)
 }
 
-/** Whether a part is an image, a sound or a video. */
+/** Whether a part is an image, an audio file or a video. */
 export function isBodyMedia(part: unknown): boolean {
   return isObject(part) && typeof part.type === 'string' && /^(?:image|audio|video)\//i.test(part.type)
 }
 
-/** What a file is called; one without a name by what it is. */
+/** Returns the name of a file. Files without a name are called after their type. */
 export function fileName({ name, type }: MailFilePart): string {
   return name?.trim() ? replaceBidiControls(name) : (NAMES[type?.toLowerCase() ?? ''] ?? 'Attachment')
 }
@@ -22,35 +22,35 @@ const NAMES: Record<string, string> = {
   'message/global': 'Message',
 }
 
-/** The media that stand in a message's body; they can be missing from its attachments. */
+/** The images, audio files and videos in the body of a message. They may be missing from its attachments. */
 export function bodyMediaParts(email: MailFileSource): MailFilePart[] {
   const parts = [...list(email.htmlBody), ...list(email.textBody)]
-  return eachPartOnce(parts.filter((part) => isBodyMedia(part) && isPartId(part.partId)))
+  return uniqueParts(parts.filter((part) => isBodyMedia(part) && isPartId(part.partId)))
 }
 
-/** Everything a message carries as a file: its attachments, then the media of its body. */
+/** All files of a message: its attachments, followed by those in its body. */
 export function messageFiles(email: MailFileSource): MailFilePart[] {
-  return eachPartOnce([...list(email.attachments).filter(isObject), ...bodyMediaParts(email)])
+  return uniqueParts([...list(email.attachments).filter(isObject), ...bodyMediaParts(email)])
 }
 
-/** The Content-ID by which an HTML body refers to a part; parts without one get one from their part id. */
+/** Returns the Content-ID by which an HTML body refers to a part. If it has none, one is made from the part id. */
 export function bodyImageCid(part: MailFilePart): string {
   if (isNonEmptyString(part.cid)) return part.cid
   return isPartId(part.partId) ? `tavro-body-${encodeURIComponent(part.partId)}@message` : ''
 }
 
-/** Mail servers answer null for a list they do not have. */
+/** Mail servers may return null instead of an empty list. */
 function list(parts: MailFilePart[] | null | undefined): MailFilePart[] {
   return Array.isArray(parts) ? parts : []
 }
 
-/** Keeps the first part of each part id, and every part without one. */
-export function eachPartOnce(parts: MailFilePart[]): MailFilePart[] {
-  const seen = new Set<string>()
+/** Removes parts with the same part id as an earlier one. */
+export function uniqueParts(parts: MailFilePart[]): MailFilePart[] {
+  const knownIds = new Set<string>()
   return parts.filter(({ partId }) => {
     if (!isPartId(partId)) return true
-    if (seen.has(partId)) return false
-    seen.add(partId)
+    if (knownIds.has(partId)) return false
+    knownIds.add(partId)
     return true
   })
 }

@@ -1,18 +1,18 @@
-/** Rules as the visual editor knows them. */
+/** Rules that the visual editor can show. */
 export interface RuleModel {
   version: 1
-  /** In the order in which they are tried. */
+  /** In the order in which they are applied. */
   rules: MailRule[]
 }
 
 export interface MailRule {
   name: string
   enabled: boolean
-  /** Whether every condition has to hold, or one. */
+  /** Whether a message has to meet all conditions or only one. */
   match: 'all' | 'any'
   conditions: RuleCondition[]
   actions: RuleAction[]
-  /** No later rule is tried once this one has matched. */
+  /** Whether later rules are skipped if this one matches. */
   stop: boolean
 }
 
@@ -25,7 +25,7 @@ export interface RuleCondition {
 
 export type RuleAction = { type: 'move' | 'copy'; mailboxId: string } | { type: 'read' | 'star' | 'keep' | 'discard' }
 
-/** One Sieve script of an account. */
+/** A Sieve script of an account. */
 export interface RuleSetItem {
   id: string
   name: string
@@ -36,49 +36,48 @@ export interface RuleSetItem {
 export interface RuleSetList {
   items: RuleSetItem[]
   state: string
-  /** Names exactly this list; a change quotes it. */
+  /** A change contains it, and is rejected if the list has changed in the meantime. */
   revision: string
   writable: boolean
-  /** Sieve that was written by hand may be saved too. */
+  /** Whether scripts that users have written themselves can be saved. */
   advanced: boolean
   maxBytes: number
   maxNameBytes: number
-  /** Null without a limit. */
+  /** Null if there is no limit. */
   maxScripts: number | null
-  /** The Sieve extensions that the mail server knows. */
+  /** The Sieve extensions that the mail server supports. */
   extensions: string[]
 }
 
-/** The answer to a change. */
 export interface RuleSetResult extends RuleSetList {
-  /** The change had been made before. */
+  /** The change had already been made. */
   unchanged?: true
 }
 
 export interface RuleSetDetail extends RuleSetItem {
   source: string
-  /** Null for a script that the visual editor did not write. */
+  /** Null if the script wasn't created with the visual editor. */
   model: RuleModel | null
-  /** That of the list which the script was read with. */
+  /** The revision of the list to which the script belongs. */
   revision: string
-  /** It belongs to the automatic replies. */
+  /** The script belongs to the automatic replies. */
   reserved: boolean
 }
 
 export type RuleProgram = { model: RuleModel } | { source: string }
 
-/** A program as the mail server accepted it. */
+/** Rules that the mail server has accepted. */
 export interface CheckedProgram {
   source: string
   model: RuleModel | null
 }
 
 export type RuleSetAction = {
-  /** A UUID, the same for every repeat of one change. */
+  /** A UUID that stays the same if the request is repeated. */
   operationId: string
-  /** That of the list which the user was shown. */
+  /** The revision of the list that the user has seen. */
   revision: string
-  /** The user reviewed a change to the active rules, or a deletion. */
+  /** The user has confirmed a change of the active rules, or a deletion. */
   confirm?: boolean
 } & (
   | ({ kind: 'create'; name: string } & RuleProgram)
@@ -86,9 +85,12 @@ export type RuleSetAction = {
   | { kind: 'activate' | 'deactivate' | 'delete'; id: string }
 )
 
-/** Mail is filtered otherwise than its user believes. */
-export type RuleTrouble =
-  /** The active rules are written as an earlier version did, which could file or discard other mail than they say. */
+/** A reason why mail may not be filtered as the user expects. */
+export type RuleWarning =
+  /** An earlier version has created the active script, with an error: it may move or discard the wrong messages. */
   | { kind: 'outdated'; id: string; name: string }
-  /** Automatic replies have ended, and the rules are still off. Without an id nobody knows which they were. */
+  /**
+   * Automatic replies have ended, but the rules are still disabled. Without an id, it is unknown which ones were
+   * active.
+   */
   | { kind: 'paused'; since: number; id?: string; name?: string }

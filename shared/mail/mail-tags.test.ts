@@ -20,7 +20,7 @@ test.each<[unknown, boolean]>([
   expect(validTagKeyword(keyword)).toBe(valid)
 })
 
-test('the tags of a message keep their order', () => {
+test('returns the tags of a message in their order', () => {
   const keywords = { work: true, $seen: true, home: false, Old: true, odd: 'true', nonjunk: true, art: true }
   expect(messageTagKeywords(keywords)).toEqual(['work', 'art'])
   expect(messageTagKeywords()).toEqual([])

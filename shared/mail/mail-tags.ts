@@ -1,11 +1,11 @@
 import { trueKeys } from '../lib/json.ts'
 
-/** Reserves a revision of a draft for the one attempt to send it. The sent message keeps it. */
+/** Set on a draft before it is sent, so that it can't be sent twice. The sent message keeps the keyword. */
 export const SEND_PENDING = 'tavro-send-pending'
-/** The revision's scheduled send was canceled, and it is never submitted again. */
+/** Scheduled sending of this revision was cancelled, so it is never sent. */
 export const SEND_CANCELED = 'tavro-send-canceled'
 
-/** Keywords with a meaning of their own, which are never tags. */
+/** Keywords with a special meaning, which can't be tags. */
 const SYSTEM_KEYWORDS = new Set([
   '$seen',
   '$flagged',
@@ -24,8 +24,11 @@ const SYSTEM_KEYWORDS = new Set([
   SEND_CANCELED,
 ])
 
-/** What other mail programs note for themselves on the messages that they have seen. Stored lists may name them as tags. */
-const MARKS = new Set([
+/**
+ * Keywords that other mail programs set for their own purposes. They aren't shown as tags, but may be in stored tag
+ * lists.
+ */
+const PROGRAM_KEYWORDS = new Set([
   'junk',
   'nonjunk',
   'notjunk',
@@ -52,19 +55,22 @@ const MARKS = new Set([
 ])
 
 const PRINTABLE = /^[!-~]{1,255}$/
-/** What an IMAP atom cannot hold, and capitals: mail servers report keywords in lower case. */
+/**
+ * Characters that IMAP doesn't allow in keywords, and capital letters, since mail servers return keywords in lower
+ * case.
+ */
 const FORBIDDEN = /[A-Z(){\]%*"\\]/
 
-/** Whether a mail keyword may be used as a tag. */
+/** Whether a keyword can be used as a tag. */
 export function validTagKeyword(value: unknown): value is string {
   return typeof value === 'string' && PRINTABLE.test(value) && !FORBIDDEN.test(value) && !SYSTEM_KEYWORDS.has(value)
 }
 
-export function isMark(keyword: string): boolean {
-  return MARKS.has(keyword)
+export function isProgramKeyword(keyword: string): boolean {
+  return PROGRAM_KEYWORDS.has(keyword)
 }
 
-/** The tags among a message's keywords. */
+/** Returns the keywords of a message that are tags. */
 export function messageTagKeywords(keywords?: Record<string, unknown>): string[] {
-  return trueKeys(keywords).filter((keyword) => validTagKeyword(keyword) && !isMark(keyword))
+  return trueKeys(keywords).filter((keyword) => validTagKeyword(keyword) && !isProgramKeyword(keyword))
 }

@@ -1,18 +1,18 @@
-/** What an export takes in: a whole account, or one folder without those inside it. */
+/** What to export: a whole account, or one folder without its subfolders. */
 export type ExportScope = { kind: 'account' } | { kind: 'folder'; mailboxId: string }
 
-/** A prepared archive, which can be fetched for ten minutes. */
+/** A prepared archive. It can be downloaded for ten minutes. */
 export interface ExportTicket {
   ticket: string
   name: string
-  /** Files in the archive, and their size. */
+  /** The number of files in the archive, and their total size. */
   count: number
   bytes: number
 }
 
 /**
- * Where an import stands: reviewed; sent, with an open outcome; made; found in the account; refused.
- * The last three never change again.
+ * The state of an import. "pending" means that it has started, but its outcome is unknown. "present" means that the
+ * message was found in the account. The last three never change again.
  */
 export type ImportPhase = 'prepared' | 'pending' | 'imported' | 'present' | 'rejected'
 
@@ -20,13 +20,13 @@ export function isSettled(phase?: ImportPhase): boolean {
   return phase === 'imported' || phase === 'present' || phase === 'rejected'
 }
 
-/** Where a message from a backup goes, and the marks that it had. */
+/** The folders and keywords of a message from a backup. */
 export interface ImportOrganization {
   mailboxIds: string[]
   keywords: string[]
 }
 
-/** What the page sees of an import; it can be told for good what became of a message. */
+/** An import as the page sees it. */
 export interface ImportReceipt {
   id: string
   revision: string
@@ -35,16 +35,16 @@ export interface ImportReceipt {
   size: number
   mailboxId: string
   seen: boolean
-  /** Null lets the mail server choose. */
+  /** If null, the mail server chooses the date. */
   receivedAt: string | null
   organization?: ImportOrganization
   /** In milliseconds. */
   createdAt: number
   updatedAt: number
   emailId?: string
-  /** Why the mail server refused it: a type of its errors. */
+  /** The type of the mail server's error, if it has rejected the message. */
   reason?: string
-  /** The keywords that the mail server did not keep. */
+  /** The keywords that the mail server has not saved. */
   lostKeywords?: string[]
 }
 
@@ -59,15 +59,15 @@ export interface ImportFolder {
 
 export interface ImportOptions {
   enabled: boolean
-  /** Most bytes of a message. */
+  /** The largest message that can be uploaded, in bytes. */
   uploadBytes: number
-  /** Those that messages can be added to; none while imports are disabled. */
+  /** The folders to which messages can be added. Empty while imports are disabled. */
   folders: ImportFolder[]
   /** The history, oldest first. */
   items: ImportReceipt[]
 }
 
-/** A message file that the mail server holds for half an hour, and what it reads there. */
+/** An uploaded message file. The mail server keeps it for half an hour, and has read its headers. */
 export interface ImportUpload {
   uploadId: string
   name: string
@@ -79,7 +79,7 @@ export interface ImportUpload {
   hasAttachment: boolean
 }
 
-/** What a backup says of a message, with the destinations that the user chose for its folders. */
+/** A message in a backup, with the folders that the user has chosen for it. */
 export interface RestoredMessage extends ImportOrganization {
   sha256: string
   receivedAt: string
@@ -97,7 +97,7 @@ export interface ImportRenewAction {
 
 export interface ImportReview {
   item: ImportReceipt
-  /** The account holds a message with exactly these bytes. */
+  /** The account already contains exactly the same message. */
   duplicate: boolean
 }
 
@@ -106,7 +106,7 @@ export interface ImportCandidatesAction {
   revision: string
   position?: number
   query?: string
-  /** From the first page, for every later one. */
+  /** From the response with the first page. Needed for all later pages. */
   queryState?: string
 }
 
@@ -128,6 +128,6 @@ export interface ImportCandidates {
 export interface ImportResolveAction {
   id: string
   revision: string
-  /** The message that the user picked. */
+  /** The message that the user has recognised as the imported one. */
   emailId: string
 }

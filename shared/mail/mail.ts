@@ -30,7 +30,7 @@ export interface Mailbox {
   myRights: MailboxRights
 }
 
-/** A message as lists show it. */
+/** A message in a list. */
 export interface MessageSummary {
   id: string
   threadId: string
@@ -42,17 +42,17 @@ export interface MessageSummary {
   receivedAt: string
   preview: string
   hasAttachment: boolean
-  /** On a page folded into conversations: how many messages this one has, in any folder. */
+  /** If the list is grouped by conversation: the number of messages in the conversation, in all folders. */
   threadSize?: number
-  /** The conversation's other messages in the viewed folder, newest first. */
+  /** The other messages of the conversation in the same folder, newest first. */
   threadMembers?: ThreadMember[]
-  /** Some members were not read because the conversations of the page are too long. */
+  /** Some messages are missing in `threadMembers`, since the conversations on the page are too long. */
   threadMembersIncomplete?: true
 }
 
 export type ThreadMember = Pick<MessageSummary, 'id' | 'threadId' | 'mailboxIds' | 'keywords' | 'receivedAt'>
 
-/** A row of a folder page, and what it stands for. */
+/** Identifies a row in a list that is grouped by conversation. */
 export type ConversationRow = Pick<MessageSummary, 'id' | 'threadId'>
 
 export type ConversationContents = ConversationRow &
@@ -61,7 +61,7 @@ export type ConversationContents = ConversationRow &
 export interface MessagePage {
   items: MessageSummary[]
   grouped?: true
-  /** Of a first page: how the mail stood just before, as `api/mail-state` tells it. */
+  /** Only on the first page: the state just before it was read, as in the response to `mail-state`. */
   state?: string | undefined
   queryState: string
   total: number | null
@@ -77,7 +77,7 @@ export interface ConversationPage {
 
 export type MessageFilter = 'all' | 'unread' | 'attachments' | 'starred'
 
-/** The advanced-search form as it travels; every field may be left out. */
+/** The fields of the advanced search. */
 export interface SearchCriteria {
   keyword?: string
   from?: string
@@ -114,14 +114,14 @@ export interface BodyValue {
   isEncodingProblem?: boolean
 }
 
-/** One message as the reader receives it. */
+/** A complete message. */
 export interface MessageRecord extends MessageSummary {
   textBody: MailFilePart[]
   htmlBody: MailFilePart[]
   bodyValues: Record<string, BodyValue>
   attachments: MailFilePart[]
   cc: MailAddress[] | null
-  /** Of drafts and of what was sent. */
+  /** Only for drafts and sent messages. */
   bcc: MailAddress[] | null
   replyTo: MailAddress[] | null
   messageId: string[] | null
@@ -144,7 +144,7 @@ export interface TnefFile {
 export interface PreparedDownload {
   name: string
   size: number
-  /** Changes with the content; the download quotes it. */
+  /** Changes with the content. The download needs it. */
   revision: string
 }
 
@@ -170,15 +170,15 @@ export interface SenderIdentity {
   bcc: MailAddress[]
   textSignature: string
   htmlSignature: string
-  /** The mail server has no room for the formatted signature, and keeps its words alone. */
+  /** The formatted signature is too large for the mail server, which only stores its text. Tavro stores the rest. */
   signatureKeptHere?: true
 }
 
-/** What the account lets the composer do. */
+/** What the composer needs to know about an account. */
 export interface WritingOptions {
   uploadsEnabled: boolean
   deliveryCapabilities: { dsn: boolean; requireTls: boolean }
-  /** Seconds; 0 when sends cannot be scheduled. */
+  /** In seconds. 0 if messages can't be scheduled. */
   maxDelayedSend: number
   sendingEnabled: boolean
   sentMailbox: Mailbox | null
@@ -186,12 +186,12 @@ export interface WritingOptions {
   submissionAvailable: boolean
   accountReadOnly: boolean
   mailActionsEnabled: boolean
-  /** Folders that lie in no other can be made; not where somebody shares a few. */
+  /** Whether folders can be created at the top level. That isn't possible if somebody only shares some folders. */
   topFoldersEnabled: boolean
-  /** A message can lie in several folders; mail providers mostly keep it in one. */
+  /** Whether a message can be in several folders. Most IMAP providers only allow one. */
   labelsEnabled: boolean
   identityEditingEnabled: boolean
-  /** Providers without accounts of their own here have one sender for each mailbox, which Tavro keeps. */
+  /** Whether senders can be added. IMAP mailboxes have only one, which Tavro stores. */
   identityCreationEnabled: boolean
   draftsEnabled: boolean
   identities: SenderIdentity[]

@@ -6,10 +6,10 @@ export interface NewMailItem {
 }
 
 export interface MailNotificationBatch {
-  /** The position to quote next time. */
+  /** The next request needs it to continue from here. */
   state: string
   reset: boolean
-  /** More changes wait: ask again at once. */
+  /** There are more changes, so the next request should follow immediately. */
   hasMore: boolean
   items: NewMailItem[]
 }

@@ -2,16 +2,16 @@ import type { ErrorReply } from '../accounts/session.ts'
 
 interface MembershipChange {
   id: string
-  /** The folders that held the message when the user acted. */
+  /** The folders of the message, as the user has seen them. */
   expectedMailboxIds: string[]
 }
 
-/** A change of the folders and labels that hold a message. */
+/** Changes the folders of a message. */
 export type MembershipAction = MembershipChange &
   (
     | { kind: 'move'; sourceId: string; targetId: string }
     | { kind: 'add' | 'remove'; targetId: string }
-    /** `targetIds` is the complete set afterwards. */
+    /** `targetIds` replaces all folders. */
     | { kind: 'restore'; targetIds: string[] }
   )
 
@@ -20,7 +20,7 @@ export interface KeywordAction {
   id: string
   keyword: string
   value: boolean
-  /** Whether the keyword was set when the user acted. */
+  /** Whether the keyword was set, as the user has seen it. */
   expectedValue: boolean
 }
 
@@ -28,11 +28,11 @@ export interface MessageActionResult {
   id: string
   mailboxIds: Record<string, boolean>
   keywords: Record<string, boolean>
-  /** Nothing had to be written. */
+  /** The message already had these values. */
   unchanged?: true
 }
 
-/** What became of one message of a change to many. */
+/** The result for one message, if several are changed at the same time. */
 export type MessageActionOutcome = MessageActionResult | MessageActionRefusal
 
 interface MessageActionRefusal extends ErrorReply {
@@ -42,18 +42,18 @@ interface MessageActionRefusal extends ErrorReply {
 
 interface ExpectedMailbox {
   id: string
-  /** As the user was shown them. */
+  /** As the user has seen it, like `expectedParentId`. */
   expectedName: string
   expectedParentId: string | null
-  /** Only a new folder is given its place and its role. */
+  /** Only for new folders, like `role`. */
   sortOrder?: undefined
   role?: undefined
 }
 
 export type MailboxAction =
-  /** The archive may be a folder of that name which is there already. */
+  /** With the role "archive", an existing folder with that name may be used. */
   | { kind: 'create'; name: string; parentId: string | null; sortOrder?: number; role?: 'archive' }
-  /** Renames and moves: the complete new name and parent. */
+  /** Renames or moves a folder. Always needs both the name and the parent. */
   | ({ kind: 'update'; name: string; parentId: string | null } & ExpectedMailbox)
   | ({ kind: 'delete' } & ExpectedMailbox)
 
@@ -62,18 +62,18 @@ export interface MailboxActionResult {
   unchanged?: true
 }
 
-/** How a tag is shown; the tag itself is the mail keyword. */
+/** How a tag is shown. On messages, a tag is a keyword. */
 export interface TagDefinition {
   keyword: string
   name: string
   /** "#" and six lower-case hexadecimal digits. */
   color: string
   hidden?: true
-  /** The keyword of the tag above it. */
+  /** The keyword of the parent tag. */
   parent?: string
 }
 
-/** The tags of an account as the mail server keeps them for all devices; null when it keeps none. */
+/** The tags of an account, stored on the mail server for all devices. Null if none are stored. */
 export interface TagCatalogDocument {
   tags: TagDefinition[] | null
   revision: string
@@ -85,14 +85,14 @@ export interface TagCatalogAction {
   tags: TagDefinition[] | null
 }
 
-/** Whose remote images are shown without asking. */
+/** The senders whose remote images are always loaded. */
 export interface ImageTrustRules {
   senders: string[]
-  /** Exact host names; a domain does not cover its subdomains. */
+  /** These don't include their subdomains. */
   domains: string[]
 }
 
-/** The rules as the mail server keeps them for all devices; null when it keeps none. */
+/** The rules of an account, stored on the mail server for all devices. Null if none are stored. */
 export interface ImageTrustDocument {
   rules: ImageTrustRules | null
   revision: string

@@ -1,12 +1,12 @@
 import type { RefusedRecipient } from './drafts.ts'
 
-const MOST_NAMED = 5
+const MAX_NAMED = 5
 
-/** Who was not reached and why, in words for the user: "ben@pond.test (no such user) and 2 others". */
-export function refusedRecipientsText(refused: readonly RefusedRecipient[]): string {
-  const named = refused
-    .slice(0, MOST_NAMED)
+/** Lists rejected recipients for the user, for example "ben@pond.test (no such user) and 2 others". */
+export function describeRefusedRecipients(refused: readonly RefusedRecipient[]): string {
+  const items = refused
+    .slice(0, MAX_NAMED)
     .map(({ email, reason }) => (reason ? `${email} (${reason.replace(/\.$/, '')})` : email))
-  const left = refused.length - named.length
-  return new Intl.ListFormat('en').format(left ? [...named, `${left} ${left === 1 ? 'other' : 'others'}`] : named)
+  const others = refused.length - items.length
+  return new Intl.ListFormat('en').format(others ? [...items, `${others} ${others === 1 ? 'other' : 'others'}`] : items)
 }

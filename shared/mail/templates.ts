@@ -1,4 +1,4 @@
-/** What people keep to use it again in their messages. */
+/** A text that people use in several messages. */
 export interface TemplateContent {
   title: string
   category: string
@@ -10,9 +10,9 @@ export interface TemplateContent {
 
 export interface MailTemplate extends TemplateContent {
   id: string
-  /** New whenever the content is saved. */
+  /** Changes each time the template is saved. */
   revision: string
-  /** In milliseconds, like `lastUsedAt`, which is 0 for one that was never used. */
+  /** In milliseconds, like `lastUsedAt`, which is 0 if the template was never used. */
   updatedAt: number
   lastUsedAt: number
 }
@@ -29,16 +29,16 @@ export type MailTemplateAction =
   | { kind: 'import'; items: { id: string; template: TemplateContent }[] }
 
 export interface MailTemplateResult extends MailTemplateLibrary {
-  /** Nothing was written. */
+  /** Nothing had to be changed. */
   unchanged?: true
-  /** How many templates an import brought, and how many were there already. */
+  /** How many templates an import has added, and how many already existed. */
   added?: number
   skipped?: number
 }
 
-export const MOST_TEMPLATES = 100
+export const MAX_TEMPLATES = 100
 
-/** Whether nobody could read anything in a template: tags alone are no text. */
+/** Whether a template has no visible text. HTML tags don't count. */
 export function isBlankTemplate({
   subject,
   body,
@@ -47,5 +47,5 @@ export function isBlankTemplate({
   return [subject, body, html.replace(/<[^>]*>|&nbsp;/g, ' ')].every((text) => text.trim() === '')
 }
 
-/** Most bytes of each text of a template. */
-export const TEMPLATE_TEXT = { title: 500, category: 200, subject: 998, body: 64_000, html: 128_000 }
+/** The maximum length of each text in a template, in bytes. */
+export const TEMPLATE_TEXT_LIMITS = { title: 500, category: 200, subject: 998, body: 64_000, html: 128_000 }

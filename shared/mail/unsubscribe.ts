@@ -1,4 +1,4 @@
-/** The ways out of a mailing list that a message offers. */
+/** The ways to unsubscribe from the mailing list of a message. */
 export interface UnsubscribeOptions {
   oneClick: boolean
   host?: string

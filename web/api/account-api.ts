@@ -1,23 +1,23 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import type { Answers, Requests } from '../../shared/answers.ts'
+import type { ApiRequests, ApiResponses } from '../../shared/api.ts'
 import { type ApiPath, type Parameters, withParameters } from './request.ts'
 import { type ActionRoute, sessionApi } from './session-api.ts'
 
-/** How the routes of one mail account are called. */
+/** Returns functions that call the routes of one mail account. */
 export function accountApi(session: PublicSession, accountId: string) {
   const { connection, post } = sessionApi(session)
-  const path = <Route extends keyof Answers>(route: Route, parameters: Parameters = {}): ApiPath<Route> =>
+  const path = <Route extends keyof ApiResponses>(route: Route, parameters: Parameters = {}): ApiPath<Route> =>
     withParameters(route, { accountId, ...parameters })
-  const get = <Route extends keyof Answers>(
+  const get = <Route extends keyof ApiResponses>(
     route: Route,
     parameters: Parameters = {},
     signal?: AbortSignal,
     timeoutMs?: number,
   ) => connection.api<Route>(path(route, parameters), { signal, timeoutMs })
   const action = <Route extends ActionRoute>(route: Route) => {
-    return (wanted: Requests[Route]['action']) => post(route, { accountId, action: wanted } as Requests[Route])
+    return (payload: ApiRequests[Route]['action']) => post(route, { accountId, action: payload } as ApiRequests[Route])
   }
-  const read = <Route extends keyof Answers>(route: Route) => {
+  const read = <Route extends keyof ApiResponses>(route: Route) => {
     return (signal?: AbortSignal) => get(route, {}, signal)
   }
   return { connection, path, get, post, action, read }

@@ -1,5 +1,5 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import type { Requests } from '../../shared/answers.ts'
+import type { ApiRequests } from '../../shared/api.ts'
 import type { EventRange, EventScope, EventSummary } from '../../shared/calendar/calendar.ts'
 import type { CalendarExportOptions } from '../../shared/calendar/calendar-files.ts'
 import type {
@@ -14,18 +14,21 @@ import { connectionKey } from './draft-scope.ts'
 import { withParameters } from './request.ts'
 import { sessionApi } from './session-api.ts'
 
-/** The calendars of a sign-in, which can have several accounts: each call names the one that it is for. */
+/** The calendars of a sign-in. It can have several accounts, so each call names one. */
 export type CalendarSource = ReturnType<typeof calendarSource>
 
-/** An event, or one date of a series, as it was listed: its id may have come to mean another since. */
+/**
+ * Identifies an event or an occurrence as it was listed. The uid is included because the server may have reused the id
+ * since.
+ */
 export type ListedEvent = Pick<EventSummary, 'id' | 'uid' | 'recurrenceId'>
 
-const FEED_TIMEOUT = 45_000
-const ATTACHMENT_TIMEOUT = 300_000
+const FEED_TIMEOUT_MS = 45_000
+const ATTACHMENT_TIMEOUT_MS = 300_000
 
 export function calendarSource(session: PublicSession) {
   const { connection, get, post, action } = sessionApi(session)
-  const ofEvent = ({ id, uid, recurrenceId }: ListedEvent) => ({ id, uid, recurrenceId: recurrenceId ?? '' })
+  const eventParameters = ({ id, uid, recurrenceId }: ListedEvent) => ({ id, uid, recurrenceId: recurrenceId ?? '' })
 
   return {
     accounts: session.calendarAccounts,
@@ -36,21 +39,21 @@ export function calendarSource(session: PublicSession) {
     connectionId: session.connectionId,
     connectionVersion: session.connectionVersion,
     legacyCalendarAlerts: session.legacyCalendarAlerts,
-    /** Under which choices about the weather are remembered. */
+    /** The key under which the weather settings are stored. */
     weatherScope: connectionKey(session),
 
     calendars: async (accountId: string, signal?: AbortSignal) => (await get('calendars', { accountId }, signal)).items,
     list: (accountId: string, wanted: EventRange, signal?: AbortSignal) =>
       get('calendar-events', { accountId, ...wanted }, signal),
-    /** Fails when the id has come to mean another event, or another date of the series, since it was listed. */
+    /** Fails if the id belongs to another event or occurrence by now. */
     event: (accountId: string, event: ListedEvent, signal?: AbortSignal) =>
-      get('calendar-event', { accountId, ...ofEvent(event) }, signal),
+      get('calendar-event', { accountId, ...eventParameters(event) }, signal),
     editor: (accountId: string, event: ListedEvent, scope: EventScope, signal?: AbortSignal) =>
-      get('calendar-editor', { accountId, ...ofEvent(event), scope }, signal),
+      get('calendar-editor', { accountId, ...eventParameters(event), scope }, signal),
     save: action('calendar-event-action'),
 
     invitation: (accountId: string, event: ListedEvent, scope: EventScope, signal?: AbortSignal) =>
-      get('calendar-invitation', { accountId, ...ofEvent(event), scope }, signal),
+      get('calendar-invitation', { accountId, ...eventParameters(event), scope }, signal),
     respond: action('calendar-respond'),
     availability: (
       accountId: string,
@@ -59,7 +62,7 @@ export function calendarSource(session: PublicSession) {
     ) => get('calendar-availability', { accountId, ...wanted }, signal),
 
     reminders: (accountId: string, event: ListedEvent, scope: EventScope, signal?: AbortSignal) =>
-      get('calendar-reminders', { accountId, ...ofEvent(event), scope }, signal),
+      get('calendar-reminders', { accountId, ...eventParameters(event), scope }, signal),
     saveReminders: action('calendar-reminders-save'),
     alertOptions: (
       accountId: string,
@@ -104,7 +107,7 @@ export function calendarSource(session: PublicSession) {
     keepsFiles: async (accountId: string, signal?: AbortSignal) =>
       (await get('calendar-attachments', { accountId }, signal)).writable,
     addAttachment: async (accountId: string, id: string, file: File) => {
-      const reply = await connection.request(withParameters('calendar-attachment-add', { accountId, id }), {
+      const response = await connection.request(withParameters('calendar-attachment-add', { accountId, id }), {
         method: 'POST',
         headers: {
           'content-type': file.type || 'application/octet-stream',
@@ -112,9 +115,9 @@ export function calendarSource(session: PublicSession) {
           'x-tavro-csrf': session.csrf,
         },
         body: file,
-        timeoutMs: ATTACHMENT_TIMEOUT,
+        timeoutMs: ATTACHMENT_TIMEOUT_MS,
       })
-      return (await reply.json()) as Awaited<ReturnType<typeof connection.api<'calendar-attachment-add'>>>
+      return (await response.json()) as Awaited<ReturnType<typeof connection.api<'calendar-attachment-add'>>>
     },
     removeAttachment: (accountId: string, id: string, linkId: string) =>
       post('calendar-attachment-remove', { accountId, id, linkId }),
@@ -127,9 +130,9 @@ export function calendarSource(session: PublicSession) {
         save: action('calendar-feeds'),
         events: (
           accountId: string,
-          wanted: Omit<Requests['calendar-feed-events'], 'accountId'>,
+          wanted: Omit<ApiRequests['calendar-feed-events'], 'accountId'>,
           signal?: AbortSignal,
-        ) => post('calendar-feed-events', { accountId, ...wanted }, signal, FEED_TIMEOUT),
+        ) => post('calendar-feed-events', { accountId, ...wanted }, signal, FEED_TIMEOUT_MS),
       },
     }),
   }

@@ -1,19 +1,19 @@
 import { ApiError } from './request.ts'
 
-const PIECE = 4_194_304
+const CHUNK_SIZE = 4_194_304
 
 /**
- * Firefox goes on reading a file that was saved again, up to the length it had. Others refuse it: there the user need not
- * wait until all of it was read once more.
+ * If a file was saved again after the user had chosen it, Firefox continues to read it, but only up to its old length.
+ * Other browsers fail. There the file doesn't have to be read a second time to check its length.
  */
 export const READS_CHANGED_FILES = navigator.userAgent.includes('Firefox/')
 
-/** Told where a file was saved again after it had been chosen. */
+/** The error for a file that was saved again after the user had chosen it. */
 export function fileChangedError(): ApiError {
   return new ApiError(0, 'FILE_UNREADABLE', 'This file has changed since it was chosen. Choose it again.')
 }
 
-/** Whether a file is still there as it was chosen, as far as its end tells. */
+/** Whether a file can still be read as it was chosen. Reads only its last byte. */
 export async function isFileReadable(file: Blob): Promise<boolean> {
   const end = await file
     .slice(-1)
@@ -22,32 +22,35 @@ export async function isFileReadable(file: Blob): Promise<boolean> {
   return end?.byteLength === Math.min(file.size, 1)
 }
 
-/** Fails when a file is no longer as long as it was when it was chosen. */
+/** Throws if the length of a file has changed since it was chosen. */
 export async function checkFileLength(file: File, signal?: AbortSignal): Promise<void> {
   let length = 0
-  for await (const piece of readFileChunks(file, PIECE)) {
+  for await (const chunk of readFileChunks(file, CHUNK_SIZE)) {
     signal?.throwIfAborted()
-    length += piece.length
+    length += chunk.length
   }
   if (length !== file.size) throw fileChangedError()
 }
 
-/** What a file holds now. In Firefox only its stream leads to a new end: all else stops where the old one was. */
+/**
+ * Reads the current content of a file. In Firefox only the stream gets to the new end: all other methods stop at the
+ * old one.
+ */
 export async function* readFileChunks(file: File, size: number): AsyncGenerator<Uint8Array<ArrayBuffer>> {
   const reader = file.stream().getReader()
-  let piece = new Uint8Array(size)
+  let chunk = new Uint8Array(size)
   let filled = 0
   try {
     for (let read = await reader.read(); !read.done; read = await reader.read()) {
-      let rest = read.value
-      while (rest.length > 0) {
-        const next = rest.subarray(0, size - filled)
-        piece.set(next, filled)
+      let remaining = read.value
+      while (remaining.length > 0) {
+        const next = remaining.subarray(0, size - filled)
+        chunk.set(next, filled)
         filled += next.length
-        rest = rest.subarray(next.length)
+        remaining = remaining.subarray(next.length)
         if (filled < size) continue
-        yield piece
-        piece = new Uint8Array(size)
+        yield chunk
+        chunk = new Uint8Array(size)
         filled = 0
       }
     }
@@ -56,5 +59,5 @@ export async function* readFileChunks(file: File, size: number): AsyncGenerator<
   } finally {
     reader.cancel().catch(() => {})
   }
-  if (filled > 0) yield piece.subarray(0, filled)
+  if (filled > 0) yield chunk.subarray(0, filled)
 }

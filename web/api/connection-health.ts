@@ -1,23 +1,26 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
 
-/** How a connection's last request went; nothing before its first. */
+/** The result of a connection's last request. There is none before the first one. */
 export type ConnectionHealth = 'ready' | 'unavailable' | 'expired'
 
 export interface HealthNotice {
   connectionId?: string
   connectionVersion?: string
-  /** Absent when the sign-in has ended. */
+  /** Undefined if the sign-in has ended. */
   status?: 'ready' | 'unavailable'
 }
 
 type HealthSession = Pick<PublicSession, 'connectionId' | 'connectionVersion'>
 
-/** A new sign-in of the same mailbox has another version, and so starts without health. */
+/** Includes the version, so that a new sign-in to the same mailbox starts without a health status. */
 export function connectionHealthKey({ connectionId, connectionVersion }: HealthSession): string {
   return JSON.stringify([connectionId, connectionVersion])
 }
 
-/** Tells the page how a request went. Calls that manage connections say nothing about them. */
+/**
+ * Reports the result of a request to the page. Requests that manage connections are ignored, because they don't depend
+ * on the mail server.
+ */
 export function reportConnectionHealth(path: string, status: 'ready' | 'unavailable'): void {
   const { pathname, searchParams } = new URL(path, 'https://page.invalid/')
   const connectionId = searchParams.get('connectionId')
@@ -30,22 +33,25 @@ export function reportConnectionHealth(path: string, status: 'ready' | 'unavaila
   window.dispatchEvent(new CustomEvent('tavro-connection-health', { detail }))
 }
 
-/** A notice that names no connection, or no version, is about every one. */
+/** A notice without a connection or version applies to all of them. */
 export function isForSession(notice: HealthNotice, session: HealthSession): boolean {
   if (notice.connectionId && notice.connectionId !== session.connectionId) return false
   return !notice.connectionVersion || notice.connectionVersion === session.connectionVersion
 }
 
-/** The health of the sessions after a notice, the same map when it says nothing new. Only signing in again ends "expired". */
+/**
+ * Returns the health of all sessions after a notice, or the same map if nothing has changed. Only a new sign-in ends
+ * the status "expired".
+ */
 export function updateHealth(
   health: ReadonlyMap<string, ConnectionHealth>,
   sessions: readonly HealthSession[],
   notice: HealthNotice,
 ): ReadonlyMap<string, ConnectionHealth> {
   const status = notice.status ?? 'expired'
-  const changed = sessions
+  const changedKeys = sessions
     .filter((session) => isForSession(notice, session))
     .map(connectionHealthKey)
     .filter((key) => health.get(key) !== status && health.get(key) !== 'expired')
-  return changed.length ? new Map([...health, ...changed.map((key) => [key, status] as const)]) : health
+  return changedKeys.length ? new Map([...health, ...changedKeys.map((key) => [key, status] as const)]) : health
 }

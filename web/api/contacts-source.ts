@@ -1,5 +1,5 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import type { Requests } from '../../shared/answers.ts'
+import type { ApiRequests } from '../../shared/api.ts'
 import type {
   ContactExportOptions,
   ContactFileFormat,
@@ -9,30 +9,30 @@ import type { MergeSelection, MergeView, RemovalReview } from '../../shared/cont
 import type { ContactOrder } from '../../shared/contacts/contacts.ts'
 import { sessionApi } from './session-api.ts'
 
-/** The contacts of a sign-in, which can have several accounts: each call names the one that it is for. */
+/** The contacts of a sign-in. It can have several accounts, so each call names one. */
 export type ContactsSource = ReturnType<typeof contactsSource>
 
-/** Which contacts a list shows, and where it goes on. */
-export interface ContactQuery extends Place {
+/** The filters and the order of a contact list, and the position of its next page. */
+export interface ContactQuery extends PagePosition {
   query?: string
   bookId?: string
   kind?: string
   sort?: ContactOrder
   category?: string
   uncategorized?: boolean
-  /** What the answer before said of a list that is sorted or searched. */
+  /** From the previous page, if the list is sorted or searched. */
   viewId?: string
 }
 
-interface Place {
+interface PagePosition {
   position?: number
   queryState?: string
   state?: string
 }
 
-/** Whole address books are read for it, with their pictures. */
-const MERGE_TIMEOUT = 300_000
-const STEP_TIMEOUT = 60_000
+/** Merging reads entire address books including photos. */
+const MERGE_TIMEOUT_MS = 300_000
+const STEP_TIMEOUT_MS = 60_000
 
 export function contactsSource(session: PublicSession, mailAccountId: string) {
   const { get, post, action } = sessionApi(session)
@@ -45,9 +45,9 @@ export function contactsSource(session: PublicSession, mailAccountId: string) {
     list: (accountId: string, wanted: ContactQuery, signal?: AbortSignal) =>
       get('contacts', { accountId, subscribedOnly: true, ...wanted }, signal),
     books: async (accountId: string, signal?: AbortSignal) => (await get('address-books', { accountId }, signal)).items,
-    categories: (accountId: string, wanted: Place & { bookId?: string }, signal?: AbortSignal) =>
+    categories: (accountId: string, wanted: PagePosition & { bookId?: string }, signal?: AbortSignal) =>
       get('contact-categories', { accountId, ...wanted }, signal),
-    birthdays: (accountId: string, place: Place, signal?: AbortSignal) =>
+    birthdays: (accountId: string, place: PagePosition, signal?: AbortSignal) =>
       get('contact-birthdays', { accountId, ...place }, signal),
     card: (accountId: string, id: string, uid?: string, signal?: AbortSignal) =>
       get('contact', { accountId, id, uid }, signal),
@@ -63,7 +63,7 @@ export function contactsSource(session: PublicSession, mailAccountId: string) {
     editor: (accountId: string, id: string, signal?: AbortSignal) => get('contact-editor', { accountId, id }, signal),
     save: action('contact-action'),
 
-    group: (accountId: string, id: string, place: Place, signal?: AbortSignal) =>
+    group: (accountId: string, id: string, place: PagePosition, signal?: AbortSignal) =>
       get('group-members', { accountId, id, ...place }, signal),
     groupRecipients: (accountId: string, id: string, signal?: AbortSignal) =>
       get('group-recipients', { accountId, id }, signal),
@@ -74,7 +74,7 @@ export function contactsSource(session: PublicSession, mailAccountId: string) {
       load: (id: string, signal?: AbortSignal) => get('address-book-sharing', { accountId, id }, signal),
       people: (id: string, query: string, signal?: AbortSignal) =>
         get('address-book-people', { accountId, id, query }, signal),
-      save: (wanted: Requests['address-book-share']['action']) =>
+      save: (wanted: ApiRequests['address-book-share']['action']) =>
         post('address-book-share', { accountId, action: wanted }),
     }),
 
@@ -96,7 +96,7 @@ export function contactsSource(session: PublicSession, mailAccountId: string) {
             accountId: string,
             id: string,
             calendarAccountId: string,
-            wanted: Place & { after: string; before: string; timeZone: string; contactState?: string },
+            wanted: PagePosition & { after: string; before: string; timeZone: string; contactState?: string },
             signal?: AbortSignal,
           ) => get('contact-related-events', { accountId, id, calendarAccountId, ...wanted }, signal),
         },
@@ -104,17 +104,17 @@ export function contactsSource(session: PublicSession, mailAccountId: string) {
     ...(session.contactMergesAvailable && {
       merge: {
         review: (accountId: string, selection: MergeSelection, signal?: AbortSignal) =>
-          post('contact-merge-review', { accountId, ...selection }, signal, MERGE_TIMEOUT),
+          post('contact-merge-review', { accountId, ...selection }, signal, MERGE_TIMEOUT_MS),
         prepare: (accountId: string, selection: MergeSelection, reviewHash: string) =>
-          post('contact-merge-prepare', { accountId, ...selection, reviewHash }, undefined, MERGE_TIMEOUT),
+          post('contact-merge-prepare', { accountId, ...selection, reviewHash }, undefined, MERGE_TIMEOUT_MS),
         step: (accountId: string, { id, revision }: MergeView) =>
-          post('contact-merge-step', { accountId, id, revision }, undefined, STEP_TIMEOUT),
+          post('contact-merge-step', { accountId, id, revision }, undefined, STEP_TIMEOUT_MS),
         check: (accountId: string, id: string) =>
-          post('contact-merge-check', { accountId, id }, undefined, STEP_TIMEOUT),
+          post('contact-merge-check', { accountId, id }, undefined, STEP_TIMEOUT_MS),
         removalReview: (accountId: string, id: string, signal?: AbortSignal) =>
-          post('contact-merge-removal-review', { accountId, id }, signal, MERGE_TIMEOUT),
+          post('contact-merge-removal-review', { accountId, id }, signal, MERGE_TIMEOUT_MS),
         approveRemoval: (accountId: string, { id, revision, reviewHash }: RemovalReview) =>
-          post('contact-merge-removal-approve', { accountId, id, revision, reviewHash }, undefined, MERGE_TIMEOUT),
+          post('contact-merge-removal-approve', { accountId, id, revision, reviewHash }, undefined, MERGE_TIMEOUT_MS),
         history: async (accountId: string, signal?: AbortSignal) =>
           (await get('contact-merge-history', { accountId }, signal)).items,
         backup: (accountId: string, id: string) => get('contact-merge-backup', { accountId, id }),
@@ -127,7 +127,7 @@ export function contactsSource(session: PublicSession, mailAccountId: string) {
     ...(session.contactMailAvailable && {
       relatedMail: {
         mailboxName: session.accounts.find(({ id }) => id === mailAccountId)?.name ?? session.username,
-        page: (accountId: string, id: string, place: Place & { contactState?: string }, signal?: AbortSignal) =>
+        page: (accountId: string, id: string, place: PagePosition & { contactState?: string }, signal?: AbortSignal) =>
           get('contact-related-mail', { accountId, id, mailAccountId, ...place }, signal),
       },
     }),

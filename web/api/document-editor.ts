@@ -5,11 +5,11 @@ import { sessionApi } from './session-api.ts'
 
 type Document = Pick<FileItem, 'id' | 'revision'>
 
-/** Opens documents in the editor that the operator runs beside the server. */
+/** Opens documents in the office editor that the administrator runs next to the server. */
 export function documentEditor(session: PublicSession, origins: string[]) {
   const { get, post } = sessionApi(session)
   return {
-    /** Where the editor may come from. */
+    /** The origins that the editor may be loaded from. */
     origins,
     options: (accountId: string, { id, revision }: Document, signal?: AbortSignal) =>
       get('office-options', { accountId, id, revision }, signal),

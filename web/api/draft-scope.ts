@@ -1,16 +1,19 @@
-/** Names one mail account across its connections; keys everything that the page keeps for an account. */
+/**
+ * Identifies a mail account, whichever connection it is used through. Everything that the page stores for an account
+ * uses this key.
+ */
 export type DraftScope = string
 
 export function draftScope(serverId: string, username: string, accountId: string): DraftScope {
   return JSON.stringify([serverId, username, accountId])
 }
 
-/** Names a mailbox identity, whatever account of it is shown. */
+/** Identifies a mailbox by server and username, whichever of its accounts is shown. */
 export function connectionKey({ serverId, username }: { serverId: string; username: string }): string {
   return JSON.stringify([serverId, username])
 }
 
-/** The mailbox identity that an account belongs to, as `connectionKey` gives it; empty for other texts. */
+/** Returns the `connectionKey` that a `DraftScope` belongs to, or an empty text if it isn't one. */
 export function connectionKeyOf(scope: DraftScope): string {
   try {
     const parts: unknown = JSON.parse(scope)

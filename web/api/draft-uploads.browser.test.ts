@@ -3,7 +3,7 @@ import type { DraftSaveInput, DraftUpload } from '../../shared/mail/drafts.ts'
 import { rememberUpload, saveWithReuploads } from './draft-uploads.ts'
 import { ApiError } from './request.ts'
 
-test('a file that the server has forgotten is uploaded again, and the draft is saved with it', async () => {
+test('uploads a file again if the server no longer knows it, then saves the draft', async () => {
   let known: string[] = []
   let uploads = 0
   const upload = async ({ name, type, size }: File): Promise<DraftUpload> => {

@@ -1,22 +1,22 @@
 import type { DraftSaveInput, DraftUpload } from '../../shared/mail/drafts.ts'
 import { ApiError } from './request.ts'
 
-/** The server remembers no more of a sign-in either. */
-const MOST_FILES = 100
+/** The server's limit for each sign-in is the same. */
+const MAX_FILES = 100
 
-/** What this page has uploaded for drafts, by the id that each file got first, and as the server knows it now. */
-const uploaded = new Map<string, { file: File; now: DraftUpload }>()
+/** The uploads of this page, by the id that each file got first, with the id that the server uses now. */
+const uploads = new Map<string, { file: File; current: DraftUpload }>()
 
 export function rememberUpload(file: File, upload: DraftUpload): DraftUpload {
-  uploaded.set(upload.uploadId, { file, now: upload })
-  const [oldest] = uploaded.keys()
-  if (uploaded.size > MOST_FILES) uploaded.delete(oldest!)
+  uploads.set(upload.uploadId, { file, current: upload })
+  const [oldest] = uploads.keys()
+  if (uploads.size > MAX_FILES) uploads.delete(oldest!)
   return upload
 }
 
 /**
- * Saves a draft. After its restart, and under a new sign-in, the server no longer knows files that no draft had yet: it
- * gets them once more, while the draft goes on with the ids that it has.
+ * Saves a draft. After a restart or a new sign-in, the server no longer knows uploads that weren't part of a saved
+ * draft. They are uploaded again, while the composer keeps using the original ids.
  */
 export async function saveWithReuploads<Saved>(
   draft: DraftSaveInput,
@@ -24,19 +24,19 @@ export async function saveWithReuploads<Saved>(
   upload: (file: File) => Promise<DraftUpload>,
 ): Promise<Saved> {
   try {
-    return await save(asKnown(draft))
+    return await save(withCurrentIds(draft))
   } catch (error) {
-    const own = (draft.attachments ?? []).flatMap(({ uploadId = '' }) => uploaded.get(uploadId) ?? [])
-    if (!(error instanceof ApiError) || error.code !== 'ATTACHMENT_CHANGED' || own.length === 0) throw error
-    for (const each of own) each.now = await upload(each.file)
-    return save(asKnown(draft))
+    const ownUploads = (draft.attachments ?? []).flatMap(({ uploadId = '' }) => uploads.get(uploadId) ?? [])
+    if (!(error instanceof ApiError) || error.code !== 'ATTACHMENT_CHANGED' || ownUploads.length === 0) throw error
+    for (const each of ownUploads) each.current = await upload(each.file)
+    return save(withCurrentIds(draft))
   }
 }
 
-function asKnown(draft: DraftSaveInput): DraftSaveInput {
+function withCurrentIds(draft: DraftSaveInput): DraftSaveInput {
   const attachments = draft.attachments?.map((attachment) => {
-    const now = uploaded.get(attachment.uploadId ?? '')?.now
-    return now ? { ...attachment, blobId: now.blobId, uploadId: now.uploadId } : attachment
+    const current = uploads.get(attachment.uploadId ?? '')?.current
+    return current ? { ...attachment, blobId: current.blobId, uploadId: current.uploadId } : attachment
   })
   return attachments ? { ...draft, attachments } : draft
 }

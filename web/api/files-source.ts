@@ -5,29 +5,29 @@ import { isNonEmptyString, isObject } from '../../shared/lib/json.ts'
 import { transferTimeout } from '../../shared/lib/transfer-time.ts'
 import { documentEditor } from './document-editor.ts'
 import { folderUploads } from './folder-uploads.ts'
-import { REQUEST_TIMEOUT, withParameters } from './request.ts'
+import { REQUEST_TIMEOUT_MS, withParameters } from './request.ts'
 import { sessionApi } from './session-api.ts'
 import { stagedUploads } from './staged-uploads.ts'
 import { uploadWithProgress } from './upload.ts'
 
-/** The files of a sign-in, which can have several accounts: each call names the one that it is for. */
+/** The files of a sign-in. It can have several accounts, so each call names one. */
 export type FilesSource = ReturnType<typeof filesSource>
 
-/** A file as the user saw it. */
-type SeenFile = Pick<FileItem, 'id' | 'revision'>
+/** Identifies a file in the version that the user has seen. */
+type FileVersion = Pick<FileItem, 'id' | 'revision'>
 
-/** A file on its way to the mail server: where it will lie, or whose contents it takes the place of. */
+/** An upload to the mail server: either a new file in a folder, or the new content of an existing file. */
 export interface FileUpload {
   file: File
   name: string
   parentId: string | null
-  replaced?: SeenFile
+  replaced?: FileVersion
 }
 
-/** A change is waited for as long as it takes: what was sent can no longer be called back. */
-const AS_LONG_AS_IT_TAKES = 0
-/** Thousands of files are looked through. */
-const EXPORT_TIMEOUT = 300_000
+/** Changes have no timeout, because they can't be undone once they are sent. */
+const NO_TIMEOUT = 0
+/** Preparing an export can read thousands of files. */
+const EXPORT_TIMEOUT_MS = 300_000
 
 export function filesSource(session: PublicSession) {
   const { connection, get, post } = sessionApi(session)
@@ -43,32 +43,36 @@ export function filesSource(session: PublicSession) {
     collection: (accountId: string, ids: string[], signal?: AbortSignal) =>
       post('file-collection', { accountId, ids }, signal),
 
-    /** Prepares a link that the browser itself downloads. */
-    download: async (accountId: string, { id, revision }: SeenFile, signal?: AbortSignal) => {
+    /** Prepares a link for the browser's own download manager. */
+    download: async (accountId: string, { id, revision }: FileVersion, signal?: AbortSignal) => {
       const file = { accountId, id, revision }
       const { name } = await get('file-download-check', file, signal)
       return { name, url: connection.url(withParameters('file-download', file)) }
     },
-    /** The bytes of a file that is shown in the page. */
-    content: (accountId: string, { id, revision, size }: SeenFile & Pick<FileItem, 'size'>, signal?: AbortSignal) => {
-      const timeoutMs = transferTimeout(size ?? 0, REQUEST_TIMEOUT)
+    /** Loads a file that is shown in the page. */
+    content: (
+      accountId: string,
+      { id, revision, size }: FileVersion & Pick<FileItem, 'size'>,
+      signal?: AbortSignal,
+    ) => {
+      const timeoutMs = transferTimeout(size ?? 0, REQUEST_TIMEOUT_MS)
       return connection.request(withParameters('file-download', { accountId, id, revision }), { signal, timeoutMs })
     },
-    /** The first bytes of a file that has more. */
-    beginning: async (accountId: string, { id, revision }: SeenFile, bytes: number, signal?: AbortSignal) => {
+    /** Loads the first bytes of a larger file. */
+    beginning: async (accountId: string, { id, revision }: FileVersion, bytes: number, signal?: AbortSignal) => {
       const headers = { range: `bytes=0-${bytes - 1}` }
-      const reply = await connection.request(withParameters('file-download', { accountId, id, revision }), {
+      const response = await connection.request(withParameters('file-download', { accountId, id, revision }), {
         signal,
         headers,
       })
-      if (reply.status === 206) return reply.arrayBuffer()
-      await reply.body?.cancel()
-      throw new Error('This mail server gives whole files only.')
+      if (response.status === 206) return response.arrayBuffer()
+      await response.body?.cancel()
+      throw new Error('This mail server can only send complete files.')
     },
 
-    /** Prepares several files, and folders with all that is in them, as one archive that the browser itself downloads. */
+    /** Prepares files and entire folders as one archive for the browser's own download manager. */
     exportSelection: async (accountId: string, ids: string[], signal?: AbortSignal) => {
-      const { ticket, ...prepared } = await post('file-export-prepare', { accountId, ids }, signal, EXPORT_TIMEOUT)
+      const { ticket, ...prepared } = await post('file-export-prepare', { accountId, ids }, signal, EXPORT_TIMEOUT_MS)
       return { ...prepared, url: connection.url(withParameters('file-export', { accountId, ticket })) }
     },
 
@@ -91,22 +95,21 @@ export function filesSource(session: PublicSession) {
       const url = connection.url(withParameters('file-upload', parameters))
       return uploadWithProgress(url, file, session.csrf, isReceipt, signal, onProgress)
     },
-    save: (accountId: string, action: FileAction) =>
-      post('file-action', { accountId, action }, undefined, AS_LONG_AS_IT_TAKES),
-    /** Up to `MOST_FILE_ACTIONS` in one request, each with an outcome of its own, in their order. */
+    save: (accountId: string, action: FileAction) => post('file-action', { accountId, action }, undefined, NO_TIMEOUT),
+    /** Sends up to `MOST_FILE_ACTIONS` actions in one request, and returns their outcomes in the same order. */
     saveAll: async (accountId: string, actions: FileAction[]) =>
-      (await post('file-actions', { accountId, actions }, undefined, AS_LONG_AS_IT_TAKES)).outcomes,
+      (await post('file-actions', { accountId, actions }, undefined, NO_TIMEOUT)).outcomes,
 
-    /** For uploads that outlast the page: absent where the server stores nothing. */
+    /** Uploads that continue after the page was closed. Undefined if the server has no storage for them. */
     stages: session.fileStagesAvailable ? stagedUploads(session) : undefined,
     folders: session.fileFoldersAvailable && session.fileStagesAvailable ? folderUploads(session) : undefined,
-    /** Absent where documents have no editor. */
+    /** Undefined if there is no office editor. */
     office: session.officeEditorOrigins?.length ? documentEditor(session, session.officeEditorOrigins) : undefined,
 
     sharing: (accountId: string) => ({
       load: (id: string, signal?: AbortSignal) => get('file-sharing', { accountId, id }, signal),
       people: (_: string, query: string, signal?: AbortSignal) => get('file-people', { accountId, query }, signal),
-      save: (action: ShareAction) => post('file-share', { accountId, action }, undefined, AS_LONG_AS_IT_TAKES),
+      save: (action: ShareAction) => post('file-share', { accountId, action }, undefined, NO_TIMEOUT),
     }),
   }
 }

@@ -4,7 +4,7 @@ import { sessionApi } from './session-api.ts'
 
 export type FolderUploads = ReturnType<typeof folderUploads>
 
-/** Uploads of whole folders, which the server keeps with all that has become of their files. */
+/** Uploads of entire folders. The server stores the progress of each file. */
 export function folderUploads(session: PublicSession) {
   const { get, post } = sessionApi(session)
   return {
@@ -13,7 +13,10 @@ export function folderUploads(session: PublicSession) {
     get: (accountId: string, id: string) => get('file-folder-plan', { accountId, id }),
     create: (accountId: string, id: string, plan: FolderPlan, signal?: AbortSignal) =>
       post('file-folder-create', { accountId, id, plan }, signal),
-    /** Makes a folder or saves a file, as long as that takes; a file whose bytes are missing is told to be sent first. */
+    /**
+     * Creates a folder or saves a file. No timeout. If the content of a file is missing, the result says that it has to
+     * be uploaded first.
+     */
     advance: (accountId: string, id: string, entryId: string) =>
       post('file-folder-advance', { accountId, id, entryId }, undefined, 0),
     skip: (accountId: string, id: string, entryId: string, revision: string) =>

@@ -4,7 +4,7 @@ export function hasSearchCriteria(criteria: SearchCriteria): boolean {
   return Object.values(criteria).some(Boolean)
 }
 
-/** Words or criteria look through all mail; without them a folder is listed. */
+/** Whether this is a search in all mail. Otherwise a folder is listed. */
 export function isSearch(words: string, criteria: SearchCriteria): boolean {
   return words.trim() !== '' || hasSearchCriteria(criteria)
 }

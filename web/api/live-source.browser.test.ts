@@ -17,7 +17,7 @@ const session = {
 
 afterEach(() => vi.restoreAllMocks())
 
-/** Answers by route, and notes the queries. */
+/** Responds by route and records the queries. */
 function serve(answers: Record<string, Response | object>) {
   const queries: string[] = []
   vi.spyOn(window, 'fetch').mockImplementation(async (address) => {
@@ -31,7 +31,7 @@ function serve(answers: Record<string, Response | object>) {
   return queries
 }
 
-test('a source has what its session and account offer', () => {
+test('has only the features that the session and the account support', () => {
   const source = createLiveSource(session, 'a')
   const has = [source.tag, source.quota, source.imageTrust, source.mailboxSharing].map((member) => member !== undefined)
   expect(has).toEqual([false, true, false, false])
@@ -39,7 +39,7 @@ test('a source has what its session and account offer', () => {
   expect(source).toMatchObject({ draftScope: '["mail","nora","a"]', accountName: 'Home' })
 })
 
-test('a folder leaves out what lies in the trash, a search does not', async () => {
+test('excludes messages in the trash from folders, but not from searches', async () => {
   const page = { items: [], queryState: 's', total: 0, nextPosition: null }
   const queries = serve({ mailboxes: { items: [{ id: 't', name: 'Trash', role: 'trash' }] }, messages: page })
   const source = createLiveSource(session, 'a')
@@ -55,7 +55,7 @@ test('a folder leaves out what lies in the trash, a search does not', async () =
   ])
 })
 
-test('a download is prepared only from a sound answer', async () => {
+test('rejects an invalid response when preparing a download', async () => {
   const revision = 'ab'.repeat(32)
   serve({ 'mail-download-check': { name: 'a.pdf', size: 3, revision } })
   const source = createLiveSource(session, 'a')
@@ -66,7 +66,7 @@ test('a download is prepared only from a sound answer', async () => {
   await expect(source.originalMessage?.('m')).rejects.toThrow('The download could not be prepared. Try again.')
 })
 
-test('a fetched part keeps its name and is never taken for anything but bytes', async () => {
+test('keeps the name of an attachment, and rejects media types that a browser could open', async () => {
   const headers = { 'content-disposition': 'attachment; filename="x"; filename*=UTF-8\'\'caf%C3%A9.pdf' }
   const bytes = (type: string) => new Response('abc', { headers: { ...headers, 'content-type': type } })
   const source = createLiveSource(session, 'a')

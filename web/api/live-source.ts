@@ -1,5 +1,5 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import type { Answers } from '../../shared/answers.ts'
+import type { ApiResponses } from '../../shared/api.ts'
 import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
 import { isNonEmptyString, isObject, isWholeNumber } from '../../shared/lib/json.ts'
 import { transferTimeout } from '../../shared/lib/transfer-time.ts'
@@ -21,7 +21,7 @@ import { meetings } from './meetings.ts'
 import type { MailMessage, RowConversation } from './message.ts'
 import { MessageDisplayError, messageCrashId } from './message-display-error.ts'
 import { normalizeMessage, normalizeMessageWithThread, rowConversation } from './normalize-message.ts'
-import { type ApiRequest, type Parameters, REQUEST_TIMEOUT } from './request.ts'
+import { type ApiRequest, type Parameters, REQUEST_TIMEOUT_MS } from './request.ts'
 import type {
   DownloadLink,
   FetchedFile,
@@ -33,13 +33,13 @@ import type {
 } from './source.ts'
 import { uploadWithProgress } from './upload.ts'
 
-/** Rows of each page after the first. */
-const LATER_PAGE = 100
-const UNSUBSCRIBE_TIMEOUT = 20_000
-/** The server knows how large a letter is, and gives up in time. */
-const LETTER_TIMEOUT = transferTimeout(2 * ATTACHMENT_LIMIT, 60_000)
+/** The page size after the first page. */
+const LATER_PAGE_SIZE = 100
+const UNSUBSCRIBE_TIMEOUT_MS = 20_000
+/** Long enough for the largest possible message. The server itself gives up earlier if the message is smaller. */
+const MESSAGE_TIMEOUT_MS = transferTimeout(2 * ATTACHMENT_LIMIT, 60_000)
 
-/** The mail of one account of a signed-in connection. Every member is one route of the local API. */
+/** The mail of one account of a signed-in connection. Each member calls one route of the local API. */
 export function createLiveSource(session: PublicSession, accountId: string): LiveSource {
   const account = session.accounts.find(({ id }) => id === accountId)
   const scope = draftScope(session.serverId, session.username, accountId)
@@ -47,10 +47,10 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
   const writable = session.mailActionsAvailable && account?.readOnly !== true
   const { connection, path, get, post, action, read } = accountApi(session, accountId)
   let folders: MailFolder[] = []
-  let foldersRead: string | undefined
-  let foldersNow: string | undefined
+  let loadedFoldersState: string | undefined
+  let currentFoldersState: string | undefined
 
-  const raw = (route: keyof Answers, parameters: Parameters, options: ApiRequest) =>
+  const raw = (route: keyof ApiResponses, parameters: Parameters, options: ApiRequest) =>
     connection.request(path(route, parameters), options)
 
   const download = async (id: string, partId: string | undefined, signal?: AbortSignal): Promise<DownloadLink> => {
@@ -59,14 +59,14 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     const { name, size, revision } = file
     return { name, size, url: connection.url(path('mail-download', { id, partId, revision })) }
   }
-  const fetched = async (
-    route: keyof Answers,
+  const fetchFile = async (
+    route: keyof ApiResponses,
     parameters: Parameters,
     signal: AbortSignal | undefined,
     refusal: string,
   ) => {
-    const timeoutMs = transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT)
-    return fetchedFile(await raw(route, parameters, { signal, timeoutMs }), refusal)
+    const timeoutMs = transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT_MS)
+    return readFetchedFile(await raw(route, parameters, { signal, timeoutMs }), refusal)
   }
 
   const prepareExport = async (
@@ -98,19 +98,19 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
 
     async mailState(signal) {
       const answer = await get('mail-state', {}, signal)
-      foldersNow = answer.folders
+      currentFoldersState = answer.folders
       return answer.state
     },
     async mailboxes(signal) {
       const answer = await get('mailboxes', {}, signal)
       folders = answer.items
-      foldersRead = answer.state
+      loadedFoldersState = answer.state
       return folders
     },
-    foldersChanged: () => foldersRead === undefined || foldersRead !== foldersNow,
+    foldersChanged: () => loadedFoldersState === undefined || loadedFoldersState !== currentFoldersState,
     async page(wanted, signal) {
-      // Whoever scrolls sees none of it grow, and wants to get far.
-      const limit = wanted.position ? LATER_PAGE : undefined
+      // Later pages can be larger: the user doesn't watch them load, and wants to get far when scrolling.
+      const limit = wanted.position ? LATER_PAGE_SIZE : undefined
       const page = await get('messages', { ...pageParameters(wanted, folders), limit }, signal)
       const items = page.items.map((item): MailMessage => {
         const row = normalizeMessageWithThread(item, folders)
@@ -119,30 +119,31 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
       return { ...page, items }
     },
     async conversations(rows, mailboxId, signal) {
-      const place = { accountId, mailboxId, excludeMailboxId: trashBeside(mailboxId, folders) }
+      const place = { accountId, mailboxId, excludeMailboxId: trashToExclude(mailboxId, folders) }
       const wanted = rows.map(({ id, threadId }) => ({ id, threadId }))
-      const found: RowConversation[] = []
-      // Of the conversations of one request only so many messages are told.
-      for (let first = 0; first < wanted.length; first += LATER_PAGE) {
-        const request = { ...place, rows: wanted.slice(first, first + LATER_PAGE) }
+      const results: RowConversation[] = []
+      // The server limits the number of messages that it returns per request.
+      for (let first = 0; first < wanted.length; first += LATER_PAGE_SIZE) {
+        const request = { ...place, rows: wanted.slice(first, first + LATER_PAGE_SIZE) }
         const { items } = await post('conversations', request, signal)
-        found.push(...items.map((item) => rowConversation(item, folders)))
+        results.push(...items.map((item) => rowConversation(item, folders)))
       }
-      return found
+      return results
     },
     async tagPage(position, signal) {
       const page = await get('messages', { position }, signal)
       return { ...page, items: page.items.map((item) => normalizeMessage(item, folders)) }
     },
     async message(id, signal, preview): Promise<MailMessage> {
-      const mark = messageCrashId(scope, id)
-      if (await hasCrashed(mark)) throw new MessageDisplayError('Tavro stopped when it was opened last.')
-      const [message, wholeMessage] = await Promise.all([
+      const crashId = messageCrashId(scope, id)
+      if (await hasCrashed(crashId))
+        throw new MessageDisplayError('Tavro stopped working when this message was last opened.')
+      const [record, normalizeFullMessage] = await Promise.all([
         get('message', { id, preview }, signal),
         loadMessageNormalizer(),
       ])
-      const whole = await readMarked(mark, () => wholeMessage(message, folders))
-      return { ...whole, expandedPreview: preview === 'expanded' }
+      const message = await readWithCrashDetection(crashId, () => normalizeFullMessage(record, folders))
+      return { ...message, expandedPreview: preview === 'expanded' }
     },
     async conversation(id, position = 0, state, signal) {
       const page = await get('conversation', { id, position, state }, signal)
@@ -150,30 +151,30 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     },
     inlineImage: (id, partId, signal) => get('inline-image', { id, partId }, signal),
     attachment: (id, partId, signal) =>
-      fetched('attachment', { id, partId }, signal, 'The attachment could not be downloaded.'),
+      fetchFile('attachment', { id, partId }, signal, 'The attachment could not be downloaded.'),
     attachmentDownload: (id, partId, signal) => download(id, partId, signal),
     originalMessage: (id, signal) => download(id, undefined, signal),
     async tnefFiles(id, partId, signal) {
-      const timeoutMs = transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT)
+      const timeoutMs = transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT_MS)
       const answer = await connection.api<'tnef'>(path('tnef', { id, partId }), { signal, timeoutMs })
       return (answer.files ?? []).filter(isTnefFile)
     },
     tnefFile: (id, partId, index, signal) =>
-      fetched('tnef-file', { id, partId, index }, signal, 'The file could not be downloaded.'),
-    unsubscribe: (id) => post('unsubscribe', { accountId, id }, undefined, UNSUBSCRIBE_TIMEOUT),
+      fetchFile('tnef-file', { id, partId, index }, signal, 'The file could not be downloaded.'),
+    unsubscribe: (id) => post('unsubscribe', { accountId, id }, undefined, UNSUBSCRIBE_TIMEOUT_MS),
     writingOptions: read('writing-options'),
     ...(offers('quota') && { quota: read('quota') }),
 
-    loadDraft: (id, signal) => get('draft', { id }, signal, LETTER_TIMEOUT),
+    loadDraft: (id, signal) => get('draft', { id }, signal, MESSAGE_TIMEOUT_MS),
     saveDraft: (draft) =>
       saveWithReuploads(
         draft,
-        (known) => post('draft-save', { accountId, draft: known }, undefined, LETTER_TIMEOUT),
+        (known) => post('draft-save', { accountId, draft: known }, undefined, MESSAGE_TIMEOUT_MS),
         uploadFile,
       ),
     uploadDraftFile: async (file, signal, onProgress) =>
       rememberUpload(file, await uploadFile(file, signal, onProgress)),
-    sendDraft: (draft) => post('send', { accountId, draft }, undefined, LETTER_TIMEOUT),
+    sendDraft: (draft) => post('send', { accountId, draft }, undefined, MESSAGE_TIMEOUT_MS),
     sendStatus: ({ id, draftId }) => get('send-status', { id, draftId }),
     scheduled: ({ status, position = 0, queryState }, signal) =>
       get('scheduled', { status, position, queryState }, signal),
@@ -218,40 +219,40 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
   }
 }
 
-/** What strangers wrote can be more than a browser bears. */
-async function readMarked(mark: string, read: () => MailMessage): Promise<MailMessage> {
-  const done = watchForCrash(mark)
+/** Messages from others can crash the browser. */
+async function readWithCrashDetection(crashId: string, read: () => MailMessage): Promise<MailMessage> {
+  const done = watchForCrash(crashId)
   try {
-    // Firefox writes nothing down before that.
+    // Firefox writes to the local storage only after the current task.
     await new Promise((next) => setTimeout(next))
     return read()
   } catch (error) {
-    throw new MessageDisplayError('Something in it could not be read.', { cause: error })
+    throw new MessageDisplayError('Part of this message could not be read.', { cause: error })
   } finally {
-    // It stays marked if it is drawn at once.
+    // Removed later, because rendering the message right after this sets the same marker.
     setTimeout(done)
   }
 }
 
-/** Folders leave out what also lies in the trash; the trash itself and searches show it. */
+/** Folders exclude messages that are also in the trash. The trash itself and searches include them. */
 function pageParameters({ search, ...rest }: MailQuery, folders: MailFolder[]): Parameters {
   const searching = isSearch(rest.query, search)
   return {
-    excludeMailboxId: searching ? undefined : trashBeside(rest.mailboxId, folders),
+    excludeMailboxId: searching ? undefined : trashToExclude(rest.mailboxId, folders),
     search: hasSearchCriteria(search) ? JSON.stringify(search) : undefined,
     ...rest,
   }
 }
 
-function trashBeside(mailboxId: string, folders: MailFolder[]): string | undefined {
+function trashToExclude(mailboxId: string, folders: MailFolder[]): string | undefined {
   const trash = folders.find(({ role }) => role === 'trash')
   return trash?.id === mailboxId ? undefined : trash?.id
 }
 
-async function fetchedFile(reply: Response, refusal: string): Promise<FetchedFile> {
-  if (reply.headers.get('content-type') !== 'application/octet-stream') throw new Error(refusal)
-  const [, name] = /filename\*=UTF-8''([^;]+)/i.exec(reply.headers.get('content-disposition') ?? '') ?? []
-  return { name: name ? decodeURIComponent(name) : 'Attachment', blob: await reply.blob() }
+async function readFetchedFile(response: Response, refusal: string): Promise<FetchedFile> {
+  if (response.headers.get('content-type') !== 'application/octet-stream') throw new Error(refusal)
+  const [, name] = /filename\*=UTF-8''([^;]+)/i.exec(response.headers.get('content-disposition') ?? '') ?? []
+  return { name: name ? decodeURIComponent(name) : 'Attachment', blob: await response.blob() }
 }
 
 function isDownload(value: unknown): value is PreparedDownload {

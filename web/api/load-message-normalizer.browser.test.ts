@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { loadMessageNormalizer } from './load-message-normalizer.ts'
 
-test('a letter opens on a machine that is never idle', async () => {
+test('loads even if the browser is never idle', async () => {
   const neverIdle = (run: () => void, { timeout }: IdleRequestOptions = {}) => timeout && setTimeout(run, timeout)
   vi.spyOn(window, 'requestIdleCallback').mockImplementation(neverIdle as typeof requestIdleCallback)
   expect(await loadMessageNormalizer()).toBeTypeOf('function')

@@ -1,14 +1,17 @@
 import { whenIdle } from '../lib/when-idle.ts'
 
-/** Milliseconds that the rows have for themselves. */
-const LONGEST_WAIT = 300
+/** The list rows are rendered first, but have no more than this time. */
+const IDLE_TIMEOUT_MS = 300
 
 let normalizeFullMessage: typeof import('./normalize-full-message.ts').normalizeFullMessage | undefined
 
-/** What reads letters, and makes them safe to show. The rows are drawn without it, and first. */
+/**
+ * Loads the code that parses and sanitizes messages. It is loaded later than the page, because the list doesn't need
+ * it.
+ */
 export async function loadMessageNormalizer() {
   if (normalizeFullMessage) return normalizeFullMessage
-  await whenIdle(LONGEST_WAIT)
+  await whenIdle(IDLE_TIMEOUT_MS)
   try {
     ;({ normalizeFullMessage } = await import('./normalize-full-message.ts'))
     return normalizeFullMessage

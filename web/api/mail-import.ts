@@ -13,10 +13,12 @@ import { uploadWithProgress } from './upload.ts'
 
 export type MailImportMembers = ReturnType<typeof mailImport>
 
-/** A busy mail server lets the local API wait for up to a minute, and a search for copies can read much mail. */
-const LONG_TIMEOUT = 300_000
+/**
+ * The local API can wait up to a minute for a busy mail server, and searching for duplicates can read a lot of mail.
+ */
+const LONG_TIMEOUT_MS = 300_000
 
-/** The import of message files into one account. */
+/** Imports message files into one account. */
 export function mailImport(session: PublicSession, accountId: string) {
   const { connection, path, read, post } = accountApi(session, accountId)
   return {
@@ -30,20 +32,20 @@ export function mailImport(session: PublicSession, accountId: string) {
         typeof value.subject === 'string'
       return uploadWithProgress(url, file, session.csrf, isReceipt, signal, onProgress)
     },
-    /** Lets the server forget an upload that is no longer needed. */
+    /** Deletes an upload that is no longer needed. */
     release: (uploadId: string) => post('mail-import-release', { accountId, uploadId }),
     review: (action: ImportReviewAction, signal?: AbortSignal) =>
-      post('mail-import-review', { accountId, action }, signal, LONG_TIMEOUT),
+      post('mail-import-review', { accountId, action }, signal, LONG_TIMEOUT_MS),
     renew: (action: ImportRenewAction, signal?: AbortSignal) =>
-      post('mail-import-renew', { accountId, action }, signal, LONG_TIMEOUT),
-    /** Runs to its end, whoever waits for it. */
+      post('mail-import-renew', { accountId, action }, signal, LONG_TIMEOUT_MS),
+    /** The server completes the import even if the page is closed. */
     execute: ({ id, revision }: ImportReceipt) =>
-      post('mail-import-execute', { accountId, id, revision }, undefined, LONG_TIMEOUT),
-    check: (id: string) => post('mail-import-check', { accountId, id }, undefined, LONG_TIMEOUT),
+      post('mail-import-execute', { accountId, id, revision }, undefined, LONG_TIMEOUT_MS),
+    check: (id: string) => post('mail-import-check', { accountId, id }, undefined, LONG_TIMEOUT_MS),
     candidates: (action: ImportCandidatesAction, signal?: AbortSignal) =>
-      post('mail-import-candidates', { accountId, action }, signal, LONG_TIMEOUT),
+      post('mail-import-candidates', { accountId, action }, signal, LONG_TIMEOUT_MS),
     resolve: (action: ImportResolveAction, signal?: AbortSignal) =>
-      post('mail-import-resolve', { accountId, action }, signal, LONG_TIMEOUT),
+      post('mail-import-resolve', { accountId, action }, signal, LONG_TIMEOUT_MS),
     cancel: ({ id, revision }: ImportReceipt) => post('mail-import-cancel', { accountId, id, revision }),
     forget: ({ id, revision }: ImportReceipt) => post('mail-import-forget', { accountId, id, revision }),
   }

@@ -2,23 +2,23 @@ import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { RuleProgram, RuleSetAction } from '../../shared/mail/mail-rules.ts'
 import { accountApi } from './account-api.ts'
 
-/** The rule sets that file incoming mail. */
+/** The Sieve rules that sort incoming mail. */
 export type RuleMembers = ReturnType<typeof mailRules>
 export type AutomaticReplyMembers = ReturnType<typeof automaticReplies>
 
-/** The mail server checks a script before it answers. */
-const TIMEOUT = 60_000
+/** The mail server validates scripts before it responds. */
+const TIMEOUT_MS = 60_000
 
 export function mailRules(session: PublicSession, accountId: string) {
   const { get, post } = accountApi(session, accountId)
   return {
-    load: (signal?: AbortSignal) => get('rules', {}, signal, TIMEOUT),
-    read: (id: string, signal?: AbortSignal) => get('rule', { id }, signal, TIMEOUT),
-    /** Changes nothing. */
-    validate: (program: RuleProgram) => post('rule-validate', { accountId, program }, undefined, TIMEOUT),
-    save: (action: RuleSetAction) => post('rule-action', { accountId, action }, undefined, TIMEOUT),
-    /** Null when mail is filtered as the user believes. */
-    trouble: (signal?: AbortSignal) => get('rule-trouble', {}, signal, TIMEOUT),
+    load: (signal?: AbortSignal) => get('rules', {}, signal, TIMEOUT_MS),
+    read: (id: string, signal?: AbortSignal) => get('rule', { id }, signal, TIMEOUT_MS),
+    /** Only validates, without saving. */
+    validate: (program: RuleProgram) => post('rule-validate', { accountId, program }, undefined, TIMEOUT_MS),
+    save: (action: RuleSetAction) => post('rule-action', { accountId, action }, undefined, TIMEOUT_MS),
+    /** Returns null if the rules work as the user has set them up. */
+    trouble: (signal?: AbortSignal) => get('rule-trouble', {}, signal, TIMEOUT_MS),
   }
 }
 

@@ -8,14 +8,15 @@ import type {
 import { accountApi } from './account-api.ts'
 
 /**
- * What the calendar files of a message do to a calendar account of the same sign-in. None of it answers the organizer.
+ * Adds the calendar files of a message to a calendar account of the same sign-in. Never sends a response to the
+ * organizer.
  */
 export type MeetingMembers = ReturnType<typeof meetings>
 
 export function meetings(session: PublicSession, accountId: string) {
   const { get, post } = accountApi(session, accountId)
   return {
-    /** One calendar file of the message; with an empty `partId` all of them. */
+    /** Reads one calendar file of the message, or all of them if `partId` is empty. */
     calendarMail: (id: string, partId: string, calendarAccountId: string, signal?: AbortSignal) =>
       get('calendar-mail', { id, partId, calendarAccountId }, signal),
     addCalendarMail: (calendarAccountId: string, action: MailEventAddAction) =>

@@ -1,7 +1,7 @@
 import type { MembershipAction } from '../../shared/mail/organising.ts'
 import type { MailMessage } from './message.ts'
 
-/** The folders that hold a message after a change. */
+/** Returns the folders of a message after a change. */
 export function membershipAfter({ mailboxIds }: Pick<MailMessage, 'mailboxIds'>, action: MembershipAction): string[] {
   if (action.kind === 'restore') return action.targetIds
   const leaves = action.kind === 'remove' ? action.targetId : action.kind === 'move' ? action.sourceId : undefined

@@ -2,20 +2,20 @@ import type { DraftScope } from './draft-scope.ts'
 import { ApiError } from './request.ts'
 import type { MailSource } from './source.ts'
 
-/** A message that came, but that the page cannot show. */
+/** The error for a message that was loaded, but can't be displayed. */
 export class MessageDisplayError extends Error {}
 
-/** To ask for it again changes nothing. */
+/** Whether the message can't be displayed at all, so that loading it again is pointless. */
 export function isDisplayError(error: unknown): boolean {
   return error instanceof MessageDisplayError || (error instanceof ApiError && error.code === 'RESPONSE_TOO_LARGE')
 }
 
-/** Names a message, or one of its files, where it is marked for a crash. */
+/** Identifies a message, or one of its files, for the crash detection. */
 export function messageCrashId(scope: DraftScope, id: string, partId = ''): string {
   return JSON.stringify([scope, id, partId])
 }
 
-/** The same for one that may be listed beside those of other accounts. */
+/** Does the same for messages in the combined inbox, whose ids include the account. */
 export function listedMessageCrashId(source: MailSource, id: string, partId?: string): string {
   if (source.mode !== 'live') return messageCrashId('', id, partId)
   const owner = source.unified?.owner(id) ?? { source, id }

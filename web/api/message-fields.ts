@@ -1,6 +1,6 @@
 import type { MailFolder } from './source.ts'
 
-/** What a message's keywords say about it. */
+/** Returns the fields of a message that depend on its keywords. */
 export function keywordFields(keywords: Record<string, boolean>) {
   return {
     keywords,
@@ -10,7 +10,7 @@ export function keywordFields(keywords: Record<string, boolean>) {
   }
 }
 
-/** Where a message lies, with the names that are known for it. */
+/** Returns the fields of a message that depend on its folders. */
 export function folderFields(mailboxIds: Record<string, boolean>, mailboxes: readonly MailFolder[]) {
   const holding = mailboxes.filter((box) => mailboxIds[box.id])
   return {

@@ -2,75 +2,75 @@ import type { AuthenticationSummary } from '../../shared/mail/authentication.ts'
 import type { UnsubscribeOptions } from '../../shared/mail/unsubscribe.ts'
 import type { DraftScope } from './draft-scope.ts'
 
-/** A message as every screen of the page reads it. */
+/** A message as all parts of the page use it. */
 export interface MailMessage {
   id: string
   threadId: string
   receivedAt: string
   keywords: Record<string, boolean>
   mailboxIds: Record<string, boolean>
-  /** Who sent it, as a name to show. */
+  /** The sender's name, ready to be displayed. */
   from: string
   email: string
   subject: string
   preview: string
   addresses: { from: string[]; to: string[]; cc: string[]; bcc: string[]; replyTo: string[] }
-  /** The people it went to, each as "Name <address>" or the bare address. */
+  /** The recipients, each as "Name <address>" or just the address. */
   recipients: string[]
   messageIds: string[]
   references: string[]
   inReplyTo: string[]
   isDraft: boolean
-  /** A draft that the composer saved and can open again. */
+  /** A draft that was saved by Tavro and can be opened in the composer again. */
   editableDraft: boolean
   unread: boolean
   star: boolean
-  /** Local clock time; empty without a valid date. */
+  /** The local time, or empty if the date is invalid. */
   time: string
   day: string
-  /** The names of the folders that hold it. */
+  /** The names of its folders. */
   folder: string
-  /** The names of the folders without a role that hold it. */
+  /** The names of its folders that have no role. */
   labels: string[]
   files: MessageFile[]
   hasAttachment: boolean
   forwardAttachments: ForwardAttachment[]
-  /** The images that the HTML body may name by "cid:". */
+  /** The images that the HTML body can reference by "cid:". */
   inlineImages: { cid: string; partId: string }[]
   calendarParts?: { partId: string; name: string }[]
   unsubscribe?: UnsubscribeOptions
   authentication?: AuthenticationSummary
-  /** The plain text, one entry for each part. */
+  /** The plain text, with one entry per body part. */
   body: string[]
   html?: string
-  /** The server cut a body part at its size limit. */
+  /** The server truncated a body part at its size limit. */
   truncated: boolean
   encodingProblem: boolean
   incompleteBody: boolean
   /** The sign-off line of a sample message. */
   sign: string
 
-  /** The row came first, and what else its conversation holds is on its way: whatever takes that along waits for it. */
+  /** The other messages of the conversation are still being loaded. Actions on the whole conversation wait for them. */
   threadPending?: true
-  /** On a row of a list folded into conversations. */
+  /** Only in lists that are grouped by conversation. */
   threadSize?: number
   threadMembers?: MailMessage[]
   threadMembersIncomplete?: true
-  /** This message stands in the `threadMembers` of a row. */
+  /** This message is one of the `threadMembers` of a row. */
   threadMember?: true
-  /** Whether the body was asked for at its larger size. */
+  /** Whether the body was loaded with the larger size limit. */
   expandedPreview?: boolean
-  /** Which account it belongs to, where several are listed together. */
+  /** The account that the message belongs to, if several accounts are listed together. */
   origin?: MessageOrigin
-  /** Sample mailbox: the reader shows it as the latest of a conversation. */
+  /** Only in the sample mailbox: shown as the latest message of a conversation. */
   thread?: true
 }
 
 export interface MessageFile {
   name: string
-  /** As text to show. */
+  /** Formatted for display. */
   size: string
-  /** The icon: "file" for live mail. */
+  /** The icon. Always "file" outside the sample mailbox. */
   kind: 'file' | 'file-text' | 'image'
   partId?: string
   mediaType?: string
@@ -78,7 +78,7 @@ export interface MessageFile {
 }
 
 export interface ForwardAttachment {
-  /** The message that holds the part. */
+  /** The id of the message that contains the part. */
   sourceId: string
   partId: string
   blobId: string
@@ -94,5 +94,5 @@ interface MessageOrigin {
   draftsEnabled: boolean
 }
 
-/** What the row of a conversation stands for, beside its own message. */
+/** The other messages of the conversation that a list row stands for. */
 export type RowConversation = Pick<MailMessage, 'id' | 'threadSize' | 'threadMembers' | 'threadMembersIncomplete'>

@@ -31,7 +31,7 @@ function record(parts: Partial<MessageRecord>) {
   return normalizeFullMessage({ ...summary, bodyValues, ...parts }, folders)
 }
 
-test('a list row names its people and folders and misses no body', () => {
+test('a list row has names and folders, and no warning about its missing body', () => {
   expect(normalizeMessage(summary, folders)).toMatchObject({
     from: 'Mara',
     email: 'mara@example.org',
@@ -48,7 +48,7 @@ test('a list row names its people and folders and misses no body', () => {
   expect(normalizeMessage(bare, [])).toMatchObject({ ...expected, unread: false })
 })
 
-test('an image belongs to the HTML that shows it, and is a file otherwise', () => {
+test('an image is listed as a file unless the HTML shows it', () => {
   const bodyValues = { 1: { value: 'Plain' }, 2: { value: 'Look: <img src="cid:photo">' } }
   const rich = record({ textBody: [text], htmlBody: [html], attachments: [photo], bodyValues })
   expect(rich).toMatchObject({ body: ['Plain'], files: [], inlineImages: [{ cid: 'photo', partId: '3' }] })
@@ -59,7 +59,7 @@ test('an image belongs to the HTML that shows it, and is a file otherwise', () =
   expect(plain).toMatchObject({ html: undefined, inlineImages: [], files: [{ name: 'a_gpj.png', size: '2 KB' }] })
 })
 
-test('media of the body are shown in place when small, and always listed as files', () => {
+test('small images in the body are shown in place, and all media are listed as files', () => {
   const shown = record({ textBody: [text, photo], htmlBody: [text, photo] })
   expect(shown.html).toContain('<img src="cid:photo" alt="a&quot;b.png">')
   expect(shown.body).toEqual(['Plain', '[Image: a"b.png (available in attachments)]'])
@@ -69,13 +69,13 @@ test('media of the body are shown in place when small, and always listed as file
   expect(large).toMatchObject({ hasAttachment: true, inlineImages: [], files: [{ partId: '3' }] })
 })
 
-test('a body that did not come whole says so', () => {
+test('reports truncated and missing body parts', () => {
   const cut = record({ textBody: [text], bodyValues: { 1: { value: 'Pl', isTruncated: true } } })
   expect(cut).toMatchObject({ truncated: true, incompleteBody: false })
   expect(record({ textBody: [{ ...text, partId: '9' }] })).toMatchObject({ body: [], incompleteBody: true })
 })
 
-test('HTML reads as text with its links, and without what it hides', () => {
+test('converts HTML to text with links, but without hidden content', () => {
   const source =
     '<style>p{}</style><p>Visit <a href="https://example.org/x">us</a></p><script>steal()</script><ul><li>One</li></ul>'
   expect(htmlToPlainText(source)).toBe('Visit us (https://example.org/x)\n- One')
@@ -96,12 +96,12 @@ test('HTML reads as text with its links, and without what it hides', () => {
   expect(previewTextOf('<!--[if mso]><table><![endif]--><body>Hello<!--[if mso]></table><![endif]-->')).toBe('Hello')
 })
 
-test('a reply quotes what can be seen of a newsletter', () => {
+test('omits invisible text of newsletters', () => {
   const words = '<div style="display:none">Sale!</div><p style="font-size:0"><b class="big">Hello</b></p>'
   expect(htmlToPlainText(words)).toBe('Hello')
 })
 
-test('lists in each other make no endless text', () => {
+test("deeply nested lists don't produce a huge text", () => {
   const list = `${'<ol start="1.2345678901234567e-300"><li>'.repeat(250)}${'a<br>'.repeat(60_000)}`
   expect(htmlToPlainText(list).length).toBeLessThan(5_000_000)
 })
@@ -114,7 +114,7 @@ test('a conversation row carries at most 500 members', () => {
   expect(normalizeMessageWithThread({ ...summary, threadSize: 0 }, folders)).not.toHaveProperty('threadSize')
 })
 
-test('no sign in a name or an address makes it read like that of somebody else', () => {
+test('removes characters that make a name or an address look like another one', () => {
   const from = [{ name: 'Ann\u202e', email: '\u202emoc.knab@evil.example' }]
   const to = [{ name: '\u2067Me', email: 'me@tavro.test' }]
   const { addresses, ...message } = normalizeMessage({ ...summary, from, to, subject: '\u202e1 yaP' }, folders)
@@ -122,7 +122,7 @@ test('no sign in a name or an address makes it read like that of somebody else',
   expect([addresses.from, message.recipients]).toEqual([['moc.knab@evil.example'], [' Me <me@tavro.test>']])
 })
 
-test('long lines that would hold up the page are cut or get places to break', () => {
+test('long lines that would block the page are cut or get line break opportunities', () => {
   const thai = 'สวัสดี'.repeat(500)
   const { subject, preview } = normalizeMessage({ ...summary, subject: 'x'.repeat(1e6), preview: thai }, folders)
   expect(subject).toHaveLength(1000)

@@ -6,17 +6,19 @@ import type {
   MessageSummary,
   ThreadMember,
 } from '../../shared/mail/mail.ts'
-import { sanitizeLine, sanitizeText } from '../safe-html/sanitize-text.ts'
 import { previewTextOf } from '../safe-html/preview-text.ts'
+import { sanitizeLine, sanitizeText } from '../safe-html/sanitize-text.ts'
 import type { MailMessage, RowConversation } from './message.ts'
 import { folderFields, keywordFields } from './message-fields.ts'
 import { receivedTime } from './received-time.ts'
 import type { MailFolder } from './source.ts'
 
-/** A message as the local API gives it: a list row has no body, another message of its conversation not even a subject. */
+/**
+ * A message from the local API. List rows have no body, and other messages of a conversation don't even have a subject.
+ */
 export type Email = ThreadMember & Partial<MessageSummary & MessageRecord>
 
-const UNOPENED = {
+const UNLOADED_BODY = {
   body: [],
   html: undefined,
   truncated: false,
@@ -28,10 +30,10 @@ const UNOPENED = {
   sign: '',
 }
 
-const MOST_THREAD_MEMBERS = 500
+const MAX_THREAD_MEMBERS = 500
 export const NO_SUBJECT = '(No subject)'
 
-/** A message without what is read only once it is opened: its body and its files. */
+/** Converts a message, without its body and files, which are only loaded when it is opened. */
 export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[]): MailMessage {
   const keywords = email.keywords ?? {}
   const [sender] = email.from ?? []
@@ -63,11 +65,11 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
     ...keywordFields(keywords),
     ...folderFields(email.mailboxIds, mailboxes),
     hasAttachment: email.hasAttachment === true,
-    ...UNOPENED,
+    ...UNLOADED_BODY,
   }
 }
 
-/** A row of a list that may be folded into conversations. */
+/** Converts a row of a list that can be grouped by conversation. */
 export function normalizeMessageWithThread(email: Email, mailboxes: readonly MailFolder[]): MailMessage {
   return { ...normalizeMessage(email, mailboxes), ...rowConversation(email, mailboxes) }
 }
@@ -75,7 +77,7 @@ export function normalizeMessageWithThread(email: Email, mailboxes: readonly Mai
 export function rowConversation(email: ConversationContents, mailboxes: readonly MailFolder[]): RowConversation {
   const { id } = email
   if (!isWholeNumber(email.threadSize, 1)) return { id }
-  const members = (email.threadMembers ?? []).slice(0, MOST_THREAD_MEMBERS)
+  const members = (email.threadMembers ?? []).slice(0, MAX_THREAD_MEMBERS)
   return {
     id,
     threadSize: email.threadSize,

@@ -7,7 +7,7 @@ afterEach(() => {
   clearPrefetched()
 })
 
-test('what the page showed first is on its way before it knows who is signed in, and counts once', async () => {
+test('prefetches what the page showed first the last time, and uses each response once', async () => {
   const asked: string[] = []
   let status = 200
   vi.stubGlobal('fetch', async (url: URL | string) => {
@@ -27,7 +27,7 @@ test('what the page showed first is on its way before it knows who is signed in,
   await apiGetJson(inbox)
   expect(asked).toEqual([inbox, inbox])
 
-  // Somebody else has signed in since: only a question of this page counts.
+  // If someone else has signed in since, the prefetched response is ignored and the request is sent again.
   status = 409
   prefetchFirstRequests()
   await Promise.resolve()

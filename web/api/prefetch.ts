@@ -3,63 +3,63 @@ import { readStoredList, writeStored } from '../lib/browser-storage.ts'
 import { pageRelativeUrl } from '../lib/page-url.ts'
 
 const KEY = 'tavro:first-requests'
-/** What is seen first, but can only be asked for once it is known who is signed in. */
+/** What users see first. Normally these routes have to wait until the page knows who is signed in. */
 const ROUTES = ['mailboxes', 'messages']
-/** Older answers are no longer how things are. */
-const FRESH_FOR = 10_000
-/** A connection that has silently died answers never. */
-const LONGEST_WAIT = 25_000
+/** Older responses may be outdated. */
+const MAX_AGE_MS = 10_000
+/** Without a timeout, a request on a dead connection would never end. */
+const REQUEST_TIMEOUT_MS = 25_000
 
-const answers = new Map<string, Promise<Response | undefined>>()
-const asked = new Map<string, string>()
+const responses = new Map<string, Promise<Response | undefined>>()
+const requestedPaths = new Map<string, string>()
 
 /**
- * Asks again for what the page showed first the last time, while it still learns who is signed in. The server refuses
- * what belongs to another sign-in by now. Where nobody was, the page will ask how one signs in. Tells whether somebody
- * was.
+ * Requests what the page showed first the last time, while it is still loading the session. The server rejects these
+ * requests if someone else has signed in since. If nobody was signed in, it prefetches the sign-in options instead.
+ * Returns whether somebody was signed in.
  */
 export function prefetchFirstRequests(): boolean {
-  const seen = readStoredList(KEY)
+  const paths = readStoredList(KEY)
     .filter(isString)
     .filter((path) => ROUTES.includes(routeOf(path)))
-  for (const path of seen.length > 0 ? seen : ['config']) {
+  for (const path of paths.length > 0 ? paths : ['config']) {
     const request = fetch(pageRelativeUrl(`api/${path}`), {
       credentials: 'same-origin',
       cache: 'no-store',
-      signal: AbortSignal.timeout(LONGEST_WAIT),
+      signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
     })
-    answers.set(
+    responses.set(
       path,
       request.then(
-        (reply) => (reply.ok ? reply : undefined),
+        (response) => (response.ok ? response : undefined),
         () => undefined,
       ),
     )
   }
-  setTimeout(() => answers.clear(), FRESH_FOR)
-  return seen.length > 0
+  setTimeout(() => responses.clear(), MAX_AGE_MS)
+  return paths.length > 0
 }
 
-/** The answer that is on its way already, once. */
+/** Returns the prefetched response for a path. Each one can only be used once. */
 export function takePrefetched(path: string): Promise<Response | undefined> | undefined {
-  remember(path)
-  const answer = answers.get(path)
-  answers.delete(path)
-  return answer
+  rememberPath(path)
+  const response = responses.get(path)
+  responses.delete(path)
+  return response
 }
 
-/** After signing out nothing tells any more what somebody looked at. */
+/** Called when signing out, so that nothing reveals what the user looked at. */
 export function clearPrefetched(): void {
-  answers.clear()
-  asked.clear()
+  responses.clear()
+  requestedPaths.clear()
   writeStored(KEY, null)
 }
 
-function remember(path: string): void {
+function rememberPath(path: string): void {
   const route = routeOf(path)
-  if (!ROUTES.includes(route) || asked.has(route)) return
-  asked.set(route, path)
-  writeStored(KEY, JSON.stringify([...asked.values()]))
+  if (!ROUTES.includes(route) || requestedPaths.has(route)) return
+  requestedPaths.set(route, path)
+  writeStored(KEY, JSON.stringify([...requestedPaths.values()]))
 }
 
 function routeOf(path: string): string {

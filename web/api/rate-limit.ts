@@ -2,49 +2,57 @@ import { type Clock, pause } from '../lib/clock.ts'
 import { formatTime } from '../lib/local-date-time.ts'
 import { ApiError } from './request.ts'
 
-/** What long work needs to wait for a mail server that accepts no more requests for now. */
+/** What long-running work needs while it waits for a mail server that accepts no more requests for now. */
 export interface RetryContext {
   stop: AbortSignal
   clock: Clock
   setStatus(status: string): void
-  /** In milliseconds. When the server asks for more, the request fails. */
+  /** In milliseconds. If the server asks for a longer pause, the request fails. */
   maxPauseMs?: number
 }
 
-/** What a mail server says that counts requests or uploads. Other refusals for a busy moment are Tavro's own. */
-const LIMITS = ['RATE_LIMITED', 'FILE_UPLOAD_LIMIT']
-/** In seconds, where it does not say. */
-const USUAL_WAIT = 60
+/**
+ * The error codes of mail servers that limit requests or uploads. Other errors about a busy server come from Tavro
+ * itself.
+ */
+const RATE_LIMIT_CODES = ['RATE_LIMITED', 'FILE_UPLOAD_LIMIT']
+/** Used if the server doesn't say how long to wait. */
+const DEFAULT_WAIT_SECONDS = 60
 
-/** Milliseconds. */
-const UNTIL_ONLINE = 2000
+const ONLINE_CHECK_INTERVAL_MS = 2000
 const isOffline = () => navigator.onLine === false
 
-/** When a mail server that takes no more for now goes on, in milliseconds since 1970; undefined for any other failure. */
+/**
+ * Returns when the mail server will accept requests again, in milliseconds since the epoch, or undefined for other
+ * errors.
+ */
 export function rateLimitEnd(error: unknown): number | undefined {
-  const isLimit = error instanceof ApiError && LIMITS.includes(error.code)
-  return isLimit ? Date.now() + (error.retryAfter ?? USUAL_WAIT) * 1000 : undefined
+  const isLimit = error instanceof ApiError && RATE_LIMIT_CODES.includes(error.code)
+  return isLimit ? Date.now() + (error.retryAfter ?? DEFAULT_WAIT_SECONDS) * 1000 : undefined
 }
 
-/** A mail server takes only so much in a time, and people close their laptops: it is asked again once that has passed. */
-export async function retryAfterRateLimit<Answer>(
+/**
+ * Sends a request, and repeats it if the mail server's rate limit was reached or the device was offline, once that is
+ * over.
+ */
+export async function retryAfterRateLimit<Result>(
   { stop, clock, setStatus, maxPauseMs = Number.POSITIVE_INFINITY }: RetryContext,
   status: string,
-  request: () => Promise<Answer>,
-): Promise<Answer> {
+  request: () => Promise<Result>,
+): Promise<Result> {
   for (;;) {
     try {
       return await request()
     } catch (error) {
       if (isOffline() && error instanceof ApiError && error.code === 'CONNECTION_FAILED') {
-        setStatus('This device is offline. Tavro goes on once it is back.')
-        while (isOffline()) await pause(clock, UNTIL_ONLINE, stop)
+        setStatus('This device is offline. Tavro continues when it is back online.')
+        while (isOffline()) await pause(clock, ONLINE_CHECK_INTERVAL_MS, stop)
         setStatus(status)
         continue
       }
       const end = rateLimitEnd(error)
       if (end === undefined || end - Date.now() > maxPauseMs) throw error
-      setStatus(`The mail server takes no more for now. Tavro goes on at ${formatTime(end)}.`)
+      setStatus(`The mail server is limiting requests. Tavro continues at ${formatTime(end)}.`)
       await pause(clock, end - Date.now(), stop)
       setStatus(status)
     }

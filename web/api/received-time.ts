@@ -1,32 +1,32 @@
 import { localTimeZone } from '../lib/local-date-time.ts'
 import type { MailMessage } from './message.ts'
 
-/** Of the zone that the device was in when it was last looked at: to ask for each message would take too long. */
-let zone = localTimeZone()
-let formats = formatsHere()
+/** The time zone of the formats. Reading it for each message would be too slow. */
+let timeZone = localTimeZone()
+let formats = createFormats()
 
-function formatsHere() {
+function createFormats() {
   return {
-    clock: new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' }),
-    calendar: new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric' }),
+    time: new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' }),
+    day: new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric' }),
   }
 }
 
-/** True when the device has come to another time zone since the last look. From then on times are told on its clock. */
+/** Adopts the device's time zone. Returns whether it has changed. */
 export function updateTimeZone(): boolean {
-  const before = zone
-  zone = localTimeZone()
-  if (zone === before) return false
-  formats = formatsHere()
+  const before = timeZone
+  timeZone = localTimeZone()
+  if (timeZone === before) return false
+  formats = createFormats()
   return true
 }
 
 export function receivedTime(received: Date): { time: string; day: string } {
   if (Number.isNaN(received.getTime())) return { time: '', day: 'Unknown date' }
-  return { time: formats.clock.format(received), day: formats.calendar.format(received) }
+  return { time: formats.time.format(received), day: formats.day.format(received) }
 }
 
-/** When a message came, in the reader's own way of writing dates. */
+/** Formats when a message was received, for the user's locale. */
 export function receivedText({ receivedAt, day, time }: MailMessage): string {
   const received = new Date(receivedAt)
   return Number.isNaN(received.getTime()) ? `${day} ${time}`.trim() : received.toLocaleString()

@@ -2,16 +2,21 @@ import type { AlertDetail, CalendarAlertNotice } from '../../shared/calendar/rem
 import { localTimeZone } from '../lib/local-date-time.ts'
 import { connectionApi, withParameters } from './request.ts'
 
-/** What a reminder is about. To "notify" it must still be active, to "open" it need not. */
+/**
+ * Loads the event or task of a reminder. For the purpose "notify" the reminder must still be active, for "open" it need
+ * not be.
+ */
 export function fetchCalendarAlertDetail(
   { accountId, id, uid, recurrenceId, alertId }: CalendarAlertNotice,
   purpose: 'notify' | 'open',
   signal: AbortSignal | undefined,
   connectionId: string,
   connectionVersion?: string,
-  /** On whose clock the date of a series is told. */
+  /** The time zone of `recurrenceId`. */
   timeZone = localTimeZone(),
 ): Promise<AlertDetail> {
-  const asked = { accountId, id, uid, recurrenceId: recurrenceId ?? '', alertId, purpose, timeZone }
-  return connectionApi(connectionId, connectionVersion).api(withParameters('calendar-alert-detail', asked), { signal })
+  const parameters = { accountId, id, uid, recurrenceId: recurrenceId ?? '', alertId, purpose, timeZone }
+  return connectionApi(connectionId, connectionVersion).api(withParameters('calendar-alert-detail', parameters), {
+    signal,
+  })
 }

@@ -3,74 +3,79 @@ import { isNonEmptyLine } from '../../shared/lib/json.ts'
 import { nullable, oneOf, record } from '../../shared/lib/record.ts'
 import { notificationTagPrefix, visibleNotifications } from '../lib/notification-target.ts'
 
-/** What the notification of a reminder carries. */
+/** The data of a reminder's notification. */
 export interface CalendarReminderNotice extends CalendarAlertNotice {
   kind: 'calendar'
-  /** The mailbox identity, as `pushScope` names it. */
+  /** The mailbox, as identified by `pushScope`. */
   scope: string
 }
 
-/** A reminder whose notification the user clicked, and the sign-in that told of it. */
+/** A reminder whose notification was clicked, with the connection that it came from. */
 export interface ClickedReminder extends CalendarReminderNotice {
   connectionId: string
   connectionVersion: string
 }
 
-const isName = (value: unknown): value is string => isNonEmptyLine(value, 2048)
+const isShortText = (value: unknown): value is string => isNonEmptyLine(value, 2048)
 const isLocalTime = (value: unknown): value is string =>
   typeof value === 'string' && /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/.test(value)
 const isReminder = record<CalendarReminderNotice>({
   kind: oneOf('calendar'),
-  scope: isName,
-  accountId: isName,
-  id: isName,
-  uid: isName,
+  scope: isShortText,
+  accountId: isShortText,
+  id: isShortText,
+  uid: isShortText,
   recurrenceId: nullable(isLocalTime),
-  alertId: isName,
+  alertId: isShortText,
 })
 
-/** The reminder that a notification or the stream names, when it is one of this mailbox. */
+/** Returns the reminder in the data of a notification or a server event, or null if it isn't one of this mailbox. */
 export function calendarNoticeOf(data: unknown, scope: string, accounts: string[]): CalendarReminderNotice | null {
   if (!isReminder(data) || data.scope !== scope || !accounts.includes(data.accountId)) return null
   const { accountId, id, uid, recurrenceId, alertId } = data
   return { kind: 'calendar', scope, accountId, id, uid, recurrenceId, alertId }
 }
 
-/** Names a reminder among all of its mailbox. */
+/** Returns a key that is unique within the mailbox. */
 export function reminderKey({ accountId, id, uid, recurrenceId, alertId }: CalendarAlertNotice): string {
   return JSON.stringify([accountId, id, uid, recurrenceId, alertId])
 }
 
-/** A reminder that the windows of the page show themselves. */
+/** A reminder that is shown inside the page. */
 export interface DueReminder {
   notice: CalendarReminderNotice
   about: Exclude<AlertDetail, { item: null }>
 }
 
-type ReminderNews = { due: DueReminder } | { over: CalendarReminderNotice }
+type ReminderMessage = { due: DueReminder } | { over: CalendarReminderNotice }
 
-const WINDOWS = 'tavro-reminders'
+const CHANNEL = 'tavro-reminders'
 
-/** Any tab may hear of a reminder, or settle it: this tells all of them, its own page too. */
-export function broadcastReminder(news: ReminderNews): void {
-  const channel = new BroadcastChannel(WINDOWS)
-  channel.postMessage(news)
+/**
+ * Sends a message to all open tabs, including this one. Any of them may receive a reminder from the server, or dismiss
+ * it.
+ */
+export function broadcastReminder(message: ReminderMessage): void {
+  const channel = new BroadcastChannel(CHANNEL)
+  channel.postMessage(message)
   channel.close()
 }
 
-/** The result ends it. */
-export function onReminderBroadcast(take: (news: ReminderNews) => void): () => void {
-  const channel = new BroadcastChannel(WINDOWS)
-  channel.addEventListener('message', ({ data }) => take(data))
+/** Calls the listener for each message. The returned function unsubscribes it. */
+export function onReminderBroadcast(listener: (news: ReminderMessage) => void): () => void {
+  const channel = new BroadcastChannel(CHANNEL)
+  channel.addEventListener('message', ({ data }) => listener(data))
   return () => channel.close()
 }
 
-/** Takes a reminder away wherever it is shown, once it was dismissed or snoozed in the calendar. Never fails. */
+/**
+ * Closes a reminder in all tabs and its notification, after it was dismissed or snoozed in the calendar. Never fails.
+ */
 export async function closeCalendarReminderNotification(notice: CalendarReminderNotice): Promise<void> {
   const { scope, accountId } = notice
   broadcastReminder({ over: notice })
   for (const notification of await visibleNotifications(notificationTagPrefix(scope, 'calendar'))) {
-    const shown = calendarNoticeOf(notification.data, scope, [accountId])
-    if (shown && reminderKey(shown) === reminderKey(notice)) notification.close()
+    const other = calendarNoticeOf(notification.data, scope, [accountId])
+    if (other && reminderKey(other) === reminderKey(notice)) notification.close()
   }
 }

@@ -21,7 +21,7 @@ function answer(status: number, body: unknown, type = 'application/json', more: 
     .mockImplementation(async () => new Response(JSON.stringify(body), { status, headers }))
 }
 
-test('a bound request names its connection once, beside the page', async () => {
+test('adds the connection to the URL exactly once', async () => {
   const fetch = answer(200, { state: 's1' })
   const { api } = connectionApi('c1', 'v2')
   expect(await api('mail-state?connectionId=old&accountId=a')).toEqual({ state: 's1' })
@@ -32,18 +32,18 @@ test('a bound request names its connection once, beside the page', async () => {
 })
 
 test.each([
-  ['a lapsed sign-in', 401, { code: 'SESSION_EXPIRED', message: 'Sign in.' }, 'c1 v2 expired'],
+  ['an expired sign-in', 401, { code: 'SESSION_EXPIRED', message: 'Sign in.' }, 'c1 v2 expired'],
   ['a changed connection', 409, { code: 'CONNECTION_CHANGED', message: 'Changed.' }, 'c1 v2 expired'],
   ['a gateway failure', 502, { code: 'UPSTREAM', message: 'No answer.' }, 'c1 v2 unavailable'],
-  ['a refusal', 403, { code: 'FORBIDDEN', message: 'No.' }, undefined],
-])('%s is told to the page and to the caller', async (_, status, body, notice) => {
+  ['a rejected request', 403, { code: 'FORBIDDEN', message: 'No.' }, undefined],
+])('reports %s to the page and to the caller', async (_, status, body, notice) => {
   answer(status, body)
   const failed = connectionApi('c1', 'v2').api('messages?accountId=a')
   await expect(failed).rejects.toMatchObject({ status, ...body })
   expect(notices).toEqual(notice ? [notice] : [])
 })
 
-test('what is no answer of the local API gets words of our own', async () => {
+test("uses its own messages for responses that don't come from the local API", async () => {
   answer(500, '', 'text/html')
   await expect(apiGetJson('config')).rejects.toMatchObject({ status: 500, code: 'REQUEST_FAILED' })
   answer(200, '', 'text/html')
@@ -53,7 +53,7 @@ test('what is no answer of the local API gets words of our own', async () => {
   expect(notices).toEqual(['c1 undefined unavailable'])
 })
 
-test('an answer that breaks off is none, so that nobody takes a write for refused', async () => {
+test('reports an interrupted response as a connection failure, not as a rejection', async () => {
   const broken = () =>
     new ReadableStream({
       start(answer) {
@@ -67,7 +67,7 @@ test('an answer that breaks off is none, so that nobody takes a write for refuse
   await expect(failed).rejects.toMatchObject({ status: 503, code: 'CONNECTION_FAILED' })
 })
 
-test('a request that its caller cancels is no failure of the connection', async () => {
+test('does not report a canceled request as a connection failure', async () => {
   const cancel = new AbortController()
   const running = apiGetJson('mailboxes?connectionId=c1', { signal: cancel.signal })
   cancel.abort()
@@ -76,10 +76,10 @@ test('a request that its caller cancels is no failure of the connection', async 
 })
 
 test.each([
-  ['a whole file', 200, { size: 3 }, { size: 3 }, 'ready'],
+  ['the complete file', 200, { size: 3 }, { size: 3 }, 'ready'],
   ['a receipt one byte short', 200, { size: 2 }, 'INVALID_FILE_UPLOAD', 'unavailable'],
-  ['a lapsed sign-in', 401, { code: 'SESSION_EXPIRED' }, 'SESSION_EXPIRED', 'expired'],
-])('an upload that ends with %s', async (_, status, receipt, expected, notice) => {
+  ['an expired sign-in', 401, { code: 'SESSION_EXPIRED' }, 'SESSION_EXPIRED', 'expired'],
+])('reports an upload that ends with %s', async (_, status, receipt, expected, notice) => {
   class Transport extends EventTarget {
     upload = new EventTarget()
     status = status
@@ -104,7 +104,7 @@ test.each([
   vi.unstubAllGlobals()
 })
 
-test('the page of a hotel that answers for everybody is no answer, and signs nobody out', async () => {
+test('treats the sign-in page of a public network as a connection failure, not as an expired session', async () => {
   answer(200, {}, 'application/json', { 'x-tavro-start': 's1' })
   await apiGetJson('config')
   for (const status of [200, 401]) {

@@ -1,16 +1,16 @@
 import type { ErrorReply } from '../../shared/accounts/session.ts'
-import type { Answers, Requests } from '../../shared/answers.ts'
+import type { ApiRequests, ApiResponses } from '../../shared/api.ts'
 import { pageRelativeUrl } from '../lib/page-url.ts'
 import { notePageVersion } from '../lib/page-version.ts'
 import { isForeignResponse, noteServerStart } from '../lib/server-start.ts'
 import { type HealthNotice, reportConnectionHealth } from './connection-health.ts'
 import { takePrefetched } from './prefetch.ts'
 
-/** A failed call of the local API. The message is for the user. */
+/** An error response of the local API. The message can be shown to the user. */
 export class ApiError extends Error {
   readonly status: number
   readonly code: string
-  /** Seconds after which the mail server will take more, when it says so. */
+  /** In seconds, if the mail server says when it will accept requests again. */
   retryAfter?: number
 
   constructor(status: number, code: string, message: string) {
@@ -20,12 +20,12 @@ export class ApiError extends Error {
   }
 }
 
-/** The sign-in behind a request has ended, or another one has taken its place. */
+/** Whether the sign-in has ended or was replaced by another one. */
 export function isSessionExpired(error: unknown): boolean {
   return error instanceof ApiError && (error.status === 401 || error.code === 'CONNECTION_CHANGED')
 }
 
-/** Somebody changed a list while it was read, page by page. */
+/** Whether a list has changed while its pages were loaded. */
 export function isListChanged(error: unknown): boolean {
   return error instanceof ApiError && error.status === 409 && error.code !== 'CONNECTION_CHANGED'
 }
@@ -35,113 +35,114 @@ export interface ApiRequest {
   headers?: Record<string, string>
   body?: BodyInit
   signal?: AbortSignal
-  /** Milliseconds for the whole exchange, the body included; 0 for no limit. */
+  /** In milliseconds, including the response body. 0 for no limit. */
   timeoutMs?: number
 }
 
-export const REQUEST_TIMEOUT = 25_000
+export const REQUEST_TIMEOUT_MS = 25_000
 
-/** Calls the local API; the paths are relative to "api/" beside the page. Never repeats a call. */
+/** Sends a request to the local API. Paths are relative to "api/" next to the page. Never retries. */
 async function apiRequest(path: string, options: ApiRequest = {}): Promise<Response> {
-  const { timeoutMs = REQUEST_TIMEOUT, signal, ...request } = options
+  const { timeoutMs = REQUEST_TIMEOUT_MS, signal, ...request } = options
   const timeout = timeoutMs ? AbortSignal.timeout(timeoutMs) : undefined
   const signals = [signal, timeout].filter((one) => one !== undefined)
-  let reply: Response
+  let response: Response
   try {
-    reply = await fetch(apiUrl(path), {
+    response = await fetch(apiUrl(path), {
       ...request,
       credentials: 'same-origin',
       cache: 'no-store',
       signal: signals.length ? AbortSignal.any(signals) : undefined,
     })
   } catch (error) {
-    throw withoutAnswer(path, error, signal)
+    throw connectionError(path, error, signal)
   }
-  notePageVersion(reply.headers.get('x-tavro-page'), reply.headers.get('x-tavro-fitting-page'))
-  const start = reply.headers.get('x-tavro-start')
-  // What is in front of Tavro may say that itself fails, but not that something was done, or that a sign-in has ended.
-  if (isForeignResponse(start) && !isJson(reply) && (reply.ok || reply.status === 401))
-    throw withoutAnswer(path, undefined, signal)
+  notePageVersion(response.headers.get('x-tavro-page'), response.headers.get('x-tavro-fitting-page'))
+  const start = response.headers.get('x-tavro-start')
+  // A proxy or a network's sign-in page can report its own errors. But only Tavro can report a success or an expired
+  // session.
+  if (isForeignResponse(start) && !isJson(response) && (response.ok || response.status === 401))
+    throw connectionError(path, undefined, signal)
   noteServerStart(start)
-  if (!reply.ok) throw await failedReply(path, reply)
+  if (!response.ok) throw await responseError(path, response)
   reportConnectionHealth(path, 'ready')
-  return reply
+  return response
 }
 
-/** A route of the local API, with its parameters. */
+/** A route of the local API, optionally with parameters. */
 export type ApiPath<Route extends string> = Route | `${Route}?${string}`
 
 export type Parameters = Record<string, string | number | boolean | null | undefined>
 
-/** The path with the parameters that have a value. */
+/** Adds all parameters that are neither undefined nor null. */
 export function withParameters<Route extends string>(route: Route, parameters: Parameters): ApiPath<Route> {
   const set = Object.entries(parameters).filter(([, value]) => value !== undefined && value !== null)
   return `${route}?${new URLSearchParams(set.map(([name, value]) => [name, String(value)]))}`
 }
 
-export async function apiGetJson<Route extends keyof Answers>(
+export async function apiGetJson<Route extends keyof ApiResponses>(
   path: ApiPath<Route>,
   options?: ApiRequest,
-): Promise<Answers[Route]> {
-  const early = options?.method ? undefined : takePrefetched(path)
-  const reply = (early && (await early)) ?? (await apiRequest(path, options))
-  // The page is served alone when it gets itself back in place of an answer.
-  if (!isJson(reply))
+): Promise<ApiResponses[Route]> {
+  const prefetched = options?.method ? undefined : takePrefetched(path)
+  const response = (prefetched && (await prefetched)) ?? (await apiRequest(path, options))
+  // Servers that only serve the page return its HTML instead of a JSON response.
+  if (!isJson(response))
     throw new ApiError(503, 'NOT_CONFIGURED', 'Account connections are not configured on this preview.')
   try {
-    return (await reply.json()) as Answers[Route]
+    return (await response.json()) as ApiResponses[Route]
   } catch (error) {
-    // It broke off in the middle, which tells no more of a write than none at all.
-    throw withoutAnswer(path, error, options?.signal)
+    // The response was interrupted. For a write this means the same as no response: it may have succeeded.
+    throw connectionError(path, error, options?.signal)
   }
 }
 
-export function apiPostJson<Route extends keyof Requests>(
+export function apiPostJson<Route extends keyof ApiRequests>(
   path: ApiPath<Route>,
-  body: Requests[Route],
+  body: ApiRequests[Route],
   csrf?: string,
   signal?: AbortSignal,
   timeoutMs?: number,
-): Promise<Answers[Route]> {
+): Promise<ApiResponses[Route]> {
   const headers: Record<string, string> = { 'content-type': 'application/json' }
   if (csrf) headers['x-tavro-csrf'] = csrf
   return apiGetJson(path, { method: 'POST', headers, body: JSON.stringify(body), signal, timeoutMs })
 }
 
-/** The path with the signed-in connection that it is for. */
+/** Adds the signed-in connection that the request is for. */
 export function withConnection<Route extends string>(
   path: ApiPath<Route>,
   connectionId?: string,
   connectionVersion?: string,
 ): ApiPath<Route> {
   if (!connectionId) return path
-  const mark = path.indexOf('?')
-  const query = new URLSearchParams(mark < 0 ? '' : path.slice(mark + 1))
+  const queryStart = path.indexOf('?')
+  const query = new URLSearchParams(queryStart < 0 ? '' : path.slice(queryStart + 1))
   query.set('connectionId', connectionId)
   if (connectionVersion) query.set('connectionVersion', connectionVersion)
-  return `${mark < 0 ? path : path.slice(0, mark)}?${query}` as ApiPath<Route>
+  return `${queryStart < 0 ? path : path.slice(0, queryStart)}?${query}` as ApiPath<Route>
 }
 
-/** The request functions for one signed-in connection. */
+/** Returns request functions for one signed-in connection. */
 export function connectionApi(connectionId: string, connectionVersion?: string) {
   const bound = <Route extends string>(path: ApiPath<Route>) => withConnection(path, connectionId, connectionVersion)
   return {
-    api: <Route extends keyof Answers>(path: ApiPath<Route>, options?: ApiRequest) =>
+    api: <Route extends keyof ApiResponses>(path: ApiPath<Route>, options?: ApiRequest) =>
       apiGetJson<Route>(bound(path), options),
-    post: <Route extends keyof Requests>(
+    post: <Route extends keyof ApiRequests>(
       path: ApiPath<Route>,
-      body: Requests[Route],
+      body: ApiRequests[Route],
       csrf?: string,
       signal?: AbortSignal,
       timeoutMs?: number,
     ) => apiPostJson<Route>(bound(path), body, csrf, signal, timeoutMs),
     request: (path: string, options?: ApiRequest) => apiRequest(bound(path), options),
-    /** An address that the browser itself opens, or that a file is sent to. */
+    /** Returns a URL that the browser opens itself, or that a file is uploaded to. */
     url: (path: string) => apiUrl(bound(path)),
   }
 }
 
-/** Tells the page that a sign-in has ended, when that is what a refusal means. */
+/** Reports to the page that the sign-in has ended, if the error says so. */
 export function reportIfExpired(path: string, status: number, code: string): void {
   if (status !== 401 && code !== 'CONNECTION_CHANGED') return
   const { searchParams } = new URL(path, 'https://page.invalid/')
@@ -151,39 +152,42 @@ export function reportIfExpired(path: string, status: number, code: string): voi
   })
 }
 
-/** Tells the page that a sign-in has ended. */
+/** Reports to the page that a sign-in has ended. */
 export function reportExpired(detail: Pick<HealthNotice, 'connectionId' | 'connectionVersion'>): void {
   window.dispatchEvent(new CustomEvent('tavro-session-expired', { detail }))
 }
 
-const TIMED_OUT = 'The connection timed out. Try again.'
-const NO_CONNECTION = 'Tavro could not connect. Check your connection and try again.'
+const TIMEOUT_MESSAGE = 'The connection timed out. Try again.'
+const NO_CONNECTION_MESSAGE = 'Tavro could not connect. Check your connection and try again.'
 
-/** What the caller is told when there is no whole answer; who cancelled the call gets that back. */
-function withoutAnswer(path: string, error: unknown, signal?: AbortSignal): unknown {
+/**
+ * Returns the error for a missing or incomplete response. If the caller canceled the request, this is the original
+ * error.
+ */
+function connectionError(path: string, error: unknown, signal?: AbortSignal): unknown {
   if (signal?.aborted) return error
   reportConnectionHealth(path, 'unavailable')
-  const isLate = error instanceof DOMException && error.name === 'TimeoutError'
-  return new ApiError(503, 'CONNECTION_FAILED', isLate ? TIMED_OUT : NO_CONNECTION)
+  const isTimeout = error instanceof DOMException && error.name === 'TimeoutError'
+  return new ApiError(503, 'CONNECTION_FAILED', isTimeout ? TIMEOUT_MESSAGE : NO_CONNECTION_MESSAGE)
 }
 
 function apiUrl(path: string): string {
   return pageRelativeUrl(`api/${path}`).href
 }
 
-async function failedReply(path: string, reply: Response): Promise<ApiError> {
-  const { code = 'REQUEST_FAILED', message = 'The request failed.' } = await errorBody(reply)
-  if (!/^(?:login|oauth\/)/.test(path)) reportIfExpired(path, reply.status, code)
-  if ([502, 503, 504].includes(reply.status)) reportConnectionHealth(path, 'unavailable')
-  const failure = new ApiError(reply.status, code, message)
-  failure.retryAfter = Number(reply.headers.get('retry-after')) || undefined
+async function responseError(path: string, response: Response): Promise<ApiError> {
+  const { code = 'REQUEST_FAILED', message = 'The request failed.' } = await errorBody(response)
+  if (!/^(?:login|oauth\/)/.test(path)) reportIfExpired(path, response.status, code)
+  if ([502, 503, 504].includes(response.status)) reportConnectionHealth(path, 'unavailable')
+  const failure = new ApiError(response.status, code, message)
+  failure.retryAfter = Number(response.headers.get('retry-after')) || undefined
   return failure
 }
 
-async function errorBody(reply: Response): Promise<Partial<ErrorReply>> {
-  return isJson(reply) ? ((await reply.json().catch(() => ({}))) as Partial<ErrorReply>) : {}
+async function errorBody(response: Response): Promise<Partial<ErrorReply>> {
+  return isJson(response) ? ((await response.json().catch(() => ({}))) as Partial<ErrorReply>) : {}
 }
 
-function isJson(reply: Response): boolean {
-  return reply.headers.get('content-type')?.includes('application/json') ?? false
+function isJson(response: Response): boolean {
+  return response.headers.get('content-type')?.includes('application/json') ?? false
 }

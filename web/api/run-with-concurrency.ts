@@ -1,10 +1,10 @@
-const MOST_AT_ONCE = 4
+const MAX_CONCURRENT = 4
 
-/** Runs the task for every element, a few at a time. Fails as soon as one fails. */
+/** Runs a task for each element, a few at the same time. Fails as soon as one of them fails. */
 export async function runWithConcurrency<T>(list: readonly T[], task: (element: T) => Promise<void>): Promise<void> {
-  const waiting = list.values()
+  const queue = list.values()
   const worker = async () => {
-    for (const element of waiting) await task(element)
+    for (const element of queue) await task(element)
   }
-  await Promise.all(Array.from({ length: Math.min(MOST_AT_ONCE, list.length) }, worker))
+  await Promise.all(Array.from({ length: Math.min(MAX_CONCURRENT, list.length) }, worker))
 }

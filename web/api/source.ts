@@ -43,8 +43,8 @@ import type { MeetingMembers } from './meetings.ts'
 import type { MailMessage, RowConversation } from './message.ts'
 
 /**
- * The one object through which the page reaches the mail of an account, of several at once, or the sample mailbox.
- * A feature exists exactly when its member does.
+ * The page's only access to mail: of one account, of several accounts together, or of the sample mailbox. A feature is
+ * available if its member is defined.
  */
 export type MailSource = LiveSource | SampleSource
 
@@ -58,20 +58,20 @@ interface SourceMembers extends ReadingMembers, OrganisingMembers, WritingMember
   meetings?: MeetingMembers
 }
 
-/** The mail of one account, or of all signed-in accounts when it carries `unified`. */
+/** The mail of one account, or of all signed-in accounts if `unified` is defined. */
 export interface LiveSource extends SourceMembers {
   mode: 'live'
   draftScope: DraftScope
   accountId: string
-  /** Every signed-in mail account, when there is more than one. */
+  /** All signed-in mail accounts, if there are several. */
   peers?: Peer[]
   unified?: UnifiedMembers
 }
 
-/** Mail to try the screens with; every change stays in memory. */
+/** Sample mail for trying out Tavro. All changes stay in memory. */
 export interface SampleSource extends SourceMembers {
   mode: 'demo'
-  /** Puts all mail back as it was. */
+  /** Resets the sample mailbox. */
   reset(): void
   inMailbox(message: MailMessage, folderId: string): boolean
 }
@@ -84,25 +84,29 @@ export interface Peer {
 }
 
 interface ReadingMembers {
-  /** A text that changes whenever the account's mail changes. */
+  /** Returns a text that changes whenever the account's mail changes. */
   mailState?(signal?: AbortSignal): Promise<string>
   mailboxes(signal?: AbortSignal): Promise<MailFolder[]>
-  /** Whether the folders, or what they hold, are others by now than `mailboxes` gave, as `mailState` has told last. */
+  /**
+   * Whether the folders or their contents have changed since `mailboxes` was called, according to the last `mailState`.
+   */
   foldersChanged?(): boolean
   page(query: MailQuery, signal?: AbortSignal): Promise<MailPage>
-  /** What awaited rows of a folder stand for. Of a conversation that is gone nothing is told. */
+  /**
+   * Loads the other messages of the conversations that are still pending. Deleted conversations have no `threadSize`.
+   */
   conversations?(rows: MailMessage[], mailboxId: string, signal?: AbortSignal): Promise<RowConversation[]>
-  /** All mail, newest first. */
+  /** Lists all mail, newest first. */
   tagPage?(position: number, signal?: AbortSignal): Promise<MailPage>
   message(id: string, signal?: AbortSignal, preview?: 'standard' | 'expanded'): Promise<MailMessage>
   conversation?(id: string, position?: number, state?: string, signal?: AbortSignal): Promise<MailConversationPage>
   inlineImage?(id: string, partId: string, signal?: AbortSignal): Promise<InlineImage>
-  /** Fetches a part into the page, to preview it. */
+  /** Loads an attachment into the page for a preview. */
   attachment?(id: string, partId: string, signal?: AbortSignal): Promise<FetchedFile>
-  /** Prepares a link that the browser itself downloads. */
+  /** Prepares a link for the browser's own download manager. */
   attachmentDownload?(id: string, partId: string, signal?: AbortSignal): Promise<DownloadLink>
   originalMessage?(id: string, signal?: AbortSignal): Promise<DownloadLink>
-  /** The files inside an Outlook attachment. */
+  /** Returns the files in an Outlook attachment (winmail.dat). */
   tnefFiles?(id: string, partId: string, signal?: AbortSignal): Promise<TnefFile[]>
   tnefFile?(id: string, partId: string, index: number, signal?: AbortSignal): Promise<FetchedFile>
   unsubscribe?(id: string): Promise<{ status: 'requested'; host: string }>
@@ -111,7 +115,7 @@ interface ReadingMembers {
 }
 
 interface OrganisingMembers {
-  /** Each message at most once; each is answered for itself. */
+  /** Each message may occur only once, and has its own outcome. */
   flag?(actions: KeywordAction[]): Promise<MessageActionOutcome[]>
   tag?(actions: KeywordAction[]): Promise<MessageActionOutcome[]>
   membership?(actions: MembershipAction[]): Promise<MessageActionOutcome[]>
@@ -140,7 +144,7 @@ interface WritingMembers {
   saveIdentity?(action: IdentitySaveAction): Promise<IdentityActionResult>
 }
 
-/** Reusable messages, which this installation of Tavro keeps itself. */
+/** Message templates. The Tavro server stores them itself. */
 export interface TemplateMembers {
   list(signal?: AbortSignal): Promise<MailTemplateLibrary>
   act(action: MailTemplateAction): Promise<MailTemplateResult>
@@ -149,7 +153,7 @@ export interface TemplateMembers {
 export interface ScheduledQuery {
   status: 'pending' | 'canceled'
   position?: number
-  /** What the page before has answered. */
+  /** From the previous page. */
   queryState?: string
 }
 
@@ -160,26 +164,26 @@ interface TransferMembers {
 }
 
 export interface PreparedExport extends DownloadLink {
-  /** Messages in the archive. */
+  /** The number of messages in the archive. */
   count: number
 }
 
-/** A setting that the mail server keeps for all devices. */
+/** A setting that the mail server stores for all devices. */
 interface SyncedDocument<Document, Action> {
   writable: boolean
   read(signal?: AbortSignal): Promise<Document>
   save(action: Action): Promise<Document>
 }
 
-/** What the combined inbox adds. Its message, conversation and folder ids name the account that they belong to. */
+/** Additional members of the combined inbox. Its message, conversation and folder ids include the account. */
 interface UnifiedMembers {
   defaultSource: LiveSource
   sources: LiveSource[]
-  /** Throws for an id of an account that is gone. */
+  /** Throws if the account no longer exists. */
   owner(id: string): { source: LiveSource; id: string }
   inMailbox(message: MailMessage, folderId: string): boolean
   folderAccounts(): FolderAccount[]
-  /** The id under which a message of the default account is listed here. */
+  /** Returns the id that a message of the default account has here. */
   defaultMessageId(id: string): string
 }
 
@@ -191,19 +195,19 @@ export interface FolderAccount {
   canManage: boolean
   canAddTopFolder: boolean
   canLabel: boolean
-  /** Why its folders or its writing options could not load. */
+  /** The error if its folders or writing options could not be loaded. */
   error?: string
 }
 
 export interface MailFolder extends Mailbox {
-  /** Which account it belongs to, where several are listed together. */
+  /** The account that the folder belongs to, if several accounts are listed together. */
   originKey?: DraftScope
   originName?: string
-  /** "All inboxes", which no server knows. */
+  /** "All inboxes", which doesn't exist on any server. */
   virtual?: true
 }
 
-/** In the combined inbox a new folder says which account it is for. */
+/** In the combined inbox, creating a folder requires an account. */
 export type FolderAction = MailboxAction & { originKey?: DraftScope }
 
 export interface MailQuery {
@@ -213,24 +217,27 @@ export interface MailQuery {
   filter: MessageFilter
   /** Oldest first. */
   reverse: boolean
-  /** One row for each conversation. */
+  /** Whether each conversation is shown as one row. */
   collapse?: true
-  /** Somebody waits: rows may come before what else their conversations hold, which `conversations` then gives. */
+  /**
+   * The user is waiting, so the rows may be returned without the other messages of their conversations. `conversations`
+   * loads them later.
+   */
   rowsFirst?: boolean
   position?: number
-  /** What the page before has answered. */
+  /** From the previous page. */
   queryState?: string
 }
 
 export interface MailPage {
   items: MailMessage[]
-  /** Of a first page: how the mail stood just before, as `mailState` tells it. */
+  /** Only on the first page: the `mailState` just before it was loaded. */
   state?: string | undefined
   queryState: string
   total: number | null
   nextPosition: number | null
   grouped?: true
-  /** The accounts that are missing from a combined list, or that cannot be changed. */
+  /** The accounts that are missing from a combined list or can't be changed. */
   sourceErrors?: SourceError[]
 }
 

@@ -9,7 +9,7 @@ import { uploadWithProgress } from './upload.ts'
 
 export type StagedUploads = ReturnType<typeof stagedUploads>
 
-const LARGEST_CHUNK = 4_194_304
+const MAX_CHUNK_SIZE = 4_194_304
 
 const isStage = record<Omit<UploadStage, 'result' | 'error'>>({
   id: (value): value is string => isUuid(value) && value === value.toLowerCase(),
@@ -25,7 +25,7 @@ const isStage = record<Omit<UploadStage, 'result' | 'error'>>({
   size: isWholeNumber,
   received: isWholeNumber,
   lastModified: isWholeNumber,
-  chunkSize: (value): value is number => isWholeNumber(value, 1, LARGEST_CHUNK),
+  chunkSize: (value): value is number => isWholeNumber(value, 1, MAX_CHUNK_SIZE),
   expires: (value): value is number => Number.isFinite(value),
   complete: isBoolean,
   phase: oneOf('receiving', 'preparing', 'pending', 'saved', 'rejected'),
@@ -35,7 +35,7 @@ export function isUploadStage(value: unknown): value is UploadStage {
   return isStage(value) && value.received <= value.size && value.complete === (value.received === value.size)
 }
 
-/** Uploads whose bytes the server keeps until the mail server has the whole file. */
+/** Uploads that the Tavro server stores until the mail server has the complete file. */
 export function stagedUploads(session: PublicSession) {
   const { connection, get, post } = sessionApi(session)
   return {
@@ -61,7 +61,7 @@ export function stagedUploads(session: PublicSession) {
       return uploadWithProgress(url, bytes, session.csrf, isUploadStage, signal, onProgress)
     },
     rename: (accountId: string, id: string, name: string) => post('file-stage-rename', { accountId, id, name }),
-    /** Saves the file, as long as that takes. Asked again it tells what became of the first time. */
+    /** Saves the file. No timeout. If called again, returns the outcome of the first call. */
     publish: (accountId: string, id: string) => post('file-stage-publish', { accountId, id }, undefined, 0),
     discard: (accountId: string, id: string) => post('file-stage-discard', { accountId, id }),
   }

@@ -1,65 +1,68 @@
 import { errorMessage } from '../lib/error-message.ts'
 
-const CHECK_AGAIN = 60_000
+const CHECK_INTERVAL_MS = 60_000
 
 export interface SyncedSettingState<Value> {
-  /** Whose value holds: this device's, the mail server's, or none for sure, because the server has not answered (yet). */
+  /**
+   * Whose value is used: this device's or the mail server's. The other two mean that the server hasn't responded (yet).
+   */
   mode: 'local' | 'checking' | 'synced' | 'unavailable'
   value: Value
-  /** Binds a save to what was shown. */
+  /** Sent along when saving, to detect changes from other devices. */
   revision: string
-  /** A save runs. */
+  /** The setting is being saved. */
   busy: boolean
   error: string
 }
 
-/** What the mail server keeps for all devices; null when it keeps nothing, so that the device's own holds. */
+/** The value that the mail server stores for all devices, or null if each device uses its own. */
 export interface ServerValue<Value> {
   value: Value | null
   revision: string
 }
 
-interface SettingPlaces<Value> {
-  /** What this device keeps. */
+interface SettingOptions<Value> {
+  /** Returns the value that is stored on this device. */
   local(): Value
-  /** Where it keeps that, and the window event that tells of a change. */
+  /** The storage keys of that value, and the window event for its changes. */
   localKeys: string[]
   localEvent: string
-  /** Absent where the mail server keeps no such setting. */
+  /** Undefined if the mail server doesn't support this setting. */
   server?: {
     writable: boolean
     read(signal: AbortSignal): Promise<ServerValue<Value>>
     save(revision: string, value: Value | null): Promise<ServerValue<Value>>
   }
-  /** Holds while nobody knows; without it, what was shown last. */
-  unknown?: Value
-  words: { notRead: string; notSaved: string; changed: string }
+  /** The value to use while the server's value is unknown. Without it, the last known value is used. */
+  whileUnknown?: Value
+  messages: { notRead: string; notSaved: string; changed: string }
 }
 
 /**
- * A setting of one mail account: kept by the mail server for all devices where it can and the user wants it, else by this
- * device. What was once confirmed holds until a later answer, so that nothing flickers or locks at every check.
+ * A setting of one mail account. The mail server stores it for all devices if it supports that and the user wants it,
+ * otherwise this device does. The last confirmed value is used until a later response, so that nothing flickers or is
+ * locked during each check.
  */
 export class SyncedSetting<Value> {
-  readonly #places: SettingPlaces<Value>
+  readonly #options: SettingOptions<Value>
   #state: SyncedSettingState<Value>
   readonly #listeners = new Set<() => void>()
-  #reading = new AbortController()
-  #unwatch = () => {}
+  #readController = new AbortController()
+  #stopWatching = () => {}
 
-  constructor(places: SettingPlaces<Value>) {
-    const { server, unknown, local } = places
-    const value = (server && unknown) ?? local()
-    this.#places = places
+  constructor(options: SettingOptions<Value>) {
+    const { server, whileUnknown, local } = options
+    const value = (server && whileUnknown) ?? local()
+    this.#options = options
     this.#state = { mode: server ? 'checking' : 'local', value, revision: 'local', busy: false, error: '' }
   }
 
   get supported(): boolean {
-    return this.#places.server !== undefined
+    return this.#options.server !== undefined
   }
 
   get writable(): boolean {
-    return this.#places.server?.writable ?? false
+    return this.#options.server?.writable ?? false
   }
 
   get isConfirmed(): boolean {
@@ -68,93 +71,96 @@ export class SyncedSetting<Value> {
 
   read = () => this.#state
 
-  /** Keeps itself up to date while anybody listens. */
+  /** Keeps the value up to date while there are listeners. */
   subscribe = (listener: () => void) => {
-    if (!this.#listeners.size) this.#unwatch = this.#watch()
+    if (!this.#listeners.size) this.#stopWatching = this.#watch()
     this.#listeners.add(listener)
     return () => {
       this.#listeners.delete(listener)
-      if (!this.#listeners.size) this.#unwatch()
+      if (!this.#listeners.size) this.#stopWatching()
     }
   }
 
   refresh = async () => {
-    const { server, local, words } = this.#places
+    const { server, local, messages } = this.#options
     if (this.#state.busy) return
-    this.#reading.abort()
+    this.#readController.abort()
     if (this.#state.mode === 'local') this.#set({ value: local() })
     if (!server) return
-    this.#reading = new AbortController()
-    const { signal } = this.#reading
+    this.#readController = new AbortController()
+    const { signal } = this.#readController
     const confirmed = this.isConfirmed
-    if (!confirmed) this.#set({ mode: 'checking', ...this.#unknown(), error: '' })
+    if (!confirmed) this.#set({ mode: 'checking', ...this.#valueWhileUnknown(), error: '' })
     try {
       const answer = await server.read(signal)
-      if (!signal.aborted) this.#take(answer)
+      if (!signal.aborted) this.#apply(answer)
     } catch (failure) {
       if (signal.aborted || confirmed) return
-      this.#set({ mode: 'unavailable', ...this.#unknown(), error: errorMessage(failure, words.notRead) })
+      this.#set({ mode: 'unavailable', ...this.#valueWhileUnknown(), error: errorMessage(failure, messages.notRead) })
     }
   }
 
-  /** For the user, who is told when it fails; what is checked by the way may fail quietly. */
+  /** Called by the user, so failures are shown. Automatic checks fail silently. */
   reload = async () => {
     if (this.supported && !this.#state.busy) this.#set({ mode: 'checking' })
     await this.refresh()
   }
 
-  /** Puts a value on the mail server; null goes back to the device's own. `revision` is that of what the user changed. */
+  /**
+   * Saves a value on the mail server. Null switches back to the value of this device. `revision` belongs to the value
+   * that the user has changed.
+   */
   async save(value: Value | null, revision = this.#state.revision): Promise<void> {
-    const { server, words } = this.#places
+    const { server, messages } = this.#options
     if (!server?.writable || this.#state.busy || !this.isConfirmed || revision !== this.#state.revision)
-      throw new Error(words.changed)
-    this.#reading.abort()
+      throw new Error(messages.changed)
+    this.#readController.abort()
     this.#set({ busy: true })
     try {
-      this.#take(await server.save(revision, value))
+      this.#apply(await server.save(revision, value))
     } catch (failure) {
-      this.#set({ mode: 'unavailable', ...this.#unknown(), error: errorMessage(failure, words.notSaved) })
+      this.#set({ mode: 'unavailable', ...this.#valueWhileUnknown(), error: errorMessage(failure, messages.notSaved) })
       throw failure
     } finally {
       this.#set({ busy: false })
     }
   }
 
-  #take({ value, revision }: ServerValue<Value>): void {
+  #apply({ value, revision }: ServerValue<Value>): void {
     const mode = value === null ? 'local' : 'synced'
-    this.#set({ mode, value: value ?? this.#places.local(), revision, error: '' })
+    this.#set({ mode, value: value ?? this.#options.local(), revision, error: '' })
   }
 
-  #unknown(): { value?: Value } {
-    const { unknown } = this.#places
-    return unknown === undefined ? {} : { value: unknown }
+  #valueWhileUnknown(): { value?: Value } {
+    const { whileUnknown } = this.#options
+    return whileUnknown === undefined ? {} : { value: whileUnknown }
   }
 
   #set(change: Partial<SyncedSettingState<Value>>): void {
     const { value } = this.#state
     this.#state = { ...this.#state, ...change }
-    // Every check brings the value anew; what is drawn from it is drawn again only when it says something else.
+    // Each check creates a new object. Keeping the old one if they are equal avoids needless rendering.
     if (JSON.stringify(this.#state.value) === JSON.stringify(value)) this.#state.value = value
     for (const listener of this.#listeners) listener()
   }
 
   #watch(): () => void {
-    const watching = new AbortController()
-    const { signal } = watching
+    const controller = new AbortController()
+    const { signal } = controller
     const refresh = () => void this.refresh()
     const whenVisible = () => document.visibilityState === 'visible' && refresh()
-    const { localKeys, localEvent } = this.#places
+    const { localKeys, localEvent } = this.#options
     const stored = ({ key }: StorageEvent) => (key === null || localKeys.includes(key)) && refresh()
     window.addEventListener('storage', stored, { signal })
     window.addEventListener(localEvent, refresh, { signal })
     for (const name of ['focus', 'online']) window.addEventListener(name, whenVisible, { signal })
     document.addEventListener('visibilitychange', whenVisible, { signal })
-    const timer = this.supported ? setInterval(whenVisible, CHECK_AGAIN) : undefined
+    const timer = this.supported ? setInterval(whenVisible, CHECK_INTERVAL_MS) : undefined
     refresh()
     return () => {
-      watching.abort()
+      controller.abort()
       clearInterval(timer)
-      this.#reading.abort()
+      this.#readController.abort()
     }
   }
 }

@@ -2,7 +2,7 @@ import type { Peer } from './source.ts'
 import { TestServer } from './test-server.ts'
 import { createUnifiedSource } from './unified-source.ts'
 
-/** Two accounts whose messages arrived in turns. */
+/** Creates two accounts whose messages alternate by date. */
 export function twoAccounts(count = 120) {
   const servers = [new TestServer(count), new TestServer(count)] as const
   servers.forEach((server, late) => {

@@ -5,33 +5,33 @@ import { keywordFields } from './message-fields.ts'
 import { ApiError } from './request.ts'
 import type { LiveSource, MailFolder, MailQuery } from './source.ts'
 
-const PAGE = 50
+const PAGE_SIZE = 50
 
-/** A mail server with an account of its own, which keeps its word on paging: a changed list refuses the next page. */
+/** A mail server with one account. Like real servers, it rejects the next page of a list that has changed. */
 export class TestServer {
   messages: MailMessage[] = []
   folders = FOLDERS
   requests: string[] = []
-  /** What a member does before it answers, by name: wait, or fail. */
-  before: Record<string, () => unknown> = {}
+  /** Called before a member responds, by its name. Can wait or fail. */
+  beforeResponse: Record<string, () => unknown> = {}
   #state = 0
 
   constructor(count: number, unread = false) {
-    for (let number = 1; number <= count; number++) this.messages.push(message(number, count - number, unread))
+    for (let number = 1; number <= count; number++) this.messages.push(createMessage(number, count - number, unread))
   }
 
-  /** Something happens in the mailbox, here or elsewhere. */
+  /** Changes the mailbox, as this or another program would. */
   change(edit: (messages: MailMessage[]) => MailMessage[]): void {
     this.messages = edit(this.messages).toSorted((one, other) => (one.receivedAt < other.receivedAt ? 1 : -1))
     this.#state++
   }
 
   arrive(number: number, threadId = `t${number}`): void {
-    const late = { ...message(number, 10_000 + number, true), threadId }
-    this.change((messages) => [late, ...messages])
+    const message = { ...createMessage(number, 10_000 + number, true), threadId }
+    this.change((messages) => [message, ...messages])
   }
 
-  /** The conversations of a folder, each as its newest message there. */
+  /** Returns the conversations of a folder, each represented by its newest message there. */
   conversations(mailboxId = 'inbox', filter = 'all'): MailMessage[] {
     const list = this.messages.filter((one) => one.mailboxIds[mailboxId] && (filter !== 'unread' || one.unread))
     return [...Map.groupBy(list, ({ threadId }) => threadId).values()].flatMap(([newest, ...others]) => {
@@ -51,18 +51,18 @@ export class TestServer {
       accountId: 'a',
       accountName: 'Home',
       username: 'nora',
-      mailState: () => this.#answer('mailState', () => String(this.#state)),
-      mailboxes: () => this.#answer('mailboxes', () => this.folders),
+      mailState: () => this.#respond('mailState', () => String(this.#state)),
+      mailboxes: () => this.#respond('mailboxes', () => this.folders),
       manageMailbox: () =>
-        this.#answer('manageMailbox', () => {
+        this.#respond('manageMailbox', () => {
           this.folders = FOLDERS
           return { id: 'archive' }
         }),
       writingOptions: () =>
-        this.#answer('writingOptions', () => ({ mailActionsEnabled: true, draftsEnabled: true }) as never),
-      page: (query) => this.#answer('page', () => this.#page(query)),
+        this.#respond('writingOptions', () => ({ mailActionsEnabled: true, draftsEnabled: true }) as never),
+      page: (query) => this.#respond('page', () => this.#page(query)),
       conversations: (rows, mailboxId) =>
-        this.#answer('conversations', () => {
+        this.#respond('conversations', () => {
           const listed = Map.groupBy(
             this.messages.filter(({ mailboxIds }) => mailboxIds[mailboxId]),
             ({ threadId }) => threadId,
@@ -74,7 +74,7 @@ export class TestServer {
             return { id, threadSize: others.length + 1, threadMembers }
           })
         }),
-      message: (id) => this.#answer('message', () => this.#find(id)),
+      message: (id) => this.#respond('message', () => this.#find(id)),
       flag: (actions) => this.#each('flag', actions, (action) => this.#setKeyword(action)),
       tag: (actions) => this.#each('tag', actions, (action) => this.#setKeyword(action)),
       membership: (actions) =>
@@ -85,13 +85,13 @@ export class TestServer {
     }
   }
 
-  async #answer<T>(member: string, work: () => T): Promise<T> {
+  async #respond<T>(member: string, work: () => T): Promise<T> {
     this.requests.push(member)
-    await this.before[member]?.()
+    await this.beforeResponse[member]?.()
     return structuredClone(work())
   }
 
-  /** Counts each message as a request, and answers for each, unless the sign-in has ended. */
+  /** Records one request per message and returns one outcome each, unless the sign-in has ended. */
   async #each<Action extends { id: string }>(
     member: string,
     actions: Action[],
@@ -100,7 +100,7 @@ export class TestServer {
     const outcomes: MessageActionOutcome[] = []
     for (const action of actions)
       outcomes.push(
-        await this.#answer(member, () => work(action)).catch((error) => {
+        await this.#respond(member, () => work(action)).catch((error) => {
           const { status = 409, code = 'REFUSED', message } = error
           if (status === 401) throw error
           return { id: action.id, status, code, message }
@@ -110,9 +110,9 @@ export class TestServer {
   }
 
   #find(id: string): MailMessage {
-    const found = this.messages.find((one) => one.id === id)
-    if (!found) throw new ApiError(404, 'MESSAGE_GONE', 'This message is no longer available.')
-    return found
+    const message = this.messages.find((one) => one.id === id)
+    if (!message) throw new ApiError(404, 'MESSAGE_GONE', 'This message is no longer available.')
+    return message
   }
 
   #setKeyword({ id, keyword, value }: KeywordAction): MessageActionResult {
@@ -131,7 +131,7 @@ export class TestServer {
     if (queryState !== undefined && queryState !== state)
       throw new ApiError(409, 'REFRESH_REQUIRED', 'Mail changed while loading. Refresh this view.')
     const list = this.conversations(mailboxId, filter)
-    const end = position + PAGE
+    const end = position + PAGE_SIZE
     const nextPosition = end < list.length ? end : null
     const items = list.slice(position, end).map((row): MailMessage => {
       const { threadSize, threadMembers, ...alone } = row
@@ -153,7 +153,7 @@ const FOLDERS = ['inbox', 'archive', 'trash'].map(
   (role) => ({ id: role, name: role, role, parentId: null, myRights: RIGHTS }) as MailFolder,
 )
 
-function message(number: number, minutes: number, unread: boolean): MailMessage {
+function createMessage(number: number, minutes: number, unread: boolean): MailMessage {
   return {
     ...keywordFields(unread ? {} : { $seen: true }),
     id: `m${number}`,

@@ -1,51 +1,54 @@
 import { ApiError } from './request.ts'
 
-/** Whether a failure proves that nothing was written. `again`: an earlier try of the same request is still open. */
+/**
+ * Whether an error proves that nothing was written. `isRetry`: the outcome of an earlier attempt with the same request
+ * is still unknown.
+ */
 export type IsRejection = (failure: ApiError, again: boolean) => boolean
 
-/** For writes whose refusals are known by their codes; any other failure leaves the outcome open. */
+/** Only these error codes prove that nothing was written. */
 export function hasErrorCode(codes: readonly string[]): IsRejection {
   return ({ code }) => codes.includes(code)
 }
 
-/** For writes whose refusals are many: only what the server failed at, or itself calls uncertain, leaves the outcome open. */
+/** All errors prove that nothing was written, except server errors and this code. */
 export function isClientErrorExcept(uncertain: string): IsRejection {
   return ({ status, code }) => status < 500 && code !== uncertain
 }
 
 /**
- * A write that may have happened although its answer was lost. Its request is kept and only that one is sent again,
- * unchanged, until the outcome is known; whoever shows the form locks meanwhile what the request was made from.
+ * A write that may have succeeded even if its response never arrived. The request is kept, and only the same request is
+ * sent again until the outcome is known. Until then, the form must not be changed.
  */
-export class UnconfirmedWrite<Request, Answer> {
+export class UnconfirmedWrite<Request, Result> {
   #request: Request | undefined
-  readonly #settles: IsRejection
+  readonly #isRejection: IsRejection
 
-  constructor(settles: IsRejection) {
-    this.#settles = settles
+  constructor(isRejection: IsRejection) {
+    this.#isRejection = isRejection
   }
 
-  /** The request whose outcome is not known, also while it is under way. */
+  /** The request whose outcome is unknown, or which is still running. */
   get request(): Request | undefined {
     return this.#request
   }
 
-  /** The user has looked at what became of it. */
+  /** Called once the user has checked the outcome. */
   forget(): void {
     this.#request = undefined
   }
 
-  /** Sends this request, or the open one in its place. */
-  async send(request: Request, write: (request: Request) => Promise<Answer>): Promise<Answer> {
-    const again = this.#request !== undefined
-    const sent = this.#request ?? request
-    this.#request = sent
+  /** Sends this request. If the outcome of an earlier one is unknown, that one is sent again instead. */
+  async send(request: Request, write: (request: Request) => Promise<Result>): Promise<Result> {
+    const isRetry = this.#request !== undefined
+    const currentRequest = this.#request ?? request
+    this.#request = currentRequest
     try {
-      const answer = await write(sent)
+      const result = await write(currentRequest)
       this.#request = undefined
-      return answer
+      return result
     } catch (error) {
-      if (error instanceof ApiError && this.#settles(error, again)) this.#request = undefined
+      if (error instanceof ApiError && this.#isRejection(error, isRetry)) this.#request = undefined
       throw error
     }
   }

@@ -7,10 +7,10 @@ import { ApiError } from './request.ts'
 import { runWithConcurrency } from './run-with-concurrency.ts'
 import type { FolderAccount, MailFolder, Peer } from './source.ts'
 
-/** "All inboxes", which no server knows. */
+/** The id of "All inboxes", which doesn't exist on any server. */
 export const UNIFIED_INBOX_ID = 'tavro:unified-inbox'
 
-/** Of an account that says nothing about writing. */
+/** Used for accounts whose writing options are unknown. */
 export const NO_WRITING_OPTIONS: WritingOptions = {
   uploadsEnabled: false,
   deliveryCapabilities: { dsn: false, requireTls: false },
@@ -31,46 +31,46 @@ export const NO_WRITING_OPTIONS: WritingOptions = {
   limits: { uploadBytes: 0, attachmentsBytes: 0, objectsPerSet: null },
 }
 
-/** One account among several, as it was last loaded. */
+/** One of several accounts, as it was last loaded. */
 export interface UnifiedAccount extends Peer {
-  boxes: MailFolder[]
+  mailboxes: MailFolder[]
   options: WritingOptions
-  /** Why its folders could not load. */
+  /** The error if its folders could not be loaded. */
   error?: string
-  /** Its folders loaded, but not what can be written there. */
+  /** The error if its folders were loaded, but not its writing options. */
   warning?: string
 }
 
-/** The id under which a message, conversation or folder is listed beside those of other accounts. */
+/** Returns the id that a message, conversation or folder has in combined lists. */
 export function unifiedId(key: DraftScope, id: string): string {
   return JSON.stringify([key, id])
 }
 
-/** The accounts whose mail is shown together, and whose is what. */
+/** The accounts that are shown together. Converts between their ids and the combined ones. */
 export class UnifiedAccounts {
   all: UnifiedAccount[]
   #load?: Promise<void>
   #nextLoad?: Promise<void>
 
   constructor(peers: Peer[]) {
-    this.all = peers.map((peer) => ({ ...peer, boxes: [], options: NO_WRITING_OPTIONS }))
+    this.all = peers.map((peer) => ({ ...peer, mailboxes: [], options: NO_WRITING_OPTIONS }))
   }
 
-  /** Waits for folders and writing options; they are asked for once, whoever waits. */
+  /** Loads the folders and writing options. Several callers share one request. */
   async load(signal?: AbortSignal): Promise<void> {
-    await waiting(this.#load ?? this.#nextLoad ?? this.#begin(), signal)
+    await waitFor(this.#load ?? this.#nextLoad ?? this.#startLoading(), signal)
   }
 
-  /** Asks again, after the load that is running: its answer may be older than what the caller knows. */
+  /** Loads them again, after the current load. That one may be older than the change that the caller knows about. */
   async reload(signal?: AbortSignal): Promise<void> {
     this.#nextLoad ??= Promise.resolve(this.#load).then(() => {
       this.#nextLoad = undefined
-      return this.#begin()
+      return this.#startLoading()
     })
-    await waiting(this.#nextLoad, signal)
+    await waitFor(this.#nextLoad, signal)
   }
 
-  /** The next who needs the folders has them loaded again. */
+  /** Makes the next `load` load the folders again. */
   forget(): void {
     this.#load = undefined
   }
@@ -79,12 +79,12 @@ export class UnifiedAccounts {
     return this.all.find((one) => one.key === key)
   }
 
-  /** Whose message, conversation or folder it is, and its id there. */
+  /** Returns the account of a combined id, and the id within that account. */
   owner(id: string): { account: UnifiedAccount; id: string } {
-    const [key, own] = parseUnifiedId(id)
+    const [key, innerId] = parseUnifiedId(id)
     const account = this.byKey(key)
-    if (!account || !own) throw new Error('This message belongs to an unavailable mailbox.')
-    return { account, id: own }
+    if (!account || !innerId) throw new Error('This message belongs to an unavailable mailbox.')
+    return { account, id: innerId }
   }
 
   message(account: UnifiedAccount, message: MailMessage): MailMessage {
@@ -100,23 +100,23 @@ export class UnifiedAccounts {
     }
   }
 
-  /** All folders side by side, after the one that holds every inbox. */
+  /** Returns "All inboxes", followed by the folders of all accounts. */
   folders(): MailFolder[] {
-    const inboxes = this.all.flatMap(({ boxes }) => boxes.filter(({ role }) => role === 'inbox'))
+    const inboxes = this.all.flatMap(({ mailboxes }) => mailboxes.filter(({ role }) => role === 'inbox'))
     const unreadEmails = inboxes.reduce((sum, inbox) => sum + inbox.unreadEmails, 0)
-    return [{ ...ALL_INBOXES, unreadEmails }, ...this.all.flatMap(listedFolders)]
+    return [{ ...ALL_INBOXES, unreadEmails }, ...this.all.flatMap(unifiedFolders)]
   }
 
   inMailbox({ mailboxIds, origin }: MailMessage, folderId: string): boolean {
     if (folderId !== UNIFIED_INBOX_ID) return mailboxIds[folderId] === true
     const account = this.byKey(origin?.key)
     if (!account) return false
-    const liesIn = (wanted: string) =>
-      account.boxes.some(({ id, role }) => role === wanted && mailboxIds[unifiedId(account.key, id)])
-    return liesIn('inbox') && !liesIn('trash')
+    const isInRole = (wanted: string) =>
+      account.mailboxes.some(({ id, role }) => role === wanted && mailboxIds[unifiedId(account.key, id)])
+    return isInRole('inbox') && !isInRole('trash')
   }
 
-  /** Whose folders could not load when they were asked for last. */
+  /** For each account, whether its folders could not be loaded the last time. */
   get failed(): boolean[] {
     return this.all.map(({ error }) => error !== undefined)
   }
@@ -134,7 +134,7 @@ export class UnifiedAccounts {
     }))
   }
 
-  #begin(): Promise<void> {
+  #startLoading(): Promise<void> {
     const loaded = new Map<DraftScope, UnifiedAccount>()
     const load = runWithConcurrency(this.all, async (account) => {
       loaded.set(account.key, await loadAccount(account))
@@ -150,29 +150,29 @@ export function unifiedMailboxIds(key: DraftScope, mailboxIds: Record<string, bo
   return Object.fromEntries(Object.entries(mailboxIds).map(([id, held]) => [unifiedId(key, id), held]))
 }
 
-/** What was known of an account stays when it fails later: somebody may be reading in one of its folders. */
+/** If loading fails later, the known folders are kept: the user may be reading in one of them. */
 async function loadAccount(account: UnifiedAccount): Promise<UnifiedAccount> {
-  const { source, error: _, warning: __, ...known } = account
+  const { source, error: _, warning: __, ...previous } = account
   const [folders, options] = await Promise.allSettled([
     source.mailboxes(),
     source.writingOptions?.() ?? NO_WRITING_OPTIONS,
   ])
-  // Whoever shares only a calendar counts as having mail, too.
+  // Stalwart lists a mail account for people who only share a calendar, and then denies access to it.
   if (
     folders.status === 'rejected' &&
     folders.reason instanceof ApiError &&
     folders.reason.code === 'PERMISSION_DENIED'
   )
-    return { ...known, source, boxes: [] }
+    return { ...previous, source, mailboxes: [] }
   if (folders.status === 'rejected')
-    return { ...known, source, error: errorMessage(folders.reason, 'This mailbox could not load.') }
-  const loaded = { ...known, source, boxes: folders.value }
+    return { ...previous, source, error: errorMessage(folders.reason, 'This mailbox could not load.') }
+  const loaded = { ...previous, source, mailboxes: folders.value }
   if (options.status === 'fulfilled') return { ...loaded, options: options.value }
-  if (known.options !== NO_WRITING_OPTIONS) return loaded
+  if (previous.options !== NO_WRITING_OPTIONS) return loaded
   return { ...loaded, warning: 'Mail loaded, but writing and mail actions are unavailable. Refresh to retry.' }
 }
 
-const ONLY_READ = {
+const READ_ONLY_RIGHTS = {
   mayReadItems: true,
   mayAddItems: false,
   mayRemoveItems: false,
@@ -193,13 +193,13 @@ const ALL_INBOXES: MailFolder = {
   totalEmails: 0,
   unreadEmails: 0,
   virtual: true,
-  myRights: ONLY_READ,
+  myRights: READ_ONLY_RIGHTS,
 }
 
-function listedFolders({ key, name, boxes, options }: UnifiedAccount): MailFolder[] {
-  const { mayAddItems, mayRemoveItems, maySetSeen, maySetKeywords } = ONLY_READ
+function unifiedFolders({ key, name, mailboxes, options }: UnifiedAccount): MailFolder[] {
+  const { mayAddItems, mayRemoveItems, maySetSeen, maySetKeywords } = READ_ONLY_RIGHTS
   const withheld = options.mailActionsEnabled ? {} : { mayAddItems, mayRemoveItems, maySetSeen, maySetKeywords }
-  return boxes.map((box) => ({
+  return mailboxes.map((box) => ({
     ...box,
     id: unifiedId(key, box.id),
     parentId: box.parentId && unifiedId(key, box.parentId),
@@ -209,7 +209,7 @@ function listedFolders({ key, name, boxes, options }: UnifiedAccount): MailFolde
   }))
 }
 
-/** The account's key and the id there, of a listed id. */
+/** Splits a combined id into the account's key and the id within that account. */
 export function parseUnifiedId(id: string): [key?: string, id?: string] {
   try {
     const parts: unknown = JSON.parse(id)
@@ -221,6 +221,6 @@ export function parseUnifiedId(id: string): [key?: string, id?: string] {
   }
 }
 
-function waiting(load: Promise<void>, signal: AbortSignal | undefined): Promise<void> {
+function waitFor(load: Promise<void>, signal: AbortSignal | undefined): Promise<void> {
   return signal ? unlessAborted(signal, load) : load
 }

@@ -19,21 +19,21 @@ import type { UnifiedPages } from './unified-pages.ts'
 
 type FolderSharing = NonNullable<LiveSource['mailboxSharing']>
 
-/** Changes messages at the accounts that hold them. One that fails as a whole does not stop the others. */
+/** Returns a function that changes messages in their accounts. If one account fails, the others are still changed. */
 export function createMessageChanger<Action extends KeywordAction | MembershipAction>(
   accounts: UnifiedAccounts,
   member: (source: LiveSource) => ((actions: Action[]) => Promise<MessageActionOutcome[]>) | undefined,
-  refusal: string,
+  errorText: string,
 ) {
   const changeIn = async (account: UnifiedAccount, actions: Action[]): Promise<MessageActionOutcome[]> => {
     const change = member(account.source)
-    if (!change || !account.options.mailActionsEnabled) throw new Error(refusal)
-    const own = actions.map((action) => ({
+    if (!change || !account.options.mailActionsEnabled) throw new Error(errorText)
+    const ownActions = actions.map((action) => ({
       ...action,
-      ...ownFolders(accounts, account, action),
+      ...toAccountFolderIds(accounts, account, action),
       id: accounts.owner(action.id).id,
     }))
-    return (await change(own)).map((outcome) => ({
+    return (await change(ownActions)).map((outcome) => ({
       ...outcome,
       id: unifiedId(account.key, outcome.id),
       ...('mailboxIds' in outcome && { mailboxIds: unifiedMailboxIds(account.key, outcome.mailboxIds) }),
@@ -43,13 +43,13 @@ export function createMessageChanger<Action extends KeywordAction | MembershipAc
     const byAccount = [...Map.groupBy(actions, ({ id }) => accounts.owner(id).account)]
     if (byAccount.length === 1) return changeIn(...byAccount[0]!)
     const outcomes = byAccount.map(([account, own]) =>
-      changeIn(account, own).catch((error) => own.map(({ id }) => refused(id, error))),
+      changeIn(account, own).catch((error) => own.map(({ id }) => rejectedOutcome(id, error))),
     )
     return (await Promise.all(outcomes)).flat()
   }
 }
 
-function refused(id: string, error: unknown): MessageActionOutcome {
+function rejectedOutcome(id: string, error: unknown): MessageActionOutcome {
   const { status, code } = error instanceof ApiError ? error : { status: 0, code: '' }
   return { id, status, code, message: errorMessage(error, 'The change could not be saved.') }
 }
@@ -61,14 +61,14 @@ export function createFolderManager(accounts: UnifiedAccounts, pages: UnifiedPag
     const manage = account?.source.manageMailbox
     if (!manage || account.error !== undefined || !account.options.mailActionsEnabled)
       throw new Error('Choose an available account that permits folder management.')
-    const own = (folderId: string) => ownFolder(accounts, account, folderId)
+    const own = (folderId: string) => toAccountFolderId(accounts, account, folderId)
     try {
-      const { id, ...result } = await manage(ownAction(action, own))
+      const { id, ...result } = await manage(toAccountAction(action, own))
       if (!isNonEmptyString(id) || (action.kind !== 'create' && id !== own(action.id)))
         throw new Error('The server returned a different folder. Refresh to check the result.')
       return { ...result, id: unifiedId(account.key, id) }
     } finally {
-      // Also a failed change may have happened.
+      // Even a failed change may have been made.
       accounts.forget()
       pages.forget()
     }
@@ -106,10 +106,14 @@ export function createFolderSharing(accounts: UnifiedAccounts): FolderSharing {
   }
 }
 
-/** The folders that an action names, under their ids at the account. */
-function ownFolders(accounts: UnifiedAccounts, account: UnifiedAccount, action: KeywordAction | MembershipAction) {
+/** Returns the folder ids of an action as its account uses them. */
+function toAccountFolderIds(
+  accounts: UnifiedAccounts,
+  account: UnifiedAccount,
+  action: KeywordAction | MembershipAction,
+) {
   if ('keyword' in action) return {}
-  const own = (folderId: string) => ownFolder(accounts, account, folderId)
+  const own = (folderId: string) => toAccountFolderId(accounts, account, folderId)
   return {
     expectedMailboxIds: action.expectedMailboxIds.map(own),
     ...('targetId' in action && { targetId: own(action.targetId) }),
@@ -118,7 +122,7 @@ function ownFolders(accounts: UnifiedAccounts, account: UnifiedAccount, action: 
   }
 }
 
-function ownAction(action: FolderAction, own: (folderId: string) => string): MailboxAction {
+function toAccountAction(action: FolderAction, own: (folderId: string) => string): MailboxAction {
   const parent = (id: string | null) => (id === null ? null : own(id))
   const { kind } = action
   if (kind === 'create') {
@@ -131,7 +135,7 @@ function ownAction(action: FolderAction, own: (folderId: string) => string): Mai
   return { kind, name: action.name, parentId: parent(action.parentId), ...expected }
 }
 
-function ownFolder(accounts: UnifiedAccounts, { key }: UnifiedAccount, folderId: string): string {
+function toAccountFolderId(accounts: UnifiedAccounts, { key }: UnifiedAccount, folderId: string): string {
   const { account, id } = accounts.owner(folderId)
   if (account.key !== key) throw new Error('Choose a folder in this message’s mailbox.')
   return id

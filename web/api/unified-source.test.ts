@@ -21,7 +21,7 @@ async function readAll(source: LiveSource, query = ALL): Promise<{ rows: MailMes
   }
 }
 
-test('two inboxes of 120 messages are one of 240, newest first', async () => {
+test('merges two inboxes of 120 messages into one of 240, newest first', async () => {
   const { source } = twoAccounts()
   const { rows, last } = await readAll(source)
   expect(rows.map(({ receivedAt }) => receivedAt)).toEqual(Array.from({ length: 240 }, (_, index) => minutesAgo(index)))
@@ -29,7 +29,7 @@ test('two inboxes of 120 messages are one of 240, newest first', async () => {
   expect(last).toMatchObject({ total: 240, sourceErrors: [] })
 })
 
-test('a page that was cancelled can be asked for again, and one that came cannot', async () => {
+test("a canceled page can be requested again, a loaded one can't", async () => {
   const { source, work } = twoAccounts()
   const first = await source.page(ALL)
   const second = { ...ALL, position: 50, queryState: first.queryState }
@@ -37,9 +37,9 @@ test('a page that was cancelled can be asked for again, and one that came cannot
   await source.page(second)
 
   const leave = new AbortController()
-  work.before.page = () => leave.abort()
+  work.beforeResponse.page = () => leave.abort()
   await expect(source.page(third, leave.signal)).rejects.toThrow(leave.signal.reason)
-  work.before.page = () => {}
+  work.beforeResponse.page = () => {}
   expect((await source.page(third)).items[0]?.receivedAt).toBe(minutesAgo(100))
   await expect(source.page(third)).rejects.toMatchObject({ status: 409, code: 'UNIFIED_PAGE_CHANGED' })
 })
@@ -47,32 +47,32 @@ test('a page that was cancelled can be asked for again, and one that came cannot
 test.each([
   ['that cannot be reached', new ApiError(503, 'CONNECTION_FAILED', 'No way.')],
   ['signed in again elsewhere', new ApiError(409, 'CONNECTION_CHANGED', 'Signed in elsewhere.')],
-])('an account %s is named, and the others go on', async (_, error) => {
+])('reports an account %s, and lists the others', async (_, error) => {
   const { source, work } = twoAccounts()
   const fail = () => Promise.reject(error)
-  work.before.page = fail
+  work.beforeResponse.page = fail
   const { rows, last } = await readAll(source)
   expect(rows).toHaveLength(120)
   expect(last).toMatchObject({ total: null, sourceErrors: [{ name: 'Work', message: error.message }] })
 
   const folders = await source.mailboxes()
-  work.before.mailboxes = fail
+  work.beforeResponse.mailboxes = fail
   expect(await source.mailboxes()).toEqual(folders)
   expect(source.unified?.folderAccounts()[1]).toMatchObject({ canManage: false, error: error.message })
   expect((await readAll(source)).last.sourceErrors).toEqual([{ name: 'Work', message: error.message }])
 })
 
-test('a list goes on while mail comes in', async () => {
+test('continues a list while new mail arrives', async () => {
   const { source, work } = twoAccounts()
   const known = work.messages.length
-  work.before.page = () => arriveAt(work, 1)
+  work.beforeResponse.page = () => arriveAt(work, 1)
   const { rows } = await readAll(source)
   expect(work.messages.length).toBeGreaterThan(known)
   const old = rows.filter(({ receivedAt }) => receivedAt <= minutesAgo(0))
   expect(old.map(({ receivedAt }) => receivedAt)).toEqual(Array.from({ length: 240 }, (_, index) => minutesAgo(index)))
 })
 
-test('a list that changed a lot while it was read is begun anew', async () => {
+test('rejects the next page of a list that has changed a lot', async () => {
   const { source, work } = twoAccounts()
   const first = await source.page(ALL)
   const next = { ...ALL, position: 50, queryState: first.queryState }
@@ -81,7 +81,7 @@ test('a list that changed a lot while it was read is begun anew', async () => {
   await expect(source.page({ ...next, position: second.nextPosition! })).rejects.toMatchObject({ status: 409 })
 })
 
-/** So many messages that are newer than all others. */
+/** Adds messages that are newer than all others. */
 function arriveAt(server: TestServer, count: number): void {
   const { length } = server.messages
   const [any] = server.messages
@@ -97,7 +97,7 @@ function arriveAt(server: TestServer, count: number): void {
   ])
 }
 
-test('what is done to a message is done in its account', async () => {
+test('changes a message in its account', async () => {
   const { source, work } = twoAccounts(3)
   const folders = await source.mailboxes()
   const folderOf = (account: string, role: string) =>
@@ -124,7 +124,7 @@ test('what is done to a message is done in its account', async () => {
   expect((await readAll(source, { ...ALL, mailboxId: archived })).rows.map(({ id }) => id)).toEqual([message.id])
 })
 
-test('what a message says of a meeting is done through its account, under its id there', async () => {
+test('handles the meeting of a message through its account, with the id that it has there', async () => {
   const { source, peers } = twoAccounts(3)
   const [message] = (await source.page(ALL)).items.filter(({ origin }) => origin?.key === 'Work')
   const selection = { messageId: message!.id, partId: '', sourceRevision: 'r' }
@@ -142,7 +142,7 @@ test('what a message says of a meeting is done through its account, under its id
   ])
 })
 
-test('what has brought the page down is known in all inboxes and in its own', () => {
+test('a message has the same crash id in the combined inbox and in its own', () => {
   const { source, peers } = twoAccounts()
   const [home] = peers as [(typeof peers)[0]]
   expect(listedMessageCrashId(source, unifiedId(home.key, 'm1'), '2')).toBe(

@@ -4,15 +4,15 @@ import type { MeetingMembers } from './meetings.ts'
 import type { LiveSource, Peer } from './source.ts'
 import { NO_WRITING_OPTIONS, UnifiedAccounts, unifiedId } from './unified-accounts.ts'
 import { createFolderManager, createFolderSharing, createMessageChanger } from './unified-changes.ts'
-import { NO_MAILBOX, UNAVAILABLE_STATE, UnifiedPages } from './unified-pages.ts'
+import { NO_MAILBOX_LOADED, UNAVAILABLE_STATE, UnifiedPages } from './unified-pages.ts'
 
 const NO_ACTIONS = 'This mailbox does not allow mail actions.'
 const NO_TAGS = 'This mailbox does not allow tag changes.'
 const NO_ATTACHMENTS = 'Attachment downloads are unavailable.'
 
 /**
- * The mail of all signed-in accounts as one: every inbox merged by date, every folder beside the others. Ids name the
- * account that they belong to, and what is done to a message is done there.
+ * Combines the mail of all signed-in accounts: the inboxes merged by date, and the folders of all accounts. Ids include
+ * the account, and changes are sent to it.
  */
 export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pageSize = 50): LiveSource {
   const keys = entries.map(({ key }) => key)
@@ -25,12 +25,12 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
   const accounts = new UnifiedAccounts(entries)
   const pages = new UnifiedPages(accounts, pageSize)
   const { accountId, accountName, username, contacts, calendar, files } = defaultSource
-  const routed = router(accounts)
-  const message = routed(({ message }) => message, '')
-  const conversation = routed(({ conversation }) => conversation, 'Conversation history is unavailable.')
+  const forAccount = createRouter(accounts)
+  const message = forAccount(({ message }) => message, '')
+  const conversation = forAccount(({ conversation }) => conversation, 'Conversation history is unavailable.')
   const load = async (signal?: AbortSignal) => {
     await accounts.reload(signal)
-    if (accounts.all.every(({ error }) => error !== undefined)) throw new Error(NO_MAILBOX)
+    if (accounts.all.every(({ error }) => error !== undefined)) throw new Error(NO_MAILBOX_LOADED)
   }
 
   return {
@@ -47,8 +47,8 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
       defaultSource,
       sources: entries.map(({ source }) => source),
       owner(id) {
-        const { account, id: own } = accounts.owner(id)
-        return { source: account.source, id: own }
+        const { account, id: innerId } = accounts.owner(id)
+        return { source: account.source, id: innerId }
       },
       inMailbox: (wanted, folderId) => accounts.inMailbox(wanted, folderId),
       folderAccounts: () => accounts.describe(defaultKey),
@@ -58,7 +58,7 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
     async mailState(signal) {
       const { failed } = accounts
       const states = await Promise.allSettled(entries.map(({ source }) => source.mailState?.(signal) ?? ''))
-      // An account that answers again is loaded again, so that the next look finds it changed.
+      // Reload accounts that respond again, so that the next check detects a change.
       if (states.some(({ status }, index) => failed[index] && status === 'fulfilled')) accounts.reload()
       return pages.stateWith(states.map((state) => (state.status === 'fulfilled' ? state.value : UNAVAILABLE_STATE)))
     },
@@ -67,7 +67,7 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
       return accounts.folders()
     },
     async writingOptions(signal) {
-      // Shares the load of the folders that are asked for at the same time.
+      // Shares the request with `mailboxes` if both are called at the same time.
       await load(signal)
       const mailActionsEnabled = accounts.all.some(({ options }) => options.mailActionsEnabled)
       const { options = NO_WRITING_OPTIONS } = accounts.byKey(defaultKey) ?? {}
@@ -82,13 +82,16 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
       const { account } = accounts.owner(id)
       return { ...page, items: page.items.map((item) => accounts.message(account, item)) }
     },
-    inlineImage: routed(({ inlineImage }) => inlineImage, 'Inline images are unavailable.'),
-    attachment: routed(({ attachment }) => attachment, NO_ATTACHMENTS),
-    attachmentDownload: routed(({ attachmentDownload }) => attachmentDownload, NO_ATTACHMENTS),
-    tnefFiles: routed(({ tnefFiles }) => tnefFiles, NO_ATTACHMENTS),
-    tnefFile: routed(({ tnefFile }) => tnefFile, NO_ATTACHMENTS),
-    originalMessage: routed(({ originalMessage }) => originalMessage, 'Original message downloads are unavailable.'),
-    unsubscribe: routed(({ unsubscribe }) => unsubscribe, 'Unsubscribe is unavailable.'),
+    inlineImage: forAccount(({ inlineImage }) => inlineImage, 'Inline images are unavailable.'),
+    attachment: forAccount(({ attachment }) => attachment, NO_ATTACHMENTS),
+    attachmentDownload: forAccount(({ attachmentDownload }) => attachmentDownload, NO_ATTACHMENTS),
+    tnefFiles: forAccount(({ tnefFiles }) => tnefFiles, NO_ATTACHMENTS),
+    tnefFile: forAccount(({ tnefFile }) => tnefFile, NO_ATTACHMENTS),
+    originalMessage: forAccount(
+      ({ originalMessage }) => originalMessage,
+      'Original message downloads are unavailable.',
+    ),
+    unsubscribe: forAccount(({ unsubscribe }) => unsubscribe, 'Unsubscribe is unavailable.'),
 
     meetings: meetingMembers(accounts),
 
@@ -100,22 +103,22 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
   }
 }
 
-/** Calls a member of the account that holds the message, under the message's id there. */
-function router(accounts: UnifiedAccounts) {
+/** Returns a function that calls a member of the message's account, with the id that the message has there. */
+function createRouter(accounts: UnifiedAccounts) {
   return <Rest extends unknown[], Result>(
     member: (source: LiveSource) => ((id: string, ...rest: Rest) => Promise<Result>) | undefined,
-    refusal: string,
+    errorText: string,
   ) => {
     return async (id: string, ...rest: Rest): Promise<Result> => {
       const { account, id: own } = accounts.owner(id)
       const call = member(account.source)
-      if (!call) throw new Error(refusal)
+      if (!call) throw new Error(errorText)
       return call(own, ...rest)
     }
   }
 }
 
-/** Sends what is done with a meeting to the account that holds its message. */
+/** Forwards everything about a meeting to the account of its message. */
 function meetingMembers(accounts: UnifiedAccounts): MeetingMembers {
   const owner = (messageId: string) => {
     const { account, id } = accounts.owner(messageId)

@@ -4,15 +4,15 @@ import { checkFileLength, fileChangedError, isFileReadable, READS_CHANGED_FILES 
 import { reportConnectionHealth } from './connection-health.ts'
 import { ApiError, reportIfExpired } from './request.ts'
 
-const STALL_TIMEOUT = 30_000
+const STALL_TIMEOUT_MS = 30_000
 
 /**
- * Sends a file to an address of the local API and gives the server's receipt, once `acceptReceipt` agrees that it covers
- * the whole file. There is no limit to the whole time; an upload ends when nothing moves.
+ * Uploads a file to the local API. Returns the server's receipt once `acceptReceipt` has confirmed that the file is
+ * complete. There is no time limit, but the upload fails if there is no progress.
  */
 export async function uploadWithProgress<Receipt>(...upload: Upload<Receipt>): Promise<Receipt> {
   const [, file, , , signal] = upload
-  // Safari and Firefox would wait for the missing bytes.
+  // Otherwise Safari and Firefox would wait for the missing bytes forever.
   if (!(await isFileReadable(file))) throw fileChangedError()
   try {
     return await send(...upload)
@@ -37,31 +37,31 @@ function send<Receipt>(...[url, file, csrf, acceptReceipt, signal, onProgress]: 
 
   const { promise, resolve, reject } = Promise.withResolvers<Receipt>()
   const request = new XMLHttpRequest()
-  const ended = new AbortController()
+  const listeners = new AbortController()
   let watchdog: ReturnType<typeof setTimeout>
 
   const fail = (status: number, code: string, message: string) => {
-    if (ended.signal.aborted) return
+    if (listeners.signal.aborted) return
     const retryAfter = Number(request.getResponseHeader('retry-after')) || undefined
-    end()
+    finish()
     request.abort()
     if ([408, 502, 503, 504].includes(status)) reportConnectionHealth(url, 'unavailable')
     const failure = new ApiError(status, code, message)
     failure.retryAfter = retryAfter
     reject(failure)
   }
-  const end = () => {
+  const finish = () => {
     clearTimeout(watchdog)
-    ended.abort()
+    listeners.abort()
   }
-  const expectProgress = (within = STALL_TIMEOUT) => {
+  const expectProgress = (within = STALL_TIMEOUT_MS) => {
     clearTimeout(watchdog)
     watchdog = setTimeout(
       () => fail(408, 'FILE_UPLOAD_INTERRUPTED', 'The upload stopped responding. Try again.'),
       within,
     )
   }
-  const settle = () => {
+  const onLoad = () => {
     const receipt = parseReply(request.responseText)
     if (request.status < 200 || request.status > 299) {
       const code = isNonEmptyString(receipt.code) ? receipt.code : 'FILE_UPLOAD_FAILED'
@@ -74,39 +74,39 @@ function send<Receipt>(...[url, file, csrf, acceptReceipt, signal, onProgress]: 
     }
     if (!acceptReceipt(receipt))
       return fail(502, 'INVALID_FILE_UPLOAD', 'The server did not confirm the complete file. Try again.')
-    end()
+    finish()
     reportConnectionHealth(url, 'ready')
     onProgress?.(file.size)
     resolve(receipt)
   }
 
-  const listening = { signal: ended.signal }
+  const options = { signal: listeners.signal }
   request.upload.addEventListener(
     'progress',
     ({ loaded }) => {
       expectProgress()
       onProgress?.(Math.min(loaded, file.size))
     },
-    listening,
+    options,
   )
-  // The local API now passes the file on to the mail server, which takes as long again.
-  request.upload.addEventListener('load', () => expectProgress(transferTimeout(file.size, STALL_TIMEOUT)), listening)
-  request.addEventListener('progress', () => expectProgress(), listening)
-  request.addEventListener('load', settle, listening)
+  // Now the local API sends the file to the mail server, which takes as long again.
+  request.upload.addEventListener('load', () => expectProgress(transferTimeout(file.size, STALL_TIMEOUT_MS)), options)
+  request.addEventListener('progress', () => expectProgress(), options)
+  request.addEventListener('load', onLoad, options)
   request.addEventListener(
     'error',
     async () => {
-      // A file that was saved again since it was chosen fails just so.
+      // Browsers report the same error if the file has changed since it was chosen.
       if (await isFileReadable(file))
         fail(503, 'CONNECTION_FAILED', 'The upload could not connect. Your selected file is kept here.')
       else {
-        end()
+        finish()
         reject(fileChangedError())
       }
     },
-    listening,
+    options,
   )
-  signal?.addEventListener('abort', () => fail(0, 'UPLOAD_CANCELLED', 'Upload cancelled.'), listening)
+  signal?.addEventListener('abort', () => fail(0, 'UPLOAD_CANCELLED', 'Upload cancelled.'), options)
 
   onProgress?.(0)
   expectProgress()

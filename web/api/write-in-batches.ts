@@ -3,51 +3,56 @@ import { retryAfterRateLimit } from './rate-limit.ts'
 import { ApiError } from './request.ts'
 import { type ActionOf, isSelected, type ReviewedRow, type RunContext, type WriteSteps } from './write-sequentially.ts'
 
-export interface BatchSteps<Row extends ReviewedRow, Answer>
-  extends Pick<WriteSteps<Row>, 'fallbackError' | 'isRejection' | 'follow'> {
-  /** Told while rows are written. */
+export interface BatchSteps<Row extends ReviewedRow, Result>
+  extends Pick<WriteSteps<Row>, 'fallbackError' | 'isRejection' | 'updateOthers'> {
+  /** The status text while rows are written. */
   status: string
-  /** Most rows in one request. */
+  /** The maximum number of rows per request. */
   maxRows: number
-  /** Whether a row can be written yet, or waits for the outcome of another one. */
+  /** Whether a row can be written now. Otherwise it waits for the outcome of another one. */
   isReady?(row: Row): boolean
-  /** Looks whether all is still as it was reviewed, and makes the actions. What it throws ends the run: nothing was sent. */
-  prepare(due: Row[]): Promise<ActionOf<Row>[]>
-  /** Gives an answer or an error for each action. */
-  send(actions: ActionOf<Row>[]): Promise<(Answer | Error)[]>
-  /** What the answer tells of a row. */
-  applyResponse?(answer: Answer): Partial<Row>
-  /** Gives a row that was refused as it is to be tried once more, in the same run. */
-  retry?(row: Row, refusal: ApiError): Row | undefined
+  /**
+   * Checks whether anything has changed since the review, and creates the actions. If it throws, the run ends and
+   * nothing is sent.
+   */
+  prepare(rows: Row[]): Promise<ActionOf<Row>[]>
+  /** Returns a result or an error for each action. */
+  send(actions: ActionOf<Row>[]): Promise<(Result | Error)[]>
+  /** Returns the changes of a row after its action has succeeded. */
+  applyResult?(result: Result): Partial<Row>
+  /** Returns a rejected row if it should be tried again in the same run. */
+  retry?(row: Row, error: ApiError): Row | undefined
 }
 
-/** Does what `writeInTurn` does for rows that travel together: few requests, and an outcome for each row. */
-export async function writeInBatches<Row extends ReviewedRow, Answer extends object>(
-  before: Row[],
-  steps: BatchSteps<Row, Answer>,
+/** Like `writeSequentially`, but sends several rows per request. Each row has its own outcome. */
+export async function writeInBatches<Row extends ReviewedRow, Result extends object>(
+  initialRows: Row[],
+  steps: BatchSteps<Row, Result>,
   context: RunContext<Row>,
 ): Promise<Row[]> {
   const { stop, setStatus, setRows, setProgress } = context
-  const { status, follow } = steps
-  const total = before.filter(isSelected).length
-  const patiently = <T>(work: () => Promise<T>) => retryAfterRateLimit(context, status, work)
-  let rows = before
+  const { status, updateOthers } = steps
+  const total = initialRows.filter(isSelected).length
+  const withRetries = <T>(work: () => Promise<T>) => retryAfterRateLimit(context, status, work)
+  let rows = initialRows
   for (;;) {
     const places = nextPlaces(rows, steps)
     if (stop.aborted || places.length === 0) return rows
     setStatus(status)
-    const due = places.map((place) => rows[place]!)
-    const isNew = due[0]!.status === 'ready'
-    const actions = isNew ? await patiently(() => steps.prepare(due)) : due.map(({ action }) => action as ActionOf<Row>)
-    const answers = await patiently(() => steps.send(actions)).catch((error: unknown) => {
-      // The user did not wait for the mail server: its words are none to show.
-      const failure = error instanceof ApiError ? error : new Error()
-      return actions.map(() => failure)
+    const batch = places.map((place) => rows[place]!)
+    const isNew = batch[0]!.status === 'ready'
+    const actions = isNew
+      ? await withRetries(() => steps.prepare(batch))
+      : batch.map(({ action }) => action as ActionOf<Row>)
+    const results = await withRetries(() => steps.send(actions)).catch((error: unknown) => {
+      // Other errors have no message for users: the run was stopped while it waited for the mail server.
+      const apiError = error instanceof ApiError ? error : new Error()
+      return actions.map(() => apiError)
     })
     for (const [index, place] of places.entries()) {
-      const row = settled({ ...due[index]!, action: actions[index] }, answers[index]!, steps)
+      const row = applyOutcome({ ...batch[index]!, action: actions[index] }, results[index]!, steps)
       rows = rows.with(place, row)
-      rows = follow?.(rows, row) ?? rows
+      rows = updateOthers?.(rows, row) ?? rows
     }
     setRows(rows)
     setProgress?.({ done: total - rows.filter(isSelected).length, total })
@@ -55,26 +60,26 @@ export async function writeInBatches<Row extends ReviewedRow, Answer extends obj
   }
 }
 
-/** What was sent before is asked for first, and by itself. */
+/** Unconfirmed rows come first, in a request of their own. */
 function nextPlaces<Row extends ReviewedRow>(
   rows: Row[],
   { isReady, maxRows }: Pick<BatchSteps<Row, object>, 'isReady' | 'maxRows'>,
 ): number[] {
-  const chosen = [...rows.keys()].filter((place) => isSelected(rows[place]!))
-  const open = chosen.filter((place) => rows[place]!.status === 'unconfirmed')
-  const next = open.length > 0 ? open : chosen.filter((place) => isReady?.(rows[place]!) ?? true)
+  const selected = [...rows.keys()].filter((place) => isSelected(rows[place]!))
+  const unconfirmed = selected.filter((place) => rows[place]!.status === 'unconfirmed')
+  const next = unconfirmed.length > 0 ? unconfirmed : selected.filter((place) => isReady?.(rows[place]!) ?? true)
   return next.slice(0, maxRows)
 }
 
-function settled<Row extends ReviewedRow, Answer extends object>(
+function applyOutcome<Row extends ReviewedRow, Result extends object>(
   row: Row,
-  answer: Answer | Error,
-  { applyResponse, isRejection, retry, fallbackError }: BatchSteps<Row, Answer>,
+  result: Result | Error,
+  { applyResult, isRejection, retry, fallbackError }: BatchSteps<Row, Result>,
 ): Row {
-  if (!(answer instanceof Error)) return { ...row, ...applyResponse?.(answer), status: 'done', error: undefined }
-  const error = errorMessage(answer, fallbackError)
-  if (!(answer instanceof ApiError && isRejection?.(answer, row.status === 'unconfirmed')))
+  if (!(result instanceof Error)) return { ...row, ...applyResult?.(result), status: 'done', error: undefined }
+  const error = errorMessage(result, fallbackError)
+  if (!(result instanceof ApiError && isRejection?.(result, row.status === 'unconfirmed')))
     return { ...row, status: 'unconfirmed', error }
-  const refused: Row = { ...row, status: 'blocked', action: undefined, error }
-  return retry?.(refused, answer) ?? refused
+  const rejected: Row = { ...row, status: 'blocked', action: undefined, error }
+  return retry?.(rejected, result) ?? rejected
 }

@@ -8,7 +8,9 @@ interface Row extends ReviewedRow<string> {
   name: string
 }
 
-/** A list whose actions are made when their turn comes; each answer that is an error fails the next write. */
+/**
+ * Creates a list whose actions are prepared just before they are sent. Each error in `answers` fails the next write.
+ */
 function list(answers: (Error | undefined)[], more: Partial<WriteSteps<Row>> = {}) {
   const sent: string[] = []
   const stopping = new AbortController()
@@ -41,7 +43,7 @@ const statuses = (list: Row[]) => list.map(({ status }) => status)
 const lost = new ApiError(503, 'CONNECTION_FAILED', 'Lost')
 const taken = new ApiError(409, 'TAKEN', 'Taken')
 
-test('what was sent is sent again unchanged while its outcome is open; a refusal is not', async () => {
+test('an unconfirmed action is sent again unchanged, a rejected one is not', async () => {
   const { sent, run } = list([taken, lost, undefined])
   const first = await run(rows)
   expect(statuses(first)).toEqual(['blocked', 'unconfirmed', 'ready'])
@@ -49,15 +51,15 @@ test('what was sent is sent again unchanged while its outcome is open; a refusal
   expect(sent).toEqual(['a1', 'b2', 'b2', 'c3'])
 })
 
-test('what was refused can be prepared anew instead', async () => {
-  const { sent, run } = list([taken], { refused: 'ready', stopsRun: () => true })
+test('a rejected action can be prepared again instead', async () => {
+  const { sent, run } = list([taken], { rejectedStatus: 'ready', stopsRun: () => true })
   const first = await run(rows)
   expect(first[0]).toEqual({ name: 'a', status: 'ready', error: 'Taken' })
   await run(first)
   expect(sent).toEqual(['a1', 'a2', 'b3', 'c4'])
 })
 
-test('a stop leaves a row that was not sent as it was, and tells how one ended that was', async () => {
+test('stopping leaves unsent rows unchanged and keeps the outcome of the sent one', async () => {
   const uploading = list([], {
     async prepare() {
       uploading.stopping.abort()

@@ -4,19 +4,21 @@ import { type RetryContext, retryAfterRateLimit } from './rate-limit.ts'
 import { ApiError } from './request.ts'
 import type { IsRejection } from './unconfirmed-write.ts'
 
-/** One thing of a list that is looked at first, and written when the user agrees. */
+/** An item of a list that the user reviews first and then confirms to write. */
 export interface ReviewedRow<Action = unknown> {
-  /** "blocked" is never written. What was sent for an "open" one may have arrived, or not. */
+  /**
+   * "blocked" rows are never written. "unconfirmed" rows have been sent, but it is unknown whether they were written.
+   */
   status: 'ready' | 'blocked' | 'unconfirmed' | 'done'
-  /** The user can leave it out. */
+  /** Whether the user has selected the row. Rows are selected unless this is false. */
   selected?: boolean
-  /** Why it is blocked, open, or still not written. */
+  /** Why the row is blocked, unconfirmed or not written yet. */
   error?: string
-  /** What is sent for it. While its outcome is open, this is sent again, unchanged; rows can share one. */
+  /** What is sent for the row. While it is unconfirmed, the same action is sent again. Several rows can share one. */
   action?: Action
 }
 
-/** Shows a review or a run in its dialog while it goes on. */
+/** Updates the dialog of a review or a run. */
 export interface RunContext<Row> extends RetryContext {
   setRows(rows: Row[]): void
   setProgress?(progress: Progress): void
@@ -25,96 +27,100 @@ export interface RunContext<Row> extends RetryContext {
 export type ActionOf<Row extends ReviewedRow> = NonNullable<Row['action']>
 
 export interface WriteSteps<Row extends ReviewedRow> {
-  /** Told while the row is worked on. */
+  /** The status text while the row is processed. */
   status(row: Row, progress: Progress): string
   /**
-   * Makes the action of a row that the review gave none, and may first look whether all is still as it was reviewed.
-   * `change` tells more of the row: how far it is, or what a later try can use, like the receipt of an upload.
+   * Creates the action of a row if the review didn't. It can first check whether anything has changed since the review.
+   * `update` changes the row meanwhile, for example to show the progress or to keep the receipt of an upload for the
+   * next attempt.
    */
-  prepare?(row: Row, change: (changes: Partial<Row>) => void): Promise<ActionOf<Row>>
-  send(row: Row, action: ActionOf<Row>, change: (changes: Partial<Row>) => void): Promise<unknown>
-  /** What to tell when a failure has no words of its own. */
+  prepare?(row: Row, update: (changes: Partial<Row>) => void): Promise<ActionOf<Row>>
+  send(row: Row, action: ActionOf<Row>, update: (changes: Partial<Row>) => void): Promise<unknown>
+  /** Shown for errors without a message. */
   fallbackError: string
-  /** Which failures prove that nothing was written; without it none does. */
+  /** Whether an error proves that nothing was written. Without it, no error does. */
   isRejection?: IsRejection
-  /** What a row is then, or when it could not be prepared: "ready" is prepared anew by the next run. */
-  refused?: 'blocked' | 'ready'
-  /** Whether nothing more is tried after a failure; `row` says what it meant. */
+  /**
+   * The status of rejected rows and of rows that could not be prepared. "ready" rows are prepared again in the next
+   * run.
+   */
+  rejectedStatus?: 'blocked' | 'ready'
+  /** Whether the run stops after an error. `row` has the resulting status. */
   stopsRun(error: unknown, row: Row): boolean
-  /** What the outcome of one row means for others. */
-  follow?(rows: Row[], settled: Row): Row[]
+  /** Updates other rows that depend on the outcome of this one. */
+  updateOthers?(rows: Row[], written: Row): Row[]
 }
 
 export function isPending({ status }: ReviewedRow): boolean {
   return status === 'ready' || status === 'unconfirmed'
 }
 
-/** What the next run writes. */
+/** Whether the next run writes this row. */
 export function isSelected(row: ReviewedRow): boolean {
   return isPending(row) && row.selected !== false
 }
 
-/** Writes the chosen rows one after another, up to a stop, and gives all as they are then. */
+/** Writes the selected rows one after another until it is stopped. Returns all rows in their new state. */
 export async function writeSequentially<Row extends ReviewedRow>(
-  before: Row[],
+  initialRows: Row[],
   steps: WriteSteps<Row>,
   context: RunContext<Row>,
 ): Promise<Row[]> {
   const { stop, setStatus, setRows, setProgress } = context
-  let rows = before
-  const chosen = [...before.keys()].filter((place) => isSelected(before[place]!))
-  for (const [index, place] of chosen.entries()) {
+  let rows = initialRows
+  const selected = [...initialRows.keys()].filter((place) => isSelected(initialRows[place]!))
+  for (const [index, place] of selected.entries()) {
     const row = rows[place]!
     if (stop.aborted) break
-    // The outcome of another one was also its own.
-    if (row !== before[place]) continue
-    const progress = { done: index + 1, total: chosen.length }
+    // The outcome of another row has already changed this one.
+    if (row !== initialRows[place]) continue
+    const progress = { done: index + 1, total: selected.length }
     const status = steps.status(row, progress)
     setStatus(status)
-    const tried = await writeRow(row, steps, { ...context, status }, (now) => {
-      rows = rows.with(place, now)
+    const result = await writeRow(row, steps, { ...context, status }, (current) => {
+      rows = rows.with(place, current)
       setRows(rows)
     })
-    if (!tried) break
-    rows = rows.with(place, tried.row)
-    rows = steps.follow?.(rows, tried.row) ?? rows
+    if (!result) break
+    rows = rows.with(place, result.row)
+    rows = steps.updateOthers?.(rows, result.row) ?? rows
     setRows(rows)
     setProgress?.(progress)
-    if (tried.ends) break
+    if (result.stopsRun) break
   }
   return rows
 }
 
-/** The row as it is after a try; nothing when that was stopped before anything was written. */
+/** Returns the row after one attempt, or undefined if it was stopped before anything was sent. */
 async function writeRow<Row extends ReviewedRow>(
   row: Row,
   steps: WriteSteps<Row>,
   context: RetryContext & { status: string },
-  show: (row: Row) => void,
-): Promise<{ row: Row; ends: boolean } | undefined> {
-  const { prepare, send, isRejection, refused = 'blocked', fallbackError, stopsRun } = steps
-  let now = row
-  const change = (changes: Partial<Row>) => {
-    now = { ...now, ...changes }
-    show(now)
+  setRow: (row: Row) => void,
+): Promise<{ row: Row; stopsRun: boolean } | undefined> {
+  const { prepare, send, isRejection, rejectedStatus = 'blocked', fallbackError, stopsRun } = steps
+  let current = row
+  const update = (changes: Partial<Row>) => {
+    current = { ...current, ...changes }
+    setRow(current)
   }
   const attempt = async () => {
-    if (prepare && now.action === undefined) change({ action: await prepare(now, change) } as Partial<Row>)
-    return send(now, now.action as ActionOf<Row>, change)
+    if (prepare && current.action === undefined) update({ action: await prepare(current, update) } as Partial<Row>)
+    return send(current, current.action as ActionOf<Row>, update)
   }
   try {
     await retryAfterRateLimit(context, context.status, attempt)
-    return { row: { ...now, status: 'done', error: undefined }, ends: false }
+    return { row: { ...current, status: 'done', error: undefined }, stopsRun: false }
   } catch (error) {
     const { stop } = context
-    const isUnsent = prepare !== undefined && now.action === undefined
+    const isUnsent = prepare !== undefined && current.action === undefined
     if (error === stop.reason || (stop.aborted && isUnsent)) {
-      if (now.action !== row.action) change({ action: row.action } as Partial<Row>)
+      if (current.action !== row.action) update({ action: row.action } as Partial<Row>)
       return undefined
     }
-    const isSettled = isUnsent || (error instanceof ApiError && isRejection?.(error, row.status === 'unconfirmed'))
-    const outcome = isSettled ? { status: refused, action: undefined } : { status: 'unconfirmed' as const }
-    const settled = { ...now, ...outcome, error: errorMessage(error, fallbackError) }
-    return { row: settled, ends: stopsRun(error, settled) }
+    const isRejected = isUnsent || (error instanceof ApiError && isRejection?.(error, row.status === 'unconfirmed'))
+    const outcome = isRejected ? { status: rejectedStatus, action: undefined } : { status: 'unconfirmed' as const }
+    const failedRow = { ...current, ...outcome, error: errorMessage(error, fallbackError) }
+    return { row: failedRow, stopsRun: stopsRun(error, failedRow) }
   }
 }

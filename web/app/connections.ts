@@ -1,5 +1,5 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import type { Answers, Requests } from '../../shared/answers.ts'
+import type { ApiResponses, ApiRequests } from '../../shared/api.ts'
 import { isForSession, connectionHealthKey, type HealthNotice } from '../api/connection-health.ts'
 import { connectionKey } from '../api/draft-scope.ts'
 import { clearPrefetched } from '../api/prefetch.ts'
@@ -60,10 +60,10 @@ const REPEAT_SIGN_OUT_MS = 15_000
 const SIGNED_OUT = 'Signed out of every mailbox on this device.'
 const NOT_SIGNED_OUT = 'Sign-out could not reach the server. Try again.'
 const NOT_REMEMBERED =
-  'You are signed in, but the server could not save that. You will have to sign in again after closing the browser, or after 8 hours.'
+  'You are signed in, but the server could not save your session. You will have to sign in again after closing the browser, or after 8 hours.'
 const OTHER_OPENED =
   'The requested mailbox could not open. Another signed-in mailbox is available. Choose a connection below to retry.'
-const NO_ALL_INBOXES = 'All inboxes could not open. Reload this page and try again.'
+const NO_ALL_INBOXES = 'All inboxes could not be opened. Reload this page and try again.'
 const NOT_OPENED = 'Your mailbox could not open. Check your connection or sign in again.'
 
 /** The mailboxes that this browser is signed in to: the state of the page around the workspace, and what changes it. */
@@ -462,7 +462,7 @@ export class Connections extends Store<ConnectionState> {
     this.set({ ...listed(this.state, items), dialogOpen: false })
   }
 
-  async #post<Route extends 'login' | 'oauth/start'>(route: Route, choice: Requests[Route]): Promise<Answers[Route]> {
+  async #post<Route extends 'login' | 'oauth/start'>(route: Route, choice: ApiRequests[Route]): Promise<ApiResponses[Route]> {
     if (!(await this.finishSignOuts())) throw new Error(NOT_SIGNED_OUT)
     const { active, sessions } = this.state
     const known = [...(active ? [active] : []), ...sessions].find((session) => !isExpired(this.state, session))

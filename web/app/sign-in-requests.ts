@@ -1,5 +1,5 @@
 import type { PublicSession, SignInRequest } from '../../shared/accounts/session.ts'
-import type { Answers, Requests } from '../../shared/answers.ts'
+import type { ApiResponses, ApiRequests } from '../../shared/api.ts'
 import { ApiError, apiPostJson, connectionApi } from '../api/request.ts'
 import { pageClock, pause } from '../lib/clock.ts'
 import { readConnections } from './connection-requests.ts'
@@ -14,9 +14,9 @@ const BROWSER_INTERVAL = 800
 /** Asks for a new sign-in, beside a known one if there is any. */
 export async function postSignIn<Route extends 'login' | 'oauth/start'>(
   route: Route,
-  choice: Requests[Route],
+  choice: ApiRequests[Route],
   known?: PublicSession,
-): Promise<Answers[Route]> {
+): Promise<ApiResponses[Route]> {
   const timeoutMs = route === 'oauth/start' ? OAUTH_START_TIMEOUT : undefined
   // Without one to add it to, the new sign-in would end those of other tabs.
   const [beside] = known ? [known] : await readConnections().catch(() => [])

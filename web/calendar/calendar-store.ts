@@ -252,14 +252,14 @@ export class Calendar extends Store<CalendarState> {
   }
 
   goTo(date: string): void {
-    this.together(() => {
+    this.batch(() => {
       this.show({ date })
       this.set({ resets: this.state.resets + 1 })
     })
   }
 
   refresh = (): void => {
-    this.together(() => {
+    this.batch(() => {
       this.set({ rounds: this.state.rounds + 1 })
       this.#reload()
       this.birthdays.list.refresh()
@@ -278,7 +278,7 @@ export class Calendar extends Store<CalendarState> {
 
   /** The open dialog has written something, and is done. */
   saved(notice: string, moved?: EventMoveDraft): void {
-    this.together(() => {
+    this.batch(() => {
       this.close()
       this.set({ moved, changes: this.state.changes + 1 })
     })
@@ -334,7 +334,7 @@ export class Calendar extends Store<CalendarState> {
   #reveal(accountId: string, view: CalendarView, item: EventSummary, dialog: CalendarDialog): void {
     const { place } = this.state
     const date = eventTiming(item, place.zone)?.firstDay ?? this.today
-    this.together(() => {
+    this.batch(() => {
       if (accountId !== place.accountId) this.showAccount(accountId)
       this.show({ view, calendarId: '', query: '' })
       this.goTo(date)
@@ -363,7 +363,7 @@ export class Calendar extends Store<CalendarState> {
     const about = await fetchCalendarAlertDetail(reminder, 'open', signal, connectionId, connectionVersion, zone)
     if (!about.item) throw new Error('This reminder no longer points to an available event.')
     return () =>
-      this.together(() => {
+      this.batch(() => {
         this.dismissReminder()
         if (about.kind === 'task')
           this.#reveal(accountId, 'tasks', about.item, { kind: 'task', task: about.item, reminder })
@@ -384,7 +384,7 @@ export class Calendar extends Store<CalendarState> {
     const calendars = reuseIfEqual(this.state.calendars, sorted)
     const { calendarId } = this.state.place
     const isReadable = calendars.some(({ id, myRights }) => id === calendarId && myRights.mayReadItems)
-    this.together(() => {
+    this.batch(() => {
       this.set({ calendars, calendarsReady: true, calendarsError: '' })
       if (calendarId && !isReadable) this.show({ calendarId: '' })
     })

@@ -64,8 +64,8 @@ export function ComposerAttachments() {
 function InsertSignature() {
   const composer = useComposer()
   const disabled = useComposerState(() => isBlocked(composer))
-  const shown = useComposerState(() => hasSignature(senderOf(composer)))
-  if (!shown) return null
+  const isVisible = useComposerState(() => hasSignature(senderOf(composer)))
+  if (!isVisible) return null
   return (
     <button type="button" className="quiet" disabled={disabled} onClick={() => insertSignature(composer)}>
       <Icon name="pen-line" />

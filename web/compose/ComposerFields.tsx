@@ -89,13 +89,13 @@ export function ComposerFields() {
 
 /** The account whose contacts are suggested: the chosen one, or the one that belongs to the mailbox. */
 function useContactsAccount(): ContactsAccount | undefined {
-  const chosen = useComposerState((state) => state.contactAccountId)
+  const contactAccountId = useComposerState((state) => state.contactAccountId)
   const contacts = useWriting(({ source }) => source?.contacts)
   return useMemo(() => {
     if (!contacts) return undefined
-    const account = initialAccount(contacts, chosen)
+    const account = initialAccount(contacts, contactAccountId)
     return account && { contacts, id: account.id, name: account.name }
-  }, [contacts, chosen])
+  }, [contacts, contactAccountId])
 }
 
 function ContactsAccountField({ account, locked }: { account: ContactsAccount; locked: boolean }) {

@@ -48,8 +48,8 @@ export function DeliveryTime() {
 function UndoSendChoice() {
   const { scope } = useComposer()
   const [seconds, setSeconds] = useState(() => readUndoSendSeconds(scope))
-  const choose = (chosen: number) => {
-    if (writeUndoSendSeconds(scope, chosen)) setSeconds(readUndoSendSeconds(scope))
+  const choose = (time: number) => {
+    if (writeUndoSendSeconds(scope, time)) setSeconds(readUndoSendSeconds(scope))
   }
   return (
     <label>

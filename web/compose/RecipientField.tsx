@@ -1,6 +1,6 @@
 import { type ComponentProps, type KeyboardEvent, type SyntheticEvent, useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { validAddress } from '../../shared/mail/mail-address.ts'
+import { isEmailAddress } from '../../shared/mail/mail-address.ts'
 import { isComposing } from '../lib/is-composing.ts'
 import { GroupRecipientsReview } from '../workspace/recipients/GroupRecipientsReview.tsx'
 import { type RecipientSuggestion, withRecipients } from '../workspace/recipients/suggestions.ts'
@@ -53,7 +53,7 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
   })
   const open = typed !== undefined && dismissed !== value
   const options = open ? suggestions : []
-  const isComplete = validAddress(typed?.query)
+  const isComplete = isEmailAddress(typed?.query)
   const markedIndex = options.findIndex(({ key }) => key === marked)
   // While the text isn't a complete address, the first suggestion is highlighted unless the user has marked another
   // one.
@@ -91,11 +91,11 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
     // While the search is running, Enter must not submit the form with half a name in the field.
     if (event.key === 'Enter' && open && !isComplete && options.length === 0 && isSearching) event.preventDefault()
     if (options.length === 0) return
-    const chosen = options[highlighted]
+    const option = options[highlighted]
     if (event.key === 'Escape') setDismissed(value)
     else if (event.key === 'ArrowDown') setMarked(options[(highlighted + 1) % options.length]!.key)
     else if (event.key === 'ArrowUp') setMarked(options.at(highlighted < 0 ? -1 : highlighted - 1)!.key)
-    else if (event.key === 'Enter' && chosen) choose(chosen)
+    else if (event.key === 'Enter' && option) choose(option)
     else return
     event.preventDefault()
     event.stopPropagation()
@@ -160,8 +160,8 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
           id={review.group.id}
           groupName={review.group.name}
           destination={label}
-          existing={`${review.prefix}, ${others}`}
-          changed={readOnly || review.opened !== messageState(value, others, account)}
+          existingAddresses={`${review.prefix}, ${others}`}
+          isOutdated={readOnly || review.opened !== messageState(value, others, account)}
           onClose={() => setReview(undefined)}
           onCompose={(addresses) => add(review.prefix, addresses)}
         />

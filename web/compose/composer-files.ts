@@ -19,13 +19,13 @@ export function canAttachFiles({ state, source, options }: Composer): boolean {
   return Boolean(source?.uploadDraftFile && options?.uploadsEnabled && state.record && !isLocked(state))
 }
 
-export async function addFiles(composer: Composer, chosen: File[], kind: FileKind = 'attachment'): Promise<void> {
+export async function addFiles(composer: Composer, files: File[], kind: FileKind = 'attachment'): Promise<void> {
   if (!canAttachFiles(composer) || composer.state.files.work) return
-  const error = fileError(composer, chosen, kind)
+  const error = fileError(composer, files, kind)
   if (error) return setFiles(composer, { error })
   setQueue(
     composer,
-    chosen.map((file) => ({ file, inline: kind !== 'attachment' && isInlineImageFile(file) })),
+    files.map((file) => ({ file, inline: kind !== 'attachment' && isInlineImageFile(file) })),
   )
   await uploadQueue(composer)
 }
@@ -123,10 +123,10 @@ function setQueue(composer: Composer, queue: QueuedFile[]): void {
   if (record) composer.setRecord({ ...record, pendingFileNames: queue.map(({ file }) => file.name) })
 }
 
-function fileError({ state, options }: Composer, chosen: File[], kind: FileKind): string {
+function fileError({ state, options }: Composer, files: File[], kind: FileKind): string {
   if (state.files.queue.length) return 'Retry or remove the pending files before choosing more attachments.'
-  if (kind === 'image' && !chosen.every(isInlineImageFile))
+  if (kind === 'image' && !files.every(isInlineImageFile))
     return 'Inline images must be PNG, JPEG, GIF or WebP and no larger than 1 MiB. Larger images can be attached as files.'
-  const isWithinLimit = hasRoom(state.record?.draft.attachments ?? [], chosen, options?.limits)
+  const isWithinLimit = hasRoom(state.record?.draft.attachments ?? [], files, options?.limits)
   return isWithinLimit ? '' : 'These files exceed the attachment limit. Choose fewer or smaller files.'
 }

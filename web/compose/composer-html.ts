@@ -27,8 +27,8 @@ export function composerFragment(html: string, attachments: readonly ComposerAtt
 export function keepAllowed(fragment: DocumentFragment, attachments: readonly ComposerAttachment[] = []): void {
   const imageKeys = new Set(attachments.map(composerImageKey))
   for (const element of fragment.querySelectorAll('*')) {
-    const given = Object.fromEntries(Array.from(element.attributes, ({ name, value }) => [name, value]))
-    setAttributes(element, richAttributes(element.localName, given))
+    const attributes = Object.fromEntries(Array.from(element.attributes, ({ name, value }) => [name, value]))
+    setAttributes(element, richAttributes(element.localName, attributes))
   }
   for (const link of fragment.querySelectorAll('a'))
     if (!isAllowedComposerLink(link.getAttribute('href') ?? '')) link.replaceWith(...link.childNodes)

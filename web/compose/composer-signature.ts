@@ -76,11 +76,11 @@ export async function insertSignature(composer: Composer): Promise<void> {
     composer.set({ notice: 'Wait for the message editor to finish opening, then insert again.' })
     return
   }
-  const shown = html ? signatureHtmlToText(html) : block.trim()
+  const visibleText = html ? signatureHtmlToText(html) : block.trim()
   const isPresent = formatted
-    ? `\n${signatureHtmlToText(draft.html!)}\n`.includes(`\n${shown}\n`)
+    ? `\n${signatureHtmlToText(draft.html!)}\n`.includes(`\n${visibleText}\n`)
     : draft.body.includes(block)
-  if (shown && isPresent) {
+  if (visibleText && isPresent) {
     composer.set({ notice: ALREADY_PRESENT })
     return
   }
@@ -94,7 +94,7 @@ export async function insertSignature(composer: Composer): Promise<void> {
   await doFileWork(composer, 'Preparing signature...', STATUS_TEXTS, async (signal) => {
     const { attachments, signature } = await attachSignature(composer, sender, signal)
     checkUnchanged(composer, record, { body: !formatted })
-    if (signature.alreadyPresent && !shown) composer.set({ notice: ALREADY_PRESENT })
+    if (signature.alreadyPresent && !signatureText) composer.set({ notice: ALREADY_PRESENT })
     else if (formatted) insertIntoEditor(composer, signature.html, block, attachments)
     else insertIntoText(composer, record, caret, block, { html: signature.html, attachments })
   })

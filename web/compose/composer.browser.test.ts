@@ -58,7 +58,7 @@ async function openComposer(intent: ComposeIntent = {}, members: Partial<LiveSou
   const mail = {
     async saveDraft(draft: DraftRequest) {
       saves.push(draft)
-      await new Promise((answer) => setTimeout(answer, 100))
+      await new Promise((resolve) => setTimeout(resolve, 100))
       const failure = failures.shift()
       if (failure) throw failure
       return { ...draft, id: `r${saves.length}`, requiresNewRevision: false } as unknown as SavedDraft
@@ -135,10 +135,10 @@ test('saving is retried after a lost connection, even while the user keeps typin
   failures.push(refused(503, 'CONNECTION_FAILED'))
   composer.edit({ body: 'one' })
   await pass(1200)
-  for (let words = 0; words < 40; words++) {
+  for (let wordCount = 0; wordCount < 40; wordCount++) {
     composer.edit({ body: `${composer.state.record!.draft.body} more` })
     await pass(500)
-    if (words === 20) expect(saves).toHaveLength(1)
+    if (wordCount === 20) expect(saves).toHaveLength(1)
   }
   await pass(3000)
   expect(composer.state).toMatchObject({ error: '', status: 'Saved to Drafts' })
@@ -420,7 +420,7 @@ test('rejected recipients are reported, also when the status is checked later', 
   send(composer)
   await pass(2000)
   expect(composer.state.open).toBe(false)
-  expect(notices.state.failure).toMatch(/It does not reach ben@pond\.test \(no such user\)\.$/)
+  expect(notices.state.error).toMatch(/It does not reach ben@pond\.test \(no such user\)\.$/)
 })
 
 test('a quick reply does not send an unfinished draft that was open before', async () => {

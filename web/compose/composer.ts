@@ -161,7 +161,7 @@ export class Composer extends Store<ComposerState> {
 
   /** The notice stays until the user dismisses it. */
   notifyFailure(text: string): void {
-    this.writing.workspace.notices.fail(text)
+    this.writing.workspace.notices.showError(text)
   }
 
   /** Opens the composer for another message. */

@@ -87,16 +87,16 @@ async function createDraft(composer: Composer, unsigned: boolean): Promise<void>
   const { intent, options } = composer
   const { reply, identityId } = intent
   const empty = newDraft(intent, options!)
-  const answer = reply && buildReplyDraft(reply, options!)
-  if (answer?.warning) composer.set({ notice: answer.warning })
-  const signed = await addSignature(composer, { ...empty, ...answer?.draft }, unsigned)
+  const replyDraft = reply && buildReplyDraft(reply, options!)
+  if (replyDraft?.warning) composer.set({ notice: replyDraft.warning })
+  const signed = await addSignature(composer, { ...empty, ...replyDraft?.draft }, unsigned)
   const { draft, caret } = withQuickReply(reply?.quick, signed.draft)
   // Text that was typed elsewhere is saved immediately. An untouched message isn't, as an empty reply would hide
   // earlier ones.
   const hasText = identityId !== undefined || Boolean(reply?.quick?.body.trim())
   const saved = hasText ? '' : draftFingerprint(draft)
   composer.caret = reply ? caret : null
-  const suggestedSender = (options?.identityCreationEnabled && answer?.suggestedSender) || ''
+  const suggestedSender = (options?.identityCreationEnabled && replyDraft?.suggestedSender) || ''
   composer.setRecord(newRecord(draft, saved, signed.appliedSignature), { busy: false, suggestedSender })
   if (composer.movedFrom) IN_TAB_DRAFTS.delete(composer.movedFrom)
   composer.movedFrom = null
@@ -129,8 +129,8 @@ function newDraft(
 }
 
 function initialSender(identities: SenderIdentity[], preferredId?: string): SenderIdentity {
-  const plain = identities.find((identity) => !wildcardIdentity(identity))
-  const identity = identities.find(({ id }) => id === preferredId) ?? plain ?? identities[0]
+  const fixedIdentity = identities.find((identity) => !wildcardIdentity(identity))
+  const identity = identities.find(({ id }) => id === preferredId) ?? fixedIdentity ?? identities[0]
   if (!identity) throw new Error('This mailbox has no address to send from.')
   return identity
 }

@@ -1,9 +1,9 @@
 import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
-import { domainOf, validAddress, wildcardIdentity } from '../../shared/mail/mail-address.ts'
+import { domainOf, isEmailAddress, wildcardIdentity } from '../../shared/mail/mail-address.ts'
 import type { MailMessage } from '../api/message.ts'
 import { NO_SUBJECT } from '../api/normalize-message.ts'
-import { sanitizeText } from '../safe-html/sanitize-text.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
+import { sanitizeText } from '../safe-html/sanitize-text.ts'
 import type { ReplyRequest } from '../workspace/workspace-commands.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import { matchesIdentityAddress } from './sender.ts'
@@ -107,15 +107,15 @@ function copyDraft(message: MailMessage, identities: SenderIdentity[]): ReplyDra
 
 /** The sender to reply from: the one that the message was sent to or, for the user's own messages, sent from. */
 function replyIdentity(identities: SenderIdentity[], { addresses }: MailMessage): SenderIdentity {
-  const plain = identities.filter((identity) => !wildcardIdentity(identity))
+  const fixedIdentities = identities.filter((identity) => !wildcardIdentity(identity))
   const matching = (candidates: SenderIdentity[], list: string[]) =>
     candidates.find((identity) => list.some((address) => matchesIdentityAddress(identity, address)))
   for (const list of [addresses.to, addresses.cc, addresses.from]) {
-    const identity = matching(plain, list) ?? matching(identities, list)
+    const identity = matching(fixedIdentities, list) ?? matching(identities, list)
     if (identity) return identity
   }
   // There is always one: without senders, the composer doesn't open.
-  return plain[0] ?? identities[0]!
+  return fixedIdentities[0] ?? identities[0]!
 }
 
 function possibleAlias(identities: SenderIdentity[], { from, to, cc }: MailMessage['addresses']): string | undefined {
@@ -127,13 +127,13 @@ function possibleAlias(identities: SenderIdentity[], { from, to, cc }: MailMessa
     identities.filter((identity) => !wildcardIdentity(identity)).map(({ email }) => domainOf(email)),
   )
   return received.find(
-    (address) => validAddress(address) && !wildcardIdentity({ email: address }) && domains.has(domainOf(address)),
+    (address) => isEmailAddress(address) && !wildcardIdentity({ email: address }) && domains.has(domainOf(address)),
   )
 }
 
-function recipients(mode: ReplyRequest['mode'], addresses: MailMessage['addresses'], own: string[]) {
+function recipients(mode: ReplyRequest['mode'], addresses: MailMessage['addresses'], ownAddresses: string[]) {
   if (mode === 'forward') return { to: '', cc: '' }
-  const used = new Set(['', ...own.map(normalized)])
+  const used = new Set(['', ...ownAddresses.map(normalized)])
   const unused = (list: string[]) =>
     list.filter((address) => !used.has(normalized(address)) && used.add(normalized(address)))
 
@@ -145,9 +145,9 @@ function recipients(mode: ReplyRequest['mode'], addresses: MailMessage['addresse
   return { to: joined(to.length ? to : unused(addresses.to)), cc: '' }
 }
 
-function replySubject(given: string, forward: boolean): string {
+function replySubject(originalSubject: string, forward: boolean): string {
   // Encoded subjects can contain line breaks, which the server rejects.
-  const subject = given.replace(/[\r\n]+/g, ' ')
+  const subject = originalSubject.replace(/[\r\n]+/g, ' ')
   const prefix = forward ? /^\s*fwd?:/i : /^\s*re:/i
   return truncate(prefix.test(subject) ? subject : `${forward ? 'Fwd' : 'Re'}: ${subject}`, MAX_SUBJECT_LENGTH)
 }
@@ -202,8 +202,8 @@ function quoted({ from, email, day, time }: MailMessage, text: string): string {
 }
 
 function threadHeaders({ messageIds, references, inReplyTo }: MailMessage) {
-  const own = messageIdsOf(messageIds)
-  return { inReplyTo: own, references: messageIdsOf([...(references.length ? references : inReplyTo), ...own]) }
+  const ownIds = messageIdsOf(messageIds)
+  return { inReplyTo: ownIds, references: messageIdsOf([...(references.length ? references : inReplyTo), ...ownIds]) }
 }
 
 /**

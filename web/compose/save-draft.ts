@@ -1,5 +1,5 @@
 import type { SavedDraft } from '../../shared/mail/drafts.ts'
-import { validAddress } from '../../shared/mail/mail-address.ts'
+import { isEmailAddress } from '../../shared/mail/mail-address.ts'
 import { ApiError, isSessionExpired } from '../api/request.ts'
 import { UnconfirmedWrite } from '../api/unconfirmed-write.ts'
 import { pause } from '../lib/clock.ts'
@@ -68,7 +68,7 @@ function isAddressUnfinished(composer: Composer): boolean {
   const { record, addressing } = composer.state
   if (senderOf(composer) && sendingAddress(composer) === undefined) return true
   const { to, cc, bcc, replyTo } = record!.draft
-  return addressing && ![to, cc, bcc, replyTo].flatMap(typedAddresses).every(validAddress)
+  return addressing && ![to, cc, bcc, replyTo].flatMap(typedAddresses).every(isEmailAddress)
 }
 
 /** Saves the current text. If the outcome of an earlier save is unknown, that one is repeated first. */

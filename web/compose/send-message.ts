@@ -1,5 +1,5 @@
 import type { SendRequest, SendStatus } from '../../shared/mail/drafts.ts'
-import { refusedRecipientsText } from '../../shared/mail/refused-recipients.ts'
+import { describeRefusedRecipients } from '../../shared/mail/refused-recipients.ts'
 import { ApiError } from '../api/request.ts'
 import { hasErrorCode, UnconfirmedWrite } from '../api/unconfirmed-write.ts'
 import { pause } from '../lib/clock.ts'
@@ -215,10 +215,11 @@ function showOutcome(composer: Composer, outcome: SendStatus): void {
     composer.set({ sending: false, status: 'Saved version submitted; unsaved edits were not sent.', error })
   } else {
     discard(composer)
-    if (outcome.status === 'scheduled') composer.writing.workspace.navigation.set({ scheduledIn: composer.scope })
+    if (outcome.status === 'scheduled')
+      composer.writing.workspace.navigation.set({ lastScheduledAccount: composer.scope })
     const text = outcome.warning ?? confirmation(outcome)
     if (outcome.refused?.length)
-      composer.notifyFailure(`${text} It does not reach ${refusedRecipientsText(outcome.refused)}.`)
+      composer.notifyFailure(`${text} It does not reach ${describeRefusedRecipients(outcome.refused)}.`)
     else composer.notify(text)
   }
 }

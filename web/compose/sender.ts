@@ -1,5 +1,5 @@
 import type { MailAddress, SenderIdentity } from '../../shared/mail/mail.ts'
-import { identityAllows, validAddress } from '../../shared/mail/mail-address.ts'
+import { identityAllows, isEmailAddress } from '../../shared/mail/mail-address.ts'
 
 const MAX_ADDRESSES = 100
 
@@ -22,7 +22,7 @@ export function typedAddresses(text: string): string[] {
 
 export function parseAddressList(text: string): MailAddress[] {
   const addresses = typedAddresses(text)
-  if (addresses.length > MAX_ADDRESSES || !addresses.every(validAddress))
+  if (addresses.length > MAX_ADDRESSES || !addresses.every(isEmailAddress))
     throw new Error('Enter valid email addresses separated by commas.')
   return Array.from(new Set(addresses), (email) => ({ email }))
 }

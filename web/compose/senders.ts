@@ -55,8 +55,8 @@ function withLineFeeds(text: string): string {
 }
 
 /** Whether the server has stored the given list. Undefined means that the list wasn't changed. */
-function sameAddresses(given: MailAddress[] | null | undefined, stored: MailAddress[] | null): boolean {
-  return given === undefined || addressText(given) === addressText(stored)
+function sameAddresses(addresses: MailAddress[] | null | undefined, stored: MailAddress[] | null): boolean {
+  return addresses === undefined || addressText(addresses) === addressText(stored)
 }
 
 function addressText(addresses: MailAddress[] | null): string {

@@ -8,6 +8,6 @@ const undoSend = accountPreference('tavro.undo-send.v1', (stored) => oneOfNumber
 export const readUndoSendSeconds = undoSend.read
 
 export function writeUndoSendSeconds(scope: string, seconds: number): boolean {
-  const offered = oneOfNumbers(UNDO_SEND_CHOICES, seconds)
-  return offered !== undefined && undoSend.write(scope, offered)
+  const delay = oneOfNumbers(UNDO_SEND_CHOICES, seconds)
+  return delay !== undefined && undoSend.write(scope, delay)
 }

@@ -1,9 +1,9 @@
 import { useMemo } from 'react'
 import type { ContactsSource } from '../api/contacts-source.ts'
 import {
-  sortByMatch,
   type RecipientSuggestion,
   recipientSuggestions,
+  sortByMatch,
   trailingRecipientQuery,
 } from '../workspace/recipients/suggestions.ts'
 import { useContactSearch } from '../workspace/recipients/use-contact-search.ts'

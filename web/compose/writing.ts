@@ -5,8 +5,8 @@ import { Store } from '../lib/store.ts'
 import { finishPendingWork } from '../lib/unsaved-work.ts'
 import type { MailtoFields } from '../safe-html/mailto.ts'
 import { allSources } from '../workspace/account.ts'
-import type { ReplyRequest } from '../workspace/workspace-commands.ts'
 import type { Workspace } from '../workspace/workspace.ts'
+import type { ReplyRequest } from '../workspace/workspace-commands.ts'
 import { IN_TAB_DRAFTS } from './in-tab-drafts.ts'
 
 /** What the user wants to write: a new message, unless `reply` or `draftId` is given. */
@@ -54,7 +54,7 @@ export class Writing extends Store<WritingState> {
     this.#offerHandOvers()
     this.effect(
       () => [this.state.intent !== null && !this.state.isHidden],
-      (composing) => workspace.navigation.set({ composing }),
+      (composing) => workspace.navigation.set({ isComposing: composing }),
     )
     // After signing in again, reopen the message that was being written when the session ended.
     this.effect(
@@ -179,15 +179,15 @@ export class Writing extends Store<WritingState> {
 
   async #open(intent: ComposeIntent, chosen?: WritingState['chosenAccount']): Promise<void> {
     if (this.state.isHidden && !(await finishPendingWork())) return
-    if (!this.running) return
+    if (!this.isRunning) return
     this.set({ intent, chosenAccount: chosen })
-    this.workspace.navigation.set({ sidebarShown: false })
+    this.workspace.navigation.set({ isSidebarOpen: false })
   }
 
   async #readOtherSenders(signal: AbortSignal): Promise<OtherSenders[]> {
-    const own = this.source?.draftScope
+    const accountScope = this.source?.draftScope
     const requests = (this.#shown?.peers ?? [])
-      .filter(({ key }) => key !== own)
+      .filter(({ key }) => key !== accountScope)
       .map(async ({ key, name, username, source }): Promise<OtherSenders[]> => {
         const options = await source.writingOptions?.(signal).catch(() => undefined)
         const identities = options?.draftsEnabled ? options.identities : []

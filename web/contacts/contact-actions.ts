@@ -1,5 +1,5 @@
 import type { ContactSummary } from '../../shared/contacts/contacts.ts'
-import { usableAddress } from '../../shared/mail/mail-address.ts'
+import { isUsableAddress } from '../../shared/mail/mail-address.ts'
 import type { Action } from '../ui/action.ts'
 import type { Contacts } from './contacts-store.ts'
 
@@ -14,7 +14,7 @@ export function contactActions(
 ): Record<ContactActionId, Action<ContactActionId>> {
   const { id, kind } = contact
   const { compose, openMessage, openEvent } = contacts.workspace.commands.state
-  const address = contact.emails.find((email) => usableAddress(email.address))?.address
+  const address = contact.emails.find((email) => isUsableAddress(email.address))?.address
   return {
     write: {
       id: 'write',

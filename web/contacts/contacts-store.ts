@@ -342,7 +342,7 @@ export class Contacts extends Store<ContactsState> {
         // A later page is one of the same prepared list.
         const place = position ? { position, queryState, state: last?.state, viewId: last?.viewId } : {}
         try {
-          last = await loadContactPage(source, accountId, { ...query, ...place }, signal, { clock, progress })
+          last = await loadContactPage(source, accountId, { ...query, ...place }, signal, { clock, onProgress: progress })
           return last
         } finally {
           if (this.state.view === view && this.state.preparing) this.set({ preparing: null })

@@ -6,11 +6,11 @@ import { emailOf } from '../lib/calendar-address.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { Field } from '../ui/Field.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
-import { useRestoreFocus } from '../ui/use-restore-focus.ts'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
+import { useRestoreFocus } from '../ui/use-restore-focus.ts'
 import { useAwaitedTask } from '../ui/use-task.ts'
-import { RESPONSE_LABELS, responseOutcome } from './response-labels.ts'
 import { notifyCalendarChanged } from './calendar-changed.ts'
+import { RESPONSE_LABELS, responseOutcome } from './response-labels.ts'
 import './invitation-response-panel.css'
 
 interface InvitationResponsePanelProps {
@@ -123,15 +123,15 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
           {invitation.reason && <p className="note">{invitation.reason}</p>}
           {invitation.canRespond && own?.isSeriesOpen && (
             <p className="note">
-              You have not answered the other dates yet. Choose "Entire series" to answer them all.
+              You have not responded to the other dates yet. Choose "Entire series" to respond to all of them.
             </p>
           )}
-          {invitation.canRespond && own?.hasOpenDates && (
-            <p className="note">A date has changed since you answered. Answer again for it.</p>
+          {invitation.canRespond && own?.hasOpenOccurrences && (
+            <p className="note">A date has changed since you responded. Please respond to it again.</p>
           )}
           <ResponseButtons
             currentStatus={own?.status}
-            canRepeat={own?.hasOpenDates}
+            canRepeat={own?.hasOpenOccurrences}
             isNeutral={isNeutral}
             disabled={!invitation.canRespond || !own || error !== ''}
             onRespond={respond}
@@ -159,7 +159,13 @@ interface AnswerButtonsProps {
   onRespond(status: InvitationStatus): void
 }
 
-export function ResponseButtons({ currentStatus, canRepeat = false, isNeutral, disabled, onRespond }: AnswerButtonsProps) {
+export function ResponseButtons({
+  currentStatus,
+  canRepeat = false,
+  isNeutral,
+  disabled,
+  onRespond,
+}: AnswerButtonsProps) {
   return (
     <div className="invitation-answers">
       {ANSWERS.map(({ status, label }) => (

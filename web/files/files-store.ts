@@ -150,14 +150,14 @@ export class Files extends Store<FilesState> {
   }
 
   showAccount(accountId: string): void {
-    this.together(() => {
+    this.batch(() => {
       this.show({ accountId, collection: 'folder', folderId: '', query: '' })
       this.set({ path: [], clipboard: null })
     })
   }
 
   showCollection(collection: FileCollectionName): void {
-    this.together(() => {
+    this.batch(() => {
       this.show({ collection, folderId: '', query: '' })
       this.set({ path: [] })
     })
@@ -168,7 +168,7 @@ export class Files extends Store<FilesState> {
     const { path } = this.state
     const place = path.findIndex((folder) => folder.id === id)
     const way = place >= 0 ? path.slice(0, place + 1) : id ? [...path, { id, name }] : []
-    this.together(() => {
+    this.batch(() => {
       this.show({ collection: 'folder', folderId: id ?? '', query: '' })
       this.set({ path: way })
     })
@@ -256,7 +256,7 @@ export class Files extends Store<FilesState> {
     const left = (items: FileItem[]) => items.filter(({ id }) => !ids.includes(id))
     const picked = left(selection)
     const cut = clipboard?.mode === 'cut' ? left(clipboard.items) : undefined
-    this.together(() => {
+    this.batch(() => {
       this.set({ selection: picked, selecting: selecting && picked.length > 0 })
       if (cut) this.set({ clipboard: cut.length > 0 ? { mode: 'cut', items: cut } : null })
       this.changed('')

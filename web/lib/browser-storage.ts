@@ -1,6 +1,6 @@
 import { asObject, type JsonObject } from '../../shared/lib/json.ts'
 
-/** What this browser keeps under a key; null when there is nothing, or when it keeps nothing at all. */
+/** Returns the stored text, or null if there is none or the browser doesn't allow storage. */
 export function readStored(key: string): string | null {
   try {
     return localStorage.getItem(key)
@@ -9,19 +9,19 @@ export function readStored(key: string): string | null {
   }
 }
 
-/** An object that was stored as JSON; empty when there is none that can be read. */
+/** Returns an object that was stored as JSON, or an empty object if there is no readable one. */
 export function readStoredObject(key: string): JsonObject {
   const stored = readJson(key)
   return asObject(stored)
 }
 
-/** A list that was stored as JSON; empty when there is none that can be read. */
+/** Returns a list that was stored as JSON, or an empty list if there is no readable one. */
 export function readStoredList(key: string): unknown[] {
   const stored = readJson(key)
   return Array.isArray(stored) ? stored : []
 }
 
-/** False when the browser refuses. Null takes away what it kept. */
+/** Stores a text, or removes it if `value` is null. Returns false if the browser doesn't allow storage. */
 export function writeStored(key: string, value: string | null): boolean {
   try {
     if (value === null) localStorage.removeItem(key)

@@ -1,6 +1,8 @@
 import { visibleLine } from '../../shared/lib/plain-text.ts'
 
-/** The e-mail address in "mailto:ada@example.org", as it reads. */
+/**
+ * Returns the email address in "mailto:ada@example.org", without characters that would make it look like another one.
+ */
 export function emailOf(calendarAddress: string): string {
   return visibleLine(calendarAddress.replace(/^mailto:/i, '')).trim()
 }

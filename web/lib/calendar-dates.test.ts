@@ -5,7 +5,7 @@ import { daysCoveredByEvent, eventTimeLabel, eventTiming, type TimedRecord } fro
 test.each([
   ['en-US', 0, '2024-05-05', '2024-04-28'],
   ['en-GB', 1, '2024-04-29', '2024-04-29'],
-])('in %s weeks begin on day %i', (locale, first, week, month) => {
+])('weeks in %s start on day %i', (locale, first, week, month) => {
   expect(dates.localeFirstWeekday(locale)).toBe(first)
   expect(dates.startOfWeek('2024-05-05', first)).toBe(week)
   expect(dates.startOfWeek('2024-05-01', first)).toBe(month)
@@ -15,18 +15,18 @@ test.each([
   [dates.defaultSlot('2024-05-06', 1439, 20_000), '2024-05-06T23:30:00', '2024-05-13T23:30:00'],
   [dates.defaultSlot('2024-05-06', 45, 5), '2024-05-06T00:30:00', '2024-05-06T00:45:00'],
   [dates.defaultSlot('2024-05-06'), '2024-05-06T09:00:00', '2024-05-06T10:00:00'],
-])('a new event has the times %j', (slot, start, end) => expect(slot).toEqual({ start, end }))
+])('a new event gets the default times %j', (slot, start, end) => expect(slot).toEqual({ start, end }))
 
 test.each([
   ['Asia/Calcutta', 'Asia/Kolkata', true],
   ['UTC', 'Etc/UTC', true],
   ['Europe/Berlin', 'Europe/Vienna', false],
   ['Europe/Berlin', '(UTC+01:00) Berlin', false],
-])('%s and %s are the same zone: %s', (one, other, expected) => {
+])('%s and %s are the same time zone: %s', (one, other, expected) => {
   expect(dates.isSameTimeZone(one, other)).toBe(expected)
 })
 
-test('views step and load by their own width', () => {
+test('each view steps by its own length and loads the days it shows', () => {
   expect(dates.shiftDateByView('2024-01-31', 'month', 1)).toBe('2024-02-29')
   expect(dates.shiftDateByView('2024-05-17', 'agenda', -1)).toBe('2024-04-16')
   expect(dates.stepMonthKeepingDay('2024-03-31', '2024-03-01', -1)).toBe('2024-02-29')
@@ -39,13 +39,13 @@ const at = (start: string, more: Partial<TimedRecord> = {}): TimedRecord => ({ s
 const berlin = { timeZone: 'Europe/Berlin' }
 
 test.each([
-  ['another zone', at('2024-05-06T09:00:00', { ...berlin, duration: 'PT1H' }), '2024-05-06T03:00:00'],
-  ['no zone', at('2024-05-06T09:00:00'), '2024-05-06T09:00:00'],
-  ['whole days', at('2024-05-06T00:00:00', { ...berlin, showWithoutTime: true }), '2024-05-06T00:00:00'],
-  ['a time that is skipped', at('2024-03-10T02:30:00'), '2024-03-10T03:30:00'],
-  ['a negative length', at('2024-05-06T09:00:00', { duration: '-PT1H' }), undefined],
-  ['a zone nobody knows', at('2024-05-06T09:00:00', { timeZone: 'Nowhere' }), undefined],
-])('an event with %s starts in New York at the right time', (_, event, start) => {
+  ['another time zone', at('2024-05-06T09:00:00', { ...berlin, duration: 'PT1H' }), '2024-05-06T03:00:00'],
+  ['no time zone', at('2024-05-06T09:00:00'), '2024-05-06T09:00:00'],
+  ['all-day dates', at('2024-05-06T00:00:00', { ...berlin, showWithoutTime: true }), '2024-05-06T00:00:00'],
+  ['a time that is skipped when the clocks change', at('2024-03-10T02:30:00'), '2024-03-10T03:30:00'],
+  ['a negative duration', at('2024-05-06T09:00:00', { duration: '-PT1H' }), undefined],
+  ['an unknown time zone', at('2024-05-06T09:00:00', { timeZone: 'Nowhere' }), undefined],
+])('an event with %s has the right start time in New York', (_, event, start) => {
   expect(eventTiming(event, 'America/New_York')?.start.toString({ smallestUnit: 'second' })).toBe(start)
   if (start === undefined) expect(eventTimeLabel(event, 'UTC')).toBe('Time unavailable')
 })
@@ -53,10 +53,10 @@ test.each([
 test.each([
   ['until midnight', at('2024-05-06T22:00:00', { duration: 'PT2H' }), ['06']],
   ['past midnight', at('2024-05-06T22:00:00', { duration: 'PT2H30M' }), ['06', '07']],
-  ['two whole days', at('2024-05-06T00:00:00', { duration: 'P2D', showWithoutTime: true }), ['06', '07']],
-  ['no time at midnight', at('2024-05-06T00:00:00'), ['06']],
-  ['from before the range', at('2024-04-01T00:00:00', { duration: 'P36D' }), ['05', '06']],
-])('an event that lasts %s covers its days', (_, event, days) => {
+  ['two full days', at('2024-05-06T00:00:00', { duration: 'P2D', showWithoutTime: true }), ['06', '07']],
+  ['no time, starting at midnight', at('2024-05-06T00:00:00'), ['06']],
+  ['36 days, starting before the range', at('2024-04-01T00:00:00', { duration: 'P36D' }), ['05', '06']],
+])('an event that lasts %s is shown on the right days', (_, event, days) => {
   const covered = daysCoveredByEvent(event, 'UTC', '2024-05-05T00:00:00', '2024-06-01T00:00:00')
   expect(covered.map((day) => day.slice(8))).toEqual(days)
 })

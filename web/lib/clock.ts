@@ -1,6 +1,6 @@
-/** Passed in where something waits, so that tests need not. */
+/** The source of timers. Tests replace it, so that they don't have to wait. */
 export interface Clock {
-  /** Runs once after the time; the result cancels it. */
+  /** Calls `run` once after the delay. The returned function cancels it. */
   after(milliseconds: number, run: () => void): () => void
 }
 
@@ -11,7 +11,7 @@ export const pageClock: Clock = {
   },
 }
 
-/** Rejects with the signal's reason when it ends the wait. */
+/** Waits. If the signal is aborted first, the promise is rejected with its reason. */
 export function pause(clock: Clock, milliseconds: number, signal: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     signal.throwIfAborted()
@@ -27,7 +27,10 @@ export function pause(clock: Clock, milliseconds: number, signal: AbortSignal): 
   })
 }
 
-/** Runs an operation until it succeeds, waiting 1 second after the first failure and up to 30 after later ones. */
+/**
+ * Repeats an operation until it succeeds, waiting 1 second after the first failure and up to 30 seconds after later
+ * ones.
+ */
 export async function retryUntilAborted<T>(
   operation: (signal: AbortSignal) => Promise<T>,
   signal: AbortSignal,

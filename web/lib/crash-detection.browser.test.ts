@@ -1,9 +1,9 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { forgetCrash, hasCrashed, startCrashDetection, watchForCrash, watchWhilePainted } from './crash-detection.ts'
 
-const MESSAGE = 'a letter in the folder Divorce'
+const MESSAGE = 'a message in the folder Divorce'
 
-/** Other tests run beside this one, and clear what they share with it. */
+/** Other tests run at the same time and clear the local storage that they share with this one. */
 const storageMock = vi.spyOn(window, 'localStorage', 'get').mockReturnValue(sessionStorage)
 afterAll(() => storageMock.mockRestore())
 beforeAll(startCrashDetection)
@@ -12,7 +12,7 @@ afterEach(() => {
   localStorage.clear()
 })
 
-/** Leaves the mark of another page, which set it so many milliseconds ago. */
+/** Leaves the marker of another page, which was set the given number of milliseconds ago. */
 function leaveMarker(owner: string, age: number): void {
   const done = watchForCrash(MESSAGE)
   const [key] = Object.keys(localStorage) as [string]
@@ -20,16 +20,16 @@ function leaveMarker(owner: string, age: number): void {
   localStorage.setItem(key, `${owner} ${Date.now() - age}`)
 }
 
-test('what a page was at when it ended waits until somebody wants it', async () => {
+test('content that a page was rendering when it crashed is remembered until the user opens it again', async () => {
   leaveMarker('gone', 100)
   expect(JSON.stringify(localStorage)).not.toContain('Divorce')
-  expect(await hasCrashed('another letter')).toBe(false)
+  expect(await hasCrashed('another message')).toBe(false)
   expect(await hasCrashed(MESSAGE)).toBe(true)
   forgetCrash(MESSAGE)
   expect(await hasCrashed(MESSAGE)).toBe(false)
 })
 
-test('what another page is still at is no crash, unless that one stands still', async () => {
+test('content that another page is still rendering has not crashed, unless that page hangs', async () => {
   await navigator.locks.request('tavro-page:other', async () => {
     leaveMarker('other', 100)
     expect(await hasCrashed(MESSAGE)).toBe(false)
@@ -38,7 +38,7 @@ test('what another page is still at is no crash, unless that one stands still', 
   })
 })
 
-test('what comes while nobody looks is marked only once somebody does', () => {
+test('content that arrives in a hidden page gets its marker once the page is visible', () => {
   const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
   const done = watchForCrash(MESSAGE)
   expect(localStorage).toHaveLength(0)
@@ -48,7 +48,7 @@ test('what comes while nobody looks is marked only once somebody does', () => {
   done()
 })
 
-test('nothing stays marked that went well, or that was left', async () => {
+test('the marker is removed when the content was rendered, or when the page is closed', async () => {
   const first = watchForCrash(MESSAGE)
   const second = watchWhilePainted(MESSAGE, () => true)
   first()
@@ -59,6 +59,6 @@ test('nothing stays marked that went well, or that was left', async () => {
 
   watchForCrash(MESSAGE)
   window.dispatchEvent(new Event('pagehide'))
-  watchForCrash('what came while the page was closed')
+  watchForCrash('a message that arrived while the page was being closed')
   expect(localStorage).toHaveLength(0)
 })

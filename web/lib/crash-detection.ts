@@ -2,25 +2,26 @@ import { readStored, writeStored } from './browser-storage.ts'
 import { randomId } from './random-id.ts'
 
 /**
- * A page that crashes or stands still catches nothing. So what others have made keeps a mark in the browser's storage
- * while it is read and drawn: one that was never taken away tells the next page what has brought this one down.
+ * A page that crashes or hangs can't catch an error. So messages and files from others get a marker in the browser's
+ * storage while they are parsed and rendered. A marker that was never removed tells the next page what crashed this
+ * one.
  */
 
-/** Milliseconds in which the browser mostly lays out and paints what it was given. */
+/** The time in which browsers usually lay out and paint new content. */
 const PAINT_TIMEOUT_MS = 2000
-/** Frames that it takes to show what is ready. */
+/** The number of animation frames until content that is ready has been painted. */
 const FRAMES_TO_PAINT = 3
-/** A page that is still at it after so long stands still. */
+/** A page that needs longer than this for one message or file is considered hung. */
 const HANG_TIMEOUT_MS = 10_000
 
 const pageId = randomId()
 const lockName = (owner: string) => `tavro-page:${owner}`
-/** How often each is marked, by its place in the storage. */
+/** The number of active watches for each storage key. */
 const watchCounts = new Map<string, number>()
-/** The page is being closed, and still runs for a moment. */
+/** The page is being closed, but its scripts still run for a moment. */
 let isClosing = false
 
-/** Marks what the page begins to read or draw. The result says that it has gone well. */
+/** Sets a marker before content is parsed or rendered. Call the returned function once that has succeeded. */
 export function watchForCrash(contentId: string): () => void {
   const key = keyOf(contentId)
   const count = watchCounts.get(key) ?? 0
@@ -38,8 +39,8 @@ export function watchForCrash(contentId: string): () => void {
 }
 
 /**
- * The same for what the browser draws by itself. It went well when the page still runs after that. Marks should be short:
- * a page that is closed while it is busy may get no time to take them away.
+ * Does the same for content that the browser renders by itself. If the page still runs afterwards, it has succeeded.
+ * Markers should be short-lived, because a page that is closed while it is busy may not get the time to remove them.
  */
 export function watchWhilePainted(contentId: string, isReady = () => false): () => void {
   const done = watchForCrash(contentId)
@@ -58,31 +59,31 @@ export function watchWhilePainted(contentId: string, isReady = () => false): () 
   return end
 }
 
-/** Whether it has brought a page down, here or in another tab. */
+/** Whether this content has crashed a page, in this tab or another one. */
 export async function hasCrashed(contentId: string): Promise<boolean> {
   const key = keyOf(contentId)
   const marker = readStored(key)
   if (marker === null || watchCounts.has(key)) return false
   const [owner = '', since] = marker.split(' ')
   if (Date.now() - Number(since) < HANG_TIMEOUT_MS && (await isPageOpen(owner))) return false
-  // A page that has just been closed took it away.
+  // If the marker is gone now, the page that set it has just been closed normally.
   return readStored(key) === marker
 }
 
-/** Somebody wants it all the same. */
+/** Called when the user opens the content anyway. */
 export function forgetCrash(contentId: string): void {
   writeStored(keyOf(contentId), null)
 }
 
-/** The browser lets go of the lock when the page ends, however it does. */
+/** The browser releases the page's lock when the page ends, even if it crashes. */
 async function isPageOpen(owner: string): Promise<boolean> {
   const { held = [], pending = [] } = await navigator.locks.query()
   return [...held, ...pending].some(({ name }) => name === lockName(owner))
 }
 
-/** From the start, since a page that is being closed may come to its first letter only then. */
+/** Call this when the page starts: a page that is being closed may load its first message only then. */
 export function startCrashDetection(): void {
-  // Over plain http, where there is only the sample mailbox, there are no locks.
+  // The Web Locks API is missing on pages served over plain http, which only have the sample mailbox.
   navigator.locks?.request(lockName(pageId), () => new Promise(() => {})).catch(() => {})
   const removeMarkers = () => {
     for (const key of watchCounts.keys()) writeStored(key, null)
@@ -94,17 +95,20 @@ export function startCrashDetection(): void {
   window.addEventListener('pageshow', () => {
     isClosing = false
   })
-  // Pages that nobody sees are ended without a word.
-  document.addEventListener('visibilitychange', () => (document.hidden ? removeMarkers() : [...watchCounts.keys()].forEach(writeMarker)))
+  // Browsers discard hidden pages without any event.
+  document.addEventListener('visibilitychange', () =>
+    document.hidden ? removeMarkers() : [...watchCounts.keys()].forEach(writeMarker),
+  )
 }
 
 function writeMarker(key: string): void {
   if (!isClosing && !document.hidden) writeStored(key, `${pageId} ${Date.now()}`)
 }
 
-/** Whoever uses this browser next learns nothing from it: ids can name folders. */
+/** Hashed, because ids can contain folder names that the next user of this browser must not see. */
 function keyOf(contentId: string): string {
   let hash = 0xcbf29ce484222325n
-  for (const byte of new TextEncoder().encode(contentId)) hash = BigInt.asUintN(64, (hash ^ BigInt(byte)) * 0x100000001b3n)
+  for (const byte of new TextEncoder().encode(contentId))
+    hash = BigInt.asUintN(64, (hash ^ BigInt(byte)) * 0x100000001b3n)
   return `tavro:unfinished:${hash.toString(36)}`
 }

@@ -1,21 +1,21 @@
-/** What the desktop application tells of itself. */
+/** Information about the desktop application. */
 export interface DesktopAppInfo {
   version: string
   closeToTray: boolean
-  /** Not every desktop has a place for icons beside the clock. */
+  /** Whether this desktop has a system tray. */
   hasTray: boolean
   /** "win32", "darwin" or "linux" */
   platform: string
-  /** Of the mail server that its user has named. */
+  /** The address of the mail server, if the user has entered one. */
   address?: string
 }
 
-/** Whether the page runs in the desktop application, whose browser names it. */
+/** Whether the page runs in the desktop application. Its browser adds this name to the user agent. */
 export function isDesktopShell(): boolean {
   return /\bTavroDesktop\/\d/.test(navigator.userAgent)
 }
 
-/** Asks the desktop application, or tells it something; nothing when it does not answer as it should. */
+/** Sends a request to the desktop application. `data` is undefined if the response is not JSON. */
 export async function callDesktopApp<Data = unknown>(
   name: 'app' | 'action' | 'configure' | 'settings' | 'window',
   body?: object,

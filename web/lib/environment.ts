@@ -1,15 +1,15 @@
 import { type Clock, pageClock } from './clock.ts'
 import { addUnsavedWork } from './unsaved-work.ts'
 
-/** What stores see of the page and of who uses it. */
+/** What stores need to know about the page and the user. Tests replace it. */
 export interface Environment {
   clock: Clock
   isVisible(): boolean
-  /** Tells when the user or the network comes back; the result ends it. */
+  /** Calls `run` when the user returns to the page or the network is back. The returned function unsubscribes it. */
   onReturn(run: () => void): () => void
-  /** What runs until the result is called would be lost with the page. */
+  /** Called when work would be lost if the page were closed. The returned function ends this. */
   addUnsavedWork(): () => void
-  /** The sidebar lies over the list instead of beside it. */
+  /** Whether the sidebar covers the list instead of being next to it. */
   isNarrow(): boolean
 }
 

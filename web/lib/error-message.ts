@@ -1,4 +1,4 @@
-/** What a failure says to the user; the fallback when it says nothing. */
+/** Returns the message of an error, or the fallback if it has none. */
 export function errorMessage(error: unknown, fallback: string): string {
   return (error instanceof Error && error.message) || fallback
 }

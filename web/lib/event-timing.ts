@@ -1,32 +1,34 @@
 import type { EventSummary } from '../../shared/calendar/calendar.ts'
 import { addDays, dateOf } from './calendar-dates.ts'
 
-/** An event's times as its record has them. */
+/** The times of an event as they are stored. */
 export type TimedRecord = Pick<EventSummary, 'start'> &
   Partial<Pick<EventSummary, 'duration' | 'showWithoutTime' | 'timeZone'>>
 
-/** When an event is, on the clock of the zone that is shown. */
+/** The times of an event in the displayed time zone. */
 export interface EventTiming {
   start: Temporal.PlainDateTime
   end: Temporal.PlainDateTime
-  /** The days on which it is drawn. One that ends at midnight is not on the day that begins then. */
+  /**
+   * The first and the last day on which the event is shown. An event that ends at midnight isn't shown on the next day.
+   */
   firstDay: string
   lastDay: string
   allDay: boolean
-  /** Without a zone of its own it is at the same time everywhere. */
+  /** The event has no time zone, so it takes place at the same local time everywhere. */
   floating: boolean
-  /** Milliseconds since the epoch; none for whole days. */
+  /** In milliseconds since the epoch. Undefined for all-day events. */
   startInstant?: number
   endInstant?: number
 }
 
-/** No event is drawn on more days at once. */
+/** The longest range of days that any view shows. */
 const MAX_DAYS = 62
 
-/** Asked for again and again while lists are sorted and drawn. */
+/** Lists need the timing of each event many times while they are sorted and rendered. */
 const cachedTimings = new WeakMap<TimedRecord, { zone: string; timing: EventTiming | undefined }>()
 
-/** Nothing when the record cannot be understood. */
+/** Returns undefined if the event's times are invalid. */
 export function eventTiming(event: TimedRecord, displayZone: string): EventTiming | undefined {
   const cached = cachedTimings.get(event)
   if (cached?.zone === displayZone) return cached.timing
@@ -41,7 +43,7 @@ function computeTiming(event: TimedRecord, displayZone: string): EventTiming | u
     const duration = Temporal.Duration.from(event.duration || 'PT0S')
     if (duration.sign < 0) return undefined
     if (event.showWithoutTime) return { ...spanOf(start, start.add(duration)), allDay: true, floating: false }
-    // A time that the clock skips moves on with it; of one that comes twice the first counts.
+    // When the clocks change, skipped times move forward, and of repeated times the first one is used.
     const from = start.toZonedDateTime(event.timeZone || displayZone, { disambiguation: 'compatible' })
     const until = from.add(duration)
     return {
@@ -62,7 +64,7 @@ function spanOf(start: Temporal.PlainDateTime, end: Temporal.PlainDateTime) {
   return { start, end, firstDay: start.toPlainDate().toString(), lastDay: last.toPlainDate().toString() }
 }
 
-/** Why nobody should wait for an event; empty for one that takes place with the user. */
+/** Returns "Cancelled" or "Declined", or an empty text if the event takes place and the user attends. */
 export function eventStatusLabel({ status, isDeclined }: Pick<EventSummary, 'status' | 'isDeclined'>): string {
   if (status === 'cancelled') return 'Cancelled'
   return isDeclined ? 'Declined' : ''
@@ -74,10 +76,10 @@ export function eventTimeLabel(event: TimedRecord, zone: string): string {
   return timing.allDay ? 'All day' : formatTimeOfDay(timing.start.hour * 60 + timing.start.minute)
 }
 
-/** To ask the language is slow, and a calendar has hundreds of times. */
+/** Cached, because `toLocaleString` is slow and a calendar shows hundreds of times. */
 const timeLabels: string[] = []
 
-/** A time as the user's own clock shows it, given in minutes after midnight. */
+/** Formats a time of day, given in minutes after midnight, for the user's locale. */
 export function formatTimeOfDay(minutes: number): string {
   timeLabels[minutes] ??= new Temporal.PlainTime(Math.floor(minutes / 60), minutes % 60).toLocaleString(undefined, {
     hour: 'numeric',
@@ -90,7 +92,7 @@ export function endsOnDay(event: TimedRecord, day: string, zone: string): boolea
   return eventTiming(event, zone)?.lastDay === day
 }
 
-/** The days within a range on which an event is drawn. */
+/** Returns the days in a range on which an event is shown. */
 export function daysCoveredByEvent(event: TimedRecord, zone: string, after: string, before: string): string[] {
   const timing = eventTiming(event, zone)
   if (!timing) return []
@@ -99,7 +101,7 @@ export function daysCoveredByEvent(event: TimedRecord, zone: string, after: stri
   const days: string[] = []
   for (let day = first; isCovered(day) && days.length < MAX_DAYS; day = addDays(day, 1)) {
     days.push(day)
-    // Most last no longer than a day, and to count on takes its time.
+    // Most events last no longer than a day. This saves computing the next one.
     if (day === timing.lastDay) break
   }
   return days

@@ -1,6 +1,6 @@
 const UNITS = ['bytes', 'KB', 'MB', 'GB', 'TB']
 
-/** In units of 1000. */
+/** Uses units of 1000 bytes. */
 export function formatBytes(count: number): string {
   let value = count
   let unit = 0
@@ -12,13 +12,13 @@ export function formatBytes(count: number): string {
   return `${text} ${UNITS[unit]}`
 }
 
-/** In units of 1024, as upload limits are. */
+/** Uses units of 1024 bytes, like the upload limits. */
 export function formatFileSize(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`
   return bytes < 1_048_576 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1_048_576).toFixed(1)} MB`
 }
 
-/** For lists of files, where small differences do not matter. */
+/** For lists of files. Rounds up to full kilobytes. */
 export function formatKilobytes(bytes: number): string {
   return `${Math.ceil(bytes / 1024)} KB`
 }

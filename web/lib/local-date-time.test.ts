@@ -7,21 +7,21 @@ test.each([
   ['2030-07-01T09:30', '2030-07-01T07:30:00Z'],
   ['2030-01-01T09:30:15.750', '2030-01-01T08:30:15Z'],
   ['', null],
-])('in Berlin %s is %s', (text, instant) => {
+])('converts %s in Berlin to %s', (text, instant) => {
   expect(utcReplyDate(text, BERLIN)).toBe(instant)
 })
 
 test.each([
   ['skipped', '2030-03-31T02:30'],
   ['repeated', '2030-10-27T02:30'],
-  ['unfinished', '2030-10-'],
-])('a time that is %s is refused', (_, text) => {
+  ['incomplete', '2030-10-'],
+])('rejects a time that is %s', (_, text) => {
   expect(() => utcReplyDate(text, BERLIN)).toThrow(
     'That time is missing or occurs twice when the clocks change. Choose another time.',
   )
 })
 
-test('a field left alone gives back its instant, even a repeated hour', () => {
+test('an unchanged field keeps its original instant, even in a repeated hour', () => {
   const instant = '2030-10-27T01:30:00.5Z'
   const shown = localReplyDate(instant, BERLIN)
   expect(shown).toBe('2030-10-27T02:30:00')

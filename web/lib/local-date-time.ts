@@ -1,12 +1,13 @@
 import { isoDateTime } from './calendar-dates.ts'
-/** The time zone that this device is set to. */
+
+/** Returns the time zone of this device. */
 export function localTimeZone(): string {
   return Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
 }
 
 /**
- * What a date-and-time field shows for an instant; an absent one gives the empty text. Like everything that reads
- * `Temporal`, call it after `loadTemporal`.
+ * Returns the value of a date-and-time field for an instant, or an empty text if there is none. Like everything that
+ * uses `Temporal`, call it after `loadTemporal`.
  */
 export function localReplyDate(instant: string | null | undefined, timeZone: string): string {
   if (!instant) return ''
@@ -14,7 +15,10 @@ export function localReplyDate(instant: string | null | undefined, timeZone: str
   return isoDateTime(local)
 }
 
-/** The instant that a date-and-time field means. A field left as it was gives back the very instant it was filled from. */
+/**
+ * Returns the instant for the value of a date-and-time field. If the user hasn't changed the field, this is exactly the
+ * original instant.
+ */
 export function utcReplyDate(text: string, timeZone: string, before?: string | null): string | null {
   if (!text) return null
   if (before && text === localReplyDate(before, timeZone)) return before
@@ -26,12 +30,12 @@ export function utcReplyDate(text: string, timeZone: string, before?: string | n
   }
 }
 
-/** A moment as the user's own calendar and clock show it: "Feb 27, 2026, 9:30 AM". */
+/** Formats a date and time for the user's locale: "Feb 27, 2026, 9:30 AM". */
 export function formatDateTime(moment: string | number | Date): string {
   return new Date(moment).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 }
 
-/** The time of day of a moment that is near: "9:30 AM". */
+/** Formats a time of day for the user's locale: "9:30 AM". */
 export function formatTime(moment: number): string {
   return new Date(moment).toLocaleTimeString(undefined, { timeStyle: 'short' })
 }

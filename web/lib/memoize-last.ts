@@ -1,4 +1,4 @@
-/** Computes again only when one of the inputs is another one. */
+/** Remembers the last result, and computes it again only if one of the inputs has changed. */
 export function memoizeLast<Inputs extends unknown[], Result>(compute: (...inputs: Inputs) => Result) {
   let last: Inputs | undefined
   let result: Result

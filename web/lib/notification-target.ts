@@ -2,18 +2,20 @@ import { isDesktopShell } from './desktop-shell.ts'
 import { pageRelativeUrl } from './page-url.ts'
 import { windowNotifications } from './window-notifications.ts'
 
-/** Through what system notifications are shown: the notification worker of a browser, or the window of the desktop shell. */
+/** Shows system notifications: in browsers the service worker, in the desktop application the window. */
 export type NotificationTarget = Pick<ServiceWorkerRegistration, 'getNotifications' | 'showNotification'> &
   Partial<Pick<ServiceWorkerRegistration, 'pushManager'>>
 
 const START_TIMEOUT_MS = 12_000
 
-/** The picture of every notification. */
+/** The icon of all notifications. */
 export const notificationIcon = () => pageRelativeUrl('brand/tavro-mark.svg').href
 
-/** For what is new: a browser changes a notification that is there already without a word. */
+/**
+ * The options for new notifications. Without `renotify`, browsers replace a notification with the same tag silently.
+ */
 export function newNotificationOptions(): NotificationOptions {
-  // The types do not know it yet.
+  // The DOM types don't have `renotify` yet.
   const renotify = { renotify: true }
   return { icon: notificationIcon(), ...renotify }
 }
@@ -22,7 +24,7 @@ export function notificationsSupported(): boolean {
   return isSecureContext && 'Notification' in window && 'serviceWorker' in navigator && 'locks' in navigator
 }
 
-/** What is there already; it never registers anything. */
+/** Returns the existing service worker registration. Never registers one. */
 export async function getNotificationTarget(): Promise<NotificationTarget | undefined> {
   if (isDesktopShell()) return windowNotifications()
   const scope = pageRelativeUrl('.').href
@@ -33,7 +35,10 @@ export async function getNotificationTarget(): Promise<NotificationTarget | unde
 export async function ensureNotificationWorker(): Promise<NotificationTarget> {
   if (isDesktopShell()) return windowNotifications()
   const { promise: timeout, reject } = Promise.withResolvers<never>()
-  const timer = setTimeout(() => reject(new Error('Notification delivery could not start. Try again.')), START_TIMEOUT_MS)
+  const timer = setTimeout(
+    () => reject(new Error('Notification delivery could not start. Try again.')),
+    START_TIMEOUT_MS,
+  )
   const ready = navigator.serviceWorker
     .register(pageRelativeUrl('notifications-sw.js'), { scope: pageRelativeUrl('.').pathname })
     .then(() => navigator.serviceWorker.ready)
@@ -42,12 +47,12 @@ export async function ensureNotificationWorker(): Promise<NotificationTarget> {
 
 export type NotificationKind = 'mail' | 'calendar'
 
-/** How the tags of a mailbox's notifications begin. */
+/** Returns the prefix of the tags of a mailbox's notifications. */
 export function notificationTagPrefix(scope: string, kind?: 'calendar'): string {
   return kind ? `tavro:${scope}:${kind}:` : `tavro:${scope}:`
 }
 
-/** Takes away what a mailbox shows: everything, its reminders, or all but those. */
+/** Closes the notifications of a mailbox: all of them, only the reminders, or only those about mail. */
 export async function closeScopeNotifications(scope: string, kind?: NotificationKind): Promise<void> {
   const notifications = await visibleNotifications(notificationTagPrefix(scope))
   const isReminder = ({ tag }: Notification) => tag.startsWith(notificationTagPrefix(scope, 'calendar'))
@@ -55,7 +60,7 @@ export async function closeScopeNotifications(scope: string, kind?: Notification
     if (!kind || isReminder(notification) === (kind === 'calendar')) notification.close()
 }
 
-/** Those whose tag begins so; none where they cannot be had. */
+/** Returns the notifications whose tag has this prefix, or an empty list if they aren't available. */
 export async function visibleNotifications(prefix: string): Promise<Notification[]> {
   try {
     const target = await getNotificationTarget()

@@ -6,8 +6,9 @@ let currentVersion: string | null = null
 let isOutdated = false
 
 /**
- * Each answer of the server names its page. The first one that this page heard is its own, unless the desktop application
- * still runs the server of the one before: then only its next start puts that right.
+ * Called with the page version that each response of the server reports. The first one is the version of this page.
+ * Exception: right after an update, the desktop application can still run the previous server, which then sends the
+ * version that matches it. Only the next start fixes that.
  */
 export function notePageVersion(version: string | null, matchingVersion: string | null): void {
   currentVersion ??= (isDesktopShell() && matchingVersion) || version
@@ -16,7 +17,10 @@ export function notePageVersion(version: string | null, matchingVersion: string 
   for (const listener of listeners) listener()
 }
 
-/** The server has been updated since this page was opened: what the page has not fetched yet is gone. */
+/**
+ * Whether the server has been updated since this page was opened. Parts of the page that weren't loaded yet no longer
+ * exist then.
+ */
 export function useIsPageOutdated(): boolean {
   return useSyncExternalStore(subscribe, isPageOutdated)
 }
@@ -25,7 +29,10 @@ export function isPageOutdated(): boolean {
   return isOutdated
 }
 
-/** How to get to the new version. That of the desktop application has a new server, too, which only its next start runs. */
+/**
+ * Returns the button that gets the user to the new version. The desktop application has to restart, because its server
+ * was updated as well.
+ */
 export function updateAction(): { label: string; run(): void } {
   return isDesktopShell()
     ? { label: 'Restart', run: () => void callDesktopApp('action', { action: 'restart' }) }

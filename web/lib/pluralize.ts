@@ -1,4 +1,4 @@
-/** "1 event", "2 events"; some names have a plural of their own. */
+/** Returns "1 event" or "2 events". Irregular plurals are passed as `names`. */
 export function pluralize(count: number, name: string, names = `${name}s`): string {
   return `${count} ${count === 1 ? name : names}`
 }

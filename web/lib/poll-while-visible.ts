@@ -1,6 +1,9 @@
 import type { Environment } from './environment.ts'
 
-/** Runs after each such time, and when the user comes back, but never while nobody sees the page. The result ends it. */
+/**
+ * Calls `run` at regular intervals and when the user returns, but never while the page is hidden. The returned function
+ * stops it.
+ */
 export function pollWhileVisible(
   { clock, isVisible, onReturn }: Environment,
   interval: number,

@@ -1,10 +1,11 @@
 import { toHex } from './sha256.ts'
-/** An id for things of this browser. `crypto.randomUUID` is missing on a page served over plain http. */
+
+/** Returns an id that is only used in this browser. `crypto.randomUUID` is missing on pages served over plain http. */
 export function randomId(): string {
   return Array.from(crypto.getRandomValues(new Uint32Array(4)), (part) => part.toString(36)).join('-')
 }
 
-/** The same in the form that other programs expect. */
+/** Returns a UUID, for ids that other programs see. */
 export function randomUuid(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(16))
   bytes[6] = (bytes[6]! & 0x0f) | 0x40

@@ -1,12 +1,12 @@
 interface TextFileLimits {
   maxBytes: number
-  /** What a larger file is refused with, before it is read. */
+  /** The error message for larger files, which aren't read at all. */
   tooLarge: string
-  /** What a file that is no UTF-8 is refused with; else its odd bytes are replaced. */
+  /** The error message for files that aren't valid UTF-8. Without it, invalid bytes are replaced. */
   malformed?: string
 }
 
-/** The text of a file that the user chose. */
+/** Reads a text file that the user has chosen. */
 export async function readTextFile(file: Blob, { maxBytes, tooLarge, malformed }: TextFileLimits): Promise<string> {
   if (file.size > maxBytes) throw new Error(tooLarge)
   if (!malformed) return file.text()
@@ -19,6 +19,6 @@ export async function readTextFile(file: Blob, { maxBytes, tooLarge, malformed }
   }
 }
 
-/** "PK", as every ZIP_SIGNATURE archive begins. */
+/** "PK", the first bytes of every ZIP archive. */
 const ZIP_SIGNATURE = [0x50, 0x4b, 3, 4]
 const ZIP_ERROR = 'This is a ZIP archive. Unpack it first, then choose a file from it.'

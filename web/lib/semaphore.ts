@@ -1,4 +1,4 @@
-/** Lets only so many work at once. Whoever waits comes in their order, and may leave. */
+/** Limits how many tasks run at the same time. The others wait in order, and can be aborted while they wait. */
 export class Semaphore {
   #freeSlots: number
   readonly #queue = new Set<() => void>()
@@ -14,7 +14,7 @@ export class Semaphore {
       signal.throwIfAborted()
       return await work()
     } finally {
-      // Whoever waits takes the place over.
+      // Pass the slot on to the next in the queue.
       const [next] = this.#queue
       if (next) next()
       else this.#freeSlots++

@@ -3,19 +3,22 @@ import { useSyncExternalStore } from 'react'
 const listeners = new Set<() => void>()
 let currentStart: string | null = null
 
-/** Each answer names the start of the server that gave it. */
+/** Called with the start id that each response of the server reports. */
 export function noteServerStart(start: string | null): void {
   if (!start || start === currentStart) return
   currentStart = start
   for (const listener of listeners) listener()
 }
 
-/** Whether an answer is another's, as that of a hotel that wants people to sign in to its network first. */
+/**
+ * Whether a response without a start id came from something else, such as a hotel's network that wants people to sign
+ * in first.
+ */
 export function isForeignResponse(start: string | null): boolean {
   return currentStart !== null && start === null
 }
 
-/** Another one once the server was restarted: what it held in memory alone is gone. */
+/** Returns the server's start id. When it changes, the server was restarted and has lost what it kept in memory. */
 export function useServerStart(): string | null {
   return useSyncExternalStore(subscribe, () => currentStart)
 }

@@ -1,4 +1,4 @@
-/** In lower-case hexadecimal digits. It cannot be had on a page served over plain http. */
+/** Returns the hash in lower-case hexadecimal digits. Not available on pages served over plain http. */
 export async function sha256(content: string | Blob | Uint8Array<ArrayBuffer>): Promise<string> {
   const data = typeof content === 'string' ? new TextEncoder().encode(content) : content
   const bytes = data instanceof Blob ? await data.arrayBuffer() : data

@@ -2,7 +2,7 @@ import { isDesktopShell } from './desktop-shell.ts'
 
 export const DOWNLOAD_STARTED = `Download started. Progress and cancellation are ${downloadLocation()}.`
 
-/** The browser has taken the file long before. */
+/** By then the browser has long read the file. */
 const URL_LIFETIME_MS = 60_000
 
 export interface Download {
@@ -10,12 +10,12 @@ export interface Download {
   url: string
 }
 
-/** Where people see how far a download is, and cancel it. */
+/** Returns where users can see the progress of a download and cancel it. */
 export function downloadLocation(browserLocation = 'in your download manager'): string {
   return isDesktopShell() ? 'below the page' : browserLocation
 }
 
-/** Hands a file over to the browser's own download manager. */
+/** Passes a file to the browser's download manager. */
 export function startDownload({ name, url }: Download): void {
   const link = document.createElement('a')
   link.href = url
@@ -25,7 +25,7 @@ export function startDownload({ name, url }: Download): void {
   link.remove()
 }
 
-/** The same for a file that the page holds. */
+/** Downloads a file that the page has in memory. */
 export function downloadBlob(name: string, blob: Blob): void {
   const url = URL.createObjectURL(blob)
   startDownload({ name, url })

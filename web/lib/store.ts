@@ -9,66 +9,69 @@ interface Effect {
   cleanup?: Cleanup
 }
 
-interface Followed {
+interface Subscribable {
   subscribe(listener: () => void): () => void
 }
 
-/** State outside of what draws it, and the work that follows its changes. */
+/** State outside of React components, and the effects that run when it changes. */
 export class Store<State extends object> {
   state: State
-  /** Ends with the store; a new one begins when it starts again. */
+  /** Aborted when the store stops. `start` creates a new one. */
   lifetime = AbortSignal.abort()
-  #end = () => {}
+  #unsubscribe = () => {}
   readonly #listeners = new Set<() => void>()
   readonly #effects: Effect[] = []
-  readonly #followed: Followed[]
-  #settling = false
-  #held = 0
+  readonly #dependencies: Subscribable[]
+  #runningEffects = false
+  #batchDepth = 0
 
-  /** What this one reads of the followed stores counts as its own state. */
-  constructor(state: State, ...followed: Followed[]) {
+  /** When one of the dependencies changes, this store's effects and listeners run as well. */
+  constructor(state: State, ...dependencies: Subscribable[]) {
     this.state = state
-    this.#followed = followed
+    this.#dependencies = dependencies
   }
 
   set(changes: Partial<State>): void {
     this.state = { ...this.state, ...changes }
-    this.#changed()
+    this.#notify()
   }
 
-  /** Makes several changes that others see as one. */
-  together(work: () => void): void {
-    this.#held++
+  /** Combines several changes into one, so that effects and listeners run only once. */
+  batch(work: () => void): void {
+    this.#batchDepth++
     try {
       work()
     } finally {
-      this.#held--
-      this.#changed()
+      this.#batchDepth--
+      this.#notify()
     }
   }
 
   /** Like `useEffect`, but `run` receives the inputs: it runs at the start and whenever one of them has changed. */
   effect<const Inputs extends readonly unknown[]>(
     inputs: () => Inputs,
-    // Not just `Inputs`: `run` may take fewer, and must not decide how many there are.
+    // Not just `Inputs`, because `run` may take fewer parameters and must not determine the type of the inputs.
     run: (...inputs: { [Index in keyof Inputs]: Inputs[Index] }) => Cleanup,
   ): void {
     this.#effects.push({ inputs, run })
   }
 
-  /** Asks for something that the state shows. The result ends it: what comes after that is dropped. */
-  request<Answer>(
-    request: (signal: AbortSignal) => Promise<Answer>,
-    take: (answer: Answer) => void,
-    fail: (error: unknown) => void,
+  /**
+   * Sends a request whose response goes into the state. The returned function cancels it, and a response that still
+   * arrives is ignored.
+   */
+  request<Result>(
+    request: (signal: AbortSignal) => Promise<Result>,
+    onResult: (result: Result) => void,
+    onError: (error: unknown) => void,
   ): () => void {
-    const asked = new AbortController()
-    const { signal } = asked
+    const controller = new AbortController()
+    const { signal } = controller
     request(signal).then(
-      (answer) => signal.aborted || take(answer),
-      (error) => signal.aborted || fail(error),
+      (result) => signal.aborted || onResult(result),
+      (error) => signal.aborted || onError(error),
     )
-    return () => asked.abort()
+    return () => controller.abort()
   }
 
   subscribe = (listener: () => void): (() => void) => {
@@ -76,25 +79,25 @@ export class Store<State extends object> {
     return () => this.#listeners.delete(listener)
   }
 
-  get running(): boolean {
+  get isRunning(): boolean {
     return !this.lifetime.aborted
   }
 
-  /** Begins the effects; the result ends them. */
+  /** Starts the effects. The returned function stops them. */
   start(): () => void {
-    const life = new AbortController()
-    this.lifetime = life.signal
-    const ends = this.#followed.map((store) => store.subscribe(() => this.#changed()))
-    this.#end = () => {
-      life.abort()
-      for (const end of ends) end()
+    const controller = new AbortController()
+    this.lifetime = controller.signal
+    const unsubscribers = this.#dependencies.map((store) => store.subscribe(() => this.#notify()))
+    this.#unsubscribe = () => {
+      controller.abort()
+      for (const unsubscribe of unsubscribers) unsubscribe()
     }
-    this.#changed()
+    this.#notify()
     return () => this.#stop()
   }
 
   #stop(): void {
-    this.#end()
+    this.#unsubscribe()
     for (const effect of this.#effects) {
       effect.cleanup?.()
       effect.cleanup = undefined
@@ -102,28 +105,28 @@ export class Store<State extends object> {
     }
   }
 
-  #changed(): void {
-    if (this.#settling || this.#held) return
-    if (this.running) this.#settle()
+  #notify(): void {
+    if (this.#runningEffects || this.#batchDepth) return
+    if (this.isRunning) this.#runEffects()
     for (const listener of this.#listeners) listener()
   }
 
-  /** An effect may change the state, which may concern another. */
-  #settle(): void {
-    this.#settling = true
+  /** Repeats until no effect has run, because an effect can change the state that another one depends on. */
+  #runEffects(): void {
+    this.#runningEffects = true
     try {
       let ran: boolean
       do {
         ran = false
-        for (const effect of this.#effects) ran = this.#follow(effect) || ran
+        for (const effect of this.#effects) ran = this.#runIfChanged(effect) || ran
       } while (ran)
     } finally {
-      this.#settling = false
+      this.#runningEffects = false
     }
   }
 
-  /** Whether its inputs had changed. */
-  #follow(effect: Effect): boolean {
+  /** Runs the effect if its inputs have changed, and returns whether it did. */
+  #runIfChanged(effect: Effect): boolean {
     const inputs = effect.inputs()
     if (effect.lastInputs && inputs.every((input, index) => Object.is(input, effect.lastInputs?.[index]))) return false
     effect.cleanup?.()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { Task } from './task.ts'
 
-/** A task that does three things, each of which ends when it is told to. */
+/** Runs a task with three steps, each of which ends when the test resolves it. */
 function threeSteps() {
   const task = new Task()
   const steps = [0, 1, 2].map(() => Promise.withResolvers<void>())
@@ -17,7 +17,7 @@ function threeSteps() {
   return { task, steps, begun, result }
 }
 
-test('a pause lets the present step end and begins no further one', async () => {
+test('pausing completes the current step and starts no further one', async () => {
   const { task, steps, begun, result } = threeSteps()
   expect(await task.run(async () => begun.push(9), '')).toBe(false)
   steps[0]!.resolve()
@@ -30,7 +30,7 @@ test('a pause lets the present step end and begins no further one', async () => 
   expect(begun).toEqual([0, 1])
 })
 
-test('what was canceled changes nothing any more, also while something else runs', async () => {
+test('a canceled task no longer changes the state, not even while another one runs', async () => {
   const { task, steps, result } = threeSteps()
   task.cancel()
   expect(task.state.busy).toBe(false)

@@ -1,7 +1,7 @@
 import { errorMessage } from './error-message.ts'
 import { Store } from './store.ts'
 
-/** How much is done of how much: bytes, or things of a list. */
+/** The completed part of a task, in bytes or items. */
 export interface Progress {
   done: number
   total: number
@@ -9,24 +9,24 @@ export interface Progress {
 
 export interface TaskState {
   busy: boolean
-  /** What it works on, or did last, where the caller names it: the row of a list that shows it. */
+  /** The current or last target, if the caller named one: the list row that shows the progress. */
   target: string
   progress?: Progress
-  /** It ends when the present step has. */
+  /** The task stops after the current step. */
   pausing: boolean
-  /** Why the last work failed; empty when it did not. */
+  /** The error message of the last run, or empty if it succeeded. */
   error: string
 }
 
 /**
- * Work of many steps reads `stop.aborted` between them, so that it can pause, and hands the signal to those steps that
- * may be broken off in the middle.
+ * Work with many steps checks `stop.aborted` between them, so that it can be paused, and passes the signal to steps
+ * that can be interrupted.
  */
 type Work = (stop: AbortSignal, show: (progress: Progress) => void) => Promise<unknown>
 
 const IDLE = { busy: false, progress: undefined, pausing: false }
 
-/** What the user asked for and waits for, one thing at a time: a save, a download that is prepared, a long import. */
+/** An action that the user waits for, such as saving, preparing a download or a long import. It runs one at a time. */
 export class Task extends Store<TaskState> {
   #running: AbortController | undefined
 
@@ -34,7 +34,7 @@ export class Task extends Store<TaskState> {
     super({ ...IDLE, target: '', error })
   }
 
-  /** Tells whether it worked. Does nothing while something else runs. */
+  /** Returns whether the work succeeded. Does nothing and returns false while something else runs. */
   run = async (work: Work, fallbackError: string, target = ''): Promise<boolean> => {
     if (this.#running) return false
     const running = new AbortController()
@@ -56,14 +56,14 @@ export class Task extends Store<TaskState> {
     }
   }
 
-  /** Lets the present step end, unless that listens to its signal, and begins no further one. */
+  /** Stops after the current step, or earlier if that step listens to its signal. */
   pause = (): void => {
     if (!this.#running) return
     this.set({ pausing: true })
     this.#running.abort()
   }
 
-  /** Drops what runs: nothing that still comes of it is shown. For work that may be broken off anywhere. */
+  /** Ends the current run immediately and ignores its result. Only for work that can be interrupted at any point. */
   cancel = (): void => {
     const running = this.#running
     this.#running = undefined

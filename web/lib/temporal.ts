@@ -1,4 +1,4 @@
-/** Resolves once `Temporal` can be used: browsers that lack it fetch a stand-in. */
+/** Resolves once `Temporal` can be used. Browsers without it load a polyfill. */
 export async function loadTemporal(): Promise<void> {
   if (!('Temporal' in globalThis)) await import('temporal-polyfill/global')
 }

@@ -1,6 +1,6 @@
 import type { Environment } from './environment.ts'
 
-/** Time that passes when a test says so. */
+/** A clock that tests move forward by hand. */
 export class TestClock {
   #now = 0
   #timers = new Set<{ at: number; run: () => void }>()
@@ -30,14 +30,14 @@ export class TestClock {
     return () => this.#returnListeners.delete(run)
   }
 
-  /** The user or the network comes back. */
+  /** Simulates that the user returns to the page or the network is back. */
   async triggerReturn(): Promise<void> {
     for (const run of [...this.#returnListeners]) run()
     await flushPromises()
   }
 }
 
-/** Lets all answers arrive. */
+/** Waits until all pending promises have been settled. */
 export function flushPromises(): Promise<void> {
   return new Promise((resolve) => setImmediate(resolve))
 }

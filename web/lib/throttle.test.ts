@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { TestClock } from './test-clock.ts'
 import { throttle } from './throttle.ts'
 
-test('what changes faster than it can be drawn is passed on now and then, and at the end', async () => {
+test('passes on the latest value at most once per interval, and the last one at the end', async () => {
   const clock = new TestClock()
   const values: number[] = []
   const throttled = throttle((value: number) => values.push(value), clock)

@@ -4,11 +4,14 @@ const INTERVAL_MS = 100
 
 interface Throttled<Value> {
   set(value: Value): void
-  /** Passes on what still waits. */
+  /** Passes on the pending value immediately. */
   flush(): void
 }
 
-/** Passes values on ten times a second at most, and of those in between the last: drawing each would take longer than the work. */
+/**
+ * Calls `callback` at most ten times per second, each time with the latest value. Rendering every update of a long task
+ * would take longer than the task itself.
+ */
 export function throttle<Value>(callback: (value: Value) => void, clock: Clock): Throttled<Value> {
   let isPaused = false
   let pending: { value: Value } | undefined

@@ -3,7 +3,10 @@ const backgroundWork = new Set<object>()
 const finishers = new Set<() => Promise<boolean>>()
 const listeners = new Set<() => void>()
 
-/** Something would be lost, unsaved text or a running change: the browser asks before the page is left. The result ends it. */
+/**
+ * Called when the user has unsaved text or a change is being saved. Until the returned function is called, the browser
+ * asks for confirmation before the page is closed.
+ */
 export function addUnsavedWork(): () => void {
   const work = new AbortController()
   unsavedWork.add(work)
@@ -16,18 +19,18 @@ export function addUnsavedWork(): () => void {
   }
 }
 
-/** Tells when `hasUnsavedWork` may have changed. The result ends it. */
+/** Calls the listener when the result of `hasUnsavedWork` may have changed. The returned function unsubscribes it. */
 export function onUnsavedWorkChange(listener: () => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }
 
-/** For other ways to lose it. */
+/** Whether there is unsaved work that the user is busy with, which leaving the current view would discard. */
 export function hasUnsavedWork(): boolean {
   return unsavedWork.size > 0
 }
 
-/** For what can wait: settles as soon as nothing would be lost that is in the way. */
+/** Resolves as soon as `hasUnsavedWork` returns false. */
 export async function waitForUnsavedWork(): Promise<void> {
   if (!hasUnsavedWork()) return
   const { promise, resolve } = Promise.withResolvers<void>()
@@ -36,21 +39,28 @@ export async function waitForUnsavedWork(): Promise<void> {
   unsubscribe()
 }
 
-/** For what is about to happen anyway: it happens before whatever would end it. The result takes it back. */
+/**
+ * Registers work that has to be completed before the user leaves the mailbox, such as a message in its undo period. The
+ * returned function removes it.
+ */
 export function finishBeforeLeaving(finish: () => Promise<boolean>): () => void {
   finishers.add(finish)
   return () => finishers.delete(finish)
 }
 
-/** Before the mailbox is left. False when something went wrong: it is shown, and the user stays. */
+/**
+ * Completes all registered work before the user leaves the mailbox. If it returns false, something failed and is shown,
+ * and the user has to stay.
+ */
 export async function finishPendingWork(): Promise<boolean> {
   const results = await Promise.all([...finishers].map((finish) => finish()))
   return results.every(Boolean)
 }
 
 /**
- * Work goes on beside whatever else the user does in this mailbox: the browser asks before the page is left, and who wants
- * to leave the mailbox is shown it instead. The result ends it.
+ * Called when work runs in the background while the user does something else in this mailbox. The browser asks for
+ * confirmation before the page is closed. If the user tries to leave the mailbox, `show` is called instead. The
+ * returned function ends this.
  */
 export function addBackgroundWork(show: () => void): () => void {
   const work = new AbortController()
@@ -67,7 +77,7 @@ export function addBackgroundWork(show: () => void): () => void {
   }
 }
 
-/** Something would be lost with the mailbox, be it in the way or beside what the user does. */
+/** Whether there is unsaved work or background work that would be lost if the user left the mailbox. */
 export function isMailboxBusy(): boolean {
   return hasUnsavedWork() || backgroundWork.size > 0
 }

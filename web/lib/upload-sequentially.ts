@@ -1,14 +1,14 @@
 import type { Progress } from './task.ts'
 
-/** How far several files are, in bytes of them all. */
+/** The progress of several uploads, in bytes of all files together. */
 export interface UploadProgress extends Progress {
   status: string
-  /** The file that is on its way, counted from 1. */
+  /** The number of the current file, starting at 1. */
   index: number
   count: number
 }
 
-/** Uploads one file after another and tells how far they are. The first failure ends it. */
+/** Uploads files one after another and reports the progress. Stops at the first failure. */
 export async function uploadSequentially<Item extends { file: File }>(
   items: readonly Item[],
   upload: (item: Item, onProgress: (bytes: number) => void) => Promise<void>,

@@ -1,6 +1,6 @@
 /**
- * Waits until the page has nothing else to do, or for so many milliseconds. What somebody waits for needs such a limit:
- * animations alone can take all the time of a slow machine. Not every browser tells.
+ * Waits until the browser is idle, or until the timeout (in milliseconds). If the user is waiting, set a timeout: on a
+ * slow computer, animations alone can keep the browser busy. Safari has no `requestIdleCallback`.
  */
 export function whenIdle(timeoutMs = 0): Promise<unknown> {
   return new Promise((resolve) => {

@@ -1,6 +1,6 @@
 import { randomUuid } from './random-id.ts'
 
-/** Tells the page that one of them was clicked; the detail is what it carries. */
+/** The event for a clicked notification. Its detail is the notification's data. */
 export const WINDOW_NOTIFICATION = 'tavro-window-notification'
 
 const MAX_NOTIFICATIONS = 200
@@ -13,9 +13,12 @@ export function windowNotifications(): WindowNotifications {
   return instance
 }
 
-/** In the desktop shell the window shows notifications itself, with the two operations of a browser's worker. */
+/**
+ * In the desktop application the window shows notifications itself. This class has the same two methods as a service
+ * worker registration.
+ */
 class WindowNotifications {
-  /** By their tags, the oldest first. */
+  /** By tag, oldest first. */
   readonly #notifications = new Map<string, Notification>()
 
   constructor() {

@@ -9,10 +9,10 @@ import { useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { TagCatalogDialog } from './dialogs.ts'
 import { MessageList } from './list/MessageList.tsx'
 import { MessageReader } from './reader/MessageReader.tsx'
-import { useRuleTrouble } from './rules/use-rule-trouble.ts'
+import { useRuleWarnings } from './rules/use-rule-warnings.ts'
 import type { MailController } from './store/mail-controller.ts'
 import { useMail } from './use-mail.ts'
-import { focusBeside, followToReader, rowToFocus } from './workspace-focus.ts'
+import { focusAfterRemoval, followToReader, rowToFocus } from './workspace-focus.ts'
 import '../ui/panel.css'
 import './mail-workspace.css'
 
@@ -22,16 +22,16 @@ export function MailWorkspace() {
   const loading = useMail((mail) => mail.loading)
   const busy = useMail((mail) => mail.actionBusy || mail.loadingMore || mail.detailLoading)
   const open = useMail((mail) => mail.mailOpen)
-  const composing = useStore(useWorkspace().navigation, (navigation) => navigation.composing)
+  const composing = useStore(useWorkspace().navigation, (navigation) => navigation.isComposing)
   const reader = useMail((mail) => mail.readerScroll)
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!loading) preloadComponents()
   }, [loading])
-  useRestoreFocus(element, busy, focusBeside)
+  useRestoreFocus(element, busy, focusAfterRemoval)
   useFirstFocus(hidden || loading)
   usePageTitle()
-  useRuleTrouble()
+  useRuleWarnings()
   useCloseOnBack(
     open && !hidden,
     useMail((mail) => mail.closeReader),
@@ -84,8 +84,8 @@ function usePageTitle(): void {
 function pageTitle({ isShown, searching, folderName, mailboxes, folder }: MailController): string {
   if (!isShown) return PAGE_NAME
   const unread = mailboxes.find(({ id }) => id === folder)?.unreadEmails
-  const place = searching ? 'Search' : unread ? `${folderName} (${unread})` : folderName
-  return `${place} · ${PAGE_NAME}`
+  const location = searching ? 'Search' : unread ? `${folderName} (${unread})` : folderName
+  return `${location} · ${PAGE_NAME}`
 }
 const PAGE_NAME = 'Tavro Mail'
 

@@ -19,7 +19,7 @@ const mail = {
 const undo = { text: 'Archived.', run: vi.fn(async () => {}) }
 const compose = vi.fn()
 let workspace: Workspace
-let end: () => void
+let stop: () => void
 
 beforeEach(() => {
   document.body.innerHTML = `
@@ -30,10 +30,10 @@ beforeEach(() => {
   workspace = new Workspace({} as MailSource, pageEnvironment)
   workspace.notices.offerUndo(undo)
   workspace.commands.set({ compose })
-  end = mailKeyboardShortcuts(workspace, () => mail as unknown as MailController)
+  stop = mailKeyboardShortcuts(workspace, () => mail as unknown as MailController)
 })
 afterEach(() => {
-  end()
+  stop()
   vi.clearAllMocks()
 })
 
@@ -43,7 +43,7 @@ function press(key: string, options: KeyboardEventInit = {}, target: Element = d
   return event.defaultPrevented
 }
 
-test('keys walk the list, write and undo, but not while somebody types', () => {
+test('keys move through the list, compose and undo, but not while typing', () => {
   expect(press('j')).toBe(true)
   expect(mail.navigate).toHaveBeenCalledWith(1, undefined)
   expect([press('c'), press('z', { ctrlKey: true }), press('C')]).toEqual([true, true, false])
@@ -55,22 +55,22 @@ test('keys walk the list, write and undo, but not while somebody types', () => {
   expect(mail.deselect).toHaveBeenCalledOnce()
 })
 
-test('where nothing can be undone, what was typed elsewhere stays', async () => {
+test('without anything to undo, Ctrl+Z leaves text in other fields unchanged', async () => {
   workspace.notices.set({ undo: null })
   const field = document.querySelector('textarea')!
-  await userEvent.type(field, 'Half an answer')
+  await userEvent.type(field, 'Half a reply')
   document.querySelector<HTMLElement>('.message-row')!.focus()
   await userEvent.keyboard('{Control>}z{/Control}')
-  expect(field.value).toBe('Half an answer')
+  expect(field.value).toBe('Half a reply')
 })
 
-test('where nothing can be written, no key opens the composer, which would keep all other keys', () => {
+test('no key opens the composer where writing is unavailable', () => {
   workspace.commands.set({ compose: undefined })
   expect(press('c')).toBe(false)
   expect(compose).not.toHaveBeenCalled()
 })
 
-test('an open dialog has all keys', () => {
+test('shortcuts do nothing while a dialog is open', () => {
   const dialog = document.body.appendChild(document.createElement('dialog'))
   dialog.showModal()
   press('j')
@@ -79,12 +79,12 @@ test('an open dialog has all keys', () => {
   expect([mail.navigate, mail.deselect].map((command) => command.mock.calls.length)).toEqual([0, 0])
 })
 
-test('F6 goes around the panes that are shown, to where the user was in them', () => {
-  const places = ['F6', 'F6', 'F6'].map((key) => {
+test('F6 moves through the visible panes and restores the focus in each', () => {
+  const focusedTexts = ['F6', 'F6', 'F6'].map((key) => {
     press(key)
     return document.activeElement?.textContent
   })
-  expect(places).toEqual(['Inbox', 'One', 'Inbox'])
+  expect(focusedTexts).toEqual(['Inbox', 'One', 'Inbox'])
   press('F6', { shiftKey: true })
   expect(document.activeElement?.textContent).toBe('One')
 })

@@ -19,7 +19,7 @@ const TEXT_INPUT = 'input:not([type="checkbox"]), textarea, select, [contentedit
 export function mailKeyboardShortcuts(workspace: Workspace, read: () => MailController): () => void {
   const handleKey = (event: KeyboardEvent) => {
     const mail = read()
-    if (event.defaultPrevented || workspace.navigation.state.composing || isInDialog(event)) return
+    if (event.defaultPrevented || workspace.navigation.state.isComposing || isInDialog(event)) return
     if (runShortcut(workspace, mail, event)) event.preventDefault()
   }
   document.addEventListener('keydown', handleKey)
@@ -74,7 +74,7 @@ function goBack(navigation: Navigation, mail: MailController): void {
   }
   mail.clearChecked()
   if (mail.isShown) closeMessage(mail.deselect, KEYBOARD_FOCUS)
-  if (navigation.state.sidebarShown) navigation.set({ sidebarShown: false })
+  if (navigation.state.isSidebarOpen) navigation.set({ isSidebarOpen: false })
 }
 
 function focusSearch(section: WorkspaceSection, { searchInput }: MailController): boolean {

@@ -16,7 +16,7 @@ const outline = (rows: { box: MailFolder; depth: number }[]) =>
 
 test.each([
   [
-    'roles first, then names as people read them',
+    'special folders first, then by name in natural order',
     [
       folder('Trash', null, 'trash'),
       folder('b'),
@@ -28,12 +28,12 @@ test.each([
     ['Inbox', 'Trash', 'Important', 'a 2', 'A 10', 'b'],
   ],
   [
-    'an orphan is a root, and folders that hold each other appear once',
+    'folders with a missing parent are at the top level, and circular ones are listed once',
     [folder('x', 'gone'), folder('loop 2', 'loop 1'), folder('loop 1', 'loop 2'), folder('y', 'x')],
     ['x', '-y', 'loop 1', '-loop 2'],
   ],
   [
-    'account by account',
+    'grouped by account',
     [folder('All', null, 'inbox'), folder('z', null, null, 'one'), folder('Inbox', null, 'inbox', 'two')],
     ['All', 'z', 'Inbox'],
   ],
@@ -41,7 +41,7 @@ test.each([
   expect(outline(flattenMailboxTree(folders))).toEqual(expected)
 })
 
-test('a folded folder hides what is below it and still shows that it has something', () => {
+test('a collapsed folder hides its subfolders and shows that it has some', () => {
   const folders = [folder('a'), folder('b', 'a'), folder('c', 'b'), folder('d')]
   const rows = visibleMailboxRows(folders, new Set(['a', 'd']))
   expect(rows.map(({ box, hasChildren }) => [box.name, hasChildren])).toEqual([
@@ -51,14 +51,14 @@ test('a folded folder hides what is below it and still shows that it has somethi
   expect([...mailboxDescendants(folders, 'b')]).toEqual(['b', 'c'])
 })
 
-test('the menu offers what the folder permits', () => {
+test("the menu offers what the folder's rights allow", () => {
   const labels = (box: MailFolder) => mailboxMenuItems(box, false, () => {}).map(({ label }) => label)
   expect(labels(folder('a'))).toEqual(['New folder', 'Rename', 'Delete'])
   expect(labels(folder('Inbox', null, 'inbox'))).toEqual(['New folder', 'Rename'])
   expect(labels({ ...folder('All'), virtual: true })).toEqual([])
 })
 
-test('a label is named once, also one with a comma', () => {
+test('a label is not repeated, also one with a comma in its name', () => {
   const labels = ['Travel', 'Quist, Zoë']
   expect(otherLabels('Quist, Zoë', labels)).toEqual(['Travel'])
   expect(otherLabels('Inbox, Travel, Quist, Zoë', labels)).toEqual([])

@@ -43,8 +43,8 @@ export function testMessage(fields: Partial<MailMessage> = {}): MailMessage {
   }
 }
 
-/** Shows a part of the reader with just the mail record and the source members that it reads. */
-export function withMail(record: Partial<MailController>, children: ReactNode, workspace = testWorkspace()) {
+/** Renders components with a mail controller that only has the given properties. */
+export function withMail(properties: Partial<MailController>, children: ReactNode, workspace = testWorkspace()) {
   const complete = {
     live: true,
     imageScope: 'account',
@@ -52,8 +52,8 @@ export function withMail(record: Partial<MailController>, children: ReactNode, w
     mailboxes: [],
     checkedRows: [],
     readerScroll: { current: null },
-    selectedMessage: record.message,
-    ...record,
+    selectedMessage: properties.message,
+    ...properties,
   } as unknown as MailController
   const store = { read: () => complete, subscribe: () => () => {} }
   return createElement(

@@ -54,18 +54,18 @@ export function followToReader(reader: HTMLElement): void {
 }
 
 /**
- * Returns a function that finds where the focus goes after `held` has been removed: the row that takes the place of its
- * row, or else its pane. If the element was in the reader and that is now empty, it is the row after the message that
- * was open.
+ * Returns a function that finds where the focus goes after the given element has been removed: the row that takes the
+ * place of its row, or else its pane. If the element was in the reader and that is now empty, it is the row after the
+ * message that was open.
  */
-export function focusBeside(held: HTMLElement): () => HTMLElement | null {
-  const pane = held.closest<HTMLElement>(PANES)
+export function focusAfterRemoval(removed: HTMLElement): () => HTMLElement | null {
+  const pane = removed.closest<HTMLElement>(PANES)
   const isReading = !pane || pane.matches(`.${CLASS.readerPane}`)
   const rows = () => [...document.querySelectorAll<HTMLElement>(`.${CLASS.messageRow}`)]
-  const index = rows().findIndex((row) => (isReading ? row.matches(SELECTED_ROW) : row.contains(held)))
+  const index = rows().findIndex((row) => (isReading ? row.matches(SELECTED_ROW) : row.contains(removed)))
   return () => {
-    const place = pane && paneVisible(pane) ? paneFocusTarget(pane) : null
-    return isReading && place !== pane && place ? place : (rows()[index] ?? place)
+    const target = pane && paneVisible(pane) ? paneFocusTarget(pane) : null
+    return isReading && target !== pane && target ? target : (rows()[index] ?? target)
   }
 }
 
@@ -79,15 +79,15 @@ export function closeMessage(close: () => void, focus?: FocusOptions): void {
 }
 
 /** Runs a change that may remove the focused element. The focus then moves to a row beside it. */
-export function keepFocus(change: () => void, held = document.activeElement, focus?: FocusOptions): void {
-  const place = held instanceof HTMLElement ? focusBeside(held) : null
+export function keepFocus(change: () => void, focused = document.activeElement, focus?: FocusOptions): void {
+  const findTarget = focused instanceof HTMLElement ? focusAfterRemoval(focused) : null
   change()
   requestAnimationFrame(() => {
     const { activeElement } = document
     // A button that is disabled until the next message has loaded gets the focus back by itself.
-    if (held?.matches(':disabled') && document.querySelector(SELECTED_ROW)) return
+    if (focused?.matches(':disabled') && document.querySelector(SELECTED_ROW)) return
     if (activeElement === document.body || activeElement?.matches(':disabled'))
-      place?.()?.focus({ ...focus, preventScroll: true })
+      findTarget?.()?.focus({ ...focus, preventScroll: true })
   })
 }
 
@@ -98,8 +98,8 @@ function paneVisible(pane: HTMLElement): boolean {
 }
 
 function paneFocusTarget(pane: HTMLElement): HTMLElement {
-  const place = pane.querySelector<HTMLElement>(CURRENT_ITEM)
-  if (place) return place
+  const currentItem = pane.querySelector<HTMLElement>(CURRENT_ITEM)
+  if (currentItem) return currentItem
   const controls = [...pane.querySelectorAll<HTMLElement>(FOCUSABLE)]
   return controls.find((control) => control.checkVisibility()) ?? pane
 }

@@ -53,7 +53,7 @@ export default function PdfPreview({ name, blob, crashId }: PdfPreviewProps) {
       {locked && <PasswordForm onUnlock={(text) => setPassword({ text, attempts: password.attempts + 1 })} />}
       {incomplete && (
         <Alert action={<DownloadButton name={name} blob={blob} />}>
-          This PDF has images that are too large to show here. They are left out.
+          Some images in this PDF are too large to show here and were left out.
         </Alert>
       )}
       {pdf && <Pages pdf={pdf} mark={crashId} onStuck={giveUp} />}

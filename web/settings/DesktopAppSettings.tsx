@@ -51,7 +51,7 @@ export function DesktopAppSettings({ info, onChange }: DesktopAppSettingsProps) 
         <SettingsSwitchRow
           label="Keep running in the tray when closed"
           note={
-            info.hasTray ? 'New mail alerts keep arriving' : 'This desktop has no tray, so Tavro ends with its window'
+            info.hasTray ? 'New mail alerts keep arriving' : 'This desktop has no system tray, so closing the window quits Tavro'
           }
           checked={info.closeToTray}
           onChange={keepInTray}

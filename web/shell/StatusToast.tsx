@@ -11,7 +11,7 @@ const NEIGHBOURS = '.app, .list-footer, .appnav, .reader-footer, .reader-pane, .
 /** The page's one short message: what was just done, and the way back while there is one. */
 export function StatusToast() {
   const { notices } = useWorkspace()
-  const { undo, notice, anchor, failure } = useStore(notices, (state) => state)
+  const { undo, notice, anchor, error: failure } = useStore(notices, (state) => state)
   const busy = useBusy()
   const element = useRef<HTMLDivElement>(null)
   // A failed change has a banner of its own, which has the word then.

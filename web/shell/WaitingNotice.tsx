@@ -16,7 +16,7 @@ interface WaitingNoticeProps {
 export function WaitingNotice({ onFree, onShow }: WaitingNoticeProps) {
   const { commands, navigation } = useWorkspace()
   const offered = useStore(commands, (state) => state)
-  const composing = useStore(navigation, (state) => state.composing)
+  const composing = useStore(navigation, (state) => state.isComposing)
   const isFree = !useSyncExternalStore(onUnsavedWorkChange, hasUnsavedWork) && !composing
   const show = useEffectEvent(() => {
     onShow()

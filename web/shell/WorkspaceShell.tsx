@@ -121,13 +121,13 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
 /** What failed, else what needs to be seen to. It stays until the user has seen it. */
 function StandingNotice() {
   const { account, notices } = useWorkspace()
-  const { failure, fix, warnings, undo } = useStore(notices, (state) => state)
+  const { error: failure, fix, warnings, undo } = useStore(notices, (state) => state)
   const busy = useBusy()
   const [waiting] = warnings
   const refresh = { label: 'Refresh mail', run: account.reload.bind(account) }
   const shown = failure ? { text: failure, ...(fix ?? refresh) } : waiting
   if (!shown) return null
-  const dismiss = () => (failure || !waiting ? notices.clearFailure() : notices.dismiss(waiting))
+  const dismiss = () => (failure || !waiting ? notices.clearError() : notices.dismiss(waiting))
   const act = () => {
     dismiss()
     shown.run()

@@ -10,7 +10,7 @@ export function useSharedWorkspace(source: MailSource): Workspace {
   const [workspace] = useState(() => new Workspace(source, pageEnvironment, takenSection()))
   const { account, navigation } = workspace
   // It stood still while nobody was signed in. Nothing may begin again with the sign-in before.
-  if (!account.running) account.connect(source)
+  if (!account.isRunning) account.connect(source)
   useLayoutEffect(() => account.connect(source), [account, source])
   useLayoutEffect(() => markSidebar(navigation), [navigation])
   useEffect(() => {
@@ -23,8 +23,8 @@ export function useSharedWorkspace(source: MailSource): Workspace {
 /** Tells the style sheets how the sidebar stands. */
 function markSidebar(navigation: Navigation): () => void {
   const mark = () => {
-    const { sidebarShown, sidebarCollapsed } = navigation.state
-    document.body.classList.toggle('show-sidebar', sidebarShown)
+    const { isSidebarOpen, sidebarCollapsed } = navigation.state
+    document.body.classList.toggle('show-sidebar', isSidebarOpen)
     document.body.classList.toggle('sidebar-collapsed', sidebarCollapsed)
   }
   mark()

@@ -4,7 +4,7 @@ import { NamedOptions } from './NamedOptions.tsx'
 interface AccountSelectProps {
   label?: string
   /** Names it where the label is too short for who hears only that. */
-  name?: string
+  ariaLabel?: string
   accounts: readonly { id: string; name: string }[]
   value: string
   disabled?: boolean
@@ -13,7 +13,7 @@ interface AccountSelectProps {
 
 /** Asks which account is meant, where there is a choice. */
 export function AccountSelect(props: AccountSelectProps) {
-  const { label = 'Account', name, accounts, value, disabled, onChange } = props
+  const { label = 'Account', ariaLabel: name, accounts, value, disabled, onChange } = props
   if (accounts.length < 2) return null
   return (
     <Field label={label}>

@@ -25,8 +25,8 @@ interface AsideBarProps extends Pick<Aside, 'showLabel'> {
 
 /** Shows the progress of a dialog that was put aside. */
 export function AsideBar({ label, status, progress, hasUnsavedWork, showLabel, onShow }: AsideBarProps) {
-  const comeBack = useEffectEvent(onShow)
-  useEffect(() => (hasUnsavedWork ? addBackgroundWork(() => comeBack()) : undefined), [hasUnsavedWork])
+  const show = useEffectEvent(onShow)
+  useEffect(() => (hasUnsavedWork ? addBackgroundWork(() => show()) : undefined), [hasUnsavedWork])
   return createPortal(
     <section className="floating-bar aside-bar" aria-label={label}>
       <ProgressLine label={label} status={status} progress={progress} />

@@ -2,24 +2,24 @@ import { Confirmation } from './Confirmation.tsx'
 import type { FormState } from './use-form.ts'
 
 interface LeaveQuestionProps {
-  form: Pick<FormState<unknown>, 'leaving' | 'keepEditing'>
+  form: Pick<FormState<unknown>, 'pendingLeave' | 'keepEditing'>
   disabled?: boolean
 }
 
 /** Stands between a changed form and the way out of it. */
-export function DiscardConfirmation({ form: { leaving, keepEditing }, disabled }: LeaveQuestionProps) {
-  if (!leaving) return null
+export function DiscardConfirmation({ form: { pendingLeave, keepEditing }, disabled }: LeaveQuestionProps) {
+  if (!pendingLeave) return null
   const leave = () => {
     keepEditing()
-    leaving.go()
+    pendingLeave.go()
   }
   return (
-    <Confirmation label="Unsaved changes" question={leaving.question}>
+    <Confirmation label="Unsaved changes" question={pendingLeave.question}>
       <button type="button" disabled={disabled} onClick={keepEditing}>
         Keep editing
       </button>
       <button type="button" className="danger" disabled={disabled} onClick={leave}>
-        {leaving.discard}
+        {pendingLeave.discard}
       </button>
     </Confirmation>
   )

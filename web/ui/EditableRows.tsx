@@ -44,8 +44,8 @@ export function EditableRows<Row extends { id: string }>(props: EditableRowsProp
   const element = useRef<HTMLElement>(null)
   const addRow = () => {
     flushSync(() => onChange([...rows, createRow()]))
-    const last = [...element.current!.querySelectorAll('.editable-row')].at(-1)
-    last?.querySelector<HTMLElement>('input, textarea, select')?.focus()
+    const lastRow = [...element.current!.querySelectorAll('.editable-row')].at(-1)
+    lastRow?.querySelector<HTMLElement>('input, textarea, select')?.focus()
   }
   return (
     <section ref={element} className="card" aria-label={title}>

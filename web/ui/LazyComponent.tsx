@@ -16,11 +16,11 @@ interface LazyOptions<Props> {
   errorFallback?: ComponentType<Props>
 }
 
-const QUIET_AFTER = 2000
+const PRELOAD_DELAY_MS = 2000
 
-const soonest = new Set<() => Promise<unknown>>()
-const expected = new Set<() => Promise<unknown>>()
-let expecting = false
+const preloadFirstLoaders = new Set<() => Promise<unknown>>()
+const preloadLoaders = new Set<() => Promise<unknown>>()
+let isPreloading = false
 
 /**
  * A component whose code is fetched after that of the page, at the latest when it is first shown:
@@ -28,53 +28,53 @@ let expecting = false
  */
 export function lazyComponent<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
-  waiting: string,
+  loadingText: string,
   { preloadFirst = false, noPreload = false, errorFallback }: LazyOptions<Props> = {},
 ): ComponentType<Props> {
   let loaded: ComponentType<Props> | undefined
-  const fetchPart = async () => {
+  const loadOnce = async () => {
     loaded ??= await load()
     return loaded
   }
-  if (preloadFirst) soonest.add(fetchPart)
-  else if (!noPreload) expected.add(fetchPart)
+  if (preloadFirst) preloadFirstLoaders.add(loadOnce)
+  else if (!noPreload) preloadLoaders.add(loadOnce)
 
   // biome-ignore lint/correctness/noComponentHookFactories: called once for each part, at the top of a module
   return function LazyPart(props: Props) {
     const [Part, setPart] = useState(() => loaded)
     const [failed, setFailed] = useState(false)
-    const [tries, setTries] = useState(0)
+    const [attempts, setAttempts] = useState(0)
     const isOutdated = useIsPageOutdated()
 
     // biome-ignore lint/correctness/useExhaustiveDependencies: whoever does not want to wait tries again at once
     useEffect(() => {
       if (Part) return
-      const unshown = new AbortController()
-      const fetchShown = async () => {
+      const controller = new AbortController()
+      const loadAndReport = async () => {
         try {
-          return await fetchPart()
+          return await loadOnce()
         } catch (error) {
           // The answer tells whether the part is gone for good, because Tavro was updated.
           await apiGetJson('config').catch(() => {})
-          if (!unshown.signal.aborted) setFailed(true)
-          if (isPageOutdated()) unshown.abort()
+          if (!controller.signal.aborted) setFailed(true)
+          if (isPageOutdated()) controller.abort()
           throw error
         }
       }
-      retryUntilAborted(fetchShown, unshown.signal).then(
+      retryUntilAborted(loadAndReport, controller.signal).then(
         (part) => setPart(() => part),
         () => {},
       )
-      return () => unshown.abort()
-    }, [Part, tries])
+      return () => controller.abort()
+    }, [Part, attempts])
 
     const tryAgain = () => {
       setFailed(false)
-      setTries(tries + 1)
+      setAttempts(attempts + 1)
     }
 
     if (Part) return createElement(Part, props)
-    if (!failed) return <StatusLine busy>{waiting}</StatusLine>
+    if (!failed) return <StatusLine busy>{loadingText}</StatusLine>
     return (
       <>
         {isOutdated ? (
@@ -92,18 +92,18 @@ export function lazyComponent<Props extends object>(
 
 /** Fetches what is likely to be opened, part by part, whenever the page has nothing else to do. */
 export async function preloadComponents(): Promise<void> {
-  if (expecting) return
-  expecting = true
-  await fetchInTurn(soonest)
-  await new Promise((quiet) => setTimeout(quiet, QUIET_AFTER))
-  await fetchInTurn(expected)
+  if (isPreloading) return
+  isPreloading = true
+  await loadSequentially(preloadFirstLoaders)
+  await new Promise((resolve) => setTimeout(resolve, PRELOAD_DELAY_MS))
+  await loadSequentially(preloadLoaders)
 }
 
-async function fetchInTurn(parts: Set<() => Promise<unknown>>): Promise<void> {
+async function loadSequentially(loaders: Set<() => Promise<unknown>>): Promise<void> {
   // A part that has parts of its own adds them while this runs.
-  for (const fetchPart of parts) {
+  for (const load of loaders) {
     await whenIdle()
     // What fails here is asked for again when it is shown.
-    await fetchPart().catch(() => {})
+    await load().catch(() => {})
   }
 }

@@ -22,10 +22,10 @@ export function LoadMore({ busy, disabled = false, count, scroller, onLoad, chil
     const root = scroller?.current
     if (!root || !idle || !button.current || !('IntersectionObserver' in window)) return
     // A busy page learns of several moments at once; the last is how it stands now.
-    const near = (moments: IntersectionObserverEntry[]) => {
-      if (moments.at(-1)?.isIntersecting && root.scrollTop > 0) load()
+    const onIntersection = (entries: IntersectionObserverEntry[]) => {
+      if (entries.at(-1)?.isIntersecting && root.scrollTop > 0) load()
     }
-    const observer = new IntersectionObserver(near, { root, rootMargin: '0px 0px 400px' })
+    const observer = new IntersectionObserver(onIntersection, { root, rootMargin: '0px 0px 400px' })
     observer.observe(button.current)
     return () => observer.disconnect()
   }, [scroller, idle, count])

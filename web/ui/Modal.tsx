@@ -28,7 +28,7 @@ export function Modal({ labelledBy, onClose, busy = false, isHidden = false, rol
   const element = useRef<HTMLDialogElement>(null)
   const isShown = useModal(element, isHidden)
   useFocusNeighbor(element)
-  useRestoreFocus(element, busy, () => () => element.current && firstIn(element.current))
+  useRestoreFocus(element, busy, () => () => element.current && initialFocus(element.current))
 
   const close = () => {
     if (!busy) onClose?.()
@@ -40,7 +40,7 @@ export function Modal({ labelledBy, onClose, busy = false, isHidden = false, rol
     event.preventDefault()
     close()
   }
-  const closed = ({ currentTarget: dialog }: SyntheticEvent<HTMLDialogElement>) => {
+  const onNativeClose = ({ currentTarget: dialog }: SyntheticEvent<HTMLDialogElement>) => {
     if (dialog.open || !isShown.current) return
     // A button that is disabled while busy loses the focus, and then the browser closes the dialog at the second Escape.
     if (busy || !onClose) dialog.showModal()
@@ -65,7 +65,7 @@ export function Modal({ labelledBy, onClose, busy = false, isHidden = false, rol
       aria-busy={busy}
       tabIndex={-1}
       onCancel={cancel}
-      onClose={closed}
+      onClose={onNativeClose}
       onKeyDown={keyDown}
     >
       {children}
@@ -75,33 +75,33 @@ export function Modal({ labelledBy, onClose, busy = false, isHidden = false, rol
 }
 
 /** While one dialog gives way to another. */
-let givingWay = false
+let isReplacingDialog = false
 
 /** Returns whether the dialog should be open. While it is hidden, alone or with the page around it, it is closed but keeps its state. */
 function useModal(element: { current: HTMLDialogElement | null }, isHidden: boolean): { current: boolean } {
   const isShown = useRef(false)
-  const back = useRef<() => HTMLElement | null>(undefined)
+  const returnTarget = useRef<() => HTMLElement | null>(undefined)
   useLayoutEffect(() => {
     if (isHidden) {
-      back.current = undefined
+      returnTarget.current = undefined
       return
     }
     isShown.current = true
     const dialog = element.current!
-    if (back.current) showAgain(dialog)
+    if (returnTarget.current) reopenInOrder(dialog)
     else {
-      back.current = focusReturnTarget(document.activeElement)
-      dialog.toggleAttribute('data-follows', givingWay)
+      returnTarget.current = focusReturnTarget(document.activeElement)
+      dialog.toggleAttribute('data-follows', isReplacingDialog)
       show(dialog)
     }
     return () => {
       isShown.current = false
       dialog.close()
-      givingWay = true
+      isReplacingDialog = true
       queueMicrotask(() => {
-        givingWay = false
+        isReplacingDialog = false
       })
-      back.current?.()?.focus({ preventScroll: true })
+      returnTarget.current?.()?.focus({ preventScroll: true })
     }
   }, [element, isHidden])
   return isShown
@@ -109,23 +109,23 @@ function useModal(element: { current: HTMLDialogElement | null }, isHidden: bool
 
 function show(dialog: HTMLDialogElement): void {
   dialog.showModal()
-  firstIn(dialog).focus({ preventScroll: true })
+  initialFocus(dialog).focus({ preventScroll: true })
 }
 
-let returning: HTMLDialogElement[] = []
+let reopening: HTMLDialogElement[] = []
 
 /** Dialogs that come back with the page around them do so from the inside out: each has to lie above the one before. */
-function showAgain(dialog: HTMLDialogElement): void {
-  returning.push(dialog)
-  if (returning.length > 1) return
+function reopenInOrder(dialog: HTMLDialogElement): void {
+  reopening.push(dialog)
+  if (reopening.length > 1) return
   queueMicrotask(() => {
     const inPage = [...document.querySelectorAll('dialog')]
-    for (const each of inPage.filter((one) => returning.includes(one))) show(each)
-    returning = []
+    for (const each of inPage.filter((one) => reopening.includes(one))) show(each)
+    reopening = []
   })
 }
 
 /** Where the focus begins: never on a button that happens to be the first. */
-function firstIn(dialog: HTMLElement): HTMLElement {
+function initialFocus(dialog: HTMLElement): HTMLElement {
   return dialog.querySelector<HTMLElement>('[data-autofocus]:not(:disabled)') ?? dialog
 }

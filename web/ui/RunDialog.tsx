@@ -8,7 +8,7 @@ import { ProgressLine } from './ProgressLine.tsx'
 import type { ReviewedRun } from './use-reviewed-run.ts'
 import './run-dialog.css'
 
-type ShownRun = Pick<
+type DisplayedRun = Pick<
   ReviewedRun<ReviewedRow>,
   'busy' | 'hasStarted' | 'pausing' | 'progress' | 'error' | 'status' | 'stop'
 >
@@ -19,7 +19,7 @@ interface RunDialogProps {
   /** Names the close button: "Close calendar import". */
   closeLabel: string
   className?: string
-  run: ShownRun
+  run: DisplayedRun
   /** The button that ends what runs: "Stop after current entry". */
   stopLabel: string
   /** Told until the present row has ended. */
@@ -46,16 +46,16 @@ interface RunDialogProps {
 export function RunDialog(props: RunDialogProps) {
   const { className = '', run, stopLabel, stoppingStatus, progressLabel, discardPrompt, aside, isWaiting } = props
   const { busy, hasStarted, pausing, progress, error, status } = run
-  const close = props.closeButton ?? (hasStarted ? 'Done' : 'Close')
-  const [asking, setAsking] = useState(false)
+  const closeLabel = props.closeButton ?? (hasStarted ? 'Done' : 'Close')
+  const [isConfirming, setConfirming] = useState(false)
   const hide = aside && ((busy && hasStarted) || isWaiting) ? () => aside.setHidden(true) : undefined
   const leave = () => {
     if (hide) hide()
-    else if (discardPrompt) setAsking(true)
+    else if (discardPrompt) setConfirming(true)
     else props.onClose()
   }
   const holdsWork = props.hasUnsavedWork || (busy && hasStarted) || discardPrompt !== undefined
-  const line = {
+  const progressLine = {
     status: pausing ? stoppingStatus : status,
     progress: busy ? progress : undefined,
     label: progressLabel,
@@ -72,9 +72,9 @@ export function RunDialog(props: RunDialogProps) {
         isHidden={aside?.isHidden}
         onClose={leave}
         footer={
-          asking && discardPrompt ? (
+          isConfirming && discardPrompt ? (
             <Confirmation label={discardPrompt.label} question={discardPrompt.question}>
-              <button type="button" onClick={() => setAsking(false)}>
+              <button type="button" onClick={() => setConfirming(false)}>
                 {discardPrompt.keep}
               </button>
               <button type="button" className="danger" onClick={props.onClose}>
@@ -83,7 +83,7 @@ export function RunDialog(props: RunDialogProps) {
             </Confirmation>
           ) : (
             <>
-              <ProgressLine {...line} />
+              <ProgressLine {...progressLine} />
               {hide && (
                 <button type="button" onClick={hide}>
                   Continue in background
@@ -96,7 +96,7 @@ export function RunDialog(props: RunDialogProps) {
               )}
               {!busy && !hide && (
                 <button type="button" onClick={leave}>
-                  {close}
+                  {closeLabel}
                 </button>
               )}
               {props.actions}
@@ -109,8 +109,8 @@ export function RunDialog(props: RunDialogProps) {
       </Dialog>
       {aside?.isHidden && (
         <AsideBar
-          {...line}
-          status={error || line.status || 'Stopped.'}
+          {...progressLine}
+          status={error || progressLine.status || 'Stopped.'}
           hasUnsavedWork={holdsWork}
           showLabel={aside.showLabel}
           onShow={() => aside.setHidden(false)}

@@ -23,8 +23,8 @@ interface SearchFieldProps {
 /** The search of a section, which "/" reaches. */
 export function SearchField(props: SearchFieldProps) {
   const { label, placeholder = label, hint = label, value, onChange, onEnter, inputRef: given, children } = props
-  const own = useRef<HTMLInputElement>(null)
-  const input = given ?? own
+  const ownRef = useRef<HTMLInputElement>(null)
+  const input = given ?? ownRef
   const clear = () => {
     onChange('')
     input.current?.focus()

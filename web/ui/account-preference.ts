@@ -31,5 +31,5 @@ function readAll(key: string): JsonObject {
 
 /** One of several numbers; nothing for what is none of them. */
 export function oneOfNumbers<T extends number>(choices: readonly T[], value: unknown): T | undefined {
-  return choices.find((offered) => offered === value)
+  return choices.find((choice) => choice === value)
 }

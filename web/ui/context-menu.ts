@@ -35,21 +35,21 @@ export function openContextMenu(event: ReactMouseEvent | MouseEvent, actions: Co
   event.preventDefault()
   event.stopPropagation()
   if (!(target instanceof Element)) return
-  request({ x, y, target, document, actions, ...selectionContext(target, document) })
+  dispatchRequest({ x, y, target, document, actions, ...selectionContext(target, document) })
 }
 
-const offers = new WeakMap<Element, () => ContextMenuAction[]>()
+const actionProviders = new WeakMap<Element, () => ContextMenuAction[]>()
 
 /** Menus that open anywhere in the element, also in a frame inside it, have these actions. The result takes them back. */
 export function registerContextActions(element: Element, actions: () => ContextMenuAction[]): () => void {
-  offers.set(element, actions)
-  return () => offers.delete(element)
+  actionProviders.set(element, actions)
+  return () => actionProviders.delete(element)
 }
 
 /** What the nearest element around the target offers. */
 export function contextActionsFor(target: Element): ContextMenuAction[] {
-  const offer = offers.get(target)
-  if (offer) return offer()
+  const provider = actionProviders.get(target)
+  if (provider) return provider()
   return target.parentElement ? contextActionsFor(target.parentElement) : []
 }
 
@@ -62,10 +62,10 @@ export function relayFrameContextMenu(event: MouseEvent, frame: HTMLIFrameElemen
   if (!inside || !target) return
   const { left, top } = frame.getBoundingClientRect()
   const place = { x: left + event.clientX, y: top + event.clientY }
-  request({ ...place, target, ...selectionContext(target, inside), document: inside, frame })
+  dispatchRequest({ ...place, target, ...selectionContext(target, inside), document: inside, frame })
 }
 
-function request(detail: ContextMenuRequest): void {
+function dispatchRequest(detail: ContextMenuRequest): void {
   window.dispatchEvent(new CustomEvent(OPEN_CONTEXT_MENU, { detail }))
 }
 

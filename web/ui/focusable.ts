@@ -11,13 +11,13 @@ export function focusableIn(element: Element): HTMLElement | null {
  * is around it.
  */
 export function focusReturnTarget(element: Element | null): () => HTMLElement | null {
-  const around: { each: Element; beside: (Element | null)[] }[] = []
+  const levels: { each: Element; siblings: (Element | null)[] }[] = []
   for (let each = element; each && each !== document.body; each = each.parentElement)
-    around.push({ each, beside: [each.nextElementSibling, each.previousElementSibling] })
+    levels.push({ each, siblings: [each.nextElementSibling, each.previousElementSibling] })
   return () => {
-    const level = around.findIndex(({ each }) => each.isConnected)
+    const level = levels.findIndex(({ each }) => each.isConnected)
     if (level <= 0) return element instanceof HTMLElement && element.isConnected ? element : null
-    const beside = around[level - 1]!.beside.find((each) => each?.isConnected && focusableIn(each))
-    return focusableIn(beside ?? around[level]!.each)
+    const neighbor = levels[level - 1]!.siblings.find((each) => each?.isConnected && focusableIn(each))
+    return focusableIn(neighbor ?? levels[level]!.each)
   }
 }

@@ -12,8 +12,8 @@ export function moveRowFocus(
   const current = rows.indexOf(target as HTMLElement)
   if (current < 0) return
   const columns = columnsOf?.(rows) ?? 1
-  const aside = columnsOf ? 1 : Number.NaN
-  const steps: Record<string, number> = { ArrowDown: columns, ArrowUp: -columns, ArrowRight: aside, ArrowLeft: -aside }
+  const horizontal = columnsOf ? 1 : Number.NaN
+  const steps: Record<string, number> = { ArrowDown: columns, ArrowUp: -columns, ArrowRight: horizontal, ArrowLeft: -horizontal }
   const next = rows[current + steps[key]!]
   if (!next) return
   event.preventDefault()

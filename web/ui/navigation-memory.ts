@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 
 /** More scopes than this, and the one opened longest ago is forgotten. */
 export const NAVIGATION_MEMORY_LIMIT = 24
-const LONGEST_VALUE = 16_384
+const MAX_VALUE_LENGTH = 16_384
 
 /** What is remembered of one place: a list's scroll position, the open folder. */
 export interface NavigationMemory<T> {
@@ -34,7 +34,7 @@ export function openNavigationMemory<T>(scope: string, area: string): Navigation
   }
   const save = (value: T) => {
     const text = JSON.stringify(value)
-    if (scopes.get(scope) === areas && text.length <= LONGEST_VALUE) areas.set(area, text)
+    if (scopes.get(scope) === areas && text.length <= MAX_VALUE_LENGTH) areas.set(area, text)
   }
   return { saved: read(), read, save }
 }

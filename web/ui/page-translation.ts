@@ -1,5 +1,5 @@
 /** The texts that the browser has translated, and what it shows in their place. */
-const standIns = new WeakMap<Node, Element>()
+const translations = new WeakMap<Node, Element>()
 
 /**
  * A browser that translates the page takes its texts out and puts `font` elements there. React goes on changing the
@@ -10,14 +10,14 @@ export function supportPageTranslation(page: Document = document): void {
   let isTranslated = false
   const observer = new MutationObserver((changes) => {
     for (const { target, removedNodes, addedNodes, previousSibling, nextSibling } of changes) {
-      if (target instanceof Text) giveBack(target)
+      if (target instanceof Text) restoreText(target)
       for (const text of removedNodes) {
         if (!(text instanceof Text) || text.isConnected) continue
-        const standIn = [addedNodes[0], previousSibling, nextSibling].find(isFont)
-        if (!standIn) continue
-        standIns.set(text, standIn)
+        const translation = [addedNodes[0], previousSibling, nextSibling].find(isFont)
+        if (!translation) continue
+        translations.set(text, translation)
         observer.observe(text, { characterData: true })
-        if (!isTranslated) giveBackInTime()
+        if (!isTranslated) restoreBeforeDomChanges()
         isTranslated = true
       }
     }
@@ -29,19 +29,19 @@ function isFont(node: Node | null | undefined): node is Element {
   return node instanceof Element && node.localName === 'font'
 }
 
-function giveBack(text: Node): void {
-  standIns.get(text)?.replaceWith(text)
-  standIns.delete(text)
+function restoreText(text: Node): void {
+  translations.get(text)?.replaceWith(text)
+  translations.delete(text)
 }
 
-function giveBackInTime(): void {
+function restoreBeforeDomChanges(): void {
   const { removeChild, insertBefore } = Node.prototype
   Node.prototype.removeChild = function <Child extends Node>(this: Node, child: Child): Child {
-    giveBack(child)
+    restoreText(child)
     return removeChild.call(this, child) as Child
   }
   Node.prototype.insertBefore = function <Child extends Node>(this: Node, child: Child, next: Node | null): Child {
-    if (next) giveBack(next)
+    if (next) restoreText(next)
     return insertBefore.call(this, child, next) as Child
   }
 }

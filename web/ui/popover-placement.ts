@@ -18,8 +18,8 @@ export function visibleArea(): Area {
 }
 
 /** Where something of this size begins, so that it keeps its distance from both ends. */
-export function clampPosition(wanted: number, start: number, room: number, size: number, margin = MARGIN): number {
-  return Math.max(start + margin, Math.min(wanted, start + room - size - margin))
+export function clampPosition(preferred: number, start: number, available: number, size: number, margin = MARGIN): number {
+  return Math.max(start + margin, Math.min(preferred, start + available - size - margin))
 }
 
 export function placePopover(
@@ -34,8 +34,8 @@ export function placePopover(
   const width = Math.min(menu.width, maxWidth)
   const height = Math.min(menu.height, maxHeight)
 
-  const wanted = above ? anchor.right - width : anchor.left
-  const left = clampPosition(wanted, area.left, area.width, width)
+  const preferredLeft = above ? anchor.right - width : anchor.left
+  const left = clampPosition(preferredLeft, area.left, area.width, width)
   const top = above
     ? anchor.top - height - DISTANCE
     : clampPosition(anchor.bottom + DISTANCE, area.top, area.height, height)

@@ -1,10 +1,10 @@
 /** The browser would open a dropped file, perhaps in the place of the page. The result ends it. */
 export function preventFileDrops(): () => void {
-  addEventListener('dragover', refuse)
-  return () => removeEventListener('dragover', refuse)
+  addEventListener('dragover', preventDrop)
+  return () => removeEventListener('dragover', preventDrop)
 }
 
-function refuse(event: DragEvent): void {
+function preventDrop(event: DragEvent): void {
   if (!isFileDrag(event)) return
   event.preventDefault()
   event.dataTransfer.dropEffect = 'none'

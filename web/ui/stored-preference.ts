@@ -15,15 +15,15 @@ export function storedPreference<T extends string | number | boolean>(
   parse: (stored: string | null) => T,
   event = `${key}:changed`,
 ): StoredPreference<T> {
-  let unstored: T | undefined
+  let unstoredValue: T | undefined
   return {
     read() {
-      return unstored ?? parse(readStored(key))
+      return unstoredValue ?? parse(readStored(key))
     },
     write(value) {
-      unstored = writeStored(key, textOf(value)) ? undefined : value
+      unstoredValue = writeStored(key, textOf(value)) ? undefined : value
       window.dispatchEvent(new CustomEvent(event, { detail: value }))
-      return unstored === undefined
+      return unstoredValue === undefined
     },
     subscribe: (listener) => onPreferenceChange(event, key, listener),
   }
@@ -38,8 +38,8 @@ export function useStoredPreference<T>(preference: StoredPreference<T>): T {
 }
 
 /** One of several values; anything else reads as the default. */
-export function oneOf<T extends string>(values: readonly T[], otherwise: T): (stored: string | null) => T {
-  return (stored) => values.find((value) => value === stored) ?? otherwise
+export function oneOf<T extends string>(values: readonly T[], fallback: T): (stored: string | null) => T {
+  return (stored) => values.find((value) => value === stored) ?? fallback
 }
 
 /** On unless it was switched off. */
@@ -49,13 +49,13 @@ export function onByDefault(stored: string | null): boolean {
 
 /** Calls the listener on the window event, and when another tab changes a key or clears the storage. */
 export function onPreferenceChange(event: string, keys: string | string[], listener: () => void): () => void {
-  const stored = (notice: StorageEvent) => {
+  const onStorage = (notice: StorageEvent) => {
     if (notice.key === null || [keys].flat().includes(notice.key)) listener()
   }
   window.addEventListener(event, listener)
-  window.addEventListener('storage', stored)
+  window.addEventListener('storage', onStorage)
   return () => {
     window.removeEventListener(event, listener)
-    window.removeEventListener('storage', stored)
+    window.removeEventListener('storage', onStorage)
   }
 }

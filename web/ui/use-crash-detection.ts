@@ -2,7 +2,7 @@ import { useLayoutEffect } from 'react'
 import { watchWhilePainted } from '../lib/crash-detection.ts'
 
 /** Marks a thing whenever it is drawn anew, in case that brings the page down. */
-export function useCrashDetection(thing: string | undefined, drawn: unknown, mark = watchWhilePainted): void {
+export function useCrashDetection(contentId: string | undefined, rendered: unknown, watch = watchWhilePainted): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is drawn anew can fail anew
-  useLayoutEffect(() => (thing ? mark(thing) : undefined), [thing, drawn, mark])
+  useLayoutEffect(() => (contentId ? watch(contentId) : undefined), [contentId, rendered, watch])
 }

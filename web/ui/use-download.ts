@@ -13,16 +13,16 @@ type DownloadState = Pick<TaskHandle, 'busy' | 'target' | 'error' | 'cancel'> & 
 export function useDownload(otherwise: string): DownloadState {
   const { busy, target, error, run, cancel } = useTask()
   const [started, setStarted] = useState<readonly string[]>([])
-  const start = (prepare: (signal: AbortSignal) => Promise<Download>, on = '') =>
+  const start = (prepare: (signal: AbortSignal) => Promise<Download>, target = '') =>
     run(
       async (signal) => {
         const download = await prepare(signal)
         signal.throwIfAborted()
         startDownload(download)
-        setStarted((before) => [...before, on])
+        setStarted((before) => [...before, target])
       },
       otherwise,
-      on,
+      target,
     )
   return { busy, target, error, started, start, cancel }
 }

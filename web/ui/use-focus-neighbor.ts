@@ -5,26 +5,26 @@ import { focusableIn } from './focusable.ts'
 export function useFocusNeighbor(root: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const element = root.current!
-    let held: EventTarget | null = null
-    const hold = ({ target }: FocusEvent) => {
-      held = target
+    let focused: EventTarget | null = null
+    const rememberFocus = ({ target }: FocusEvent) => {
+      focused = target
     }
     const observer = new MutationObserver((changes) => {
-      if (!(held instanceof Element) || held.isConnected || document.activeElement !== document.body) return
-      const gone = changes.find(({ removedNodes }) => [...removedNodes].some((node) => node.contains(held as Element)))
+      if (!(focused instanceof Element) || focused.isConnected || document.activeElement !== document.body) return
+      const removal = changes.find(({ removedNodes }) => [...removedNodes].some((node) => node.contains(focused as Element)))
       // Whatever else there is may be disabled just now.
-      if (gone) (nearest(gone, element) ?? element).focus({ preventScroll: true })
+      if (removal) (nearestControl(removal, element) ?? element).focus({ preventScroll: true })
     })
-    element.addEventListener('focusin', hold)
+    element.addEventListener('focusin', rememberFocus)
     observer.observe(element, { childList: true, subtree: true })
     return () => {
-      element.removeEventListener('focusin', hold)
+      element.removeEventListener('focusin', rememberFocus)
       observer.disconnect()
     }
   }, [root])
 }
 
-function nearest({ nextSibling, previousSibling, target }: MutationRecord, root: Element): HTMLElement | null {
+function nearestControl({ nextSibling, previousSibling, target }: MutationRecord, root: Element): HTMLElement | null {
   const places = [nextSibling, previousSibling]
   for (let around: Node | null = target; around && around !== root.parentNode; around = around.parentNode)
     places.push(around)

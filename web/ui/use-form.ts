@@ -1,7 +1,7 @@
 import { type ChangeEvent, useState } from 'react'
 
 /** A way out of a form with changes, and what is asked before it is taken. */
-interface Leaving {
+interface PendingLeave {
   question: string
   /** The answer that goes on. */
   discard: string
@@ -32,8 +32,8 @@ export interface FormState<Values> extends FieldBinding<Values> {
   resetCount: number
   discard(): void
   /** Goes there at once while nothing is changed, or nothing else `isHeld`; else `LeaveQuestion` asks first. */
-  leave(go: () => void, words: Omit<Leaving, 'go'>, isHeld?: boolean): void
-  leaving?: Leaving
+  leave(go: () => void, words: Omit<PendingLeave, 'go'>, isHeld?: boolean): void
+  pendingLeave?: PendingLeave
   keepEditing(): void
 }
 
@@ -45,7 +45,7 @@ export function useForm<Values extends object>(
   const [initialValues, setShown] = useState(initial)
   const [values, setValues] = useState(() => ({ ...initialValues, ...changes }))
   const [resetCount, setFillings] = useState(0)
-  const [leaving, setLeaving] = useState<Leaving>()
+  const [pendingLeave, setLeaving] = useState<PendingLeave>()
 
   const keepEditing = () => setLeaving(undefined)
   const change = (changes: Partial<Values>) => {
@@ -68,7 +68,7 @@ export function useForm<Values extends object>(
     resetCount,
     discard: () => reset(initialValues),
     leave: (go, words, isHeld = changed) => (isHeld ? setLeaving({ ...words, go }) : go()),
-    leaving,
+    pendingLeave,
     keepEditing,
   }
 }

@@ -7,22 +7,22 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 export function useRestoreFocus(
   root: RefObject<HTMLElement | null>,
   busy: boolean,
-  instead: (held: HTMLElement) => () => HTMLElement | null,
+  findAlternative: (held: HTMLElement) => () => HTMLElement | null,
 ): void {
-  const goBack = useRef(() => {})
-  const lost = useLostFocus(root)
+  const restore = useRef(() => {})
+  const lostFocus = useLostFocus(root)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the moments when it begins and ends
   useLayoutEffect(() => {
     if (!busy) {
-      goBack.current()
+      restore.current()
       return
     }
-    const held = root.current?.querySelector<HTMLElement>(':focus') ?? lost.current
-    const place = held && instead(held)
-    goBack.current = () => {
-      if (!place || document.activeElement !== document.body) return
-      const target = held.isConnected && !held.matches(':disabled') ? held : place()
+    const focused = root.current?.querySelector<HTMLElement>(':focus') ?? lostFocus.current
+    const findTarget = focused && findAlternative(focused)
+    restore.current = () => {
+      if (!findTarget || document.activeElement !== document.body) return
+      const target = focused.isConnected && !focused.matches(':disabled') ? focused : findTarget()
       target?.focus({ preventScroll: true })
     }
   }, [busy])

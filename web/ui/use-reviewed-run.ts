@@ -19,23 +19,23 @@ export interface ReviewedRun<Row> extends Omit<TaskHandle, 'run' | 'pause' | 'ca
   setRows(rows: Row[]): void
   clear(): void
   /** Fills the list anew; nothing is written. Tells whether it worked. */
-  review(read: Work<Row>, otherwise: string): Promise<boolean>
-  write(work: Work<Row>, otherwise: string): Promise<boolean>
+  review(read: Work<Row>, fallbackError: string): Promise<boolean>
+  write(work: Work<Row>, fallbackError: string): Promise<boolean>
   stop(): void
 }
 
 /** A list that is reviewed and then written row by row, over as many runs as it takes: see `RunDialog`. */
 export function useReviewedRun<Row extends ReviewedRow>(
   clock: Clock,
-  cancelled = '',
-  first: Row[] | (() => Row[]) = [],
+  cancelledStatus = '',
+  initialRows: Row[] | (() => Row[]) = [],
 ): ReviewedRun<Row> {
-  const [rows, setRows] = useState(first)
+  const [rows, setRows] = useState(initialRows)
   const [hasStarted, setBegun] = useState(false)
   const [status, setStatus] = useState('')
   const { run, pause, cancel, ...task } = useTask()
 
-  const work = (work: Work<Row>, otherwise: string) =>
+  const runWork = (work: Work<Row>, otherwise: string) =>
     run((stop, setProgress) => work({ stop, clock, setStatus, setRows, setProgress }), otherwise)
   const clear = () => {
     setRows([])
@@ -52,13 +52,13 @@ export function useReviewedRun<Row extends ReviewedRow>(
     clear,
     async review(read, otherwise) {
       clear()
-      const worked = await work(read, otherwise)
-      if (!worked) setStatus((now) => (now === cancelled ? now : ''))
-      return worked
+      const succeeded = await runWork(read, otherwise)
+      if (!succeeded) setStatus((now) => (now === cancelledStatus ? now : ''))
+      return succeeded
     },
     async write(write, otherwise) {
       setBegun(true)
-      const worked = await work(async (context) => {
+      const succeeded = await runWork(async (context) => {
         const [rows, status] = [throttle(context.setRows, clock), throttle(context.setStatus, clock)]
         const progress = throttle((now: Progress) => context.setProgress?.(now), clock)
         try {
@@ -68,13 +68,13 @@ export function useReviewedRun<Row extends ReviewedRow>(
         }
       }, otherwise)
       // Nothing is under way any more.
-      if (!worked) setStatus('')
-      return worked
+      if (!succeeded) setStatus('')
+      return succeeded
     },
     stop() {
       if (hasStarted) return pause()
       cancel()
-      setStatus(cancelled)
+      setStatus(cancelledStatus)
     },
   }
 }

@@ -7,23 +7,23 @@ type Change<T> = T | ((previous: T) => T)
  * still on its way for the one before is dropped.
  */
 export function useScopedState<T>(scope: unknown, owner: unknown, initial: T): [T, (change: Change<T>) => void] {
-  const place = useMemo(() => ({ scope, owner }), [scope, owner])
-  const current = useRef(place)
-  const [held, setHeld] = useState<{ place: object; value: T }>()
+  const key = useMemo(() => ({ scope, owner }), [scope, owner])
+  const current = useRef(key)
+  const [stored, setStored] = useState<{ place: object; value: T }>()
   useLayoutEffect(() => {
-    current.current = place
-  }, [place])
+    current.current = key
+  }, [key])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the first value counts only where nothing was set yet
   const set = useCallback(
     (change: Change<T>) => {
-      if (current.current !== place) return
-      setHeld((now) => {
-        const previous = now?.place === place ? now.value : initial
-        return { place, value: change instanceof Function ? change(previous) : change }
+      if (current.current !== key) return
+      setStored((now) => {
+        const previous = now?.place === key ? now.value : initial
+        return { place: key, value: change instanceof Function ? change(previous) : change }
       })
     },
-    [place],
+    [key],
   )
-  return [held?.place === place ? held.value : initial, set]
+  return [stored?.place === key ? stored.value : initial, set]
 }

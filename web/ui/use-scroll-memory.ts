@@ -42,7 +42,7 @@ export function useScrollMemory(
   // After every render: what grew or came may be what the old place waits for.
   useLayoutEffect(() => {
     const element = scroller.current
-    if (!keeper.current?.keeps(element, key, memory)) {
+    if (!keeper.current?.matches(element, key, memory)) {
       keeper.current?.stop()
       keeper.current = element && key && scope ? new ScrollKeeper(element, key, memory, view) : undefined
     }
@@ -65,11 +65,11 @@ class ScrollKeeper {
   #view: ScrollView
   /** The place to come back to. It stays until the user moves, because the rows above it may still grow. */
   #target: ScrollMemoryRecord | undefined
-  #placed = 0
+  #restoredTop = 0
   /** In order; looked for again once the contents changed. */
   #rows: ArrayLike<HTMLElement> | undefined
-  readonly #end = new AbortController()
-  readonly #sizes = new ResizeObserver(() => this.#return())
+  readonly #controller = new AbortController()
+  readonly #sizes = new ResizeObserver(() => this.#restore())
   readonly #contents = new MutationObserver(() => this.#contentsChanged())
 
   constructor(element: HTMLElement, key: string, memory: NavigationMemory<ScrollMemoryRecord>, view: ScrollView) {
@@ -77,7 +77,7 @@ class ScrollKeeper {
     this.#key = key
     this.#memory = memory
     this.#view = view
-    this.#target = this.#remembered()
+    this.#target = this.#savedPosition()
     if (!this.#target) {
       element.scrollTop = 0
       memory.save({ key, top: 0, count: 0 })
@@ -87,37 +87,37 @@ class ScrollKeeper {
     this.#contentsChanged()
   }
 
-  keeps(element: HTMLElement | null, key: string, memory: NavigationMemory<ScrollMemoryRecord>): boolean {
+  matches(element: HTMLElement | null, key: string, memory: NavigationMemory<ScrollMemoryRecord>): boolean {
     return this.#element === element && this.#key === key && this.#memory === memory
   }
 
   update(view: ScrollView): void {
     const reloads = this.#view.ready && !view.ready
     this.#view = view
-    if (reloads) this.#target ??= this.#remembered()
-    this.#return()
+    if (reloads) this.#target ??= this.#savedPosition()
+    this.#restore()
     if (this.#needsMore()) view.loadMore?.()
   }
 
   stop(): void {
-    this.#end.abort()
+    this.#controller.abort()
     this.#element.style.overflowAnchor = ''
     this.#sizes.disconnect()
     this.#contents.disconnect()
     if (this.#target) this.#memory.save(this.#target)
   }
 
-  #remembered(): ScrollMemoryRecord | undefined {
+  #savedPosition(): ScrollMemoryRecord | undefined {
     const record = this.#memory.read()
     return record?.key === this.#key ? record : undefined
   }
 
   #listen(): void {
-    const options = { passive: true, signal: this.#end.signal }
-    const moved = () => this.#userMoved()
-    this.#element.addEventListener('wheel', moved, options)
-    this.#element.addEventListener('touchstart', moved, options)
-    this.#element.addEventListener('tavro-scroll-reset', moved, options)
+    const options = { passive: true, signal: this.#controller.signal }
+    const onUserScroll = () => this.#userMoved()
+    this.#element.addEventListener('wheel', onUserScroll, options)
+    this.#element.addEventListener('touchstart', onUserScroll, options)
+    this.#element.addEventListener('tavro-scroll-reset', onUserScroll, options)
     this.#element.addEventListener(
       'pointerdown',
       ({ target }) => {
@@ -134,12 +134,12 @@ class ScrollKeeper {
     )
     this.#element.addEventListener('scroll', () => this.#scrolled(), options)
     // Rows have their true height only once they are near the visible part.
-    this.#element.addEventListener('contentvisibilityautostatechange', () => this.#return(), options)
+    this.#element.addEventListener('contentvisibilityautostatechange', () => this.#restore(), options)
   }
 
   #scrolled(): void {
-    const elsewhere = Math.abs(this.#element.scrollTop - this.#placed) > 1
-    if (this.#target && elsewhere && this.#measurable()) this.#userMoved()
+    const hasMoved = Math.abs(this.#element.scrollTop - this.#restoredTop) > 1
+    if (this.#target && hasMoved && this.#canMeasure()) this.#userMoved()
     else this.#save()
   }
 
@@ -156,10 +156,10 @@ class ScrollKeeper {
       this.#memory.save(this.#target)
       return
     }
-    if (!this.#measurable()) return
+    if (!this.#canMeasure()) return
     const edge = this.#element.getBoundingClientRect().top
     this.#rows ??= this.#element.querySelectorAll<HTMLElement>('[data-scroll-id]')
-    const first = firstBelow(this.#rows, edge)
+    const first = firstVisibleRow(this.#rows, edge)
     this.#memory.save({
       key: this.#key,
       top: this.#element.scrollTop,
@@ -168,16 +168,16 @@ class ScrollKeeper {
     })
   }
 
-  #return(): void {
+  #restore(): void {
     const target = this.#target
-    if (!target || !this.#measurable()) return
+    if (!target || !this.#canMeasure()) return
     // The browser keeps rows in place by itself, which would look like the user's own scrolling.
     this.#element.style.overflowAnchor = 'none'
     const anchor = target.anchor === undefined ? null : this.#row(target.anchor)
-    const away = anchor && anchor.getBoundingClientRect().top - this.#element.getBoundingClientRect().top
-    const top = away === null ? target.top : this.#element.scrollTop + away - (target.offset ?? 0)
+    const distance = anchor && anchor.getBoundingClientRect().top - this.#element.getBoundingClientRect().top
+    const top = distance === null ? target.top : this.#element.scrollTop + distance - (target.offset ?? 0)
     this.#element.scrollTop = Math.max(0, top)
-    this.#placed = this.#element.scrollTop
+    this.#restoredTop = this.#element.scrollTop
   }
 
   #needsMore(): boolean {
@@ -193,10 +193,10 @@ class ScrollKeeper {
     const { firstElementChild, lastElementChild } = this.#element
     const inner = this.#element.querySelectorAll(`.${CLASS.reading}, ul`)
     for (const part of [this.#element, firstElementChild, lastElementChild, ...inner]) part && this.#sizes.observe(part)
-    this.#return()
+    this.#restore()
   }
 
-  #measurable(): boolean {
+  #canMeasure(): boolean {
     return this.#view.ready && this.#element.clientHeight > 0
   }
 
@@ -206,7 +206,7 @@ class ScrollKeeper {
 }
 
 /** Rows lie in order, so that halving finds the one at the edge without measuring a thousand at every scroll. */
-function firstBelow(rows: ArrayLike<HTMLElement>, edge: number): HTMLElement | undefined {
+function firstVisibleRow(rows: ArrayLike<HTMLElement>, edge: number): HTMLElement | undefined {
   let from = 0
   let to = rows.length
   while (from < to) {

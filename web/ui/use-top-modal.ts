@@ -9,8 +9,8 @@ export function topModal(): HTMLElement {
   return [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1) ?? document.body
 }
 
-export function subscribeToModals(tell: () => void): () => void {
-  const observer = new MutationObserver(tell)
+export function subscribeToModals(listener: () => void): () => void {
+  const observer = new MutationObserver(listener)
   observer.observe(document.body, { subtree: true, attributeFilter: ['open'] })
   return () => observer.disconnect()
 }

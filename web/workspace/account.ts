@@ -9,39 +9,40 @@ import { Store } from '../lib/store.ts'
 
 interface AccountState {
   source: MailSource
-  /** Who may write here, and what may be changed; absent until the mail server has told. */
+  /** The sender options and permissions of the account. Undefined until they have been loaded. */
   writingOptions?: WritingOptions
-  /** Rises to ask again. */
+  /** Incremented to load the writing options again. */
   reloadCount: number
-  /** Since when the mail server does not answer, in milliseconds since the epoch; null while it does. */
+  /** When the mail server stopped responding, in milliseconds since the epoch. Null while it responds. */
   disconnectedSince: number | null
 }
 
-const MINUTE = 60_000
+const TIME_ZONE_CHECK_INTERVAL_MS = 60_000
 
-/** The chosen account, all inboxes together, or the sample mailbox. */
+/** The selected account, the combined inbox, or the sample mailbox. */
 export class Account extends Store<AccountState> {
   constructor(source: MailSource, environment: Environment) {
     super({ source, reloadCount: 0, disconnectedSince: null })
     this.effect(
       () => [this.state.source, this.state.reloadCount],
-      ({ writingOptions: read }) => {
-        if (!read) return
+      ({ writingOptions: readWritingOptions }) => {
+        if (!readWritingOptions) return
         return this.request(
-          (signal) => retryUntilAborted(read, signal, environment.clock),
+          (signal) => retryUntilAborted(readWritingOptions, signal, environment.clock),
           (writingOptions) => this.set({ writingOptions }),
           () => {},
         )
       },
     )
-    // All that is shown tells its times on the clock of where it was read.
+    // Times are formatted when data is loaded. When the device has moved to another time zone, everything is loaded
+    // again.
     this.effect(
       () => [],
-      () => pollWhileVisible(environment, MINUTE, () => updateTimeZone() && this.reload()),
+      () => pollWhileVisible(environment, TIME_ZONE_CHECK_INTERVAL_MS, () => updateTimeZone() && this.reload()),
     )
   }
 
-  /** Goes on with another source of the same account, as after signing in again. */
+  /** Replaces the source by another one for the same account, such as after signing in again. */
   connect(source: MailSource): void {
     if (source !== this.state.source) this.set({ source, writingOptions: undefined })
   }
@@ -54,12 +55,12 @@ export class Account extends Store<AccountState> {
     const { source } = this.state
     if (source.mode !== 'live' || !source.writingOptions) throw new Error('Sender settings are unavailable.')
     const writingOptions = await source.writingOptions()
-    if (this.running && source === this.state.source) this.set({ writingOptions })
+    if (this.isRunning && source === this.state.source) this.set({ writingOptions })
     return writingOptions
   }
 }
 
-/** The accounts behind what is shown: one, or all of the combined inbox. */
+/** Returns the sources of the selected account, or of all accounts in the combined inbox. */
 export function accountSources(source: MailSource): LiveSource[] {
   if (source.mode !== 'live') return []
   return source.unified?.sources ?? [source]
@@ -69,23 +70,23 @@ export function accountSource(source: MailSource, scope: DraftScope): LiveSource
   return accountSources(source).find(({ draftScope }) => draftScope === scope)
 }
 
-/** Names what is shown, for what the page remembers of it. Empty in the sample mailbox. */
+/** Returns the scope for everything that the page remembers about the current view. Empty in the sample mailbox. */
 export function currentScope(source: MailSource): DraftScope {
   return source.mode === 'live' ? source.draftScope : ''
 }
 
-/** The same, and the accounts of the other sign-ins. */
+/** Returns these sources and those of all other sign-ins. */
 export function allSources(source: MailSource): LiveSource[] {
   if (source.mode !== 'live') return []
   return [...new Set([...accountSources(source), ...(source.peers ?? []).map((peer) => peer.source)])]
 }
 
-/** Names the account that new things are made in, for what belongs to it. Empty in the sample mailbox. */
+/** Returns the scope of the default account, which new items are created in. Empty in the sample mailbox. */
 export function workspaceScope(source: MailSource): DraftScope {
   return source.mode === 'live' ? (source.unified?.defaultSource ?? source).draftScope : ''
 }
 
-/** Names that account among the choices that are kept for each, also in the sample mailbox. */
+/** Returns the key for preferences of the default account. Also works in the sample mailbox. */
 export function preferenceScope(source: MailSource): string {
   return workspaceScope(source) || `${source.username}:${source.accountName}`
 }

@@ -2,16 +2,16 @@ import type { Environment } from '../lib/environment.ts'
 import { Store } from '../lib/store.ts'
 
 interface ChangesState {
-  /** The objects that changes run on or wait for, each as often as there are. */
+  /** The keys of all objects with running or waiting changes, once per change. */
   pending: readonly string[]
 }
 
 /**
- * The changes that the user asked for and the mail server has not confirmed. Two of one object never overtake each
- * other; those of different objects run beside each other.
+ * Changes that the mail server has not confirmed yet. Changes of the same object run one after another, changes of
+ * different objects run in parallel.
  */
 export class Changes extends Store<ChangesState> {
-  readonly #last = new Map<string, Promise<void>>()
+  readonly #lastChanges = new Map<string, Promise<void>>()
 
   readonly #environment: Environment
 
@@ -20,14 +20,14 @@ export class Changes extends Store<ChangesState> {
     this.#environment = environment
   }
 
-  /** Does the work when all earlier changes of these objects are done, well or not. */
+  /** Runs `work` once all earlier changes of these objects have finished, whether they succeeded or not. */
   async run<T>(objects: string | string[], work: () => Promise<T>): Promise<T> {
     const keys = [objects].flat()
-    // It may be shown as done already.
+    // The page may already show the change as done.
     const release = this.#environment.addUnsavedWork()
-    const earlier = keys.flatMap((key) => this.#last.get(key) ?? [])
-    const { promise: turn, resolve: done } = Promise.withResolvers<void>()
-    for (const key of keys) this.#last.set(key, turn)
+    const earlier = keys.flatMap((key) => this.#lastChanges.get(key) ?? [])
+    const { promise: change, resolve: done } = Promise.withResolvers<void>()
+    for (const key of keys) this.#lastChanges.set(key, change)
     this.set({ pending: [...this.state.pending, ...keys] })
     try {
       if (earlier.length) await Promise.all(earlier)
@@ -35,12 +35,12 @@ export class Changes extends Store<ChangesState> {
     } finally {
       done()
       release()
-      for (const key of keys) if (this.#last.get(key) === turn) this.#last.delete(key)
+      for (const key of keys) if (this.#lastChanges.get(key) === change) this.#lastChanges.delete(key)
       this.set({ pending: without(this.state.pending, keys) })
     }
   }
 
-  /** Whether anything, or this object, is being changed. */
+  /** Whether this object is being changed, or without a key, whether any object is. */
   isBusy(object?: string): boolean {
     const { pending } = this.state
     return object === undefined ? pending.length > 0 : pending.includes(object)
@@ -48,5 +48,5 @@ export class Changes extends Store<ChangesState> {
 }
 
 function without(pending: readonly string[], done: string[]): string[] {
-  return done.reduce((left, key) => left.toSpliced(left.indexOf(key), 1), [...pending])
+  return done.reduce((remaining, key) => remaining.toSpliced(remaining.indexOf(key), 1), [...pending])
 }

@@ -1,18 +1,18 @@
-/** One answer of a server about a list. */
+/** One page of a list, as returned by the server. */
 export interface ListPage<Item> {
   items: Item[]
-  /** Another one when the list has changed: its next page is refused then. */
+  /** Changes whenever the list changes. The server then rejects the next page. */
   queryState: string
-  /** Null when the server does not count, absent when it never does. */
+  /** Null or undefined if the server doesn't count the items. */
   total?: number | null
   nextPosition: number | null
 }
 
-/** Where a list stands on the server. */
+/** The position in the server's list. */
 export interface ListPosition {
   queryState: string
   nextPosition: number | null
-  /** The rows no longer follow the server's list: before the next page, all of them are asked for again. */
+  /** The loaded rows no longer match the server's list, so they have to be loaded again before the next page. */
   stale?: true
 }
 
@@ -22,7 +22,7 @@ export interface LoadedRows<Item> {
   position: ListPosition
 }
 
-/** Two items with the same key are the same row. */
+/** Returns a key that identifies a row. */
 export type RowKey<Item> = (item: Item) => string
 
 export function appendNewRows<Item>(key: RowKey<Item>, rows: Item[], more: Item[]): Item[] {
@@ -31,40 +31,41 @@ export function appendNewRows<Item>(key: RowKey<Item>, rows: Item[], more: Item[
 }
 
 /**
- * The loaded rows with a fresh first page on top. The rows below it were loaded earlier and are kept. They are right as
- * long as what came and went at the top explains the new total; otherwise something changed among them.
+ * Merges a new first page into the loaded rows. The rows below it are kept if the additions and removals at the top
+ * explain the new total. Otherwise something has changed further down, and the list is marked as stale.
  */
 export function mergeFirstPage<Item>(
   key: RowKey<Item>,
-  held: LoadedRows<Item>,
+  loaded: LoadedRows<Item>,
   { items, queryState, nextPosition, total }: ListPage<Item>,
 ): LoadedRows<Item> {
   const last = items.at(-1)
-  const end = last ? held.rows.findIndex((row) => key(row) === key(last)) : -1
+  const end = last ? loaded.rows.findIndex((row) => key(row) === key(last)) : -1
   if (end < 0 || nextPosition === null) return { rows: items, total, position: { queryState, nextPosition } }
 
-  const came = missing(key, items, held.rows)
-  const went = missing(key, held.rows.slice(0, end), items)
-  const rows = appendNewRows(key, items, held.rows.slice(end + 1))
-  const explained = typeof total === 'number' && typeof held.total === 'number' && total - held.total === came - went
-  if (held.position.stale || !explained)
+  const addedCount = countMissing(key, items, loaded.rows)
+  const removedCount = countMissing(key, loaded.rows.slice(0, end), items)
+  const rows = appendNewRows(key, items, loaded.rows.slice(end + 1))
+  const isExplained =
+    typeof total === 'number' && typeof loaded.total === 'number' && total - loaded.total === addedCount - removedCount
+  if (loaded.position.stale || !isExplained)
     return { rows, total, position: { queryState, nextPosition: rows.length, stale: true } }
-  const complete = held.position.nextPosition === null
-  return { rows, total, position: { queryState, nextPosition: complete ? null : rows.length } }
+  const isComplete = loaded.position.nextPosition === null
+  return { rows, total, position: { queryState, nextPosition: isComplete ? null : rows.length } }
 }
 
-/** How many of the rows the others do not have. */
-function missing<Item>(key: RowKey<Item>, rows: Item[], others: Item[]): number {
+/** Returns how many of the rows are missing from the others. */
+function countMissing<Item>(key: RowKey<Item>, rows: Item[], others: Item[]): number {
   const known = new Set(others.map(key))
   return rows.filter((row) => !known.has(key(row))).length
 }
 
-/** Keeps what is equal as the same object, so that nothing renders again for it. */
-export function reuseEqualItems<Item extends { id: string }>(held: Item[], fresh: Item[]): Item[] {
-  const known = new Map(held.map((item) => [item.id, item]))
-  const items = fresh.map((item) => {
-    const same = known.get(item.id)
-    return same && same !== item && JSON.stringify(same) === JSON.stringify(item) ? same : item
+/** Keeps the old objects of items that are equal, so that React doesn't render them again. */
+export function reuseEqualItems<Item extends { id: string }>(old: Item[], next: Item[]): Item[] {
+  const known = new Map(old.map((item) => [item.id, item]))
+  const items = next.map((item) => {
+    const existing = known.get(item.id)
+    return existing && existing !== item && JSON.stringify(existing) === JSON.stringify(item) ? existing : item
   })
-  return items.length === held.length && items.every((item, index) => item === held[index]) ? held : items
+  return items.length === old.length && items.every((item, index) => item === old[index]) ? old : items
 }

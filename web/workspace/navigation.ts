@@ -8,29 +8,29 @@ export type WorkspaceSection = 'mail' | 'contacts' | 'calendar' | 'files'
 
 interface NavigationState {
   section: WorkspaceSection
-  /** In a narrow window the sidebar lies over the list. */
-  sidebarShown: boolean
+  /** Whether the sidebar is open in a narrow window, where it covers the list. */
+  isSidebarOpen: boolean
   sidebarCollapsed: boolean
-  /** A message is being written above the workspace. */
-  composing: boolean
-  /** Where a message was scheduled last: "Scheduled" opens on that account. */
-  scheduledIn?: DraftScope
+  /** Whether the composer covers the workspace. */
+  isComposing: boolean
+  /** The account that the last message was scheduled in. The "Scheduled" view opens with it. */
+  lastScheduledAccount?: DraftScope
 }
 
-type Saved = Pick<NavigationState, 'section' | 'sidebarCollapsed'>
+type SavedNavigation = Pick<NavigationState, 'section' | 'sidebarCollapsed'>
 
-/** Which workspace is shown, and the sidebar beside it. */
+/** The selected section and the state of the sidebar. */
 export class Navigation extends Store<NavigationState> {
   readonly #environment: Environment
-  #memory: NavigationMemory<Saved>
+  #memory: NavigationMemory<SavedNavigation>
 
   constructor(account: Account, environment: Environment, section?: WorkspaceSection) {
-    const open = () => openNavigationMemory<Saved>(currentScope(account.state.source), 'navigation')
-    const memory = open()
+    const openMemory = () => openNavigationMemory<SavedNavigation>(currentScope(account.state.source), 'navigation')
+    const memory = openMemory()
     const { saved } = memory
     const sidebarCollapsed = saved?.sidebarCollapsed ?? false
     super(
-      { section: section ?? saved?.section ?? 'mail', sidebarShown: false, sidebarCollapsed, composing: false },
+      { section: section ?? saved?.section ?? 'mail', isSidebarOpen: false, sidebarCollapsed, isComposing: false },
       account,
     )
     this.#environment = environment
@@ -38,8 +38,8 @@ export class Navigation extends Store<NavigationState> {
     this.effect(
       () => [account.state.source],
       () => {
-        // What was remembered of the mailbox ended with its sign-in.
-        this.#memory = open()
+        // After a new sign-in the memory of the mailbox starts again.
+        this.#memory = openMemory()
       },
     )
     this.effect(
@@ -49,21 +49,21 @@ export class Navigation extends Store<NavigationState> {
   }
 
   show(section: WorkspaceSection): void {
-    this.set({ section, sidebarShown: false })
+    this.set({ section, isSidebarOpen: false })
   }
 
   toggleSidebar(): void {
-    const { sidebarShown, sidebarCollapsed } = this.state
+    const { isSidebarOpen, sidebarCollapsed } = this.state
     this.set(
       this.#environment.isNarrow()
-        ? { sidebarCollapsed: false, sidebarShown: !sidebarShown }
+        ? { sidebarCollapsed: false, isSidebarOpen: !isSidebarOpen }
         : { sidebarCollapsed: !sidebarCollapsed },
     )
   }
 
   collapseSidebar(): void {
     this.set(
-      this.#environment.isNarrow() ? { sidebarShown: false } : { sidebarCollapsed: !this.state.sidebarCollapsed },
+      this.#environment.isNarrow() ? { isSidebarOpen: false } : { sidebarCollapsed: !this.state.sidebarCollapsed },
     )
   }
 }

@@ -3,23 +3,23 @@ import type { Environment } from '../lib/environment.ts'
 import { Store } from '../lib/store.ts'
 import type { Changes } from './changes.ts'
 
-/** The part of the screen that a notice belongs to. */
+/** Where the notice is shown. */
 export type NoticeAnchor = 'actions' | 'nav' | 'list'
 
 export interface Undo {
-  /** What was done. */
+  /** The text that describes the completed action. */
   text: string
-  /** Takes it back, and tells how that went. */
+  /** Undoes the action and shows the result. */
   run(): Promise<void>
 }
 
-/** What the user can do about something. */
+/** A button that solves the problem. */
 export interface Fix {
   label: string
   run(): void
 }
 
-/** A failure with a way out of it. */
+/** An error that the user can fix with a button. */
 export class FixableError extends Error {
   readonly fix: Fix
 
@@ -29,47 +29,48 @@ export class FixableError extends Error {
   }
 }
 
-/** Something that goes on wrongly until somebody sees to it. */
+/** A lasting problem that the user should know about. */
 export interface Warning extends Fix {
   text: string
-  /** The user wants it as it is. */
+  /** Called when the user doesn't want to change it. */
   ignore?(): void
 }
 
 interface NoticesState {
   notice: string
   anchor: NoticeAnchor
-  /** Shown in place of a notice. */
+  /** Shown instead of a notice. */
   undo: Undo | null
-  /** What failed; it stays until the user has seen it. */
-  failure: string
+  /** The error message. It stays until the user dismisses it. */
+  error: string
   fix: Fix | null
-  /** One after the other, when nothing has failed. */
+  /** Shown one after another, while there is no error. */
   warnings: Warning[]
 }
 
-const NOTICE_TIME = 3500
-const UNDO_TIME = 20_000
+const NOTICE_DURATION_MS = 3500
+const UNDO_DURATION_MS = 20_000
 
-/** The page's one short message: what was done, with the way back while there is one, or what failed. */
+/** The short message at the edge of the page: what was done, with an undo button, or what failed. */
 export class Notices extends Store<NoticesState> {
   readonly #clock: Clock
   #cancelNotice = () => {}
 
   constructor(changes: Changes, { clock }: Environment) {
-    super({ notice: '', anchor: 'actions', undo: null, failure: '', fix: null, warnings: [] }, changes)
+    super({ notice: '', anchor: 'actions', undo: null, error: '', fix: null, warnings: [] }, changes)
     this.#clock = clock
-    // The offer to undo goes after a while in which it could be seen: not while a change runs or a failure is shown.
+    // The undo button disappears after a while. Time only counts while it is visible: not while a change is running or
+    // an error is shown.
     this.effect(
-      () => [this.state.undo, this.state.failure, changes.isBusy()],
+      () => [this.state.undo, this.state.error, changes.isBusy()],
       (undo, failure, isBusy) =>
-        undo && !failure && !isBusy ? clock.after(UNDO_TIME, () => this.set({ undo: null })) : undefined,
+        undo && !failure && !isBusy ? clock.after(UNDO_DURATION_MS, () => this.set({ undo: null })) : undefined,
     )
   }
 
   notify = (notice: string, anchor: NoticeAnchor = 'actions'): void => {
     this.#cancelNotice()
-    this.#cancelNotice = this.#clock.after(NOTICE_TIME, () => this.set({ notice: '' }))
+    this.#cancelNotice = this.#clock.after(NOTICE_DURATION_MS, () => this.set({ notice: '' }))
     this.set({ notice, anchor, undo: null })
   }
 
@@ -77,11 +78,11 @@ export class Notices extends Store<NoticesState> {
     this.set({ undo, anchor, notice: '' })
   }
 
-  fail(failure: string, fix: Fix | null = null): void {
-    this.set({ failure, fix })
+  showError(failure: string, fix: Fix | null = null): void {
+    this.set({ error: failure, fix })
   }
 
-  /** Stays until it is taken or dismissed. */
+  /** Shows a warning until the user fixes or dismisses it. */
   warn(advice: Warning): void {
     this.set({ warnings: [...this.state.warnings, advice] })
   }
@@ -90,7 +91,7 @@ export class Notices extends Store<NoticesState> {
     this.set({ warnings: this.state.warnings.filter((other) => other !== advice) })
   }
 
-  clearFailure = (): void => {
-    if (this.state.failure) this.set({ failure: '' })
+  clearError = (): void => {
+    if (this.state.error) this.set({ error: '' })
   }
 }

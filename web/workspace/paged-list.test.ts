@@ -6,7 +6,7 @@ import { PagedList } from './paged-list.ts'
 
 const PAGE = 50
 
-/** A list of so many rows on a server that can lose requests. */
+/** Opens a list on a server that can fail. */
 function openList(count: number) {
   const ids = Array.from({ length: count }, (_, index) => `${index}`)
   const server = { ids, requests: 0, fails: false, isBusy: false }
@@ -36,7 +36,7 @@ function openList(count: number) {
   return { server, clock, list, listing, length: () => list.state.rows.length }
 }
 
-test('a page that fails keeps the rows, and can be asked for again', async () => {
+test('keeps the rows if a page fails, and can load it again', async () => {
   const { server, list, length } = openList(200)
   await flushPromises()
   await list.loadMore()
@@ -48,7 +48,7 @@ test('a page that fails keeps the rows, and can be asked for again', async () =>
   expect([length(), list.state.error]).toEqual([150, ''])
 })
 
-test('pages that were read ahead are there at once, unless the list has changed', async () => {
+test('uses prefetched pages unless the list has changed', async () => {
   const { server, list, length } = openList(400)
   await flushPromises()
   await list.prefetch()
@@ -66,7 +66,7 @@ test('pages that were read ahead are there at once, unless the list has changed'
   expect(new Set(list.state.rows.map(({ id }) => id)).size).toBe(249)
 })
 
-test('a very long list keeps its end when something changes far down in it', async () => {
+test('keeps the end of a very long list when something changes further up', async () => {
   const { server, list, length } = openList(3000)
   await flushPromises()
   while (length() < 2600) await list.loadMore()
@@ -78,7 +78,7 @@ test('a very long list keeps its end when something changes far down in it', asy
   expect(new Set(list.state.rows.map(({ id }) => id)).size).toBe(length())
 })
 
-test('a list goes on although something comes in with each request', async () => {
+test('continues a list although new items arrive with each request', async () => {
   const { server, list } = openList(400)
   const before = [...server.ids]
   await flushPromises()
@@ -90,11 +90,11 @@ test('a list goes on although something comes in with each request', async () =>
     [],
     seen.length,
   ])
-  // Nobody waits for an end of it, and the rows are not read again and again.
+  // The rows must not be loaded again for each new item.
   expect(server.requests).toBeLessThan(40)
 })
 
-test('a list that was seen before is shown at once, and then as it is now', async () => {
+test('shows a known list immediately, then updates it', async () => {
   const { server, list, listing } = openList(60)
   await flushPromises()
   list.open(listing('archive'))
@@ -106,7 +106,7 @@ test('a list that was seen before is shown at once, and then as it is now', asyn
   expect([list.state.rows[0]?.id, list.state.loading]).toEqual(['new', false])
 })
 
-test('while words are typed the rows before stay, until what was found is there', async () => {
+test('keeps the previous rows while the user types, until there are new results', async () => {
   const { clock, list, listing, length } = openList(60)
   await flushPromises()
   list.open(listing('a'), 250)

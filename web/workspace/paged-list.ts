@@ -15,65 +15,73 @@ import {
 
 interface ListState<Item, Page> {
   rows: Item[]
-  /** Null or absent when nobody counts. */
+  /** Null or undefined if the server doesn't count the items. */
   total?: number | null
-  /** Null until the first page has come; rows that are there before that are those that were seen last. */
+  /** Null until the first page is loaded. Rows that are shown before that are from the last visit. */
   position: ListPosition | null
   loading: boolean
-  /** The rows are those of the list before, until this one has come. */
+  /** Whether the rows still belong to the previous list. */
   outdated: boolean
   loadingMore: boolean
-  /** Why the list, or more of it, could not load; the rows stay. */
+  /** The error if the list or its next page could not be loaded. The rows are kept. */
   error: string
-  /** What the pages have told beside their rows: the last word on each thing. */
+  /** The merged properties of all pages other than their rows. Later pages override earlier ones. */
   lastPage?: Page
 }
 
 interface ListOptions<Item, Page> {
   key?: RowKey<Item>
-  /** What is said when nothing else tells why the first page, or another, could not load. */
+  /** Shown if the first page or a later one fails with an error without a message. */
   errorMessages: { first: string; more: string }
-  /** Called when rows are asked for. What it gives puts into the answer what was changed here meanwhile. */
-  watch?(): (answer: Page) => Page
-  /** Something that was missing all over the list is back, so that all rows are asked for again. */
-  needsReload?(answer: Page, before?: Page): boolean
+  /**
+   * Called before rows are requested. The returned function adds the changes that were made in this page since then.
+   */
+  startTracking?(): (response: Page) => Page
+  /**
+   * Whether all rows have to be loaded again, because something that was missing from the entire list is available
+   * again.
+   */
+  needsReload?(page: Page, before?: Page): boolean
 }
 
 export interface Listing<Page> {
-  /** Two with the same name are the same list. */
+  /** Identifies the list. */
   name: string
   /**
-   * The first page, or the one that goes on where another ended. When somebody waits for rows that were not there
-   * before, they may come without what can be filled in afterwards.
+   * Loads the first page, or the page at a position. If the user is waiting for new rows, they may be returned without
+   * details that can be loaded later.
    */
-  page(from: { position?: number; queryState?: string }, signal?: AbortSignal, awaited?: boolean): Promise<Page>
+  page(from: { position?: number; queryState?: string }, signal?: AbortSignal, isUserWaiting?: boolean): Promise<Page>
 }
 
-/** A page, with what was changed here since it was asked for; nothing when the list has changed on the server. */
-type Answered<Page> = (() => Page) | null
+/**
+ * Returns a loaded page including the changes that were made in this page since it was requested. Null if the list has
+ * changed on the server.
+ */
+type PageResult<Page> = (() => Page) | null
 
 const PAGE_SIZE = 50
-/** A changed list is loaded again up to where it was, and one page further. */
-const MOST_RELOADED = 2000
-const LONGEST_WAIT = 4000
-const MOST_SEEN = 20
-const MOST_AHEAD = 3
-/** Where a list goes on changing, the next page begins so many rows earlier, to show that it follows. */
+/** A list that has changed is loaded again up to this number of rows. */
+const MAX_RELOADED_ROWS = 2000
+const MAX_WAIT_MS = 4000
+const MAX_REMEMBERED_LISTS = 20
+const MAX_PREFETCHED_PAGES = 3
+/** If the list keeps changing, the next page starts this many rows earlier, to find where it continues. */
 const OVERLAP = 5
 
-const NOTHING = {
+const EMPTY_LIST = {
   rows: [],
   total: undefined,
   position: null,
   outdated: false,
   loadingMore: false,
   error: '',
-  answer: undefined,
+  lastPage: undefined,
 }
 
 /**
- * A list that a server gives page by page, and that changes meanwhile: every row appears once, in the server's order,
- * whatever came or went there.
+ * A list that is loaded page by page while it can change on the server. Each row appears once and in the server's
+ * order.
  */
 export class PagedList<Item extends { id: string }, Page extends ListPage<Item> = ListPage<Item>> extends Store<
   ListState<Item, Page>
@@ -82,66 +90,71 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
   readonly #options: ListOptions<Item, Page>
   readonly #key: RowKey<Item>
   #listing: Listing<Page> | null = null
-  #shown = new AbortController()
-  #begin = () => {}
-  /** The first pages of the lists that were shown last. */
-  readonly #seen = new Map<string, () => Page>()
-  /** The pages that were asked for before the user arrived there, by where they begin. */
-  readonly #ahead = new Map<string, Promise<Answered<Page>>>()
-  #readingAhead = false
+  #controller = new AbortController()
+  #startLoading = () => {}
+  /** The first pages of recently shown lists, by name. */
+  readonly #firstPages = new Map<string, () => Page>()
+  /** Pages that were loaded in advance, by their position. */
+  readonly #prefetched = new Map<string, Promise<PageResult<Page>>>()
+  #isPrefetching = false
 
   constructor(environment: Environment, options: ListOptions<Item, Page>) {
-    super({ ...NOTHING, loading: true })
+    super({ ...EMPTY_LIST, loading: true })
     this.#environment = environment
     this.#options = options
     this.#key = options.key ?? (({ id }) => id)
   }
 
   /**
-   * Shows a list from its beginning: at once what was seen of it before, then what the server says now. With a wait,
-   * for words that are still being typed, the rows before stay until then.
+   * Opens a list at the top. If it was open before, its old rows are shown until the new ones are loaded. With a delay
+   * (while the user is typing a search), the rows of the previous list stay until then.
    */
   open(listing: Listing<Page>, wait = 0): void {
     this.close()
-    const seen = this.#seen.get(listing.name)?.()
-    const before = wait > 0 && this.state.rows.length > 0 ? { outdated: true, rows: this.state.rows } : undefined
-    const again = seen && { outdated: false, rows: seen.items, total: seen.total, answer: seen }
-    this.set({ ...NOTHING, ...before, ...again })
+    const remembered = this.#firstPages.get(listing.name)?.()
+    const previous = wait > 0 && this.state.rows.length > 0 ? { outdated: true, rows: this.state.rows } : undefined
+    const fromMemory = remembered && {
+      outdated: false,
+      rows: remembered.items,
+      total: remembered.total,
+      lastPage: remembered,
+    }
+    this.set({ ...EMPTY_LIST, ...previous, ...fromMemory })
     this.set({ loading: true })
     this.#listing = listing
-    const { signal } = this.#shown
-    this.#begin = () => {
-      this.#begin = () => {}
-      this.#loadFirst(listing, signal, seen === undefined)
+    const { signal } = this.#controller
+    this.#startLoading = () => {
+      this.#startLoading = () => {}
+      this.#loadFirst(listing, signal, remembered === undefined)
     }
-    if (wait === 0) this.#begin()
-    else this.#environment.clock.after(wait, () => signal.aborted || this.#begin())
+    if (wait === 0) this.#startLoading()
+    else this.#environment.clock.after(wait, () => signal.aborted || this.#startLoading())
   }
 
-  /** Asks at once for a list that waits. */
+  /** Loads a list immediately that is waiting for its delay. */
   openNow(): void {
-    this.#begin()
+    this.#startLoading()
   }
 
-  /** Asks anew for the list, from its beginning. */
+  /** Loads the list again from the top. */
   reopen = (): void => {
     if (this.#listing) this.open(this.#listing)
   }
 
-  /** What is still on its way for the list no longer reaches it. */
+  /** Closes the list. Responses that are still pending are ignored. */
   close(): void {
     this.#remember()
-    this.#shown.abort()
-    this.#shown = new AbortController()
-    this.#begin = () => {}
+    this.#controller.abort()
+    this.#controller = new AbortController()
+    this.#startLoading = () => {}
     this.#listing = null
-    this.#ahead.clear()
+    this.#prefetched.clear()
   }
 
-  /** Keeps nothing of the list: it is gone, or no longer for the user to see. */
+  /** Removes all rows, because the list was deleted or the user may no longer see it. */
   clear(): void {
-    if (this.#listing) this.#seen.delete(this.#listing.name)
-    this.set(NOTHING)
+    if (this.#listing) this.#firstPages.delete(this.#listing.name)
+    this.set(EMPTY_LIST)
   }
 
   /** Loads the next page. */
@@ -149,72 +162,72 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     const { position, loadingMore, rows } = this.state
     if (!position || position.nextPosition === null || loadingMore) return
     this.set({ loadingMore: true, error: '' })
-    const isShown = () => this.state.position === position
+    const isCurrent = () => this.state.position === position
     try {
-      const page = position.stale ? null : await this.#page(position, rows.at(-1))
-      this.#ahead.delete(placeOf(position))
-      if (!isShown()) return
-      if (page) this.#add(page())
-      else await this.reload(rows.length + PAGE_SIZE, isShown)
+      const page = position.stale ? null : await this.#loadPage(position, rows.at(-1))
+      this.#prefetched.delete(pageKey(position))
+      if (!isCurrent()) return
+      if (page) this.#appendPage(page())
+      else await this.reload(rows.length + PAGE_SIZE, isCurrent)
     } catch (error) {
-      if (isShown()) this.set({ error: errorMessage(error, this.#options.errorMessages.more), loadingMore: false })
+      if (isCurrent()) this.set({ error: errorMessage(error, this.#options.errorMessages.more), loadingMore: false })
     }
   }
 
-  /** Has the next pages ready before the user arrives there. */
+  /** Loads the next pages in advance. */
   prefetch = async (): Promise<void> => {
-    if (this.#readingAhead) return
-    this.#readingAhead = true
-    const { signal } = this.#shown
+    if (this.#isPrefetching) return
+    this.#isPrefetching = true
+    const { signal } = this.#controller
     let from: ListPosition | null = this.state.position
     let last = this.state.rows.at(-1)
-    for (let pages = 0; from && from.nextPosition !== null && !from.stale && pages < MOST_AHEAD; pages++) {
-      // What fails here is asked for again when it is wanted.
-      const answer: Answered<Page> = await this.#page(from, last).catch(() => null)
-      const page = signal.aborted ? undefined : answer?.()
+    for (let pages = 0; from && from.nextPosition !== null && !from.stale && pages < MAX_PREFETCHED_PAGES; pages++) {
+      // If this fails, the page is loaded again when the user gets there.
+      const response: PageResult<Page> = await this.#loadPage(from, last).catch(() => null)
+      const page = signal.aborted ? undefined : response?.()
       last = page?.items.at(-1)
       from = page ?? null
     }
-    this.#readingAhead = false
+    this.#isPrefetching = false
   }
 
-  /** Puts a fresh first page on the loaded rows. False when something else changed the list meanwhile. */
-  refresh = async (signal = this.#shown.signal): Promise<boolean> => {
+  /** Merges a new first page into the loaded rows. Returns false if the list has changed otherwise meanwhile. */
+  refresh = async (signal = this.#controller.signal): Promise<boolean> => {
     const { position } = this.state
-    const isShown = () => !signal.aborted && this.state.position === position && !this.state.loadingMore
-    if (!position || !isShown() || !this.#listing) return false
-    const correct = this.#watch()
-    const answer = await this.#listing.page({}, signal)
-    if (!isShown()) return false
+    const isCurrent = () => !signal.aborted && this.state.position === position && !this.state.loadingMore
+    if (!position || !isCurrent() || !this.#listing) return false
+    const withLocalChanges = this.#startTracking()
+    const response = await this.#listing.page({}, signal)
+    if (!isCurrent()) return false
 
     const { rows, total } = this.state
-    if (this.#options.needsReload?.(answer, this.state.lastPage)) return this.reload(rows.length, isShown)
-    this.#show(mergeFirstPage(this.#key, { rows, total, position }, correct(answer)), answer)
+    if (this.#options.needsReload?.(response, this.state.lastPage)) return this.reload(rows.length, isCurrent)
+    this.#show(mergeFirstPage(this.#key, { rows, total, position }, withLocalChanges(response)), response)
     return true
   }
 
-  /** Brings in what others have changed, and a list that could not load. The next time does what fails. */
+  /** Loads changes by others, and a list that could not be loaded before. Failures are left to the next call. */
   sync = async (): Promise<void> => {
     const { position, loading, rows } = this.state
     const listing = this.#listing
-    const isShown = () => this.#listing === listing
+    const isCurrent = () => this.#listing === listing
     if (!listing || loading) return
     try {
       if (position) await this.refresh()
-      if (isShown() && (!position || this.state.position?.stale)) await this.reload(rows.length, isShown)
+      if (isCurrent() && (!position || this.state.position?.stale)) await this.reload(rows.length, isCurrent)
     } catch {
-      // What is shown stays, unless it was taken away meanwhile: then it is said why.
-      if (isShown() && !this.state.position && !this.state.error) this.reopen()
+      // The rows stay. If they were removed meanwhile, load the list again to show the error.
+      if (isCurrent() && !this.state.position && !this.state.error) this.reopen()
     }
   }
 
-  /** Asks again for as many rows. False when the list changed meanwhile and did not take them. */
-  async reload(length: number, isShown: () => boolean): Promise<boolean> {
-    const correct = this.#watch()
-    const page = await this.#read(length, isShown)
-    if (!isShown()) return false
-    const { items, total, queryState, nextPosition } = correct(page)
-    // Of a very long list only the beginning is asked for again; the rows below it stay.
+  /** Loads the given number of rows again. Returns false if the list has changed otherwise meanwhile. */
+  async reload(length: number, isCurrent: () => boolean): Promise<boolean> {
+    const withLocalChanges = this.#startTracking()
+    const page = await this.#readPages(length, isCurrent)
+    if (!isCurrent()) return false
+    const { items, total, queryState, nextPosition } = withLocalChanges(page)
+    // Only the first part of a very long list is loaded again. The rows below it are kept.
     const { rows } = this.state
     const last = nextPosition !== null && items.length < length ? items.at(-1) : undefined
     const end = last ? rows.findIndex((row) => this.#key(row) === this.#key(last)) : -1
@@ -224,8 +237,8 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     return true
   }
 
-  #watch(): (answer: Page) => Page {
-    return this.#options.watch?.() ?? ((answer) => answer)
+  #startTracking(): (response: Page) => Page {
+    return this.#options.startTracking?.() ?? ((response) => response)
   }
 
   #remember(): void {
@@ -233,10 +246,11 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     if (!this.#listing || !lastPage || !position) return
     const { name } = this.#listing
     const page = { ...lastPage, items: rows.slice(0, PAGE_SIZE), total: this.state.total }
-    const correct = this.#watch()
-    this.#seen.delete(name)
-    this.#seen.set(name, () => correct(page))
-    if (this.#seen.size > MOST_SEEN) this.#seen.delete(this.#seen.keys().next().value ?? '')
+    const withLocalChanges = this.#startTracking()
+    this.#firstPages.delete(name)
+    this.#firstPages.set(name, () => withLocalChanges(page))
+    if (this.#firstPages.size > MAX_REMEMBERED_LISTS)
+      this.#firstPages.delete(this.#firstPages.keys().next().value ?? '')
   }
 
   #show({ rows, total, position }: LoadedRows<Item>, lastPage: Page): void {
@@ -244,13 +258,13 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     this.set({ ...shown, rows: reuseEqualItems(this.state.rows, rows), total, position, lastPage })
   }
 
-  async #loadFirst({ page }: Listing<Page>, signal: AbortSignal, awaited: boolean): Promise<void> {
-    const correct = this.#watch()
+  async #loadFirst({ page }: Listing<Page>, signal: AbortSignal, isUserWaiting: boolean): Promise<void> {
+    const withLocalChanges = this.#startTracking()
     try {
-      const answer = await page({}, signal, awaited)
+      const response = await page({}, signal, isUserWaiting)
       if (signal.aborted) return
-      const { items, total, queryState, nextPosition } = correct(answer)
-      this.#show({ rows: items, total, position: { queryState, nextPosition } }, answer)
+      const { items, total, queryState, nextPosition } = withLocalChanges(response)
+      this.#show({ rows: items, total, position: { queryState, nextPosition } }, response)
     } catch (error) {
       if (signal.aborted) return
       const { outdated, rows } = this.state
@@ -259,62 +273,66 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     }
   }
 
-  #add(page: Page): void {
+  #appendPage(page: Page): void {
     const { items, total, queryState, nextPosition } = page
     const rows = appendNewRows(this.#key, this.state.rows, items)
-    // At the end, but not all there: something changed among the earlier rows without a trace.
-    const lacksSome = nextPosition === null && rows.length < Math.min(total ?? 0, MOST_RELOADED)
-    const position: ListPosition = lacksSome
+    // This is the last page, but rows are missing, so something has changed among the earlier ones.
+    const isIncomplete = nextPosition === null && rows.length < Math.min(total ?? 0, MAX_RELOADED_ROWS)
+    const position: ListPosition = isIncomplete
       ? { queryState, nextPosition: rows.length, stale: true }
       : { queryState, nextPosition }
     this.#show({ rows, total, position }, { ...this.state.lastPage, ...page })
   }
 
-  /** The page that begins there, after that row. Nothing when the list has changed too much on the server. */
-  #page(from: ListPosition, last: Item | undefined): Promise<Answered<Page>> {
-    const place = placeOf(from)
-    const known = this.#ahead.get(place)
-    if (known) return known
-    const page = this.#ask(from, last)
-    this.#ahead.set(place, page)
-    page.catch(() => this.#ahead.delete(place))
+  /** Returns the page after the last row, or null if the list has changed too much on the server. */
+  #loadPage(from: ListPosition, last: Item | undefined): Promise<PageResult<Page>> {
+    const key = pageKey(from)
+    const existing = this.#prefetched.get(key)
+    if (existing) return existing
+    const page = this.#requestPage(from, last)
+    this.#prefetched.set(key, page)
+    page.catch(() => this.#prefetched.delete(key))
     return page
   }
 
-  async #ask(from: ListPosition, last: Item | undefined): Promise<Answered<Page>> {
-    const correct = this.#watch()
-    const answer = await this.#next(from, last, true)
-    return answer && (() => correct(answer))
+  async #requestPage(from: ListPosition, last: Item | undefined): Promise<PageResult<Page>> {
+    const withLocalChanges = this.#startTracking()
+    const response = await this.#readPageAfter(from, last, true)
+    return response && (() => withLocalChanges(response))
   }
 
-  async #next({ nextPosition, queryState }: ListPosition, last?: Item, awaited = false): Promise<Page | null> {
+  async #readPageAfter(
+    { nextPosition, queryState }: ListPosition,
+    last?: Item,
+    isUserWaiting = false,
+  ): Promise<Page | null> {
     const { page } = this.#listing!
-    const unlessChanged = (error: unknown) => {
+    const nullIfChanged = (error: unknown) => {
       if (!isListChanged(error)) throw error
       return null
     }
-    const next = await page({ position: nextPosition ?? undefined, queryState }, undefined, awaited).catch(
-      unlessChanged,
+    const next = await page({ position: nextPosition ?? undefined, queryState }, undefined, isUserWaiting).catch(
+      nullIfChanged,
     )
     if (next || !nextPosition || !last) return next
-    const overlapping = await page({ position: Math.max(1, nextPosition - OVERLAP) }, undefined, awaited).catch(
-      unlessChanged,
+    const overlapping = await page({ position: Math.max(1, nextPosition - OVERLAP) }, undefined, isUserWaiting).catch(
+      nullIfChanged,
     )
     return overlapping?.items.some((row) => this.#key(row) === this.#key(last)) ? overlapping : null
   }
 
-  /** All pages up to that length as one. When the list changes meanwhile, it waits for an end of that and begins anew. */
-  async #read(length: number, isShown: () => boolean, wait = 1000): Promise<Page> {
+  /** Loads all pages up to the given number of rows. If the list changes meanwhile, it waits and starts again. */
+  async #readPages(length: number, isCurrent: () => boolean, wait = 1000): Promise<Page> {
     const listing = this.#listing!
     let page = await listing.page({})
     for (let pages = 0; page.nextPosition !== null && page.items.length < length; pages++) {
-      if (!isShown() || pages === MOST_RELOADED / PAGE_SIZE) break
+      if (!isCurrent() || pages === MAX_RELOADED_ROWS / PAGE_SIZE) break
       const { items } = page
-      const next = await this.#next(page, items.at(-1))
+      const next = await this.#readPageAfter(page, items.at(-1))
       if (!next) {
-        if (wait > LONGEST_WAIT) throw new Error(this.#options.errorMessages.more)
+        if (wait > MAX_WAIT_MS) throw new Error(this.#options.errorMessages.more)
         await pause(this.#environment.clock, wait, this.lifetime)
-        return this.#read(length, isShown, 2 * wait)
+        return this.#readPages(length, isCurrent, 2 * wait)
       }
       page = { ...page, ...next, items: appendNewRows(this.#key, items, next.items) }
     }
@@ -322,6 +340,6 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
   }
 }
 
-function placeOf({ queryState, nextPosition }: ListPosition): string {
+function pageKey({ queryState, nextPosition }: ListPosition): string {
   return `${nextPosition} ${queryState}`
 }

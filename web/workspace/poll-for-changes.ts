@@ -2,28 +2,31 @@ import type { Environment } from '../lib/environment.ts'
 
 interface PollOptions {
   environment: Environment
-  /** A text that changes whenever something of what is shown may have changed. */
+  /** Returns a text that changes whenever the displayed data may have changed on the server. */
   readState(signal: AbortSignal): Promise<string>
-  /** The text that belongs to what is shown. */
+  /** Returns the state that the displayed data was loaded with. */
   currentState(): string | undefined
-  /** Told each time that the server has answered. */
+  /** Called after each response of the server. */
   onResponse?(): void
-  /** Brings it up to date. False when that has to be done again. */
+  /** Updates the displayed data. Returns false if it has to be repeated. */
   refresh(signal: AbortSignal): Promise<boolean>
-  /** Whether something was changed here since this was asked last, which explains why the state is another one. */
+  /** Whether this page has changed anything since the last call. That explains a different state. */
   hasOwnChange(): boolean
-  /** Told when the server has not answered for a while, with the moment since when, and null when it does again. */
+  /**
+   * Called with the start time of an outage when the server hasn't responded for a while, and with null when it
+   * responds again.
+   */
   onConnectionChange?(since: number | null): void
 }
 
-const VISIBLE_INTERVAL = 10_000
-const HIDDEN_INTERVAL = 60_000
-/** One lost answer is no outage. */
-const LOST_AFTER = 3
+const VISIBLE_INTERVAL_MS = 10_000
+const HIDDEN_INTERVAL_MS = 60_000
+/** A single failed request doesn't count as an outage. */
+const FAILURES_UNTIL_OUTAGE = 3
 
 /**
- * Asks now and then, and when the user or the network comes back, whether something changed on the server, and only then
- * for what is shown. `check` asks at once.
+ * Checks for changes on the server at regular intervals, and when the user or the network comes back. The data itself
+ * is only loaded if something has changed. `check` checks immediately.
  */
 export function pollForChanges({
   environment,
@@ -37,45 +40,46 @@ export function pollForChanges({
   check(): void
   stop(): void
 } {
-  const ended = new AbortController()
-  let again = false
-  let checking = false
+  const controller = new AbortController()
+  let checkAgain = false
+  let isChecking = false
   let failures = 0
   let failingSince = 0
   let cancelNext = () => {}
 
-  const plan = () => {
-    cancelNext = environment.clock.after(environment.isVisible() ? VISIBLE_INTERVAL : HIDDEN_INTERVAL, check)
+  const scheduleNext = () => {
+    cancelNext = environment.clock.after(environment.isVisible() ? VISIBLE_INTERVAL_MS : HIDDEN_INTERVAL_MS, check)
   }
   const check = async () => {
-    if (checking) return
-    checking = true
+    if (isChecking) return
+    isChecking = true
     cancelNext()
     try {
-      const now = await readState(ended.signal)
+      const state = await readState(controller.signal)
       onResponse?.()
-      if (failures >= LOST_AFTER) onConnectionChange?.(null)
+      if (failures >= FAILURES_UNTIL_OUTAGE) onConnectionChange?.(null)
       failures = 0
-      const isNew = now !== currentState()
-      // Some servers tell of something new a moment before their lists have it, so what others change is looked at twice.
-      const isForeign = !hasOwnChange() && isNew
-      // A change that could not be taken yet is one for the next check.
-      if ((isNew || again) && (await refresh(ended.signal))) again = isForeign
+      const hasChanged = state !== currentState()
+      // Some servers report a change slightly before their lists include it. So changes by others are loaded a second
+      // time at the next check.
+      const isChangedElsewhere = !hasOwnChange() && hasChanged
+      // If refreshing isn't possible now, the next check tries again.
+      if ((hasChanged || checkAgain) && (await refresh(controller.signal))) checkAgain = isChangedElsewhere
     } catch {
-      // The next check asks again.
+      // The next check tries again.
       if (failures === 0) failingSince = Date.now()
       failures++
-      if (failures === LOST_AFTER && !ended.signal.aborted) onConnectionChange?.(failingSince)
+      if (failures === FAILURES_UNTIL_OUTAGE && !controller.signal.aborted) onConnectionChange?.(failingSince)
     }
-    checking = false
-    if (!ended.signal.aborted) plan()
+    isChecking = false
+    if (!controller.signal.aborted) scheduleNext()
   }
   const stopListening = environment.onReturn(check)
-  plan()
+  scheduleNext()
   return {
     check,
     stop() {
-      ended.abort()
+      controller.abort()
       cancelNext()
       stopListening()
     },

@@ -1,16 +1,16 @@
 import { readStoredObject, writeStored } from '../lib/browser-storage.ts'
 
-/** What the sample mailbox and the classic frame keep on this device lies in one record. */
+/** The sample mailbox and the classic layout share one record in the browser's storage. */
 export const SAMPLE_STATE_KEY = 'tavro.demo.v1'
 const VERSION = 1
 
-/** Empty unless it is one of this version. */
+/** Returns an empty object unless the record has the current version. */
 export function readSampleMailboxState(): Record<string, unknown> {
   const record = readStoredObject(SAMPLE_STATE_KEY)
   return record.version === VERSION ? record : {}
 }
 
-/** False when the browser stores nothing. */
+/** Returns false if the browser doesn't allow storage. */
 export function writeSampleMailboxState(changes: Record<string, unknown>): boolean {
   return writeStored(SAMPLE_STATE_KEY, JSON.stringify({ ...readSampleMailboxState(), ...changes, version: VERSION }))
 }

@@ -8,10 +8,10 @@ export interface SampleDraft {
   body: string
 }
 
-/** What somebody writes in the sample mailbox. It is sent nowhere, and kept on this device. */
+/** Texts that the user writes in the sample mailbox. They are never sent, and stored only on this device. */
 interface SampleTexts {
   compose: SampleDraft
-  /** The reply under each message. */
+  /** The replies below the messages, by message id. */
   replies: Record<string, string>
   storageFailed: boolean
 }
@@ -23,7 +23,7 @@ export function isEmptyDraft({ to, subject, body }: SampleDraft): boolean {
 }
 
 let texts: SampleTexts | undefined
-let isStored = true
+let isPersistent = true
 const listeners = new Set<() => void>()
 
 export function readSampleTexts(): SampleTexts {
@@ -31,15 +31,15 @@ export function readSampleTexts(): SampleTexts {
   return texts
 }
 
-/** From now on they begin empty and end with the page. */
+/** Clears the texts and keeps them in memory only. */
 export function keepSampleTextsInMemory(): void {
-  isStored = false
+  isPersistent = false
   texts = { compose: emptySampleCompose, replies: {}, storageFailed: false }
 }
 
 export function writeSampleTexts(changes: Partial<Pick<SampleTexts, 'compose' | 'replies'>>): void {
   const { compose, replies } = { ...readSampleTexts(), ...changes }
-  texts = { compose, replies, storageFailed: !isStored || !writeSampleMailboxState({ compose, replies }) }
+  texts = { compose, replies, storageFailed: !isPersistent || !writeSampleMailboxState({ compose, replies }) }
   for (const listener of listeners) listener()
 }
 

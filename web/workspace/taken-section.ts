@@ -5,7 +5,7 @@ const WORKSPACE_SECTIONS: WorkspaceSection[] = ['mail', 'contacts', 'calendar', 
 
 let taken: WorkspaceSection | undefined
 
-/** Takes the section that the page address asks for out of it, so that a reload does not ask again. */
+/** Reads the section from the page's URL and removes it there, so that reloading the page doesn't select it again. */
 export function takeSectionFromUrl(): void {
   const wanted = urlParameter('section')
   taken = WORKSPACE_SECTIONS.find((section) => section === wanted)
@@ -16,7 +16,7 @@ export function takenSection(): WorkspaceSection | undefined {
   return taken
 }
 
-/** It is for the first workspace only. */
+/** Called once the first workspace has used it. */
 export function forgetTakenSection(): void {
   taken = undefined
 }

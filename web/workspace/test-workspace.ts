@@ -3,10 +3,10 @@ import type { LiveSource } from '../api/source.ts'
 import { type Environment, pageEnvironment } from '../lib/environment.ts'
 import { Workspace } from './workspace.ts'
 
-/** Also where there is no page. */
+/** Works without a browser. */
 const ENVIRONMENT = { ...pageEnvironment, visible: () => true, onReturn: () => () => {} }
 
-/** The workspace of a signed-in account, which has just the source members that a test needs. */
+/** Creates the workspace of a signed-in account with only the source members that a test needs. */
 export function testWorkspace(
   members: Partial<LiveSource> = {},
   writingOptions?: WritingOptions,

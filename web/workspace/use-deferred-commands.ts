@@ -3,35 +3,36 @@ import type { WorkspaceSection } from './navigation.ts'
 import { useWorkspace } from './use-workspace.ts'
 import type { WorkspaceCommands } from './workspace-commands.ts'
 
-type Wanted<Part> = (part: Part) => void
+type Command<Part> = (part: Part) => void
 
 /**
- * What somebody wants a section to show, which need not be there yet. `offers` makes the ways to ask for it; they are
- * offered while there is a `source`.
+ * Offers commands that a section can only carry out once it is mounted. `createCommands` receives `defer`, which
+ * switches to the section and keeps the command until then. Returns the pending command for the section to run. The
+ * commands are available while there is a `source`.
  */
 export function useDeferredCommands<Part>(
   section: WorkspaceSection,
   source: unknown,
-  offers: (want: (wish: Wanted<Part>) => void) => Partial<WorkspaceCommands>,
-): Wanted<Part> | undefined {
+  createCommands: (defer: (command: Command<Part>) => void) => Partial<WorkspaceCommands>,
+): Command<Part> | undefined {
   const { commands, navigation } = useWorkspace()
-  const [wanted, setWanted] = useState<Wanted<Part>>()
+  const [pending, setPending] = useState<Command<Part>>()
   useEffect(() => {
     if (!source) return
-    const offered = offers((wish) => {
-      let open = true
-      // Once: the section of another account may take the place of this one.
-      setWanted(() => (shown: Part) => {
-        if (open) wish(shown)
-        open = false
+    const deferredCommands = createCommands((command) => {
+      let isPending = true
+      // Run it only once, because the section of another account may be mounted next.
+      setPending(() => (part: Part) => {
+        if (isPending) command(part)
+        isPending = false
       })
       navigation.show(section)
     })
-    commands.set(offered)
+    commands.set(deferredCommands)
     return () => {
-      commands.set(Object.fromEntries(Object.keys(offered).map((name) => [name, undefined])))
-      setWanted(undefined)
+      commands.set(Object.fromEntries(Object.keys(deferredCommands).map((name) => [name, undefined])))
+      setPending(undefined)
     }
-  }, [source, offers, section, commands, navigation])
-  return wanted
+  }, [source, createCommands, section, commands, navigation])
+  return pending
 }

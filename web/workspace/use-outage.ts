@@ -2,11 +2,11 @@ import { formatDateTime, formatTime } from '../lib/local-date-time.ts'
 import { useStore } from '../lib/use-store.ts'
 import { useWorkspace } from './use-workspace.ts'
 
-const HALF_A_DAY = 12 * 60 * 60 * 1000
+const HALF_DAY_MS = 12 * 60 * 60 * 1000
 
-/** Says since when the mail server does not answer; empty while it does. */
+/** Returns a text with the time since the mail server has stopped responding, or an empty text. */
 export function useOutage(): string {
   const since = useStore(useWorkspace().account, ({ disconnectedSince }) => disconnectedSince)
   if (since === null) return ''
-  return `No connection since ${Date.now() - since < HALF_A_DAY ? formatTime(since) : formatDateTime(since)}`
+  return `No connection since ${Date.now() - since < HALF_DAY_MS ? formatTime(since) : formatDateTime(since)}`
 }

@@ -4,8 +4,8 @@ import { type Listing, PagedList } from './paged-list.ts'
 import { useWorkspace } from './use-workspace.ts'
 
 /**
- * A list for as long as a component shows it; another name shows another list. It looks again when the user or the
- * network comes back. `useStore` follows it.
+ * Creates a paged list for the lifetime of a component. A listing with another name opens another list. The list is
+ * refreshed when the user or the network comes back. Read its state with `useStore`.
  */
 export function usePagedList<Item extends { id: string }, Page extends ListPage<Item> = ListPage<Item>>(
   listing: Listing<Page>,
@@ -16,7 +16,7 @@ export function usePagedList<Item extends { id: string }, Page extends ListPage<
   const { name } = listing
   const open = useEffectEvent(() => list.open(listing))
   useEffect(() => list.start(), [list])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the name tells whether it is another list
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another name means another list
   useEffect(() => {
     open()
     return () => list.close()

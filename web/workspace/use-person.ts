@@ -8,11 +8,11 @@ interface Person {
   address: string
   contact?: ContactSummary
   photo?: string
-  /** The contacts were looked through. */
+  /** Whether the search in the contacts has finished. */
   isLoaded: boolean
 }
 
-/** What the contacts say of the owner of an address. */
+/** Finds the contact with an address, and its photo. */
 export function usePerson(address: string): Person {
   const { contacts } = useSource()
   const [person, setPerson] = useState<Person>({ address: '', isLoaded: false })
@@ -21,15 +21,15 @@ export function usePerson(address: string): Person {
     const cancel = new AbortController()
     const { signal } = cancel
     const show = (found: Omit<Person, 'address'>) => signal.aborted || setPerson({ address, ...found })
-    const look = async () => {
+    const load = async () => {
       const found = await findContactByAddress(contacts, address, signal)
       show({ isLoaded: true, contact: found?.contact })
       if (!found) return
       const { uri } = await contacts.photo(found.accountId, found.contact.id, signal)
       if (isPhotoDataUrl(uri)) show({ isLoaded: true, contact: found.contact, photo: uri })
     }
-    // Names and initials do as well.
-    look().catch(() => {})
+    // If this fails, the name and initials are enough.
+    load().catch(() => {})
     return () => cancel.abort()
   }, [contacts, address])
   return person.address === address ? person : { address, isLoaded: false }

@@ -7,7 +7,7 @@ import type { Workspace } from './workspace.ts'
 
 export const WorkspaceContext = createContext<Workspace | null>(null)
 
-/** It stays the same while it is shown; `useStore` follows one of its stores. */
+/** Returns the workspace. Use `useStore` to read its stores. */
 export function useWorkspace(): Workspace {
   const workspace = useContext(WorkspaceContext)
   if (!workspace) throw new Error('Workspace missing')
@@ -18,7 +18,7 @@ export function useSection(): WorkspaceSection {
   return useStore(useWorkspace().navigation, ({ section }) => section)
 }
 
-/** The source of all that is shown. */
+/** Returns the source of the selected account. */
 export function useSource(): MailSource {
   return useStore(useWorkspace().account, ({ source }) => source)
 }
@@ -27,7 +27,7 @@ export function useWritingOptions(): WritingOptions | undefined {
   return useStore(useWorkspace().account, ({ writingOptions }) => writingOptions)
 }
 
-/** While the mail server has not confirmed everything that was asked of it. */
+/** Whether there are changes that the mail server hasn't confirmed yet. */
 export function useBusy(): boolean {
   return useStore(useWorkspace().changes, ({ pending }) => pending.length > 0)
 }

@@ -5,39 +5,43 @@ import type { LiveSource, MailSource } from '../api/source.ts'
 import type { MailtoFields } from '../safe-html/mailto.ts'
 
 /**
- * What workspaces do for each other. Who can do one of these puts it in the workspace's table while it can, and who
- * needs it takes it from there: `useStore(handOvers, ({ write }) => write)`, absent while nobody offers it.
+ * Commands that sections offer to each other. A section adds its commands to the workspace's table while it is
+ * available. Others read them from there: `useStore(commands, ({ compose }) => compose)`. A command is undefined while
+ * no section offers it.
  */
 export interface WorkspaceCommands {
-  /** Opens the composer on a new message. */
+  /** Opens the composer with a new message. */
   compose(fields?: Partial<MailtoFields>): void
   composeWithFile(file: File, subject: string, body: string): void
-  /** A new message from the account that holds this one. */
+  /** Opens the composer with a new message from the account of this message. */
   composeFrom(messageId: string, fields: Partial<MailtoFields>): void
   reply(answer: ReplyRequest): void
-  /** Goes on with a saved draft. With a source, the id is the one that this account knows. */
+  /** Opens a saved draft in the composer. With a source, the id is the one that this account uses. */
   editDraft(id: string, source?: LiveSource): Promise<void>
-  /** Whether this draft of the account is leaving; for a while that can still be undone. */
+  /** Whether this draft is being sent, including the period in which that can be undone. */
   isBeingSent(id: string, source: MailSource): boolean
-  /** Shows a message of the account that new things are made in. */
+  /** Shows a message of the default account. */
   openMessage(id: string): void
-  /** Shows a contact. With a uid it must still be the card that has it. */
+  /** Shows a contact. If a uid is passed, the contact must still have it. */
   openContact(accountId: string, id: string, uid?: string): void
-  /** Shows an event of that calendar account on its day. */
+  /** Shows an event and its day in the calendar. */
   openEvent(accountId: string, event: EventSummary): void
-  /** Shows what a clicked reminder is about, in the calendars of the sign-in that told of it, which is the shown one. */
+  /**
+   * Shows the event or task of a clicked reminder. Only called while the sign-in that the reminder belongs to is
+   * selected.
+   */
   openReminder(reminder: ClickedReminder): void
-  /** Each shows all that there is in an account, as when somebody shares it. */
+  /** Each of these shows all items of an account, for example one that was shared with the user. */
   openCalendars(accountId: string): void
   openContacts(accountId: string): void
   openFiles(accountId: string): void
-  /** Begins an event of today with this title. */
+  /** Opens the form for a new event today with this title. */
   addEvent(title: string): void
-  /** Begins a contact for somebody, or shows the one that is there already. */
+  /** Opens the form for a new contact, or shows the existing one. */
   addContact(person: { name: string; email: string }): Promise<void>
 }
 
-/** A copy goes on with a draft that another program has made. */
+/** "copy" continues a draft that was created by another program. */
 export type ReplyMode = 'reply' | 'reply-all' | 'forward' | 'copy'
 
 export interface ReplyRequest {
@@ -46,11 +50,11 @@ export interface ReplyRequest {
   quick?: QuickReply
 }
 
-/** A reply that was begun under the message. */
+/** A reply that the user has started in the field below the message. */
 export interface QuickReply {
   body: string
-  /** Send it as soon as it is ready. */
+  /** Whether to send it immediately. */
   send: boolean
-  /** The composer has taken the text. */
+  /** Called once the composer contains the text. */
   onTaken(): void
 }

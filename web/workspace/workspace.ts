@@ -9,7 +9,7 @@ import { FixableError, Notices } from './notices.ts'
 import { Weather } from './weather/weather.ts'
 import type { WorkspaceCommands } from './workspace-commands.ts'
 
-/** What mail, contacts, calendar and files of one sign-in share, as small stores. */
+/** The stores that the mail, contacts, calendar and files sections of one sign-in share. */
 export class Workspace {
   readonly environment: Environment
   readonly account: Account
@@ -28,29 +28,29 @@ export class Workspace {
     this.weather = new Weather(this.account, environment)
   }
 
-  /** Makes a change of these objects in its turn. What fails is told here and to the caller. */
+  /** Changes these objects after all earlier changes. Errors are shown in a notice and also thrown. */
   change<T>(objects: string | string[], work: () => Promise<T>): Promise<T> {
     return this.attempt(() => this.changes.run(objects, work))
   }
 
-  /** The same for what sees to its turn by itself. */
+  /** Does the same for changes that manage their own order. */
   async attempt<T>(work: () => Promise<T>): Promise<T> {
-    this.notices.clearFailure()
+    this.notices.clearError()
     try {
       return await work()
     } catch (error) {
       const remedy = error instanceof FixableError ? error.fix : null
-      this.notices.fail(errorMessage(error, 'The change could not be saved.'), remedy)
+      this.notices.showError(errorMessage(error, 'The change could not be saved.'), remedy)
       throw error
     }
   }
 
   start(): () => void {
-    const ends = [this.account, this.navigation, this.changes, this.notices, this.weather, this.commands].map((one) =>
-      one.start(),
+    const stopFunctions = [this.account, this.navigation, this.changes, this.notices, this.weather, this.commands].map(
+      (one) => one.start(),
     )
     return () => {
-      for (const end of ends) end()
+      for (const end of stopFunctions) end()
     }
   }
 }

@@ -17,26 +17,26 @@ const BOTH = published(
 )
 const record = (name: string, port: number, priority = 0, weight = 0): SrvRecord => ({ name, port, priority, weight })
 
-/** What a domain publishes, and what was asked of the world to find it. */
-function world(records: Record<string, SrvRecord[]>, documents: Record<string, string> = {}) {
-  const asked: string[] = []
+/** Replaces the network with what a domain publishes, and records all requests. */
+function fakeNetwork(records: Record<string, SrvRecord[]>, documents: Record<string, string> = {}) {
+  const requests: string[] = []
   const ways: DiscoveryOptions = {
     async resolveSrv(name) {
-      asked.push(name)
+      requests.push(name)
       const found = records[name.split('.', 1)[0]!]
       if (!found) throw new Error('ENOTFOUND')
       return found
     },
     async fetchText(url) {
-      asked.push(url)
+      requests.push(url)
       return Object.entries(documents).find(([host]) => url.includes(host))?.[1]
     },
   }
-  return { asked, find: (email: string) => discoverProvider(email, ways) }
+  return { asked: requests, find: (email: string) => discoverProvider(email, ways) }
 }
 
-test('what is known is told without asking anybody, and nothing is asked about names of internal networks', async () => {
-  const { asked, find } = world({})
+test('needs no network for known providers, and looks up no names of internal networks', async () => {
+  const { asked, find } = fakeNetwork({})
   expect(await find('ada@gmail.com')).toMatchObject({ source: 'preset', presetId: 'gmail', imap: { port: 993 } })
   expect(await find('ada@hotmail.com')).toMatchObject({ source: 'unsupported', provider: 'microsoft' })
   for (const address of ['ada@printer.local', 'ada', 'ada@10.0.0.1'])
@@ -44,9 +44,9 @@ test('what is known is told without asking anybody, and nothing is asked about n
   expect(asked).toEqual([])
 })
 
-test('DNS records come first, the best of them, and the address itself is never told', async () => {
+test('prefers the best DNS record, and never sends the address itself', async () => {
   const imaps = [record('b.firm.com', 993, 10), record('A.firm.com.', 993, 5, 1), record('c.firm.com', 993, 5, 0)]
-  const { asked, find } = world({
+  const { asked, find } = fakeNetwork({
     _imaps: [record('.', 993), ...imaps],
     _submissions: [record('smtp.firm.com', 465)],
     _submission: [record('plain.firm.com', 587)],
@@ -61,22 +61,22 @@ test('DNS records come first, the best of them, and the address itself is never 
   expect(asked.join()).toBe('_imaps._tcp.firm.com,_submissions._tcp.firm.com,_submission._tcp.firm.com')
 })
 
-test('the settings that a domain publishes fill what its records leave open', async () => {
+test('completes the DNS records with the settings that a domain publishes', async () => {
   const documents = { 'autoconfig.firm.com': `<!DOCTYPE x>${BOTH}`, 'well-known': BOTH }
   const imap = { host: 'imap.firm.com', port: 993 }
   const smtp = { host: 'smtp.firm.com', port: 587 }
-  expect(await world({}, documents).find('ada@firm.com')).toEqual({
+  expect(await fakeNetwork({}, documents).find('ada@firm.com')).toEqual({
     source: 'autoconfig',
     label: 'Firm b Mail',
     guide: 'other',
     imap,
     smtp,
   })
-  const withImap = world({ _imaps: [record('mx.firm.com', 993)] }, documents)
+  const withImap = fakeNetwork({ _imaps: [record('mx.firm.com', 993)] }, documents)
   expect(await withImap.find('ada@firm.com')).toMatchObject({ source: 'srv', imap: { host: 'mx.firm.com' }, smtp })
-  const atPreset = world({ _imaps: [record('imap.gmail.com', 993)] })
+  const atPreset = fakeNetwork({ _imaps: [record('imap.gmail.com', 993)] })
   expect(await atPreset.find('ada@firm.com')).toMatchObject({ label: 'Gmail', guide: 'gmail', smtp: null })
-  const atMicrosoft = world({ _imaps: [record('outlook.office365.com', 993)] })
+  const atMicrosoft = fakeNetwork({ _imaps: [record('outlook.office365.com', 993)] })
   expect(await atMicrosoft.find('ada@firm.com')).toMatchObject({ source: 'unsupported', provider: 'microsoft' })
 })
 
@@ -84,12 +84,12 @@ test.each([
   ['too deep', published('<a>'.repeat(12) + '</a>'.repeat(12))],
   ['broken', BOTH.slice(0, -5)],
   ['too long', BOTH + ' '.repeat(65_536)],
-  ['with definitions', `<!ENTITY a "b">${BOTH}`],
-])('a document that is %s is not read', (_, document) => {
+  ['full of entity definitions', `<!ENTITY a "b">${BOTH}`],
+])('ignores a document that is %s', (_, document) => {
   expect(parseAutoconfig(document, 'firm.com')).toBeUndefined()
 })
 
-test('a host that leads into a private network is not asked', async () => {
+test('sends no request to a host that resolves to a private network', async () => {
   const send = vi.fn()
   const lookup = async () => [
     { address: '93.184.216.34', family: 4 },

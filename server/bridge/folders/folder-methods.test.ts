@@ -4,7 +4,7 @@ import type { Mailbox } from '../../../shared/mail/mail.ts'
 import { mailboxId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
 
-const letter = 'Subject: Hello\r\n\r\nHello\r\n'
+const MESSAGE = 'Subject: Hello\r\n\r\nHello\r\n'
 
 function accountWith(folders: Parameters<typeof testAccount>[0]) {
   const { run: runMethod, ...rest } = testAccount(folders)
@@ -13,18 +13,18 @@ function accountWith(folders: Parameters<typeof testAccount>[0]) {
   return { ...rest, run, list }
 }
 
-test('folders are read once for all who ask within seconds, and anew after a change', async () => {
+test('shares one listing between requests within seconds, and reads again after a change', async () => {
   const { mailbox, run, advanceTime } = accountWith({ INBOX: {} })
   await Promise.all([run('get'), run('query'), run('get')])
   advanceTime(2999)
   await run('get')
-  expect(mailbox.asked).toEqual(['list'])
+  expect(mailbox.calls).toEqual(['list'])
   await run('set', { create: { new: { name: 'New' } } })
   expect(await run('get')).toMatchObject({ list: [{ name: 'Inbox' }, { name: 'New' }] })
-  expect(mailbox.asked).toEqual(['list', 'list', 'createFolder', 'list'])
+  expect(mailbox.calls).toEqual(['list', 'list', 'createFolder', 'list'])
 })
 
-test('the state of folders tells of new mail, which keeps nobody from changing them, and of other folders', async () => {
+test('changes the state with new mail, which does not prevent changes to folders, and with other folders', async () => {
   const { run, mailbox, account } = accountWith({ INBOX: {}, Projects: { flags: ['\\UnMarked'] } })
   const state = async () => {
     account.folders.invalidate()
@@ -33,7 +33,7 @@ test('the state of folders tells of new mail, which keeps nobody from changing t
   const first = await state()
   mailbox.folders.get('Projects')!.flags = ['\\Marked']
   expect(await state()).toBe(first)
-  mailbox.deliver('Projects', letter)
+  mailbox.deliver('Projects', MESSAGE)
   expect(await state()).not.toBe(first)
   expect(await run('set', { ifInState: first, create: { new: { name: 'New' } } })).toMatchObject({
     created: { new: {} },
@@ -41,7 +41,7 @@ test('the state of folders tells of new mail, which keeps nobody from changing t
   await expect(run('set', { ifInState: first })).rejects.toMatchObject({ type: 'stateMismatch' })
 })
 
-test('a folder whose parents are not listed lies in containers that hold no mail', async () => {
+test('adds parents without mail for a folder whose parents are not listed', async () => {
   const { list } = accountWith({ INBOX: {}, 'A/B/C': {}, ['x'.repeat(601)]: {} })
   const folders = await list()
   expect(folders.map(({ name, parentId }) => [name, parentId])).toEqual([
@@ -82,9 +82,9 @@ test.each([
   ['a child to delete', { destroy: [parent] }, { type: 'mailboxHasChild' }],
   ['mail to delete', { destroy: [child] }, { type: 'mailboxHasEmail' }],
   ['a role to delete', { destroy: [sent] }, { type: 'forbidden' }],
-])('a folder with %s stays as it is', async (_, args, error) => {
+])('refuses a folder with %s', async (_, args, error) => {
   const { mailbox, run } = accountWith({ INBOX: {}, Projects: {}, 'Projects/Garden': {}, Sent: {} })
-  mailbox.deliver('Projects/Garden', letter)
+  mailbox.deliver('Projects/Garden', MESSAGE)
   const { notCreated, notUpdated, notDestroyed, oldState, newState } = await run('set', args)
   const errors = [notCreated, notUpdated, notDestroyed].flatMap((each) => (isObject(each) ? Object.values(each) : []))
   expect(errors).toEqual([expect.objectContaining(error)])
@@ -92,12 +92,12 @@ test.each([
   expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Projects', 'Projects/Garden', 'Sent'])
 })
 
-test('an archive that was missing can be made, since its name gives it the role', async () => {
+test('creates a missing archive, as its name determines the role', async () => {
   const { mailbox, run, list } = accountWith({ INBOX: {} })
   const archive = { name: 'Archive', parentId: null, role: 'archive' }
   expect(await run('set', { create: { a: archive } })).toMatchObject({ created: { a: { id: mailboxId('Archive') } } })
   expect(await list()).toMatchObject([{ role: 'inbox' }, { name: 'Archive', role: 'archive' }])
-  // Two computers that need one at the same moment get the same, whether the second sees it in time or not.
+  // If two computers create it at the same moment, both get the same folder.
   const again = { created: { a: { id: mailboxId('Archive') } } }
   expect(await run('set', { create: { a: { ...archive, name: 'Archives' } } })).toMatchObject(again)
   await mailbox.deleteFolder('Archive')
@@ -106,7 +106,7 @@ test('an archive that was missing can be made, since its name gives it the role'
   expect(await run('set', { create: { a: archive } })).toMatchObject(again)
 })
 
-test('a folder keeps its id until the page has learnt the new one, also through several names', async () => {
+test('finds a folder by its old id after it was renamed several times', async () => {
   const { mailbox, run, advanceTime } = accountWith({ INBOX: {}, Projects: {}, 'Projects/Garden': {} })
   for (const name of ['aside', 'projects']) {
     expect(await run('set', { update: { [parent]: { name } } })).toMatchObject({ updated: { [parent]: null } })
@@ -124,16 +124,16 @@ test('a folder keeps its id until the page has learnt the new one, also through 
   expect(await run('get', { ids: [parent] })).toMatchObject({ list: [{ name: 'Projects' }] })
 })
 
-test('a folder is deleted only when a look inside finds it empty', async () => {
+test('deletes a folder only if it is really empty', async () => {
   const { mailbox, run } = accountWith({ INBOX: {}, Projects: {} })
   await run('get')
-  mailbox.deliver('Projects', letter)
+  mailbox.deliver('Projects', MESSAGE)
   expect(await run('set', { destroy: [parent] })).toMatchObject({ destroyed: [], notDestroyed: { [parent]: {} } })
   expect(await run('set', { destroy: [parent], onDestroyRemoveEmails: true })).toMatchObject({ destroyed: [parent] })
   expect(mailbox.folders.has('Projects')).toBe(false)
 })
 
-test('what somebody else has changed since stops a write', async () => {
+test('refuses a change when somebody else has changed the folders', async () => {
   const { mailbox, run } = accountWith({ INBOX: {} })
   const { state } = await run('get')
   await mailbox.createFolder('Other')

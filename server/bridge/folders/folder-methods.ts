@@ -35,7 +35,7 @@ async function getFolders({ ids, properties }: JsonObject, { account }: Call): P
   if (ids === undefined || ids === null)
     return { state, list: Array.from(listing.folders.values(), toObject), notFound: [] }
   if (!Array.isArray(ids) || ids.length > MAX_IDS)
-    throw new MethodError('requestTooLarge', `At most ${MAX_IDS} folders are read at once.`)
+    throw new MethodError('requestTooLarge', `At most ${MAX_IDS} folders can be read at the same time.`)
   const found = new Map(ids.map((id) => [id, account.folders.find(listing, id)]))
   return {
     state,
@@ -133,7 +133,7 @@ function folderOrder(sort: unknown): (a: FolderObject, b: FolderObject) => numbe
 }
 
 function unsupported(what: 'Filter' | 'Sort', name: string): MethodError {
-  return new MethodError(`unsupported${what}`, `Folders are not found by ${name}.`)
+  return new MethodError(`unsupported${what}`, `Folders can't be searched or sorted by ${name}.`)
 }
 
 async function setFolders(args: JsonObject, call: Call): Promise<JsonObject> {
@@ -181,7 +181,7 @@ async function createFolder(folder: unknown, call: Call): Promise<JsonObject> {
   const path = targetPath(call.account.folders, listing, { name, parentId })
   // The provider assigns roles, or they follow from the name.
   if (role !== null && role !== futureRole(path, listing))
-    throw invalidProperties('A role is given by the provider.', 'role')
+    throw invalidProperties('The provider assigns the roles.', 'role')
   const create = (mailbox: MailboxConnection) =>
     mailbox.createFolder(path).catch((error: unknown) => {
       if (role !== null && error instanceof BridgeError && error.kind === 'exists') return path
@@ -215,10 +215,11 @@ async function updateFolder(id: string, patch: unknown, call: Call): Promise<nul
   const listing = await folders.recent()
   const folder = requireFolder(folders.find(listing, id))
   const unknown = isObject(patch) ? Object.keys(patch).find((key) => !CHANGEABLE.includes(key)) : ''
-  if (!isObject(patch) || unknown !== undefined) throw invalidProperties('This cannot be changed.', unknown ?? '')
+  if (!isObject(patch) || unknown !== undefined)
+    throw invalidProperties('This property cannot be changed.', unknown ?? '')
   // Subscriptions and order are left to other mail programs.
   if (!('name' in patch || 'parentId' in patch)) return null
-  if (!rights(folder).mayRename) throw new SetError('forbidden', 'This folder keeps its name and place.')
+  if (!rights(folder).mayRename) throw new SetError('forbidden', 'This folder cannot be renamed or moved.')
   const { name = folder.name, parentId = listing.folders.get(folder.parentPath)?.id } = patch
   const path = targetPath(folders, listing, { name, parentId }, folder)
   if (path === folder.path) return null
@@ -232,8 +233,8 @@ async function destroyFolder(id: string, removesMail: boolean, call: Call): Prom
   const folder = requireFolder(call.account.folders.find(listing, id))
   if (!rights(folder).mayDelete) throw new SetError('forbidden', 'This folder cannot be deleted.')
   if (listing.folders.values().some(({ parentPath }) => parentPath === folder.path))
-    throw new SetError('mailboxHasChild', 'It holds other folders.')
-  if (!removesMail && !(await isEmpty(folder, call))) throw new SetError('mailboxHasEmail', 'It holds messages.')
+    throw new SetError('mailboxHasChild', 'This folder has subfolders.')
+  if (!removesMail && !(await isEmpty(folder, call))) throw new SetError('mailboxHasEmail', 'This folder is not empty.')
   await writeToProvider(call, (mailbox) => mailbox.deleteFolder(folder.path), toSetError)
 }
 
@@ -254,7 +255,7 @@ function targetPath(folders: Folders, listing: Listing, { name, parentId }: Plac
     throw invalidProperties('A folder needs a name.', 'name')
   const parent = (parentId ?? null) === null ? undefined : folders.find(listing, parentId)
   if ((parentId ?? null) !== null && !(parent && rights(parent).mayCreateChild && !isWithin(parent, moved)))
-    throw invalidProperties('No folder can lie there.', 'parentId')
+    throw invalidProperties('A folder cannot be created there.', 'parentId')
   const delimiter = parent?.delimiter ?? listing.delimiter
   if (name.includes(delimiter)) throw invalidProperties('The name contains the folder separator.', 'name')
   const path = (parent ? parent.path + delimiter : listing.prefix) + name
@@ -269,12 +270,12 @@ function isWithin({ path }: ListedFolder, folder: ListedFolder | undefined): boo
 }
 
 function requireFolder(folder: ListedFolder | undefined): ListedFolder {
-  if (!folder) throw new SetError('notFound', 'There is no such folder.')
+  if (!folder) throw new SetError('notFound', 'This folder does not exist.')
   return folder
 }
 
 /** Returns the error for a refusal of the provider. */
 function toSetError(kind: FailureKind): SetError {
   if (kind === 'exists') return invalidProperties('A folder with this name already exists.', 'name')
-  return new SetError(kind === 'missing' ? 'notFound' : 'forbidden', 'The provider refused this.')
+  return new SetError(kind === 'missing' ? 'notFound' : 'forbidden', 'The provider rejected this change.')
 }

@@ -13,16 +13,24 @@ const folder = (path: string, ...flags: string[]) => ({
 })
 
 test.each([
-  ['what the server states wins over names', ['inbox', 'Sent Items', 'Out \\sent'], ['inbox', undefined, 'sent']],
-  ['the first of two with one use has it', ['A \\Junk', 'B \\Junk'], ['junk', undefined]],
-  ['the more usual name wins', ['Draft', 'Drafts', 'Spam'], [undefined, 'drafts', 'junk']],
   [
-    'names are known in the language of their owner',
+    'a reported special use takes precedence over names',
+    ['inbox', 'Sent Items', 'Out \\sent'],
+    ['inbox', undefined, 'sent'],
+  ],
+  ['the first of two folders with the same special use gets the role', ['A \\Junk', 'B \\Junk'], ['junk', undefined]],
+  ['the more common name takes precedence', ['Draft', 'Drafts', 'Spam'], [undefined, 'drafts', 'junk']],
+  [
+    'names are recognized in many languages',
     ['INBOX.Gesendet', 'Entwu\u0308rfe', 'Корзина', 'Archivo', 'Junk-E-Mail'],
     ['sent', 'drafts', 'trash', 'archive', 'junk'],
   ],
-  ['folders may all lie in the Inbox', ['INBOX', 'INBOX.Drafts', 'INBOX.Trash'], ['inbox', 'drafts', 'trash']],
-  ['a folder has one role', ['Archive \\Trash', 'Archives'], ['trash', 'archive']],
+  [
+    'all folders may be subfolders of the Inbox',
+    ['INBOX', 'INBOX.Drafts', 'INBOX.Trash'],
+    ['inbox', 'drafts', 'trash'],
+  ],
+  ['a folder has only one role', ['Archive \\Trash', 'Archives'], ['trash', 'archive']],
 ])('%s', (_, given, roles) => {
   const folders = given.map((text) => folder(...(text.split(' \\') as [string])))
   const flagged = given.map((text, index) => {

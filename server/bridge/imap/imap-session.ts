@@ -338,8 +338,8 @@ export class ImapSession {
     if (status || isLockFolder(folder)) return status
     try {
       const unseen = await this.#searchFresh(folder.path, () => this.#findUids({ flag: '\\Seen', set: false }))
-      const { exists: messages, ...counters } = await this.select(folder.path)
-      return { ...counters, messages, unseen: unseen.length }
+      const { exists: messages, ...status } = await this.select(folder.path)
+      return { ...status, messages, unseen: unseen.length }
     } catch (error) {
       if (!isRefusal(error)) throw error
       this.#unselectable.add(folder.path)

@@ -26,12 +26,12 @@ import type {
 } from './mailbox-connection.ts'
 import type { SearchNode } from './search-node.ts'
 
-/** Hours east of Greenwich. */
-const ZONE = 9
-/** The header field that names the conversation of a message, where the server is to know them. */
-const THREAD = 'X-Thread'
-/** As Dovecot has it. */
-const LONGEST_FLAG = 50
+/** The server's time zone, in hours from UTC. */
+const TIME_ZONE_OFFSET = 9
+/** For tests with conversations, the id is in this header field. */
+const THREAD_HEADER = 'X-Thread'
+/** The same limit as Dovecot's. */
+const MAX_FLAG_LENGTH = 50
 
 interface StoredMessage {
   uid: number
@@ -46,19 +46,19 @@ interface StoredFolder {
   uidNext: number
   specialUse?: string
   flags?: string[]
-  /** As the server names them; all can be stored when it names none. */
+  /** Undefined if all flags can be stored. */
   permanentFlags?: Set<string>
   messages: StoredMessage[]
 }
 
-/** A mailbox in memory, for tests of what lies above the connection. It does as real servers do, and fails as told. */
+/** A mailbox in memory, which behaves like a real server and fails on demand. */
 export class TestMailbox implements MailboxConnection {
   readonly capabilities = new Set(['CONDSTORE', 'MOVE', 'SORT', 'SPECIAL-USE', 'UIDPLUS'])
   mixesUpMovedUids = false
   readonly folders = new Map<string, StoredFolder>()
-  /** What was asked for, by the names of the methods. */
-  readonly asked: string[] = []
-  /** Lets the next call of a method fail; "before" it has done anything unless told otherwise. */
+  /** The names of the methods that were called. */
+  readonly calls: string[] = []
+  /** Makes the next call of a method fail, before it has changed anything, or after that. */
   readonly faults: { method: string; kind: FailureKind; at?: 'after' }[] = []
   #modseq = 1
   #uidValidity = 1000
@@ -67,7 +67,7 @@ export class TestMailbox implements MailboxConnection {
     for (const [path, folder] of Object.entries(folders)) this.#add(path, folder)
   }
 
-  /** The same mailbox, which does nothing more once the signal has come. */
+  /** Returns the same mailbox, which rejects all calls once the signal is aborted. */
   withSignal(signal: AbortSignal): MailboxConnection {
     return new Proxy<MailboxConnection>(this, {
       get: (_, name) => {
@@ -134,39 +134,39 @@ export class TestMailbox implements MailboxConnection {
   }
 
   fetch(path: string, uids: Uids, request: FetchRequest) {
-    return this.#do('fetch', () => this.#chosen(path, uids).map((message) => fetched(message, request)))
+    return this.#do('fetch', () => this.#select(path, uids).map((message) => toFetchedMessage(message, request)))
   }
 
   store(path: string, uids: readonly number[], { add = [], remove = [], unchangedSince, isFirst }: FlagChange) {
     return this.#do('store', () => {
-      if (add.some((flag) => flag.length > LONGEST_FLAG)) throw new BridgeError('rejected')
-      const chosen = this.#chosen(path, uids)
-      const isLost = ({ modseq, flags }: StoredMessage) =>
+      if (add.some((flag) => flag.length > MAX_FLAG_LENGTH)) throw new BridgeError('rejected')
+      const selected = this.#select(path, uids)
+      const isSkipped = ({ modseq, flags }: StoredMessage) =>
         (unchangedSince !== undefined && modseq > Number(unchangedSince)) ||
         (isFirst === true && add.every((flag) => flags.has(flag)))
-      const lost = chosen.filter(isLost)
-      for (const message of chosen.filter((each) => !lost.includes(each))) {
+      const skipped = selected.filter(isSkipped)
+      for (const message of selected.filter((each) => !skipped.includes(each))) {
         message.flags = message.flags.union(new Set(add)).difference(new Set(remove))
         message.modseq = ++this.#modseq
       }
-      return lost.map(({ uid }) => uid)
+      return skipped.map(({ uid }) => uid)
     })
   }
 
   move(path: string, uids: readonly number[], destination: string) {
     return this.#do('move', (): Moved => {
       const target = this.#folder(destination)
-      const moved = this.#take(path, uids).map(({ uid, source, flags, receivedAt }) => {
+      const moved = this.#remove(path, uids).map(({ uid, source, flags, receivedAt }) => {
         return [uid, this.deliver(destination, source, [...flags], receivedAt)] as const
       })
-      const now = new Map(moved)
-      return { uidValidity: target.uidValidity, uids: now, gone: uids.filter((uid) => !now.has(uid)) }
+      const newUids = new Map(moved)
+      return { uidValidity: target.uidValidity, uids: newUids, gone: uids.filter((uid) => !newUids.has(uid)) }
     })
   }
 
   expunge(path: string, uids: readonly number[]) {
     return this.#do('expunge', () => {
-      this.#take(path, uids)
+      this.#remove(path, uids)
     })
   }
 
@@ -213,10 +213,10 @@ export class TestMailbox implements MailboxConnection {
   }
 
   close() {
-    this.asked.push('close')
+    this.calls.push('close')
   }
 
-  /** Puts a message into a folder, as another program might, and gives its UID. */
+  /** Adds a message to a folder, as another program would. Returns its UID. */
   deliver(path: string, source: string | Buffer, flags: string[] = [], receivedAt = new Date()): number {
     const folder = this.#folder(path)
     const uid = folder.uidNext++
@@ -230,7 +230,7 @@ export class TestMailbox implements MailboxConnection {
   }
 
   async #do<T>(method: string, work: () => T): Promise<T> {
-    this.asked.push(method)
+    this.calls.push(method)
     const index = this.faults.findIndex((fault) => fault.method === method)
     const [fault] = index < 0 ? [] : this.faults.splice(index, 1)
     if (fault && !fault.at) throw new BridgeError(fault.kind)
@@ -250,16 +250,16 @@ export class TestMailbox implements MailboxConnection {
     return this.#folder(path).messages.filter((message) => matches(message, node, inbox))
   }
 
-  #chosen(path: string, uids: Uids): StoredMessage[] {
+  #select(path: string, uids: Uids): StoredMessage[] {
     if (typeof uids === 'string') return this.#find(path, { uid: uids })
     return this.#folder(path).messages.filter(({ uid }) => uids.includes(uid))
   }
 
-  #take(path: string, uids: readonly number[]): StoredMessage[] {
-    const taken = this.#chosen(path, uids)
+  #remove(path: string, uids: readonly number[]): StoredMessage[] {
+    const removed = this.#select(path, uids)
     const folder = this.#folder(path)
-    folder.messages = folder.messages.filter((message) => !taken.includes(message))
-    return taken
+    folder.messages = folder.messages.filter((message) => !removed.includes(message))
+    return removed
   }
 }
 
@@ -267,7 +267,7 @@ function highestModseq(messages: StoredMessage[]): string {
   return String(Math.max(1, ...messages.map(({ modseq }) => modseq)))
 }
 
-function fetched(message: StoredMessage, request: FetchRequest): FetchedMessage {
+function toFetchedMessage(message: StoredMessage, request: FetchRequest): FetchedMessage {
   const { uid, source, flags, receivedAt, modseq } = message
   return {
     uid,
@@ -276,7 +276,7 @@ function fetched(message: StoredMessage, request: FetchRequest): FetchedMessage 
     ...(request.internalDate && { internalDate: receivedAt }),
     ...(request.size && { size: source.length }),
     ...(request.headers && { headers: source.subarray(0, endOfHeaders(source, 0, source.length).bodyStart) }),
-    ...(request.threadId && { threadId: last(messageHeaders(source), THREAD)?.trim() }),
+    ...(request.threadId && { threadId: last(messageHeaders(source), THREAD_HEADER)?.trim() }),
     ...(request.source && { source: pieceOf(source, request.source === true ? {} : request.source) }),
     ...(request.bodyStructure && { bodyStructure: structure(parseMessage(source)) }),
     ...(request.parts && {
@@ -311,15 +311,15 @@ function matches(message: StoredMessage, node: SearchNode, inbox: StoredMessage[
   if ('or' in node) return node.or.some((each) => matches(message, each, inbox))
   if ('not' in node) return !matches(message, node.not, inbox)
   if ('flag' in node) return flags.has(node.flag) === node.set
-  if ('since' in node) return dayOf(receivedAt, ZONE) >= dayOf(node.since)
-  if ('before' in node) return dayOf(receivedAt, ZONE) < dayOf(node.before)
+  if ('since' in node) return dayOf(receivedAt, TIME_ZONE_OFFSET) >= dayOf(node.since)
+  if ('before' in node) return dayOf(receivedAt, TIME_ZONE_OFFSET) < dayOf(node.before)
   if ('larger' in node) return source.length > node.larger
   if ('smaller' in node) return source.length < node.smaller
   if ('modseq' in node) return modseq >= Number(node.modseq)
-  if ('uid' in node) return node.uid.split(',').some((range) => within(uid, range))
+  if ('uid' in node) return node.uid.split(',').some((range) => isInRange(uid, range))
   if ('field' in node) return contains(textOf(source, node.field), node.value)
   if ('header' in node) return contains(last(messageHeaders(source), node.header), node.value)
-  if ('thread' in node) return last(messageHeaders(source), THREAD)?.trim() === node.thread
+  if ('thread' in node) return last(messageHeaders(source), THREAD_HEADER)?.trim() === node.thread
   return node.gmraw.split(' ').every((word) => {
     if (word === 'has:attachment') return hasAttachment(parseMessage(source))
     if (word === '-in:inbox') return !inbox.some((other) => other.source.equals(source))
@@ -327,12 +327,12 @@ function matches(message: StoredMessage, node: SearchNode, inbox: StoredMessage[
   })
 }
 
-/** Servers count days where they stand. */
+/** Servers count days in their own time zone. */
 function dayOf(date: Date, zone = 0): number {
   return Math.floor((date.getTime() / 3_600_000 + zone) / 24)
 }
 
-function within(uid: number, range: string): boolean {
+function isInRange(uid: number, range: string): boolean {
   const [first, last = first] = range.split(':')
   return uid >= Number(first) && (last === '*' || uid <= Number(last))
 }

@@ -4,7 +4,7 @@ import { bridgedServer } from './bridged-server.ts'
 
 const provider = { id: 'mail', password: true, imap: { host: 'imap.mail.test', port: 143 } }
 
-test('the port tells the security, and plain text stays on this computer in development', () => {
+test('derives the security from the port, and allows plaintext only on this computer in development', () => {
   expect(bridgedServer(provider, false).imap?.security).toBe('starttls')
   const plain = { ...provider, imap: { host: '::1', port: 1143, security: 'none' }, allowLoopbackHttp: true }
   expect(bridgedServer(plain, true).imap?.security).toBe('none')

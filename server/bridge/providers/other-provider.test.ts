@@ -30,7 +30,7 @@ const bridge = {
 }
 const at = (host: string) => ({ imap: { host, port: 993 }, smtp: { host, port: 465 } })
 
-test('settings become an entry whose connections stay on the public internet', () => {
+test('creates a server entry whose connections stay on the public internet', () => {
   const server = customServer(customDefinition(settings, 'ada@provider.com', hosted), hosted)
   expect(server).toMatchObject({
     id: expect.stringMatching(/^custom-[0-9a-f]{24}$/),
@@ -42,7 +42,7 @@ test('settings become an entry whose connections stay on the public internet', (
   expect(customRecord(server)).toEqual({ ...settings, imap: { host: 'imap.provider.com', port: 993 } })
 })
 
-test('who has another name at the provider than the address is known by it, and shares no entry with others', () => {
+test('a user name that differs from the address has a server entry of its own', () => {
   const [mine, others] = ['ab12', 'cd34'].map((login) => {
     return customServer(customDefinition({ ...settings, login }, 'ada@provider.com', hosted), hosted)
   })
@@ -51,7 +51,7 @@ test('who has another name at the provider than the address is known by it, and 
   expect(customServer(customDefinition(customRecord(mine!), 'ada@provider.com', hosted), hosted)).toEqual(mine)
 })
 
-test('a bridge on this computer is known by its certificate, and comes back the same from what is remembered', () => {
+test('identifies a local bridge by its certificate, and restores the same entry from saved settings', () => {
   const server = customServer(customDefinition(bridge, 'ada@proton.me', desktop), desktop)
   expect(server).toMatchObject({
     network: 'loopback',
@@ -68,11 +68,11 @@ test('a bridge on this computer is known by its certificate, and comes back the 
 })
 
 test.each([
-  ['a key beside it', `${certificate}\n-----BEGIN PRIVATE KEY-----`, '2030-01-01'],
+  ['a private key', `${certificate}\n-----BEGIN PRIVATE KEY-----`, '2030-01-01'],
   ['two certificates', `${certificate}\n${certificate}`, '2030-01-01'],
   ['no certificate inside', certificate.replace(/M/g, 'A'), '2030-01-01'],
-  ['expired', certificate, '2200-01-01'],
-])('an imported certificate with %s is refused', (_, file, date) => {
+  ['an expired date', certificate, '2200-01-01'],
+])('refuses an imported certificate with %s', (_, file, date) => {
   expect(() => importedCertificate(file, Date.parse(date))).toThrow('CERTIFICATE')
 })
 
@@ -81,19 +81,19 @@ test.each<[string, JsonObject, string, typeof hosted, string]>([
   ['no address', settings, 'ada', hosted, 'INVALID'],
   ['a host of the internal network', at('10.0.0.1'), 'ada@provider.com', hosted, 'INVALID'],
   ['a name of the internal network', at('mail.corp'), 'ada@provider.com', hosted, 'INVALID'],
-  ['this computer, named to a hosted server', bridge, 'ada@provider.com', hosted, 'INVALID'],
+  ['this computer on a hosted server', bridge, 'ada@provider.com', hosted, 'INVALID'],
   ['another port', { ...settings, smtp: { host: 'a.com', port: 25 } }, 'ada@provider.com', hosted, 'INVALID'],
   ['a denied address domain', settings, 'ada@mail.bad.com', hosted, 'DOMAIN'],
   ['a denied host', at('imap.bad.com'), 'ada@provider.com', hosted, 'DOMAIN'],
   ['a provider without passwords', at('outlook.office365.com'), 'ada@provider.com', hosted, 'UNSUPPORTED'],
   ['localhost as a private host', { ...at('localhost'), network: 'private' }, 'ada@provider.com', desktop, 'INVALID'],
   ['a public address as a private host', { ...at('8.8.8.8'), network: 'private' }, 'ada@home.com', desktop, 'INVALID'],
-  ['a host name that is none', { ...at('a..b'), network: 'private' }, 'ada@home.com', desktop, 'INVALID'],
+  ['an invalid host name', { ...at('a..b'), network: 'private' }, 'ada@home.com', desktop, 'INVALID'],
 ])('%s is refused', (_, input, email, policy, code) => {
   expect(() => customDefinition(input, email, policy)).toThrow(expect.objectContaining({ code }))
 })
 
-test('a private address is for the desktop', () => {
+test('allows private addresses in the desktop application', () => {
   const home = { ...at('192.168.1.5'), network: 'private' }
   expect(customServer(customDefinition(home, 'ada@home.com', desktop), desktop).imap?.guard).toEqual({
     classes: ['public', 'private'],

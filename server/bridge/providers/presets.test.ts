@@ -9,7 +9,7 @@ test('every preset is a valid entry with a known guide', () => {
   }
 })
 
-test('providers are found by whole address domains and by their hosts', () => {
+test('finds providers by complete domains and by their hosts', () => {
   expect(presetByDomain('GMail.com')?.id).toBe('gmail')
   expect(presetByDomain('mail.gmail.com')).toBeUndefined()
   expect(unsupportedByHost('smtp.Office365.com')?.id).toBe('microsoft')

@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import { PRESETS } from './presets.ts'
 import { domainPermitted, providerPolicy } from './provider-policy.ts'
 
-test('presets are listed once, and "all" means every one', () => {
+test('lists each preset once, and "all" enables all of them', () => {
   expect(providerPolicy({ presets: ['gmail', 'gmail'] }, false, false).presets).toEqual(['gmail'])
   expect(providerPolicy({ presets: 'all' }, false, false).presets).toHaveLength(PRESETS.length)
 })
 
-test('a denied domain covers what lies under it and wins over an allowed one', () => {
+test('a denied domain includes its subdomains and takes precedence over an allowed one', () => {
   const lists = { allowDomains: ['mail.com', 'bad.com'], denyDomains: ['bad.com'] }
   const policy = providerPolicy({ other: { enabled: true, ...lists } }, false, false)
   const names = ['imap.MAIL.com', 'x.bad.com', 'bad.com', 'notmail.com']
@@ -22,6 +22,6 @@ test.each([
   [{ other: { development: {} } }, 'mailProviders.other.development requires "development": true'],
   [{ other: { personal: {} } }, 'mailProviders.other.personal requires a publicUrl on this computer'],
   [{ other: { allowDomains: ['Mail.com'] } }, 'mailProviders.other.allowDomains must list lowercase domain names'],
-])('%j stops the start of a hosted server', (input, message) => {
+])('a hosted server does not start with %j', (input, message) => {
   expect(() => providerPolicy(input, false, false)).toThrow(message)
 })

@@ -4,9 +4,9 @@ import { asText, headerValues, parseHeaders } from '../../mime/headers.ts'
 import type { SearchNode } from '../imap/search-node.ts'
 import type { MessageFilter } from './matches.ts'
 
-/** Fewer letters in a row stand in nearly every message. */
+/** Shorter texts occur in almost every message. */
 const SEARCHABLE = /[a-z0-9]{4}/i
-/** Messages that can be read while others wait. */
+/** Reading so few messages doesn't block other requests for long. */
 const BATCH_SIZE = 500
 const FIELDS = ['From', 'To', 'Cc', 'Bcc', 'Subject']
 
@@ -14,13 +14,16 @@ export type TextTerm = Extract<SearchNode, { field: string }>
 
 interface AsciiSearch {
   terms: SearchNode[]
-  /** Words of which too little is left: they are looked for in the header fields of what the server finds. */
-  words: TextTerm[]
+  /**
+   * Words with too few ASCII characters. They are searched for in the header fields of the messages that the server
+   * finds.
+   */
+  shortWords: TextTerm[]
 }
 
 /**
- * What to ask instead of a server that knows ASCII alone: for the rest of each word, which finds some messages too many.
- * Nothing where that is no way.
+ * Returns a search for a server that supports only ASCII. It contains the ASCII parts of each word, so it may find too
+ * many messages. Undefined if that doesn't work for this search.
  */
 export function toAsciiSearch(terms: readonly SearchNode[]): AsciiSearch | undefined {
   const isNonAscii = (term: SearchNode) => /[^ -~]/.test(JSON.stringify(term))
@@ -30,7 +33,7 @@ export function toAsciiSearch(terms: readonly SearchNode[]): AsciiSearch | undef
   if (words.length === 0 || words.length < nonAscii.length || short.some(({ field }) => field === 'body'))
     return undefined
   const others = terms.filter((term) => !isNonAscii(term))
-  return { terms: [...others, ...words.flatMap(asciiPieces)], words: short }
+  return { terms: [...others, ...words.flatMap(asciiPieces)], shortWords: short }
 }
 
 function asciiPieces({ field, value }: TextTerm): TextTerm[] {
@@ -38,7 +41,7 @@ function asciiPieces({ field, value }: TextTerm): TextTerm[] {
   return pieces.filter((piece) => /\w\w/.test(piece)).map((piece) => ({ field, value: piece.trim() }))
 }
 
-/** Chooses the messages that have all these words in their subject, or among their senders and recipients. */
+/** Returns a filter for messages that contain all these texts in the subject, the sender or the recipients. */
 export function textFilter(path: string, texts: readonly TextTerm[]): MessageFilter | undefined {
   if (texts.length === 0) return undefined
   return async (mailbox, uids) => {

@@ -9,14 +9,14 @@ import type { SearchNode } from '../imap/search-node.ts'
 import type { FolderSearch, MessageFilter } from './matches.ts'
 
 const MAX_FOLDERS = 300
-/** Messages that can be read while others wait. */
+/** Reading so few messages doesn't block other requests for long. */
 const SMALL_COUNT = 500
 const BATCH_SIZE = 4000
 
 const contentType = (value: string): SearchNode => ({ header: 'Content-Type', value })
 /**
- * Messages that are one text, which servers find much quicker than their structure. Some find nothing by such fields, so
- * only what is found counts.
+ * Finds messages that consist of a single text, which is much quicker than reading their structure. Some servers can't
+ * search for these fields and return nothing, so only matches count.
  */
 const SINGLE_TEXT: SearchNode = {
   and: [
@@ -25,12 +25,15 @@ const SINGLE_TEXT: SearchNode = {
   ],
 }
 
-/** Which messages have attachments, by folder: a search that was given up goes on from there. */
+/** Which messages have attachments, by folder. An aborted search continues from there. */
 const caches = perSignIn<ExpiringCache<Map<number, boolean>>, Account>(
   () => new ExpiringCache({ maxSize: MAX_FOLDERS }),
 )
 
-/** Each message's structure has to be read; Gmail looks for attachments itself. */
+/**
+ * Returns a filter for messages with or without attachments, which has to read the structure of each message. Gmail can
+ * search for attachments itself.
+ */
 export function attachmentFilter(
   account: Account,
   { path, uidValidity }: Pick<FolderSearch, 'path' | 'uidValidity'>,

@@ -18,29 +18,29 @@ import type { FetchRequest } from '../imap/mailbox-connection.ts'
 import { cachedSource } from '../message-memory.ts'
 import { locate } from './fetch-messages.ts'
 
-/** Most bytes of a message that is held whole. */
+/** The largest message that is read into memory. */
 export const MAX_MESSAGE_SIZE = 41_943_040
-/** A file and the message around it. */
+/** An attachment, or a message that contains one. */
 const MAX_UPLOAD_SIZE = ATTACHMENT_LIMIT + 1_048_576
 const MAX_UPLOADED_BYTES = 100_663_296
 const UPLOAD_LIFETIME_MS = 7_200_000
-/** Bytes that are read at once: large enough for the way there and back to count little. */
+/** Large enough that the round trips hardly matter. */
 const CHUNK_SIZE = 1_048_576
 
 const uploads = perSignIn<ExpiringCache<TemporaryFile>, Account>(
   () => new ExpiringCache({ lifetimeMs: UPLOAD_LIFETIME_MS, maxSize: MAX_UPLOADED_BYTES, sizeOf: ({ size }) => size }),
 )
 
-/** Keeps a file for the message that will hold it. */
-export async function keepUpload(
+/** Stores an uploaded file until a message uses it. */
+export async function storeUpload(
   account: Account,
   content: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
   type: string,
 ): Promise<JsonObject> {
-  const kept = await TemporaryFile.create(limitSize(content, MAX_UPLOAD_SIZE), { isOutsider: isOutsider(account) })
+  const file = await TemporaryFile.create(limitSize(content, MAX_UPLOAD_SIZE), { isOutsider: isOutsider(account) })
   const token = randomBytes(16).toString('hex')
-  uploads(account).set(token, kept, account.now())
-  return { accountId: account.id, blobId: uploadBlobId(token), type, size: kept.size }
+  uploads(account).set(token, file, account.now())
+  return { accountId: account.id, blobId: uploadBlobId(token), type, size: file.size }
 }
 
 async function* limitSize(
@@ -55,7 +55,7 @@ async function* limitSize(
   }
 }
 
-/** The whole of a blob; nothing when it is gone. */
+/** Returns the content of a blob, or undefined if it no longer exists. */
 export async function readBlob(call: Call, blobId: unknown, limit: number): Promise<Buffer | undefined> {
   const content = await openBlob(call, blobId)
   if (!content) return undefined
@@ -64,14 +64,14 @@ export async function readBlob(call: Call, blobId: unknown, limit: number): Prom
   return bytes
 }
 
-/** A blob of any size, read while it is passed on; nothing when it is gone. */
+/** Streams a blob of any size. Returns undefined if it no longer exists. */
 export async function openBlob(call: Call, blobId: unknown): Promise<AsyncIterable<Buffer> | undefined> {
   const blob = parseBlobId(blobId)
   if (!blob) return undefined
   const { account, mailbox } = call
   if (blob.kind === 'upload') {
-    const kept = uploads(account).get(blob.token, account.now())
-    return kept?.exists ? kept.read() : undefined
+    const file = uploads(account).get(blob.token, account.now())
+    return file?.exists ? file.read() : undefined
   }
   const place = locate(call, await account.folders.cached(), emailId(blob))
   if (!place) return undefined
@@ -86,7 +86,10 @@ export async function openBlob(call: Call, blobId: unknown): Promise<AsyncIterab
   return part ? decode(readChunks(call, place, blob.part), part.encoding) : undefined
 }
 
-/** Some servers cannot make out the structure of a message, but still give it. */
+/**
+ * Returns a part of a complete message, as some servers can't parse the structure of a message but still return all of
+ * it.
+ */
 function partOf(source: Buffer, partId: string): AsyncIterable<Buffer> | undefined {
   const part = findPart(parseMessage(source), partId)
   return part ? singleChunk(partBytes(source, part)) : undefined
@@ -100,7 +103,7 @@ async function readMessage(call: Call, place: Place): Promise<Buffer> {
   return Buffer.concat(await Array.fromAsync(readChunks(call, place)))
 }
 
-/** A message, or the section of one, as sent. The next piece is on its way while one is passed on. */
+/** Reads a message or one of its sections, still encoded. While one chunk is processed, the next one is being read. */
 async function* readChunks(call: Call, place: Place, section?: string): AsyncGenerator<Buffer> {
   const { path, uid } = place
   const read = async (start: number) => {
@@ -111,7 +114,7 @@ async function* readChunks(call: Call, place: Place, section?: string): AsyncGen
     const bytes = section === undefined ? message.source : message.parts?.get(section)
     if (start > 0) return bytes ?? Buffer.alloc(0)
     if (section !== undefined) return bytes ?? sectionOf(await readMessage(call, place), section)
-    // Files can be empty, messages cannot.
+    // A part can be empty, a message can't.
     if (!bytes?.length) throw new BridgeError('unavailable')
     return bytes
   }
@@ -124,7 +127,7 @@ async function* readChunks(call: Call, place: Place, section?: string): AsyncGen
   }
 }
 
-/** Some servers give parts only with the whole message. */
+/** Some servers return parts only as part of the whole message. */
 function sectionOf(source: Buffer, partId: string): Buffer {
   const part = findPart(parseMessage(source), partId)
   if (!part) throw new BridgeError('unavailable')
@@ -150,7 +153,7 @@ async function* decode(content: AsyncIterable<Buffer>, encoding: string): AsyncG
   yield decodeTransfer(Buffer.from(rest, 'latin1'), encoding)
 }
 
-/** All that comes; nothing when that is more than the limit. */
+/** Returns the whole content, or undefined if it exceeds the limit. */
 async function readLimited(content: AsyncIterable<Uint8Array>, limit: number): Promise<Buffer | undefined> {
   const chunks: Uint8Array[] = []
   let size = 0

@@ -8,12 +8,13 @@ import { wasMoved } from '../message-memory.ts'
 const MAX_CHANGES = 500
 
 /**
- * Tells what has come in or was marked since a state. What was deleted or moved away no server tells; where the folders'
- * counters show such a thing, the answer goes as far as the new mail and ends at a state between the two. Only from there
- * on nothing can be told, so that nobody misses mail because something else has gone.
+ * Returns the messages that were added or changed since a state. IMAP servers can't say which messages were deleted or
+ * moved. If the STATUS of the folders shows that there are any, the response contains only new messages and ends at an
+ * intermediate state. The next request then fails with "cannotCalculateChanges". So no new message is missed because
+ * others were removed.
  */
 export async function getEmailChanges({ sinceState, maxChanges }: JsonObject, call: Call): Promise<JsonObject> {
-  if (!isNonEmptyString(sinceState)) throw new MethodError('invalidArguments', 'Since which state?')
+  if (!isNonEmptyString(sinceState)) throw new MethodError('invalidArguments', 'sinceState is missing.')
   const { account } = call
   const { folders } = account
   const now = await folders.recent()
@@ -38,8 +39,8 @@ export async function getEmailChanges({ sinceState, maxChanges }: JsonObject, ca
     const ids = (uids: number[]) => uids.map((uid) => emailId({ path, uidValidity: old.uidValidity!, uid }))
     for (const id of ids(arrival.uids)) (wasMoved(account, id) ? updated : created).push(id)
     arrivalStatuses.set(path, arrival.status)
-    const flagged = isComplete ? await changedMessages(call, path, arrival.status, status!) : undefined
-    if (flagged) updated.push(...ids(flagged.filter((uid) => uid < old.uidNext!)))
+    const changed = isComplete ? await changedMessages(call, path, arrival.status, status!) : undefined
+    if (changed) updated.push(...ids(changed.filter((uid) => uid < old.uidNext!)))
     else isComplete = false
   }
   const limit = isWholeNumber(maxChanges, 1) ? maxChanges : MAX_CHANGES
@@ -54,7 +55,10 @@ export async function getEmailChanges({ sinceState, maxChanges }: JsonObject, ca
   }
 }
 
-/** What has come into a folder, and how it would stand if nothing else had happened; nothing when it was made anew. */
+/**
+ * Returns the new messages in a folder, and the STATUS that it would have if nothing else had changed. Undefined if the
+ * folder was replaced.
+ */
 async function readArrivals({ account, mailbox }: Call, path: string, old: FolderStatus, now: FolderStatus) {
   const [first, next] = [old.uidNext, now.uidNext]
   if (now.uidValidity === undefined || old.uidValidity !== now.uidValidity || !first || !next || next < first)
@@ -70,7 +74,7 @@ async function readArrivals({ account, mailbox }: Call, path: string, old: Folde
   return { uids, status }
 }
 
-/** The messages that were marked, when nothing was removed; nothing where the counters do not prove that. */
+/** Returns the messages that were changed. Undefined if some may have been removed. */
 export async function changedMessages(
   { account, mailbox }: Call,
   path: string,
@@ -85,5 +89,5 @@ export async function changedMessages(
 }
 
 function cannotCalculate(): MethodError {
-  return new MethodError('cannotCalculateChanges', 'More has changed than can be told.')
+  return new MethodError('cannotCalculateChanges', 'Too much has changed.')
 }

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { emailId, mailboxId, parseBlobId, uploadBlobId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
-import { keepUpload, openBlob, readBlob } from './blobs.ts'
+import { openBlob, readBlob, storeUpload } from './blobs.ts'
 import { sizeFromEnd } from './part-contents.ts'
 
 const film = Buffer.from(Array.from({ length: 1_500_000 }, (_, index) => index % 251))
@@ -15,7 +15,7 @@ function base64(bytes: Buffer, width = 76): string {
   return bytes.toString('base64').replace(new RegExp(`.{1,${width}}`, 'g'), '$&\r\n')
 }
 
-const LETTER = [
+const MESSAGE = [
   'Subject: =?utf-8?q?Gr=C3=BC=C3=9Fe?=',
   'From: Ada <ada@tavro.test>',
   'Content-Type: multipart/mixed; boundary=b',
@@ -49,9 +49,9 @@ const LETTER = [
   '',
 ].join('\r\n')
 
-async function accountWith(...letters: string[]) {
+async function accountWith(...messages: string[]) {
   const test = testAccount({ INBOX: {}, Projects: {} })
-  const ids = letters.map((source) => {
+  const ids = messages.map((source) => {
     const uid = test.mailbox.deliver('INBOX', source, ['\\Seen', '$Label1'], new Date('2026-03-01T10:00:00Z'))
     return emailId({ path: 'INBOX', uidValidity: 1000, uid })
   })
@@ -60,20 +60,20 @@ async function accountWith(...letters: string[]) {
   return { ...test, ids, get }
 }
 
-test('who opens a letter does not wait until all folders are counted, but sees at once what else has come in', async () => {
-  const { mailbox, run, advanceTime, get } = await accountWith(LETTER)
+test('opens a message without listing the folders, but reports new mail immediately', async () => {
+  const { mailbox, run, advanceTime, get } = await accountWith(MESSAGE)
   const { state } = await run('Email/get', { ids: [] })
-  mailbox.deliver('INBOX', LETTER)
+  mailbox.deliver('INBOX', MESSAGE)
   advanceTime(10_000)
-  mailbox.asked.length = 0
+  mailbox.calls.length = 0
   expect((await get({ properties: ['subject'] })).list).toHaveLength(1)
-  expect(mailbox.asked).toEqual(['fetch'])
+  expect(mailbox.calls).toEqual(['fetch'])
   expect((await run('Email/get', { ids: [] })).state).not.toBe(state)
 })
 
-test('letters are read although the folder of another one has just been deleted elsewhere', async () => {
-  const { mailbox, run, advanceTime, ids } = await accountWith(LETTER)
-  const other = { path: 'Projects', uidValidity: 1001, uid: mailbox.deliver('Projects', LETTER) }
+test('reads messages although the folder of another one has just been deleted', async () => {
+  const { mailbox, run, advanceTime, ids } = await accountWith(MESSAGE)
+  const other = { path: 'Projects', uidValidity: 1001, uid: mailbox.deliver('Projects', MESSAGE) }
   await run('Mailbox/get')
   advanceTime(10_000)
   await mailbox.deleteFolder(other.path)
@@ -83,8 +83,8 @@ test('letters are read although the folder of another one has just been deleted 
   })
 })
 
-test('a letter tells what it says and how large its files are', async () => {
-  const { get, ids, newRequest } = await accountWith(LETTER)
+test('returns the texts of a message and the sizes of its attachments', async () => {
+  const { get, ids, newRequest } = await accountWith(MESSAGE)
   const properties = ['subject', 'keywords', 'mailboxIds', 'receivedAt', 'preview', 'hasAttachment', 'attachments']
   const args = { fetchAllBodyValues: true, maxBodyValueBytes: 9, bodyProperties: ['partId', 'blobId', 'size', 'name'] }
   const { list } = await get({ properties: [...properties, 'bodyValues', 'textBody'], ...args })
@@ -113,7 +113,7 @@ test('a letter tells what it says and how large its files are', async () => {
   await expect(readBlob(newRequest(), file!.blobId, film.length - 1)).rejects.toMatchObject({ type: 'tooLarge' })
 })
 
-test('a text made to be slow is shown soon', async () => {
+test('a text that is meant to be slow takes less than a second', async () => {
   const { get } = await accountWith(
     `Content-Type: text/plain; charset=utf-8\r\n\r\n${'\ufffd'.repeat(90_000)}${'a'.repeat(40_000)}`,
   )
@@ -124,17 +124,17 @@ test('a text made to be slow is shown soon', async () => {
   expect(performance.now() - before).toBeLessThan(1000)
 })
 
-test('a list reads beginnings, once, and further only where styles come first', async () => {
+test('reads previews only once, and more of a message only if it starts with styles', async () => {
   const styled = `Content-Type: text/html\r\n\r\n<style>${'a{}'.repeat(1000)}</style>Hello`
   const { get, mailbox } = await accountWith('\r\nOne', styled, 'Content-Type: image/png\r\n\r\nx')
   const previews = async () => (await get({ properties: ['preview'] })).list.map(({ preview }) => preview)
   expect(await previews()).toEqual(['One', 'Hello', ''])
-  mailbox.asked.length = 0
+  mailbox.calls.length = 0
   expect(await previews()).toEqual(['One', 'Hello', ''])
-  expect(mailbox.asked).toEqual(['fetch'])
+  expect(mailbox.calls).toEqual(['fetch'])
 })
 
-test('ids lead to their messages also after the folder was renamed, and never to others', async () => {
+test('finds messages by their ids after the folder was renamed, and never others', async () => {
   const { run, ids, mailbox } = await accountWith('Subject: one\r\n\r\n')
   const other = emailId({ path: 'INBOX', uidValidity: 999, uid: 1 })
   const gone = emailId({ path: 'INBOX', uidValidity: 1000, uid: 9 })
@@ -157,16 +157,16 @@ test.each([
   ['nothing', undefined],
   ['one empty text', { type: 'multipart/mixed', childNodes: [{ type: 'text/plain', size: 0 }] }],
   ['no parts', { type: 'multipart/mixed', size: 19 }],
-  ['only how it is made', 'as it is'],
-] as const)('a message of which the server tells %s is read whole', async (_, told) => {
-  const { get, mailbox, newRequest } = await accountWith(LETTER)
+  ['nothing but a part', 'as it is'],
+] as const)('reads the whole message if the server returns %s of its structure', async (_, structure) => {
+  const { get, mailbox, newRequest } = await accountWith(MESSAGE)
   const { fetch } = mailbox
   mailbox.fetch = async (...args) => {
     const messages = await fetch.apply(mailbox, args)
     return messages.map(({ bodyStructure, ...message }) => {
-      return told === 'as it is'
+      return structure === 'as it is'
         ? { ...message, bodyStructure, parts: new Map() }
-        : { ...message, bodyStructure: told as typeof bodyStructure }
+        : { ...message, bodyStructure: structure as typeof bodyStructure }
     })
   }
   const { list } = await get({ properties: ['bodyValues', 'attachments'], fetchTextBodyValues: true })
@@ -178,41 +178,41 @@ test.each([
   expect(String(await readBlob(newRequest(), plan!.blobId, 100))).toBe('<a b="1"/>')
 })
 
-test('a message that somebody takes away while it is read is gone, not empty', async () => {
-  const { get, mailbox } = await accountWith(LETTER)
+test('reports a message that is deleted while it is read as missing, not as empty', async () => {
+  const { get, mailbox } = await accountWith(MESSAGE)
   const fetch = mailbox.fetch.bind(mailbox)
   mailbox.fetch = async (path, uids, request) => (request.parts ? [] : fetch(path, uids, request))
   const { list, notFound } = await get({ properties: ['bodyValues'], fetchTextBodyValues: true })
   expect([list, notFound]).toEqual([[], [expect.any(String)]])
 })
 
-test('an upload is kept for two hours, and read as a message', async () => {
+test('keeps an upload for two hours, and parses it as a message', async () => {
   const { account, run, newRequest, advanceTime } = await accountWith()
   const upload = async (text: string) => {
-    const { blobId } = await keepUpload(account, new Response(text).body!, 'message/rfc822')
+    const { blobId } = await storeUpload(account, new Response(text).body!, 'message/rfc822')
     return blobId as string
   }
-  const [letter, other, gone] = [await upload(LETTER), await upload('no message'), uploadBlobId('0'.repeat(32))]
-  const args = { blobIds: [letter, other, gone], properties: ['subject', 'size', 'preview', 'textBody'] }
+  const [message, other, gone] = [await upload(MESSAGE), await upload('no message'), uploadBlobId('0'.repeat(32))]
+  const args = { blobIds: [message, other, gone], properties: ['subject', 'size', 'preview', 'textBody'] }
   expect(await run('Email/parse', args)).toEqual({
-    parsed: { [letter]: { subject: 'Grüße', size: Buffer.byteLength(LETTER), preview: 'héllo wörld' } },
+    parsed: { [message]: { subject: 'Grüße', size: Buffer.byteLength(MESSAGE), preview: 'héllo wörld' } },
     notParsable: [other],
     notFound: [gone],
   })
   advanceTime(7_200_000)
-  expect(parseBlobId(letter)).toBeDefined()
-  expect(await openBlob(newRequest(), letter)).toBeUndefined()
+  expect(parseBlobId(message)).toBeDefined()
+  expect(await openBlob(newRequest(), message)).toBeUndefined()
   await expect(upload('x'.repeat(27_262_977))).rejects.toMatchObject({ kind: 'limit' })
 })
 
-test('an upload that was cleared away with the temporary directory is gone, not in trouble', async () => {
+test('reports an upload as missing when the temporary directory was deleted', async () => {
   const { account, newRequest } = await accountWith()
-  const { blobId } = await keepUpload(account, [film], 'video/mp4')
+  const { blobId } = await storeUpload(account, [film], 'video/mp4')
   for (const folder of globSync(join(tmpdir(), `tavro-mail-${process.pid}-*`))) rmSync(folder, { recursive: true })
   expect(await openBlob(newRequest(), blobId)).toBeUndefined()
 })
 
-test('the end of a base64 file tells its size, or that it is not known', () => {
+test('calculates the size of a base64 file from its end, if possible', () => {
   for (let size = 1700; size < 1900; size++) {
     for (const width of [76, 60, 72]) {
       const encoded = Buffer.from(base64(film.subarray(0, size), width))

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { utcTime } from '../../../shared/mail/mail-backup.ts'
+import { toUtcTime } from '../../../shared/mail/mail-backup.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { fromBodyStructure, tellsContent } from '../../mime/body-structure.ts'
@@ -20,13 +20,13 @@ import { contentsOf, type PartContent, readContents } from './part-contents.ts'
 import { readPreviews } from './previews.ts'
 
 const MAX_IDS = 500
-/** Letters of a header field, which name a thousand people. */
+/** Enough for a thousand recipients. */
 const MAX_LISTED_HEADER = 65_536
 
 export async function getEmails(args: JsonObject, call: Call): Promise<JsonObject> {
   const { ids } = args
   if (!Array.isArray(ids) || ids.length > MAX_IDS)
-    throw new MethodError('requestTooLarge', `At most ${MAX_IDS} messages are read at once.`)
+    throw new MethodError('requestTooLarge', `At most ${MAX_IDS} messages can be read at the same time.`)
   const request = parseEmailRequest(args)
   const read = prefetch(call, ids, fetchRequestFor(request, call.account))
   const { folders } = call.account
@@ -48,7 +48,7 @@ async function findEmails(ids: unknown[], { request, read, listing }: ReadContex
     const row = place && rows.get(emailId(place))
     return row ? { id: id as string, place, row, structure: structureOf(row, request) } : []
   })
-  // Somebody has taken a message away since the folders were read, and it may be in another one by now.
+  // If a message is missing, somebody has removed it since the folders were read. It may be in another one now.
   if (list.length < located.length) call.account.folders.invalidate()
   const objects = await toEmailObjects(list, request, call)
   const foundIds = new Set<unknown>(objects.map(({ id }) => id))
@@ -56,7 +56,7 @@ async function findEmails(ids: unknown[], { request, read, listing }: ReadContex
 }
 
 interface FoundEmail {
-  /** As it was asked for. */
+  /** The id in the request. */
   id: string
   place: LocatedMessage
   row: FetchedMessage
@@ -66,7 +66,7 @@ interface FoundEmail {
 function fetchRequestFor({ properties, headers, hasBody }: EmailRequest, { isGmail }: Account): FetchRequest {
   const asks = (...names: string[]) => names.some((name) => properties.includes(name))
   return {
-    // Also tells whether the message exists.
+    // Always requested, to check whether the message exists.
     flags: true,
     ...(asks('receivedAt') && { internalDate: true }),
     ...(asks('size') && { size: true }),
@@ -76,7 +76,7 @@ function fetchRequestFor({ properties, headers, hasBody }: EmailRequest, { isGma
   }
 }
 
-/** A list goes on without a structure that nobody can read; whoever opens that message is told. */
+/** A list ignores a structure that can't be parsed. Opening the message reports the error. */
 function structureOf({ bodyStructure }: FetchedMessage, { hasBody }: EmailRequest): MimeNode | undefined {
   try {
     return bodyStructure && fromBodyStructure(bodyStructure)
@@ -86,17 +86,17 @@ function structureOf({ bodyStructure }: FetchedMessage, { hasBody }: EmailReques
   }
 }
 
-async function toEmailObjects(list: FoundEmail[], question: EmailRequest, call: Call): Promise<JsonObject[]> {
-  const { properties, hasBody } = question
+async function toEmailObjects(list: FoundEmail[], request: EmailRequest, call: Call): Promise<JsonObject[]> {
+  const { properties, hasBody } = request
   const readable: (FoundEmail & Body)[] = []
   for (const message of list) {
-    const body = hasBody ? await readBody(message, question, call).catch(ignoreMissing) : { contents: new Map() }
+    const body = hasBody ? await readBody(message, request, call).catch(ignoreMissing) : { contents: new Map() }
     if (body) readable.push({ ...message, ...body })
   }
   const previews = properties.includes('preview') ? await readPreviews(call, readable) : new Map<string, string>()
   const objects: JsonObject[] = []
   for (const { id, place, row, structure, contents } of readable) {
-    // Strangers write headers of any length.
+    // Anybody can send messages with huge headers, so other requests get their turn in between.
     await yieldToEventLoop()
     const message = {
       stored: storedProperties(id, place, row, volatileKeywordsOf(call.account, place)),
@@ -106,17 +106,17 @@ async function toEmailObjects(list: FoundEmail[], question: EmailRequest, call: 
       preview: previews.get(emailId(place)) ?? '',
       blobId: (part: string) => partBlobId(place, part),
     }
-    objects.push({ id, ...emailObject(message, question) })
+    objects.push({ id, ...emailObject(message, request) })
   }
   return objects
 }
 
-/** Of a header that goes on and on, a list needs no more. */
+/** In a list, the beginning of a huge header field is enough. */
 function truncateField({ name, raw }: HeaderField): HeaderField {
   return { name, raw: raw.slice(0, MAX_LISTED_HEADER) }
 }
 
-/** A message that somebody takes away at this moment is gone, and not one without text. */
+/** Skips messages that were deleted at this moment, instead of returning them without text. */
 function ignoreMissing(error: unknown): undefined {
   if (!(error instanceof BridgeError && error.kind === 'missing')) throw error
 }
@@ -133,7 +133,7 @@ async function readBody({ place, structure }: FoundEmail, { args }: EmailRequest
     const contents = await readContents(call, place, structure, { texts, limit, isExact: !texts.length })
     if (contents) return { structure, contents }
   }
-  // Some servers cannot make out the structure of a message or give its parts, but still give all of it.
+  // Some servers can't parse the structure of a message or return its parts, but still return all of it.
   const source = await readBlob(call, messageBlobId(place), MAX_MESSAGE_SIZE)
   if (!source) return { contents: new Map() }
   const message = parseMessage(source)
@@ -144,7 +144,7 @@ function storedProperties(
   id: string,
   place: LocatedMessage,
   row: FetchedMessage,
-  marks: ReadonlySet<string>,
+  volatile: ReadonlySet<string>,
 ): JsonObject {
   const { flags = [], size, internalDate, threadId: thread } = row
   return {
@@ -152,8 +152,8 @@ function storedProperties(
     blobId: messageBlobId(place),
     threadId: thread ? nativeThreadId(place.path, thread) : threadId(place),
     mailboxIds: { [place.folder.id]: true },
-    keywords: keywordsFromFlags([...flags, ...marks]),
+    keywords: keywordsFromFlags([...flags, ...volatile]),
     size,
-    receivedAt: internalDate && utcTime(internalDate.getTime()),
+    receivedAt: internalDate && toUtcTime(internalDate.getTime()),
   }
 }

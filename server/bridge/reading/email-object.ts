@@ -9,7 +9,7 @@ import { type MimeNode, partsOf } from '../../mime/parse.ts'
 import { boundedValue } from '../../mime/preview.ts'
 import type { PartContent } from './part-contents.ts'
 
-/** The header field of each property that has one of its own. */
+/** The header fields behind the properties. */
 const ENVELOPE_HEADERS: Record<keyof Envelope, string> = {
   messageId: 'Message-ID',
   inReplyTo: 'In-Reply-To',
@@ -37,23 +37,23 @@ export const DEFAULT_PROPERTIES = [
 ]
 const SUPPORTED = new Set([...DEFAULT_PROPERTIES, 'bodyStructure', 'headers'])
 
-/** What somebody wants to know of messages. */
+/** The parsed arguments of an "Email/get" or "Email/parse" request. */
 export interface EmailRequest {
   properties: string[]
-  /** Header fields that have to be read: all, or those named. */
+  /** The header fields that have to be read: all of them, or a list of names. */
   headers: true | string[]
   hasBody: boolean
-  /** Properties of the parts; the usual ones when left out. */
+  /** The requested properties of the parts. Undefined for the default ones. */
   bodyProperties: string[] | undefined
   args: JsonObject
 }
 
-/** What is known of a message. */
+/** The data from which an Email object is created. */
 interface MessageData {
-  /** What only stored messages have. */
+  /** Properties of stored messages, such as `id` and `keywords`. */
   stored: JsonObject
   fields: readonly HeaderField[]
-  /** Absent when nobody asked, or nobody can make sense of it. */
+  /** Undefined if it was not requested or can't be parsed. */
   structure?: MimeNode
   contents: ReadonlyMap<string, PartContent>
   preview: string
@@ -121,7 +121,7 @@ export function emailObject(message: MessageData, { properties, bodyProperties, 
   }
 }
 
-/** The parts whose text is asked for. */
+/** Returns the parts whose text was requested. */
 export function requestedTexts<Node extends MimeNode>(structure: Node, args: JsonObject): Node[] {
   const { textBody, htmlBody } = bodyLists(structure)
   const wanted = new Set([
@@ -132,7 +132,7 @@ export function requestedTexts<Node extends MimeNode>(structure: Node, args: Jso
   return [...wanted].filter(({ partId, type }) => partId && type.startsWith('text/'))
 }
 
-/** Most bytes of each text. */
+/** Returns the maximum size of each text, in bytes. */
 export function maxTextBytes({ maxBodyValueBytes }: JsonObject): number | undefined {
   return isWholeNumber(maxBodyValueBytes, 1) ? maxBodyValueBytes : undefined
 }

@@ -9,7 +9,7 @@ import { contentsOf } from './part-contents.ts'
 import { createPreview, firstText } from './previews.ts'
 
 const MAX_BLOBS = 20
-/** Parts of a message that is not stored have no blobs. */
+/** Not supported, as the parts of a message that isn't stored have no blobs. */
 const PART_PROPERTIES = ['bodyStructure', 'textBody', 'htmlBody', 'attachments']
 const STORED_ONLY = ['id', 'mailboxIds', 'keywords', 'receivedAt']
 const DEFAULT_PARSE_PROPERTIES = DEFAULT_PROPERTIES.filter((property) => !STORED_ONLY.includes(property))
@@ -17,7 +17,7 @@ const DEFAULT_PARSE_PROPERTIES = DEFAULT_PROPERTIES.filter((property) => !STORED
 export async function parseEmails(args: JsonObject, call: Call): Promise<JsonObject> {
   const { blobIds } = args
   if (!Array.isArray(blobIds) || blobIds.length > MAX_BLOBS)
-    throw new MethodError('requestTooLarge', `At most ${MAX_BLOBS} messages are parsed at once.`)
+    throw new MethodError('requestTooLarge', `At most ${MAX_BLOBS} messages can be parsed at the same time.`)
   const request = parseEmailRequest(args, DEFAULT_PARSE_PROPERTIES)
   request.properties = request.properties.filter((property) => !PART_PROPERTIES.includes(property))
   const parsed: JsonObject = {}

@@ -7,7 +7,7 @@ import { testAccount } from '../testing.ts'
 const MINUTE = 60_000
 const start = Date.UTC(2026, 2, 1, 12)
 
-interface Letter {
+interface TestMessage {
   subject: string
   folder?: string
   minutes?: number
@@ -15,15 +15,18 @@ interface Letter {
   more?: string
 }
 
-function mailboxWith(letters: Letter[], folders: Parameters<typeof testAccount>[0] = { INBOX: {}, Projects: {} }) {
+function mailboxWith(
+  messages: TestMessage[],
+  folders: Parameters<typeof testAccount>[0] = { INBOX: {}, Projects: {} },
+) {
   const { run, mailbox, ...rest } = testAccount(folders)
   const subjects = new Map<string, string>()
-  const deliver = ({ subject, folder = 'INBOX', minutes = 0, flags, more = '\r\nHello\r\n' }: Letter) => {
+  const deliver = ({ subject, folder = 'INBOX', minutes = 0, flags, more = '\r\nHello\r\n' }: TestMessage) => {
     const source = `Subject: ${subject}\r\nFrom: Ada <ada@tavro.test>\r\n${more}`
     const uid = mailbox.deliver(folder, source, flags, new Date(start + minutes * MINUTE))
     subjects.set(`${folder} ${uid}`, subject)
   }
-  letters.forEach(deliver)
+  messages.forEach(deliver)
   const query = (args: JsonObject = {}) => run('Email/query', { calculateTotal: true, ...args })
   const found = async (args?: JsonObject) =>
     ((await query(args)).ids as string[]).map((id) => {
@@ -38,12 +41,12 @@ const NOON = '2026-03-01T12:00:00Z'
 
 test.each([
   ['a server that sorts', true, true],
-  ['one that does not', false, true],
-  ['one that finds nothing by header fields', true, false],
-])('the files in a great folder are found, however old and sent (%s)', async (_, sorts, findsFields) => {
+  ['a server that does not', false, true],
+  ['a server that finds nothing by header fields', true, false],
+])('finds all attachments in a large folder (%s)', async (_, sorts, findsFields) => {
   const typed = (type: string) => `Content-Type: ${type}\r\n\r\nx`
   const more = typed('text/plain')
-  const plain = Array.from({ length: 2000 }, (_, minutes): Letter => ({ subject: `${minutes}`, minutes, more }))
+  const plain = Array.from({ length: 2000 }, (_, minutes): TestMessage => ({ subject: `${minutes}`, minutes, more }))
   const { mailbox, found } = mailboxWith([
     { subject: 'text', minutes: -1, more: typed('text/html; name="multipart/x"') },
     { subject: 'file', minutes: -2, more: FILE },
@@ -107,22 +110,22 @@ test.each([
 })
 
 test.each(['SORT', undefined])(
-  'great folders are merged by arrival, and only so far as somebody looks (%s)',
+  'merges large folders by date, and reads them only as far as requested (%s)',
   async (sorts) => {
-    // Mail that was moved in is older than its UID tells.
-    const letters = Array.from({ length: 2600 }, (_, index) => ({
+    // Messages that were moved into the folder are older than their UID suggests.
+    const messages = Array.from({ length: 2600 }, (_, index) => ({
       subject: String(index),
       folder: index % 3 ? 'INBOX' : 'Projects',
       minutes: (index % 7 ? index : -index) * 60,
     }))
-    const { mailbox, query, found } = mailboxWith(letters)
+    const { mailbox, query, found } = mailboxWith(messages)
     if (!sorts) mailbox.capabilities.delete('SORT')
-    const inOrder = letters.toSorted((a, b) => b.minutes - a.minutes).map(({ subject }) => subject)
+    const inOrder = messages.toSorted((a, b) => b.minutes - a.minutes).map(({ subject }) => subject)
     expect(await found({ limit: 50 })).toEqual(inOrder.slice(0, 50))
-    const looks = mailbox.asked.length
+    const looks = mailbox.calls.length
     expect(looks).toBeLessThan(20)
     expect(await query({ position: 40, limit: 10 })).toMatchObject({ total: 2600 })
-    expect(mailbox.asked).toHaveLength(looks)
+    expect(mailbox.calls).toHaveLength(looks)
     expect(await found({ position: 1600 })).toEqual(inOrder.slice(1600))
     expect(await found({ position: -3 })).toEqual(inOrder.slice(-3))
     const oldestFirst = { sort: [{ property: 'receivedAt' }], limit: 300 }
@@ -130,20 +133,20 @@ test.each(['SORT', undefined])(
   },
 )
 
-test('a folder into which thousands of letters were copied on one day shows the last ones soon', async () => {
-  const letters = Array.from({ length: 12_000 }, (_, index) => ({ subject: String(index), minutes: 1 }))
-  const { mailbox, found } = mailboxWith(letters)
+test('quickly lists the newest messages of a folder with thousands from one day', async () => {
+  const messages = Array.from({ length: 12_000 }, (_, index) => ({ subject: String(index), minutes: 1 }))
+  const { mailbox, found } = mailboxWith(messages)
   mailbox.capabilities.delete('SORT')
   expect(await found({ limit: 300 })).toEqual(
-    letters
+    messages
       .map(({ subject }) => subject)
       .toReversed()
       .slice(0, 300),
   )
-  expect(mailbox.asked.length).toBeLessThan(20)
+  expect(mailbox.calls.length).toBeLessThan(20)
 })
 
-test('a list is another one when mail comes in, and one of unread mail also when some is read', async () => {
+test('changes the state of a list when mail arrives, and that of unread mail also when some is read', async () => {
   const { mailbox, query, deliver, advanceTime } = mailboxWith([{ subject: 'one' }])
   const states = async () => {
     advanceTime(5000)
@@ -159,7 +162,7 @@ test('a list is another one when mail comes in, and one of unread mail also when
   expect((await states())[0]).not.toBe(second[0])
 })
 
-test('who begins anew gets what no state tells: stars of others, and in a while what was sorted wrongly', async () => {
+test('a client that starts again sees new stars of others, and after a minute a corrected order', async () => {
   const { mailbox, found, advanceTime } = mailboxWith([{ subject: 'one' }, { subject: 'two' }])
   mailbox.capabilities.delete('CONDSTORE')
   const starred = { filter: { hasKeyword: '$flagged' } }
@@ -176,14 +179,14 @@ test('who begins anew gets what no state tells: stars of others, and in a while 
   expect(await found()).toEqual(['two', 'one'])
 })
 
-test('a search that was given up goes on without having lost anything', async () => {
-  const letters = Array.from({ length: 1500 }, (_, index) => ({
+test('continues an aborted search without losing messages', async () => {
+  const messages = Array.from({ length: 1500 }, (_, index) => ({
     subject: String(index),
     minutes: 60 * index,
     more: FILE,
   }))
   for (const sorts of [true, false]) {
-    const { mailbox, found } = mailboxWith(letters)
+    const { mailbox, found } = mailboxWith(messages)
     if (!sorts) mailbox.capabilities.delete('SORT')
     const { fetch } = mailbox
     let calls = 0
@@ -193,7 +196,7 @@ test('a search that was given up goes on without having lost anything', async ()
     }
     const search = (): Promise<unknown[]> => found({ filter: { hasAttachment: true }, limit: 1000 }).catch(search)
     expect(await search()).toEqual(
-      letters
+      messages
         .slice(500)
         .map(({ subject }) => subject)
         .reverse(),
@@ -201,39 +204,36 @@ test('a search that was given up goes on without having lost anything', async ()
   }
 })
 
-test('for unread mail, no folder is opened that has none', async () => {
-  const letters = ['INBOX', 'Projects'].map((folder, index) => ({
+test('searches for unread mail only in folders that have some', async () => {
+  const messages = ['INBOX', 'Projects'].map((folder, index) => ({
     subject: folder,
     folder,
     flags: index ? ['\\Seen'] : [],
   }))
-  const { mailbox, found } = mailboxWith(letters)
+  const { mailbox, found } = mailboxWith(messages)
   expect(await found({ filter: { notKeyword: '$seen' } })).toEqual(['INBOX'])
-  expect(mailbox.asked).toEqual(['list', 'sort'])
+  expect(mailbox.calls).toEqual(['list', 'sort'])
 })
 
 test.each([
   ['sorts', true],
   ['does not', false],
-])(
-  'what people put among important mail is found, and nothing twice that a folder shows again (%s)',
-  async (_, sorts) => {
-    const letters = ['one', 'two', 'three'].map((subject, minutes): Letter => ({ subject, minutes }))
-    const again = letters.map((letter) => ({ ...letter, folder: 'All' }))
-    const { mailbox, query, found } = mailboxWith(
-      [...letters, ...again, { subject: 'kept', folder: 'Kept', minutes: 1 }],
-      { All: { specialUse: '\\All' }, Kept: { specialUse: '\\Important' }, INBOX: {} },
-    )
-    if (!sorts) mailbox.capabilities.delete('SORT')
-    expect(await found()).toEqual(['three', 'two', 'kept', 'one'])
-    expect(await query()).toMatchObject({ total: 4 })
-    expect(await query({ limit: 1, calculateTotal: true, sort: [{ property: 'receivedAt' }] })).toMatchObject({
-      total: 4,
-    })
-  },
-)
+])('finds messages that users have moved to Important, but none twice (%s)', async (_, sorts) => {
+  const messages = ['one', 'two', 'three'].map((subject, minutes): TestMessage => ({ subject, minutes }))
+  const again = messages.map((message) => ({ ...message, folder: 'All' }))
+  const { mailbox, query, found } = mailboxWith(
+    [...messages, ...again, { subject: 'kept', folder: 'Kept', minutes: 1 }],
+    { All: { specialUse: '\\All' }, Kept: { specialUse: '\\Important' }, INBOX: {} },
+  )
+  if (!sorts) mailbox.capabilities.delete('SORT')
+  expect(await found()).toEqual(['three', 'two', 'kept', 'one'])
+  expect(await query()).toMatchObject({ total: 4 })
+  expect(await query({ limit: 1, calculateTotal: true, sort: [{ property: 'receivedAt' }] })).toMatchObject({
+    total: 4,
+  })
+})
 
-test('at Gmail a row is a conversation, and a search finds each message once, also in Trash and Junk', async () => {
+test('lists conversations at Gmail, and finds each message once, also in Trash and Junk', async () => {
   const inThread = (thread: number) => `X-Thread: ${thread}\r\n\r\nHello\r\n`
   const { mailbox, query, found } = mailboxWith(
     [
@@ -263,9 +263,9 @@ test.each([
   ['from', 'für', ''],
   ['text', 'привет', 'Привет'],
   ['text', 'Hüte Müller', 'Müllers Hüte'],
-])('where a server looks for ASCII alone, %s %s finds %s', async (field, value, expected) => {
-  const letters = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет']
-  const { mailbox, found } = mailboxWith(letters.map((subject): Letter => ({ subject })))
+])('finds %s %s on a server that supports only ASCII: %s', async (field, value, expected) => {
+  const messages = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет']
+  const { mailbox, found } = mailboxWith(messages.map((subject): TestMessage => ({ subject })))
   for (const method of ['sort', 'search'] as const) {
     const { [method]: ask } = mailbox
     mailbox[method] = async (path, node) => {
@@ -278,16 +278,16 @@ test.each([
   expect((await found({ filter })).join()).toBe(expected)
 })
 
-test('a search that a server refuses is no empty list', async () => {
+test('a refused search is an error, not an empty list', async () => {
   const { mailbox, query } = mailboxWith([{ subject: 'one' }])
   for (const method of ['sort', 'search']) mailbox.faults.push({ method, kind: 'rejected' })
   await expect(query()).rejects.toMatchObject({ kind: 'rejected' })
 })
 
-test('a server that refuses to sort is asked for that once', async () => {
+test('does not try again to sort on a server that refuses it', async () => {
   const { mailbox, found } = mailboxWith([{ subject: 'one' }, { subject: 'two' }])
   mailbox.faults.push({ method: 'sort', kind: 'rejected' })
   const inOrder = (await found()).toSorted()
   expect([inOrder, (await found({ filter: { subject: 'two' } })).join()]).toEqual([['one', 'two'], 'two'])
-  expect(mailbox.asked.filter((method) => method === 'sort')).toHaveLength(1)
+  expect(mailbox.calls.filter((method) => method === 'sort')).toHaveLength(1)
 })

@@ -5,18 +5,18 @@ import type { FetchedMessage, FetchRequest, MailboxConnection } from '../imap/ma
 import { currentPlace } from '../message-memory.ts'
 import { forEachFolder } from './for-each-folder.ts'
 
-/** Where a message lies by now, with its folder. */
+/** The current place of a message, with its folder. */
 export interface LocatedMessage extends Place {
   folder: ListedFolder
 }
 
-/** Messages that can be read twice without anybody having to wait for that. */
+/** So few messages can be read twice without much delay. */
 const SMALL_COUNT = 10
 
-/** What each request has read so far: calls that come together mostly ask about the same messages. */
+/** What each request has read so far. Several calls in one request usually need the same messages. */
 const cache = new WeakMap<Call, Map<string, FetchedMessage>>()
 
-/** The message that an id names; nothing when its folder is gone or numbers its messages anew. */
+/** Finds a message by its id. Returns undefined if its folder has been deleted or replaced. */
 export function locate(call: Call, listing: Listing, id: unknown): LocatedMessage | undefined {
   const place = currentPlace(call.account, id)
   return place && locatePlace(call, listing, place)
@@ -29,8 +29,8 @@ export function locatePlace({ account }: Call, listing: Listing, place: Place): 
 }
 
 /**
- * Reads messages where they lay when the folders were listed last, while that may be done again: mostly they still lie
- * there. Gives what then reads the others.
+ * Starts to read messages in the places that they had when the folders were last listed, since most are still there.
+ * Returns a function that reads the missing ones.
  */
 export function prefetch(
   call: Call,
@@ -47,7 +47,7 @@ export function prefetch(
   }
 }
 
-/** Reads messages and gives those that exist by their ids. */
+/** Reads messages. Returns those that exist by their ids. */
 export async function fetchMessages(
   call: Call,
   places: readonly Place[],
@@ -73,13 +73,13 @@ export async function fetchMessages(
   return rows
 }
 
-/** Header fields are read anew: each time others may be wanted. */
+/** Header fields are always read again, as they may be different ones. */
 function hasRequestedData(row: FetchedMessage, request: FetchRequest): boolean {
   const items = Object.keys(request) as (keyof FetchRequest & keyof FetchedMessage)[]
   return !request.headers && items.every((item) => row[item] !== undefined)
 }
 
-/** Messages of one folder. */
+/** Reads messages of one folder. Returns them by UID. */
 export async function fetchByUid(
   mailbox: MailboxConnection,
   places: readonly Place[],

@@ -1,14 +1,14 @@
 import { batches } from '../../jmap/ids.ts'
 import type { MailboxConnection } from '../imap/mailbox-connection.ts'
 
-/** Folders that can be read while others wait. */
+/** Reading so few folders doesn't block other requests for long. */
 const SMALL_COUNT = 10
 const BATCH_SIZE = 100
 const CONNECTION_COUNT = 3
 
 /**
- * Reads something in each folder, in many at once. Where they are many, or the server takes long over each, nobody else has
- * to wait meanwhile, and it does several side by side.
+ * Reads something in each folder, in many at the same time. If that takes long, extra connections are used, so that
+ * other requests don't have to wait.
  */
 export async function forEachFolder<Folder>(
   mailbox: MailboxConnection,

@@ -10,18 +10,18 @@ const MAX_TEXT_LENGTH = 1000
 const TEXT_FIELDS = ['text', 'from', 'to', 'cc', 'bcc', 'subject', 'body'] as const
 const KEYWORD_FIELDS = ['hasKeyword', 'notKeyword']
 
-/** What to look for, and where. */
+/** A parsed "Email/query" filter. */
 export interface MailFilter {
-  /** The paths of the one folder to look in, or of those to leave out. */
+  /** The paths of the folders to search, or to leave out. */
   onlyFolders: Set<string> | undefined
   excludedFolders: Set<string>
-  /** What the server looks for; a message has to meet all of it. */
+  /** The terms that the server searches for. A message has to match all of them. */
   terms: SearchNode[]
-  /** Bounds of the arrival, in milliseconds: IMAP knows no time of day. */
+  /** The range of dates, in milliseconds. IMAP can only search for whole days. */
   after: number
   before: number
   hasAttachment: boolean | undefined
-  /** Whether the list changes when messages are only marked. */
+  /** Whether the result changes when flags change. */
   dependsOnFlags: boolean
   findsDrafts: boolean
 }
@@ -75,7 +75,7 @@ export function parseMailFilter(filter: unknown, account: Account, listing: List
     throw unsupported('operator')
   }
 
-  /** What no server looks for: that is settled here. */
+  /** Adds a condition that IMAP can't express and that is checked here. */
   function addLocalCondition(key: string, value: unknown): void {
     const time = typeof value === 'string' ? Date.parse(value) : Number.NaN
     if (key === 'inMailbox') {
@@ -96,7 +96,7 @@ function conditionsOf({ conditions }: JsonObject): unknown[] {
   return conditions
 }
 
-/** Folders that are not to be looked in are no question to the server. */
+/** Returns the folders that a condition excludes, as they are not part of the IMAP search. */
 function excludedFolderIds(condition: unknown): unknown[] | undefined {
   if (!isObject(condition) || condition.operator !== 'NOT') return undefined
   const conditions = conditionsOf(condition)
@@ -107,7 +107,7 @@ function excludedFolderIds(condition: unknown): unknown[] | undefined {
 
 function termOf(key: string, value: unknown): SearchNode | undefined {
   const field = TEXT_FIELDS.find((name) => name === key)
-  // IMAP takes any text for a phrase, and quotes for a part of it.
+  // IMAP searches for the whole phrase, including quotes.
   if (field && isNonEmptyLine(value, MAX_TEXT_LENGTH)) return { field, value: /^"(.+)"$/.exec(value)?.[1] ?? value }
   if (KEYWORD_FIELDS.includes(key)) {
     const set = key === 'hasKeyword'
@@ -127,5 +127,5 @@ function termOf(key: string, value: unknown): SearchNode | undefined {
 }
 
 function unsupported(name: string): MethodError {
-  return new MethodError('unsupportedFilter', `Messages are not found by this ${name}.`)
+  return new MethodError('unsupportedFilter', `Messages can't be searched by this ${name}.`)
 }

@@ -6,36 +6,36 @@ import { RemainingUids } from './remaining-uids.ts'
 
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
-/** Messages that are read at once: more would hold up everybody else for too long. */
+/** Reading more messages in one command would block other requests for too long. */
 const BATCH_SIZE = 250
-/** The same where nothing was found for a while. */
+/** Used when nothing was found for a while. */
 const MAX_BATCH_SIZE = 4000
-/** So few that reading all their dates is quicker than to look for the right days. */
+/** For so few messages, it is quicker to read all their dates than to search for the right days. */
 const SMALL_COUNT = 1000
-/** So many that fewer days are looked through at once. */
-const MAX_PER_DAYS = 10_000
-/** Longer ago than there is mail. */
+/** If there are more messages, fewer days are searched at once. */
+const CROWDED_COUNT = 10_000
+/** Longer ago than e-mail exists. */
 const MAX_DAYS = 20_000
 
 export type MessageFilter = (mailbox: MailboxConnection, uids: number[]) => Promise<ReadonlySet<number>>
 
-/** A folder and what is looked for in it. */
+/** A search in one folder. */
 export interface FolderSearch {
   path: string
   uidValidity: number
   term: SearchNode
-  /** Messages that the server finds and that do not belong in the list. */
+  /** Messages that the server finds although they don't match. */
   excluded: ReadonlySet<number>
-  /** What chooses among the others, where only the messages themselves tell. */
+  /** Filters for conditions that the server can't check. */
   filters: MessageFilter[]
   isAscending: boolean
-  /** Whether to read which conversation a message belongs to. */
+  /** Whether to read the conversation ids. */
   hasThreads: boolean
-  /** Whether to read how long messages are. */
+  /** Whether to read the sizes of the messages. */
   hasSizes?: boolean
 }
 
-/** The matches of a server that sorts. `isOnlyFolder` when no other folder is in the list: then nobody asks for dates. */
+/** Finds messages on a server that can sort. Their dates are needed only if the list has other folders. */
 export async function sortedMatches(
   mailbox: MailboxConnection,
   search: FolderSearch,
@@ -75,16 +75,16 @@ async function applyFilters(mailbox: MailboxConnection, search: FolderSearch, ui
 }
 
 /**
- * The matches of a server that does not sort: it tells which messages came in since a day, so only the dates of those are
- * read that come first.
+ * Finds messages on a server that can't sort. It can search for messages since a certain day, so only the dates of the
+ * first messages in the list have to be read.
  */
 export async function datedMatches(mailbox: MailboxConnection, search: FolderSearch): Promise<Matches> {
   const { path, term, excluded, isAscending } = search
   const remaining = new RemainingUids(await mailbox.search(path, term), excluded)
-  /** Messages whose dates were read, and that are not in the list yet. */
+  /** Messages whose dates are known, but that are not in the list yet. */
   const dated = new Map<number, FetchedMessage>()
   let origin: number | undefined
-  /** How many days from the origin on are in the list, and up to where the next ones go. */
+  /** The number of days since `origin` that are in the list, and the number to which it extends next. */
   let [listed, days] = [0, 7]
   return {
     count: remaining.size,
@@ -95,12 +95,12 @@ export async function datedMatches(mailbox: MailboxConnection, search: FolderSea
         const candidates = boundary
           ? remaining.intersection(await mailbox.search(path, isAscending ? { before: boundary } : { since: boundary }))
           : remaining.all()
-        const isCrowded = candidates.length > MAX_PER_DAYS
+        const isCrowded = candidates.length > CROWDED_COUNT
         if (isCrowded && days > listed + 1) {
           days = Math.min(Math.ceil((listed + days) / 2), MAX_DAYS - 1)
           continue
         }
-        // What is there on one day in such numbers was copied there: the order in which that was done has to do.
+        // So many messages on one day were probably copied there, and the order in which that happened has to do.
         const uids = !isCrowded
           ? candidates
           : isAscending
@@ -112,7 +112,7 @@ export async function datedMatches(mailbox: MailboxConnection, search: FolderSea
         const uncertain = new Set(messages.filter(isUncertain).map(({ uid }) => uid))
         const certain = uids.filter((uid) => !uncertain.has(uid))
         const matching = new Set(await applyFilters(mailbox, search, certain))
-        // Only now: whoever asks again after a failure has to find them still here.
+        // Remove them only now. After a failure, the next call has to find them again.
         for (const uid of certain) {
           remaining.delete(uid)
           dated.delete(uid)
@@ -132,12 +132,12 @@ export async function datedMatches(mailbox: MailboxConnection, search: FolderSea
     return uids.flatMap((uid) => dated.get(uid) ?? [])
   }
 
-  /** The server counts days in a time zone of its own, so the last of them may not be there whole. */
+  /** The server counts days in its own time zone, so the last day may be incomplete. */
   function isCertain(time: number, day: number): boolean {
     return isAscending ? time < day - 14 * HOUR : time >= day + 12 * HOUR
   }
 
-  /** Counted from the message at that end, which is mostly the first one. */
+  /** Returns a day, counted from the message at that end of the folder, which is usually the first in the list. */
   async function readBoundary(mailbox: MailboxConnection): Promise<Date> {
     if (origin === undefined) {
       const uids = remaining.all()
@@ -157,7 +157,7 @@ function toMatch({ uid, internalDate, size, threadId }: FetchedMessage, { path, 
   return { place: { path, uidValidity, uid }, time: internalDate?.getTime() ?? 0, size, thread: threadId }
 }
 
-/** Reads when messages came in. */
+/** Reads the dates of messages, and what else the search needs. */
 export async function readMessages(
   mailbox: MailboxConnection,
   { path, hasThreads, hasSizes }: Pick<FolderSearch, 'path' | 'hasThreads' | 'hasSizes'>,

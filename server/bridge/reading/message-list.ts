@@ -4,33 +4,33 @@ import { forEachFolder } from './for-each-folder.ts'
 
 export interface Match {
   place: Place
-  /** When it came in, in milliseconds; of no meaning where all are from one folder. */
+  /** When the message arrived, in milliseconds. Not set if all messages are from one folder. */
   time: number
-  /** Bytes; read only where some folder may show again what lies in others. */
+  /** In bytes. Read only if a folder may repeat messages of others. */
   size?: number
-  /** The conversation that stands for all its messages. */
+  /** The conversation, of which the list has only one message. */
   thread?: string
 }
 
-/** The messages of one folder that are in a list. */
+/** The messages of one folder that match a search. */
 export interface Matches {
-  /** How many the server has found. */
+  /** How many messages the server has found. */
   count: number
-  /** Whether only some of them are in the list. */
+  /** Whether some of them are filtered out. */
   isFiltered: boolean
-  /** Whether only those are in the list that no folder before this one has, too. */
+  /** Whether to skip messages that a previous folder has, too. */
   skipsDuplicates?: boolean
-  /** The next ones in order; none at the end. */
+  /** Returns the next matches in order, or none at the end. */
   next: (mailbox: MailboxConnection) => Promise<Match[]>
 }
 
-/** A list over any number of folders, in the order of arrival. It is read only as far as somebody has looked. */
+/** The result of a search in any number of folders, sorted by date. It is read only as far as somebody has scrolled. */
 export class MessageList {
   readonly #sources: { matches: Matches; ready: Match[]; isDone: boolean }[]
   readonly #isAscending: boolean
   readonly #places: Place[] = []
   readonly #threads = new Set<string>()
-  /** By when they came in and how long they are: few servers give a letter a name that it keeps in other folders. */
+  /** Messages by date and size. Only a few servers have an id that a message keeps in other folders. */
   readonly #seenMessages = new Set<string>()
   #hasThreads = false
   #isComplete = false
@@ -41,12 +41,12 @@ export class MessageList {
     this.#isAscending = isAscending
   }
 
-  /** How many messages the servers have found for it. */
+  /** How many messages the server has found in all folders. */
   get found(): number {
     return this.#sources.reduce((sum, { matches }) => sum + matches.count, 0)
   }
 
-  /** Unknown until the end was seen, where not every message that was found has a row of its own. */
+  /** Undefined until the end was reached, if some of the messages that were found may not be in the list. */
   get total(): number | undefined {
     if (this.#isComplete) return this.#places.length
     const isExact =
@@ -54,12 +54,12 @@ export class MessageList {
     return isExact ? this.found : undefined
   }
 
-  /** Whether the end is soon seen: no message of a list that was not chosen has to be looked into. */
+  /** Whether the total can be determined quickly, without reading each message. */
   get isQuicklyCounted(): boolean {
     return !this.#hasThreads && this.#sources.every(({ matches }) => !matches.isFiltered)
   }
 
-  /** Those who ask at once go on from where the one before has stopped. */
+  /** Simultaneous calls wait for each other and continue where the previous one has stopped. */
   async slice(mailbox: MailboxConnection, start: number, end: number): Promise<Place[]> {
     const turn = this.#lastRead.then(() => this.#readTo(mailbox, end))
     this.#lastRead = turn.catch(() => {})
@@ -78,7 +78,7 @@ export class MessageList {
     }
   }
 
-  /** Until some folder has to be asked again: what it has next may come first. */
+  /** Stops when more matches of a folder have to be read, since they may come first. */
   #take(end: number): void {
     const open = this.#sources.filter(({ isDone }) => !isDone)
     this.#isComplete = open.length === 0

@@ -8,41 +8,40 @@ import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import { emailId, type Place } from '../ids.ts'
 
-/** Encoded bytes for each byte of text, at most: quoted-printable writes three. */
+/** Quoted-printable takes up to three bytes for each byte of text. */
 const MAX_ENCODED_RATIO = 3
-/** Bytes of a file's end that tell how long its lines are. */
+/** So many bytes at the end of a file show how long its lines are. */
 const END_SIZE = 1000
-/** Quoted-printable files up to this size are read whole to know how much they hold. */
+/** Up to this size, quoted-printable files are read completely to determine their real size. */
 const SMALL_SIZE = 65_536
-/** Sections that are read at once: servers take no command of any length. */
+/** Servers limit the length of commands. */
 const BATCH_SIZE = 50
 const MAX_SIZES = 20_000
 
 export interface PartContent {
-  /** Decoded. */
+  /** The decoded bytes. */
   bytes: Buffer
-  /** Whether there is more of it. */
+  /** Whether there is more. */
   isTruncated: boolean
 }
 
 interface ContentRequest {
-  /** Parts whose text is shown. */
+  /** The parts whose text is shown. */
   texts: readonly MimeNode[]
-  /** Most bytes of each text. */
+  /** The maximum size of each text, in bytes. */
   limit: number
-  /** Whether the sizes of files have to be true, however long that takes; else only as far as that is quick. */
+  /** Whether the sizes of files have to be exact, however long that takes. */
   isExact: boolean
 }
 
-/** The true sizes of files, by message and part. */
+/** The real sizes of files, by message and part. */
 const knownSizes = perSignIn<ExpiringCache<Map<string, number>>, Account>(
   () => new ExpiringCache({ maxSize: MAX_SIZES, sizeOf: ({ size }) => size + 1 }),
 )
 
 /**
- * Reads what is shown of a message, and no more: its files stay where they are. Only the end of each is read, which tells
- * its true size; that takes the place of the estimate in `structure`. Nothing where the server gives a part only with the
- * whole message.
+ * Reads the texts of a message, but not its files. Of each file, only the end is read to calculate the real size, which
+ * replaces the estimate in `structure`. Returns undefined if the server can't return single parts.
  */
 export async function readContents(
   call: Call,
@@ -74,25 +73,25 @@ export async function readContents(
   for (const node of partsOf(structure)) node.size = sizes.get(node.partId ?? '') ?? node.size
   return new Map(
     shownPieces.map((piece) => {
-      const sent = contents.get(piece)!
+      const encoded = contents.get(piece)!
       return [
         piece.node.partId!,
-        { bytes: decodeTransfer(sent, piece.node.encoding), isTruncated: isLimitReached(piece, sent) },
+        { bytes: decodeTransfer(encoded, piece.node.encoding), isTruncated: isLimitReached(piece, encoded) },
       ]
     }),
   )
 }
 
-/** The same of a message that is at hand. */
+/** Returns the texts of a message that is in memory. */
 export function contentsOf(source: Buffer, texts: readonly ParsedNode[]): Map<string, PartContent> {
   return new Map(texts.map((part) => [part.partId!, { bytes: partBytes(source, part), isTruncated: false }]))
 }
 
-/** Some bytes of a part, as sent. */
+/** A range of an encoded part. */
 interface Piece {
   node: MimeNode
   start: number
-  /** Without it, all the rest. */
+  /** The default is the rest. */
   maxLength?: number
 }
 
@@ -111,7 +110,7 @@ async function readPieces({ mailbox }: Call, { path, uid }: Place, pieces: Piece
 }
 
 function startOf(node: MimeNode, limit = Number.POSITIVE_INFINITY): Piece {
-  // A server's own count can be a little short.
+  // Some servers report a slightly smaller size.
   return { node, start: 0, maxLength: Math.min(encodedSize(node) + END_SIZE, MAX_ENCODED_RATIO * limit) }
 }
 
@@ -128,13 +127,13 @@ function isLimitReached({ maxLength = Number.POSITIVE_INFINITY }: Piece, { lengt
 }
 
 function wholeSize(piece: Piece, contents: ReadonlyMap<Piece, Buffer>): number | undefined {
-  const sent = contents.get(piece)!
-  return isLimitReached(piece, sent) ? undefined : decodeTransfer(sent, piece.node.encoding).length
+  const encoded = contents.get(piece)!
+  return isLimitReached(piece, encoded) ? undefined : decodeTransfer(encoded, piece.node.encoding).length
 }
 
 /**
- * How many bytes a base64 file has, by its end. All lines but the last are equally long, or the line breaks would not
- * stand where they do. Nothing where that does not hold.
+ * Calculates the size of a base64 file from its end. That works if all lines but the last have the same length, which
+ * the positions of the line breaks show. Otherwise, returns undefined.
  */
 export function sizeFromEnd(end: Buffer, { start, maxLength }: Omit<Piece, 'node'>): number | undefined {
   if (end.length === maxLength) return undefined

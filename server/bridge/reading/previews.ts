@@ -12,7 +12,10 @@ import { forEachFolder } from './for-each-folder.ts'
 import type { PartContent } from './part-contents.ts'
 
 const MAX_PREVIEWS = 5000
-/** Bytes of a text that are read for its preview; more where the first say nothing, as in HTML that begins with styles. */
+/**
+ * How many bytes are read for a preview. More are needed if the first contain no text, as in HTML that starts with
+ * styles.
+ */
 const SIZES = [2048, 32_768]
 
 const previews = perSignIn<ExpiringCache<string>, Account>(() => new ExpiringCache({ maxSize: MAX_PREVIEWS }))
@@ -20,11 +23,11 @@ const previews = perSignIn<ExpiringCache<string>, Account>(() => new ExpiringCac
 interface PreviewSource {
   place: Place
   structure: MimeNode | undefined
-  /** Texts that were read already, by part. */
+  /** Texts that have already been read, by part. */
   contents?: ReadonlyMap<string, PartContent>
 }
 
-/** What messages begin with, by their ids. A message never changes, so that is read once. */
+/** Returns the first words of messages, by message id. Messages never change, so these are cached. */
 export async function readPreviews({ account, mailbox }: Call, messages: readonly PreviewSource[]) {
   const cache = previews(account)
   const result = new Map<string, string>()
@@ -61,13 +64,13 @@ export async function readPreviews({ account, mailbox }: Call, messages: readonl
   return result
 }
 
-/** The text that stands for the whole message. */
+/** Returns the main text of a message. */
 export function firstText<Node extends MimeNode>(structure: Node): Node | undefined {
   const { textBody, htmlBody } = bodyLists(structure)
   return [...textBody, ...htmlBody].find(({ type }) => type.startsWith('text/'))
 }
 
-/** The bytes may end within a character. */
+/** Creates a preview from the beginning of a text, which may end in the middle of a character. */
 export function createPreview({ charset, type }: MimeNode, bytes: Buffer): string {
   const { text } = decodeText(bytes.subarray(0, SIZES.at(-1)), charset)
   return previewText(text.replace(/(?<!\ufffd)\ufffd+$|=[0-9A-F]?$/, ''), type)

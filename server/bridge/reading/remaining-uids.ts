@@ -1,15 +1,15 @@
 /**
- * Messages that were found and are not in the list yet. Anybody's server can find a million of them, for which a `Set`
- * takes ten times the memory and the time.
+ * The UIDs of messages that were found but are not in the list yet. There can be millions, for which a `Set` would take
+ * ten times the memory and time.
  */
 export class RemainingUids {
   readonly #uids: Uint32Array
   readonly #isDeleted: Uint8Array
   #size: number
 
-  /** In ascending order, as those of each search. */
-  constructor(found: readonly number[], except: ReadonlySet<number>) {
-    this.#uids = Uint32Array.from(except.size > 0 ? found.filter((uid) => !except.has(uid)) : found)
+  /** The UIDs have to be in ascending order. */
+  constructor(found: readonly number[], excluded: ReadonlySet<number>) {
+    this.#uids = Uint32Array.from(excluded.size > 0 ? found.filter((uid) => !excluded.has(uid)) : found)
     this.#size = this.#uids.length
     this.#isDeleted = new Uint8Array(this.#size)
   }
@@ -24,16 +24,16 @@ export class RemainingUids {
     return remaining
   }
 
-  /** Those of another search that wait here. */
+  /** Returns the UIDs that another search has found, too. */
   intersection(found: readonly number[]): number[] {
-    const waiting: number[] = []
-    for (let foundIndex = 0, place = 0; foundIndex < found.length && place < this.#uids.length; ) {
-      const [uid, here] = [found[foundIndex]!, this.#uids[place]!]
-      if (uid === here && !this.#isDeleted[place]) waiting.push(uid)
-      if (uid <= here) foundIndex++
-      if (here <= uid) place++
+    const common: number[] = []
+    for (let foundIndex = 0, index = 0; foundIndex < found.length && index < this.#uids.length; ) {
+      const [uid, ownUid] = [found[foundIndex]!, this.#uids[index]!]
+      if (uid === ownUid && !this.#isDeleted[index]) common.push(uid)
+      if (uid <= ownUid) foundIndex++
+      if (ownUid <= uid) index++
     }
-    return waiting
+    return common
   }
 
   delete(uid: number): void {

@@ -10,13 +10,13 @@ import { fetchMessages, locatePlace } from './fetch-messages.ts'
 import { readMessages } from './matches.ts'
 
 const MAX_IDS = 500
-/** Conversations that one search looks for. */
+/** How many conversations are searched for in one command. */
 const BATCH_SIZE = 10
 
-/** Only Gmail knows conversations; elsewhere each message is one of its own. */
+/** Only Gmail has conversations. Elsewhere, each message is one of its own. */
 export async function getThreads({ ids }: JsonObject, call: Call): Promise<JsonObject> {
   if (!Array.isArray(ids) || ids.length > MAX_IDS)
-    throw new MethodError('requestTooLarge', `At most ${MAX_IDS} conversations are read at once.`)
+    throw new MethodError('requestTooLarge', `At most ${MAX_IDS} conversations can be read at the same time.`)
   return call.account.folders.withCached((listing) => findThreads(ids, listing, call))
 }
 
@@ -48,7 +48,9 @@ async function findThreads(ids: string[], listing: Listing, call: Call): Promise
   return { state: listing.mailState, list, notFound: [...threads.keys()].filter((id) => !found.has(id)) }
 }
 
-/** What a folder holds of conversations, oldest first. A page of them takes no longer than one. */
+/**
+ * Returns the messages of conversations in a folder, oldest first. A page of conversations takes no longer than one.
+ */
 async function readConversations(
   { account, mailbox }: Call,
   listing: Listing,
@@ -62,7 +64,7 @@ async function readConversations(
   const find = async (threads: string[]) => {
     const terms = threads.map((thread) => ({ thread }))
     return search({ or: terms }).catch(async (error: unknown) => {
-      // Gmail's own words promise no more than a search for one.
+      // Gmail's documentation covers only searches for a single conversation.
       if (!(error instanceof BridgeError && error.kind === 'rejected')) throw error
       return (await Promise.all(terms.map(search))).flat()
     })
@@ -73,7 +75,7 @@ async function readConversations(
   return new Map(
     Array.from(
       Map.groupBy(messages, ({ threadId }) => threadId ?? ''),
-      ([key, held]) => [key, held.map(({ uid }) => emailId({ path: folder.path, uidValidity, uid }))],
+      ([key, messages]) => [key, messages.map(({ uid }) => emailId({ path: folder.path, uidValidity, uid }))],
     ),
   )
 }

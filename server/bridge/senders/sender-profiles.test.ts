@@ -9,7 +9,7 @@ const ada = { name: 'Ada', textSignature: 'Best,\nAda', htmlSignature: '', reply
 
 test.each([
   ['spaces around the name', { ...ada, name: ' Ada ' }, ada],
-  ['what is missing', { name: 'Ada', textSignature: 'Best,\nAda', bcc: null }, ada],
+  ['missing properties', { name: 'Ada', textSignature: 'Best,\nAda', bcc: null }, ada],
   [
     'addresses in their form',
     { bcc: [{ name: '', email: 'a@b.test', x: 1 }] },
@@ -18,7 +18,7 @@ test.each([
   ['a name of 1,000 bytes', { name: 'ü'.repeat(500) }, { ...senderProfile({}), name: 'ü'.repeat(500) }],
   ['a name of more', { name: `${'ü'.repeat(500)}x` }, undefined],
   ['a name of two lines', { name: 'Ada\nBcc: eve@b.test' }, undefined],
-  ['an address that no letter can carry', { replyTo: [{ email: 'a(b)@c.test' }] }, undefined],
+  ['an invalid address', { replyTo: [{ email: 'a(b)@c.test' }] }, undefined],
   ['101 addresses', { replyTo: Array.from({ length: 101 }, () => ({ email: 'a@b.test' })) }, undefined],
   ['a control character', { textSignature: '\0' }, undefined],
   ['a list', [], undefined],
@@ -26,7 +26,7 @@ test.each([
   expect(senderProfile(value)).toEqual(profile)
 })
 
-test('a profile belongs to the mailbox, however its name was typed, and opens nowhere else', () => {
+test('stores a profile for a mailbox regardless of upper and lower case, and opens it for no other', () => {
   const directory = mkdtempSync(join(tmpdir(), 'tavro-profiles-'))
   const profiles = storedProfiles(directory, Buffer.alloc(32, 1))
   profiles.set(['one', 'Ada@Tavro.test'], ada)
@@ -41,7 +41,7 @@ test('a profile belongs to the mailbox, however its name was typed, and opens no
   expect(() => profiles.set(['one', 'ada@tavro.test'], { ...ada, htmlSignature: '"'.repeat(500_000) })).toThrow()
 })
 
-test('without a vault the 501st mailbox pushes out the first', () => {
+test('keeps the profiles of 500 mailboxes if there is no vault', () => {
   const profiles = profilesInMemory()
   for (let index = 0; index <= 500; index++) profiles.set(['one', `${index}`], ada)
   expect(profiles.get(['one', '0'])).toBeUndefined()

@@ -39,7 +39,7 @@ export async function setIdentities(args: JsonObject, call: Call): Promise<JsonO
     throw new MethodError('stateMismatch', 'The sender has changed.')
   const update = asObject(args.update)
   const updated = await runEach(Object.keys(update), call, async (id) => {
-    if (id !== IDENTITY_ID || !account.address) throw new SetError('notFound', 'There is no such sender.')
+    if (id !== IDENTITY_ID || !account.address) throw new SetError('notFound', 'This sender does not exist.')
     account.profile = patchProfile(profileOf(account), update[id])
     return null
   })
@@ -65,7 +65,7 @@ const ONLY_ONE_SENDER = {
 function patchProfile(profile: SenderProfile, patch: unknown): SenderProfile {
   const unknown = isObject(patch) ? Object.keys(patch).filter((name) => !CHANGEABLE.includes(name)) : []
   const wanted = isObject(patch) && unknown.length === 0 ? senderProfile({ ...profile, ...patch }) : undefined
-  if (!wanted) throw invalidProperties('The sender cannot be kept like this.', ...unknown)
+  if (!wanted) throw invalidProperties('These sender settings are invalid.', ...unknown)
   return wanted
 }
 

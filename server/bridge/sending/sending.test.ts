@@ -14,13 +14,13 @@ const DRAFT =
   'From: ada@tavro.test\r\nTo: ben@pond.example\r\nBcc: cleo@pond.example\r\nMessage-ID: <one@tavro.test>\r\n\r\nHello\r\n'
 const sent: SendOutcome = { outcome: 'sent', rejected: new Map(), reply: '250 Kept' }
 
-/** A mailbox with one draft, and a provider that does with letters as it is told. */
-function sender(take: (letter: OutgoingMessage) => SendOutcome | Promise<SendOutcome> = () => sent) {
+/** An account with one draft, whose provider responds to messages as specified. */
+function sender(respond: (message: OutgoingMessage) => SendOutcome | Promise<SendOutcome> = () => sent) {
   const folders = { INBOX: {}, Drafts: { specialUse: '\\Drafts' }, Sent: { specialUse: '\\Sent' } }
-  const letters: OutgoingMessage[] = []
-  const account = testAccount(folders, async (letter) => {
-    letters.push(letter)
-    return take(letter)
+  const messages: OutgoingMessage[] = []
+  const account = testAccount(folders, async (message) => {
+    messages.push(message)
+    return respond(message)
   })
   const { mailbox, run } = account
   const uid = mailbox.deliver('Drafts', DRAFT, ['\\Draft', '\\Seen'])
@@ -35,33 +35,33 @@ function sender(take: (letter: OutgoingMessage) => SendOutcome | Promise<SendOut
     identityId: 'primary',
     envelope: { mailFrom: { email: ADA }, rcptTo: [{ email: BEN }, { email: BEN }] },
   }
-  const send = async (changes: JsonObject = {}, asker?: AbortSignal) => {
+  const send = async (changes: JsonObject = {}, signal?: AbortSignal) => {
     const create = { one: { ...submission, ...changes } }
-    const answer = await run('EmailSubmission/set', { create, onSuccessUpdateEmail: { '#one': filing } }, asker)
+    const answer = await run('EmailSubmission/set', { create, onSuccessUpdateEmail: { '#one': filing } }, signal)
     return answer as Record<string, Record<string, JsonObject>>
   }
-  const held = (path: string) => mailbox.folders.get(path)!.messages
-  return { ...account, letters, id, send, held }
+  const messagesIn = (path: string) => mailbox.folders.get(path)!.messages
+  return { ...account, messages, id, send, messagesIn }
 }
 
-test('a draft goes out without its blind copies, and is found among the sent mail under its old id', async () => {
-  const { run, send, letters, held, id } = sender()
+test('sends a draft without its Bcc field, and files it under its old id', async () => {
+  const { run, send, messages, messagesIn, id } = sender()
   const { created } = await send()
   expect(created!.one).toMatchObject({ undoStatus: 'final', sendAt: '1970-01-01T00:00:00Z' })
-  expect(letters).toMatchObject([{ from: ADA, recipients: [BEN] }])
-  expect(String(letters[0]!.source)).toBe(DRAFT.replace(/Bcc: .*\r\n/, ''))
-  expect(held('Drafts')).toEqual([])
-  expect(held('Sent').map(({ source, flags }) => [String(source), ...flags])).toEqual([[DRAFT, '\\Seen']])
+  expect(messages).toMatchObject([{ from: ADA, recipients: [BEN] }])
+  expect(String(messages[0]!.source)).toBe(DRAFT.replace(/Bcc: .*\r\n/, ''))
+  expect(messagesIn('Drafts')).toEqual([])
+  expect(messagesIn('Sent').map(({ source, flags }) => [String(source), ...flags])).toEqual([[DRAFT, '\\Seen']])
   expect(await run('Email/get', { ids: [id], properties: ['mailboxIds'] })).toMatchObject({
     list: [{ id, mailboxIds: { [mailboxId('Sent')]: true } }],
   })
-  const now = emailId({ path: 'Sent', uidValidity: 1002, uid: 1 })
-  for (const emailIds of [[id], [now]])
+  const currentId = emailId({ path: 'Sent', uidValidity: 1002, uid: 1 })
+  for (const emailIds of [[id], [currentId]])
     expect(await run('EmailSubmission/query', { filter: { emailIds } })).toMatchObject({ ids: [created!.one!.id] })
   expect(await run('EmailSubmission/query', { filter: { emailIds: ['x'] } })).toMatchObject({ ids: [] })
 })
 
-test('whom the provider refuses is told with its reason', async () => {
+test('reports rejected recipients with the reason', async () => {
   const { run, send } = sender(() => ({ ...sent, rejected: new Map([[BEN, '550 Nobody here']]) }))
   await send({ envelope: { mailFrom: { email: ADA.toUpperCase() }, rcptTo: [{ email: BEN }, { email: ADA }] } })
   const { list } = await run('EmailSubmission/get', { ids: null, properties: ['deliveryStatus'] })
@@ -76,9 +76,9 @@ test('whom the provider refuses is told with its reason', async () => {
 })
 
 test.each([
-  ['a letter', [], { smtpReply: '550 Daily limit' }],
+  ['a message', [], { smtpReply: '550 Daily limit' }],
   ['a recipient', [[BEN, '550 Nobody here']], { deliveryStatus: { [BEN]: { smtpReply: '550 Nobody here' } } }],
-] as [string, [string, string][], JsonObject][])('why %s is refused is told', async (_, rejected, expected) => {
+] as [string, [string, string][], JsonObject][])('reports why %s was rejected', async (_, rejected, expected) => {
   const { send } = sender(() => ({ outcome: 'rejected', rejected: new Map(rejected), reply: '550 Daily limit' }))
   expect((await send()).notCreated!.one).toMatchObject(expected)
 })
@@ -100,70 +100,70 @@ test.each<[string, JsonObject, string]>([
     { envelope: { mailFrom: { email: ADA, parameters: { RET: 'HDRS' } }, rcptTo: [{ email: BEN }] } },
     'invalidProperties',
   ],
-])('a letter to or from %s does not leave', async (_, changes, type) => {
-  const { send, letters, held } = sender()
+])('does not send a message to or from %s', async (_, changes, type) => {
+  const { send, messages, messagesIn } = sender()
   expect((await send(changes)).notCreated!.one).toMatchObject({ type })
-  expect([letters.length, held('Drafts').length]).toEqual([0, 1])
+  expect([messages.length, messagesIn('Drafts').length]).toEqual([0, 1])
 })
 
-test('what fails before the text is out is a refusal; after that nobody can say', async () => {
+test('a failure before the content was transmitted is a refusal, and later the outcome is unknown', async () => {
   const failing = (kind: 'unavailable' | 'unknown') => () => Promise.reject(new BridgeError(kind))
   expect((await sender(failing('unavailable')).send()).notCreated!.one).toMatchObject({ type: 'forbiddenToSend' })
   await expect(sender(failing('unknown')).send()).rejects.toMatchObject({ kind: 'unknown' })
-  const { mailbox, send, letters } = sender()
+  const { mailbox, send, messages } = sender()
   for (const method of ['list', 'fetch']) {
     mailbox.faults.push({ method, kind: 'unavailable' })
     expect((await send()).notCreated!.one).toMatchObject({ type: 'forbiddenToSend' })
   }
-  expect(letters).toEqual([])
+  expect(messages).toEqual([])
 })
 
 test.each(['select', 'fetch', 'store', 'move', 'list'])(
-  'a letter that is out is filed although the line breaks at "%s"',
+  'files a sent message although the connection breaks at "%s"',
   async (method) => {
     for (const at of [undefined, 'after'] as const) {
-      const met = sender(() => {
-        met.mailbox.faults.push({ method, kind: 'unavailable', ...(at && { at }) })
+      const account = sender(() => {
+        account.mailbox.faults.push({ method, kind: 'unavailable', ...(at && { at }) })
         return sent
       })
-      expect((await met.send()).created!.one).toMatchObject({ undoStatus: 'final' })
-      expect([met.held('Drafts').length, met.held('Sent').length]).toEqual([0, 1])
+      expect((await account.send()).created!.one).toMatchObject({ undoStatus: 'final' })
+      expect([account.messagesIn('Drafts').length, account.messagesIn('Sent').length]).toEqual([0, 1])
     }
   },
 )
 
-test('a letter is kept among the sent ones when its draft is taken away just before it is moved there', async () => {
-  const { mailbox, send, held } = sender()
+test('stores the sent message when its draft is deleted just before it is moved', async () => {
+  const { mailbox, send, messagesIn } = sender()
   const { move } = mailbox
   mailbox.move = async (...args) => {
     await mailbox.expunge('Drafts', [1])
     await move.apply(mailbox, args)
-    // As if all had been there.
+    // As if all messages had still been there.
     return { gone: [] }
   }
   await send()
-  expect(held('Sent').map(({ source }) => String(source))).toEqual([DRAFT])
+  expect(messagesIn('Sent').map(({ source }) => String(source))).toEqual([DRAFT])
 })
 
-test('at a slow server a letter is filed, and one that was refused is free again, when nobody waits any more', async () => {
+test('files a sent message and releases a rejected draft after the client has disconnected', async () => {
   const outcomes = [sent, { ...sent, outcome: 'rejected' as const }]
   for (const outcome of outcomes) {
-    const asker = new AbortController()
-    const { mailbox, send, held } = sender(() => {
-      asker.abort()
+    const controller = new AbortController()
+    const { mailbox, send, messagesIn } = sender(() => {
+      controller.abort()
       return outcome
     })
     await mailbox.store('Drafts', [1], { add: [SEND_PENDING] })
-    await send({}, asker.signal)
+    await send({}, controller.signal)
     const folder = outcome === sent ? 'Sent' : 'Drafts'
-    expect(held(folder).map(({ flags }) => flags.has(SEND_PENDING))).toEqual([outcome === sent])
+    expect(messagesIn(folder).map(({ flags }) => flags.has(SEND_PENDING))).toEqual([outcome === sent])
   }
 })
 
 test.each(['submit', 'move'])(
-  'a draft that somebody deletes while it is on its way is still kept as sent (at "%s")',
+  'keeps the sent message when somebody deletes the draft meanwhile (at "%s")',
   async (step) => {
-    const { mailbox, send, held } = sender(async () => {
+    const { mailbox, send, messagesIn } = sender(async () => {
       if (step === 'submit') await mailbox.expunge('Drafts', [1])
       return sent
     })
@@ -173,12 +173,12 @@ test.each(['submit', 'move'])(
       return move.apply(mailbox, args)
     }
     await send()
-    expect(held('Sent').map(({ source }) => String(source))).toEqual([DRAFT])
+    expect(messagesIn('Sent').map(({ source }) => String(source))).toEqual([DRAFT])
   },
 )
 
-test('a letter stays among the sent ones when those that were left before are filed at that moment', async () => {
-  const { mailbox, send, held, newRequest } = sender()
+test('files a message once when the remaining messages are filed at the same moment', async () => {
+  const { mailbox, send, messagesIn, newRequest } = sender()
   const { move, fetch } = mailbox
   let others: Promise<void> | undefined
   mailbox.move = async (...args) => {
@@ -194,15 +194,15 @@ test('a letter stays among the sent ones when those that were left before are fi
   }
   await send()
   await others
-  expect([held('Drafts').length, held('Sent').length]).toEqual([0, 1])
+  expect([messagesIn('Drafts').length, messagesIn('Sent').length]).toEqual([0, 1])
 })
 
 test.each([
-  ['made', 500],
-  ['made late', 6000],
-  ['not made', undefined],
+  ['in time', 500],
+  ['late', 6000],
+  ['not at all', undefined],
 ])(
-  'where the provider keeps sent mail by itself there is one copy: %s',
+  'keeps one copy when the provider files sent messages itself: %s',
   async (_, delay) => {
     const met = sender(() => {
       if (delay) setTimeout(() => met.mailbox.deliver('Sent', DRAFT.replace(/Bcc: .*\r\n/, ''), ['\\Seen']), delay)
@@ -210,15 +210,15 @@ test.each([
     })
     Object.assign(met.account.server, { smtp: { savesSent: true } })
     await met.send()
-    if (delay === 6000) await vi.waitFor(() => expect(met.mailbox.asked).toContain('expunge'))
-    expect([met.held('Drafts').length, met.held('Sent').length]).toEqual([0, 1])
+    if (delay === 6000) await vi.waitFor(() => expect(met.mailbox.calls).toContain('expunge'))
+    expect([met.messagesIn('Drafts').length, met.messagesIn('Sent').length]).toEqual([0, 1])
     const { list } = await met.run('Email/get', { ids: [met.id], properties: ['mailboxIds'] })
     expect(list).toMatchObject([{ mailboxIds: { [mailboxId('Sent')]: true } }])
   },
   15_000,
 )
 
-test('where Gmail takes the letter that was sent for the draft itself, it does not go with the draft', async () => {
+test('does not delete the sent message with the draft when Gmail treats both as one', async () => {
   const met = sender(() => {
     met.mailbox.deliver('Sent', DRAFT, ['\\Seen'])
     return sent
@@ -229,11 +229,11 @@ test('where Gmail takes the letter that was sent for the draft itself, it does n
   const { fetch } = mailbox
   mailbox.fetch = async (...args) => (await fetch.apply(mailbox, args)).map((row) => ({ ...row, serverId: '1' }))
   await met.send()
-  expect(mailbox.asked).not.toContain('expunge')
-  expect(met.held('Drafts')).toEqual([])
+  expect(mailbox.calls).not.toContain('expunge')
+  expect(met.messagesIn('Drafts')).toEqual([])
 })
 
-test('the one sender keeps its name and signature, and there is no other', async () => {
+test('stores the name and signature of the only sender', async () => {
   const { run } = sender()
   const { state } = await run('Identity/get')
   const update = { primary: { name: 'Ada', bcc: [{ email: BEN }] }, other: { name: 'x' } }

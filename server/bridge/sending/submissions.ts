@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
-import { utcTime } from '../../../shared/mail/mail-backup.ts'
+import { toUtcTime } from '../../../shared/mail/mail-backup.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors.ts'
 import { withoutHeader } from '../../mime/without-header.ts'
@@ -57,7 +57,7 @@ function createSubmission(emailId: string, place: Place, sentAt: number): Submis
     identityId: IDENTITY_ID,
     emailId,
     threadId: threadId(place),
-    sendAt: utcTime(sentAt),
+    sendAt: toUtcTime(sentAt),
     undoStatus: 'final',
   }
 }
@@ -77,7 +77,7 @@ const CONDITIONS: Record<string, (submission: Submission, wanted: unknown, accou
 export async function querySubmissions(args: JsonObject, { account }: Call): Promise<JsonObject> {
   const filter = args.filter ?? {}
   if (!isObject(filter) || !Object.keys(filter).every((name) => Object.hasOwn(CONDITIONS, name)))
-    throw new MethodError('unsupportedFilter', 'Sent mail is not found like this.')
+    throw new MethodError('unsupportedFilter', 'Sent messages cannot be searched by this filter.')
   const conditions = Object.entries(filter)
   const matches = submissions(account).list.filter((submission) =>
     conditions.every(([name, wanted]) => CONDITIONS[name]!(submission, wanted, account)),
@@ -178,7 +178,7 @@ async function sendEmail(value: unknown, call: Call): Promise<{ submission: Subm
   const { account } = call
   const request: JsonObject = asObject(value)
   if (!account.submit || !account.address || request.identityId !== IDENTITY_ID)
-    throw new SetError('forbiddenToSend', 'Nothing can be sent from this address.')
+    throw new SetError('forbiddenToSend', 'You cannot send mail from this address.')
   const { from, recipients } = parseEnvelope(request.envelope, account.address)
   const { place, source } = await messageToSend(request.emailId, call)
   const message = { from, recipients, source: withoutHeader(source, 'Bcc') }
@@ -212,7 +212,7 @@ function parseEnvelope(envelope: unknown, address: string): { from: string; reci
   if (parties.some(({ parameters }) => isObject(parameters) && Object.keys(parameters).length > 0))
     throw invalidProperties('Delivery options are not available for this provider.', 'envelope')
   if (from.toLowerCase() !== address.toLowerCase())
-    throw new SetError('forbiddenFrom', 'Nothing can be sent from this address.')
+    throw new SetError('forbiddenFrom', 'You cannot send mail from this address.')
   return { from, recipients: [...recipients] as string[] }
 }
 
@@ -226,7 +226,7 @@ async function messageToSend(id: unknown, call: Call): Promise<{ place: LocatedM
     if (!(error instanceof BridgeError)) throw error
     throw new SetError('forbiddenToSend', 'The message could not be read.')
   }
-  throw invalidProperties('There is no such message.', 'emailId')
+  throw invalidProperties('This message does not exist.', 'emailId')
 }
 
 function refusal(outcome: SendOutcome): SetError {

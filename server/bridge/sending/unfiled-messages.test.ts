@@ -16,7 +16,7 @@ import { bridgedServer } from '../providers/bridged-server.ts'
 import { storedUnfiledMessages, unfiledMessagesInMemory } from './unfiled-messages.ts'
 
 const ADA = 'ada@tavro.test'
-const LETTER = 'Subject: Hello\r\nMessage-ID: <one@tavro.test>\r\n\r\nHello\r\n'
+const MESSAGE = 'Subject: Hello\r\nMessage-ID: <one@tavro.test>\r\n\r\nHello\r\n'
 const endpoint = { host: 'mail.test', port: 993 }
 const server = bridgedServer(
   { id: 'mail', password: true, sending: true, imap: endpoint, smtp: { ...endpoint, port: 465 } },
@@ -26,10 +26,10 @@ const server = bridgedServer(
 test.each([
   ['comes back', false, 'Sent'],
   ['comes back after a restart of this server', true, 'Sent'],
-  ['comes back with another name for the sent mail', true, 'Gesendet'],
-  ['comes back with a copy of its own, which it does not find by its id', true, 'Sent', LETTER],
+  ['comes back with another name for the Sent folder', true, 'Gesendet'],
+  ['comes back with its own copy, which it does not find by Message-ID', true, 'Sent', MESSAGE],
 ])(
-  'a letter that left just before the provider went away counts as sent, and is filed once it %s',
+  'a message that was sent just before the provider failed counts as sent, and is filed once it %s',
   async (_, isNew, name, copy = '') => {
     const mailbox = new TestMailbox({ INBOX: {}, Drafts: { specialUse: '\\Drafts' }, Sent: { specialUse: '\\Sent' } })
     const { move } = mailbox
@@ -51,7 +51,7 @@ test.each([
       return (await bridge.fetcher(new URL(path, server.sessionUrl).href, { headers, ...init })).json()
     }
     const [accountId] = Object.keys(((await ask('/session')) as { accounts: object }).accounts)
-    // Nothing is left from before.
+    // Wait until the first attempt to file remaining messages is over.
     await sleep(10)
     const call = async (method: string, args: JsonObject) => {
       const body = JSON.stringify({ using: [MAIL, SUBMISSION], methodCalls: [[method, { accountId, ...args }, 'a']] })
@@ -59,7 +59,7 @@ test.each([
         .methodResponses[0][1]
     }
 
-    const uid = mailbox.deliver('Drafts', LETTER, ['\\Draft'])
+    const uid = mailbox.deliver('Drafts', MESSAGE, ['\\Draft'])
     const id = emailId({ path: 'Drafts', uidValidity: 1001, uid })
     const envelope = { mailFrom: { email: ADA }, rcptTo: [{ email: 'ben@pond.example' }] }
     const filing = { mailboxIds: { [mailboxId('Sent')]: true }, 'keywords/$draft': null }
@@ -75,33 +75,33 @@ test.each([
       bridge = start()
     }
     expect((await call('EmailSubmission/query', { filter: { emailIds: [id] } })).ids).toHaveLength(1)
-    const held = () => ['Drafts', name].map((path) => mailbox.folders.get(path)!.messages.length)
-    expect(held()).toEqual([1, 0])
+    const messageCounts = () => ['Drafts', name].map((path) => mailbox.folders.get(path)!.messages.length)
+    expect(messageCounts()).toEqual([1, 0])
     mailbox.search = async () => []
     if (copy) mailbox.deliver(name, copy)
     mailbox.move = move
-    await vi.waitFor(() => expect(held()).toEqual([0, 1]))
+    await vi.waitFor(() => expect(messageCounts()).toEqual([0, 1]))
     await vi.waitFor(() => expect(storedUnfiledMessages(directory, key)(['mail', ADA]).list()).toEqual([]))
   },
 )
 
-test('a provider that files nothing fills no more than the room of its own mailbox', () => {
-  const lettersOf = unfiledMessagesInMemory()
-  const letter = (emailId: string) => ({ emailId, messageId: null, sentAt: 0, patch: {} })
-  lettersOf(['mail', 'ben@tavro.test']).add(letter('other'))
-  for (let number = 0; number < 300; number++) lettersOf(['mail', ADA]).add(letter(String(number)))
-  const kept = lettersOf(['mail', ADA]).list()
-  expect([kept.length, kept.at(-1)?.emailId]).toEqual([200, '299'])
-  expect(lettersOf(['mail', 'ben@tavro.test']).list()).toHaveLength(1)
+test('limits the unfiled messages for each mailbox', () => {
+  const messagesOf = unfiledMessagesInMemory()
+  const unfiledMessage = (emailId: string) => ({ emailId, messageId: null, sentAt: 0, patch: {} })
+  messagesOf(['mail', 'ben@tavro.test']).add(unfiledMessage('other'))
+  for (let number = 0; number < 300; number++) messagesOf(['mail', ADA]).add(unfiledMessage(String(number)))
+  const messages = messagesOf(['mail', ADA]).list()
+  expect([messages.length, messages.at(-1)?.emailId]).toEqual([200, '299'])
+  expect(messagesOf(['mail', 'ben@tavro.test']).list()).toHaveLength(1)
 })
 
-test('a letter that cannot be noted on the disk is filed all the same', () => {
+test('files a message even if it cannot be stored on disk', () => {
   const directory = mkdtempSync(join(tmpdir(), 'tavro-unfiled-'))
-  const letters = storedUnfiledMessages(directory, randomBytes(32))(['mail', ADA])
-  const letter = { emailId: 'a', messageId: null, sentAt: 0, patch: {} }
+  const messages = storedUnfiledMessages(directory, randomBytes(32))(['mail', ADA])
+  const message = { emailId: 'a', messageId: null, sentAt: 0, patch: {} }
   rmSync(directory, { recursive: true })
-  letters.add(letter)
-  expect(letters.list()).toEqual([letter])
-  letters.delete(letter)
-  expect(letters.list()).toEqual([])
+  messages.add(message)
+  expect(messages.list()).toEqual([message])
+  messages.delete(message)
+  expect(messages.list()).toEqual([])
 })

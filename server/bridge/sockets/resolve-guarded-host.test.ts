@@ -8,16 +8,22 @@ const own = { classes: ['loopback'] } as const
 
 test.each([
   ['a public host', 'mail.tavro.org', open, ['2a00::1', '9.9.9.9'], '9.9.9.9'],
-  ['one without IPv4', 'mail.tavro.org', open, ['2a00::1'], '2a00::1'],
-  ['one that is also in a private network', 'mail.tavro.org', open, ['9.9.9.9', '10.0.0.1'], undefined],
+  ['a host without IPv4', 'mail.tavro.org', open, ['2a00::1'], '2a00::1'],
+  ['a host that is also in a private network', 'mail.tavro.org', open, ['9.9.9.9', '10.0.0.1'], undefined],
   ['a local name', 'mail.corp', open, ['9.9.9.9'], undefined],
   ['an address instead of a name', '9.9.9.9', open, [], undefined],
-  ['one without addresses', 'mail.tavro.org', open, [], undefined],
-  ['one with 33', 'mail.tavro.org', open, Array(33).fill('9.9.9.9'), undefined],
+  ['a host without addresses', 'mail.tavro.org', open, [], undefined],
+  ['a host with 33 addresses', 'mail.tavro.org', open, Array(33).fill('9.9.9.9'), undefined],
   ['a host in the private network', 'mail.lan', { classes: [...home.classes] }, ['10.0.0.1'], '10.0.0.1'],
-  ['the machine itself from there', 'mail.lan', { classes: [...home.classes] }, ['127.0.0.1'], undefined],
+  [
+    'this computer instead of the private network',
+    'mail.lan',
+    { classes: [...home.classes] },
+    ['127.0.0.1'],
+    undefined,
+  ],
   ['this computer', '127.0.0.1', { classes: [...own.classes] }, [], '127.0.0.1'],
-  ['a host elsewhere in place of it', 'localhost', { classes: [...own.classes] }, ['9.9.9.9'], undefined],
+  ['another host instead of this computer', 'localhost', { classes: [...own.classes] }, ['9.9.9.9'], undefined],
   ['anything in development', 'mail', { allowPrivate: true }, ['10.0.0.1'], '10.0.0.1'],
 ])('%s', async (_, host, guard, found, address) => {
   const lookup = async () => found.map((each: string) => ({ address: each, family: isIP(each) }))

@@ -14,7 +14,7 @@ const blobs: Record<string, Buffer> = {
 }
 const build = (email: JsonObject) => buildMessage(email, async (id) => blobs[id], now)
 
-const LETTER = {
+const MESSAGE = {
   from: [{ name: 'Ada', email: 'ada@tavro.test' }],
   to: [{ name: 'Jürgen "Jo", Köln', email: 'jo@example.org' }, { email: 'plain@example.org' }],
   bcc: [{ name: null, email: 'secret@example.org' }],
@@ -25,15 +25,15 @@ const LETTER = {
   bodyValues: { text: { value: 'Hello = \n.\nend ' }, html: { value: '<p>ä</p>\n' } },
 }
 
-/** Another program's parser: our own could share the writer's faults. */
-test('a letter comes back whole from another program', async () => {
+/** Parsed with another program, since our own parser may have the same bugs as the writer. */
+test('another program can parse the complete message', async () => {
   const attachments = [
     { blobId: 'film', type: 'video/mp4', name: `Fröhlicher Film ${'ü'.repeat(90)}.mp4` },
     { blobId: 'note', type: 'text/plain', charset: 'iso-8859-1', name: 'note 1.txt', disposition: 'attachment' },
     { blobId: 'mail', type: 'message/rfc822', disposition: 'attachment' },
   ]
   const source = await build({
-    ...LETTER,
+    ...MESSAGE,
     attachments,
     'header:X-Tavro-Draft-Id:asText': 'abc',
     'header:X-Note': ' hello',
@@ -46,7 +46,7 @@ test('a letter comes back whole from another program', async () => {
     from: { name: 'Ada', address: 'ada@tavro.test' },
     to: [{ name: 'Jürgen "Jo", Köln', address: 'jo@example.org' }, { address: 'plain@example.org' }],
     bcc: [{ address: 'secret@example.org' }],
-    subject: LETTER.subject,
+    subject: MESSAGE.subject,
     date: '2026-03-01T08:05:00.000Z',
     inReplyTo: '<first@example.org>',
     messageId: expect.stringMatching(/^<[\da-f-]{36}@tavro\.test>$/),
@@ -64,16 +64,16 @@ test('a letter comes back whole from another program', async () => {
   expect(film.equals(Buffer.from(file?.content as ArrayBuffer))).toBe(true)
 })
 
-test('pictures within the text keep their place', async () => {
+test('keeps inline images in their place', async () => {
   const image = { blobId: 'film', type: 'image/png', cid: 'dot@tavro', disposition: 'inline', name: 'dot.png' }
   const related = { type: 'multipart/related', subParts: [{ partId: 'html', type: 'text/html' }, image] }
   const text = { type: 'multipart/alternative', subParts: [{ partId: 'text', type: 'text/plain' }, related] }
-  const { textBody, htmlBody, ...letter } = LETTER
-  const email = await PostalMime.parse(await build({ ...letter, bodyStructure: text }))
+  const { textBody, htmlBody, ...rest } = MESSAGE
+  const email = await PostalMime.parse(await build({ ...rest, bodyStructure: text }))
   expect(email.attachments).toMatchObject([{ contentId: '<dot@tavro>', related: true, disposition: 'inline' }])
 })
 
-test('a letter without anything in it is one, and text cannot become another header field', async () => {
+test('writes an empty message, and never turns text into another header field', async () => {
   expect(String(await build({}))).toMatch(/\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n$/)
   const source = await build({
     subject: 'One\r\nBcc: a@b.test',
@@ -114,7 +114,7 @@ test.each<[string, JsonObject]>([
   ['Invalid disposition', { attachments: [{ blobId: 'note', disposition: 'a; b' }] }],
   ['Invalid content id', { attachments: [{ blobId: 'note', cid: 'a>\r\nb' }] }],
 ])('refuses with "%s"', async (description, changes) => {
-  await expect(build({ ...LETTER, ...changes })).rejects.toMatchObject({
+  await expect(build({ ...MESSAGE, ...changes })).rejects.toMatchObject({
     details: { type: 'invalidProperties', description },
   })
 })

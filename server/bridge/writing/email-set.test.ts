@@ -6,7 +6,7 @@ import { BridgeError } from '../bridge-error.ts'
 import { emailId, mailboxId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
 
-const letter = 'Subject: Hello\r\nMessage-ID: <hello@tavro.test>\r\n\r\nHello\r\n'
+const MESSAGE = 'Subject: Hello\r\nMessage-ID: <hello@tavro.test>\r\n\r\nHello\r\n'
 const inbox = mailboxId('INBOX')
 const archive = mailboxId('Archive')
 const drafts = mailboxId('Drafts')
@@ -14,7 +14,7 @@ const drafts = mailboxId('Drafts')
 function accountWith(count = 1, folders: Parameters<typeof testAccount>[0] = { INBOX: {}, Archive: {}, Drafts: {} }) {
   const { run, ...rest } = testAccount(folders)
   const ids = Array.from({ length: count }, () => {
-    return emailId({ path: 'INBOX', uidValidity: 1000, uid: rest.mailbox.deliver('INBOX', letter) })
+    return emailId({ path: 'INBOX', uidValidity: 1000, uid: rest.mailbox.deliver('INBOX', MESSAGE) })
   })
   const set = (args: JsonObject) => run('Email/set', args)
   const state = async () => (await run('Email/get', { ids: [] })).state
@@ -29,7 +29,7 @@ function accountWith(count = 1, folders: Parameters<typeof testAccount>[0] = { I
   return { ...rest, run, set, state, get, ids, patchAll }
 }
 
-/** Two reserve a draft at the same moment, and whoever wins sends it: the other one waits to hear that. */
+/** Two clients reserve a draft at the same moment, and the winner sends it. The other one waits for the outcome. */
 async function oneOfTwoSends({ mailbox, set, state, patchAll }: ReturnType<typeof accountWith>): Promise<void> {
   const ifInState = await state()
   const send = async () => {
@@ -37,24 +37,24 @@ async function oneOfTwoSends({ mailbox, set, state, patchAll }: ReturnType<typeo
     await sleep(50)
     await mailbox.expunge('INBOX', [1])
   }
-  const told = await Promise.allSettled([send(), send()])
-  expect(told.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  const results = await Promise.allSettled([send(), send()])
+  expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
 }
 
 const toArchive = { [`mailboxIds/${inbox}`]: null, [`mailboxIds/${archive}`]: true }
 
-test('fifty messages are archived by one command, and found under their old ids', async () => {
+test('archives fifty messages with one command, and finds them by their old ids', async () => {
   const { mailbox, set, get, ids, patchAll } = accountWith(50)
   const answer = await set(patchAll(toArchive))
   expect(Object.keys(answer.updated as object)).toEqual(ids)
-  expect(mailbox.asked).toEqual(['list', 'fetch', 'move', 'list'])
+  expect(mailbox.calls).toEqual(['list', 'fetch', 'move', 'list'])
   expect(mailbox.folders.get('Archive')?.messages).toHaveLength(50)
   expect(await get(ids[7]!)).toEqual([['', archive]])
   await set(patchAll({ mailboxIds: { [inbox]: true }, 'keywords/$seen': true }))
   expect(await get(...ids)).toEqual(ids.map(() => ['$seen', inbox]))
 })
 
-test('a move takes along no mark for deletion, and says which messages somebody else has taken away', async () => {
+test('removes the flag \\Deleted from moved messages, and reports those that somebody else has removed', async () => {
   const { mailbox, set, ids, patchAll } = accountWith(3)
   await mailbox.store('INBOX', [1], { add: ['\\Deleted'] })
   const { move } = mailbox
@@ -69,16 +69,16 @@ test('a move takes along no mark for deletion, and says which messages somebody 
   expect(mailbox.folders.get('Archive')?.messages.map(({ flags }) => [...flags])).toEqual([[], []])
 })
 
-test('a server that tells no new places is asked once for what has come there', async () => {
+test('searches for moved messages once if the server does not report their new UIDs', async () => {
   const { mailbox, set, get, ids, patchAll } = accountWith(3)
-  mailbox.deliver('Archive', letter)
+  mailbox.deliver('Archive', MESSAGE)
   mailbox.capabilities.delete('UIDPLUS')
   const { move, append } = mailbox
   mailbox.move = (...args) => move.apply(mailbox, args).then(() => ({ gone: [] }))
   mailbox.append = (...args) => append.apply(mailbox, args).then(() => ({}))
   await set(patchAll(toArchive))
-  expect(mailbox.asked).toEqual(['list', 'fetch', 'fetch', 'move', 'fetch', 'list'])
-  // Each copy of one letter is a message of its own.
+  expect(mailbox.calls).toEqual(['list', 'fetch', 'fetch', 'move', 'fetch', 'list'])
+  // Each copy is a message of its own.
   await set({ update: { [ids[1]!]: { 'keywords/$flagged': true } } })
   expect(await get(...ids)).toEqual([
     ['', archive],
@@ -90,7 +90,7 @@ test('a server that tells no new places is asked once for what has come there', 
   expect(await get((created as { one: { id: string } }).one.id)).toEqual([['', drafts]])
 })
 
-test('a server that promises to tell new places and does not is asked for them from the second move on', async () => {
+test('searches for moved messages from the second move on if the server announces UIDPLUS but returns no UIDs', async () => {
   const { mailbox, set, get, ids } = accountWith(2)
   const { move } = mailbox
   mailbox.move = (...args) => move.apply(mailbox, args).then(() => ({ gone: [] }))
@@ -98,12 +98,12 @@ test('a server that promises to tell new places and does not is asked for them f
   expect(await get(...ids)).toEqual([['', archive]])
 })
 
-test('where a server names the new places in any order, each id still leads to its own message', async () => {
+test('finds each moved message by its id although the server mixes up the new UIDs', async () => {
   const { mailbox, set, get, state } = accountWith(0)
   mailbox.mixesUpMovedUids = true
-  // Some letters share a Message-ID, or have none.
-  const letters = { a: '<1@tavro.test>', b: '<2@tavro.test>', c: '<2@tavro.test>', d: '', e: '' }
-  const ids = Object.entries(letters).map(([name, id]) => {
+  // Some messages share a Message-ID, or have none.
+  const messageIds = { a: '<1@tavro.test>', b: '<2@tavro.test>', c: '<2@tavro.test>', d: '', e: '' }
+  const ids = Object.entries(messageIds).map(([name, id]) => {
     const header = `${id && `Message-ID: ${id}\r\n`}Subject: ${name}\r\n\r\n`
     return emailId({ path: 'INBOX', uidValidity: 1000, uid: mailbox.deliver('INBOX', header, [name]) })
   })
@@ -115,13 +115,13 @@ test('where a server names the new places in any order, each id still leads to i
     return { ...moved, uids: new Map(uids.map((uid, index) => [uid, places[index]!])) }
   }
   await set({ update: Object.fromEntries(ids.map((id) => [id, toArchive])) })
-  expect(await get(...ids)).toEqual(Object.keys(letters).map((name) => [name, archive]))
+  expect(await get(...ids)).toEqual(Object.keys(messageIds).map((name) => [name, archive]))
 })
 
 test.each([
-  ['a change since the state that was named', false],
+  ['a change since ifInState', false],
   ['a change at the same moment', true],
-])('of two that reserve one message, %s lets one lose', async (_, isLate) => {
+])('a client cannot reserve a message after %s', async (_, isLate) => {
   const { mailbox, set, get, state, ids, patchAll } = accountWith()
   const ifInState = await state()
   const other = () => mailbox.store('INBOX', [1], { add: [SEND_PENDING] })
@@ -136,12 +136,12 @@ test.each([
   await expect(set({ ifInState, ...patchAll({ [`keywords/${SEND_PENDING}`]: true }) })).rejects.toMatchObject({
     type: 'stateMismatch',
   })
-  // Whoever looks again at once sees it.
+  // An immediate new request shows the change.
   expect(await get(ids[0]!)).toEqual([[SEND_PENDING, inbox]])
   expect(await state()).not.toBe(ifInState)
 })
 
-test('of two that reserve one draft at once, one loses also where the server compares first and writes later', async () => {
+test('only one of two clients reserves a draft when the server compares first and writes later', async () => {
   const { mailbox, set, state, patchAll } = accountWith()
   const { store } = mailbox
   mailbox.store = async (path, uids, { unchangedSince, isFirst: _, ...change }) => {
@@ -153,21 +153,21 @@ test('of two that reserve one draft at once, one loses also where the server com
   const ifInState = await state()
   const reserve = async () => {
     await set({ ifInState, ...patchAll({ [`keywords/${SEND_PENDING}`]: true }) })
-    // The other one waits to hear what becomes of it.
+    // The other client waits for the outcome.
     await set(patchAll({ [`keywords/${SEND_PENDING}`]: null }))
   }
-  const told = await Promise.allSettled([reserve(), reserve()])
-  expect(told.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  const results = await Promise.allSettled([reserve(), reserve()])
+  expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
 })
 
-test('of two that reserve one draft while the answers to both are lost, one loses', async () => {
+test('only one of two clients reserves a draft when both lose the response', async () => {
   const account = accountWith()
   for (let time = 0; time < 2; time++)
     account.mailbox.faults.push({ method: 'store', kind: 'unavailable', at: 'after' })
   await oneOfTwoSends(account)
 })
 
-test('whoever hears nothing for so long that others take over does not take their mark for his own', async () => {
+test('a client whose lock has expired does not take the flag of another for its own', async () => {
   const { mailbox, set, patchAll } = accountWith()
   const { store } = mailbox
   mailbox.store = async (path, uids, change) => {
@@ -182,12 +182,12 @@ test('whoever hears nothing for so long that others take over does not take thei
 })
 
 test.each([
-  ['that tells when a message was marked', true],
-  ['that does not', false],
-])('at a server %s, drafts are written while mail comes in, and not when one has changed', async (_, isCounted) => {
+  ['with CONDSTORE', true],
+  ['without CONDSTORE', false],
+])('at a server %s, writes drafts while mail arrives, but not when one has changed', async (_, hasModseq) => {
   const { mailbox, set, state } = accountWith(0, { INBOX: {}, Drafts: { specialUse: '\\Drafts' } })
-  if (!isCounted) mailbox.capabilities.delete('CONDSTORE')
-  const uid = mailbox.deliver('Drafts', letter, ['\\Draft'])
+  if (!hasModseq) mailbox.capabilities.delete('CONDSTORE')
+  const uid = mailbox.deliver('Drafts', MESSAGE, ['\\Draft'])
   const id = emailId({ path: 'Drafts', uidValidity: 1001, uid })
   const create = { next: { mailboxIds: { [drafts]: true }, keywords: { $draft: true } } }
   const reservation = { update: { [id]: { [`keywords/${SEND_PENDING}`]: true } } }
@@ -196,11 +196,11 @@ test.each([
     await meanwhile()
     return set({ ifInState, ...write })
   }
-  const mailArrives = () => mailbox.deliver('INBOX', letter)
+  const mailArrives = () => mailbox.deliver('INBOX', MESSAGE)
   expect(await writeAfter({ create }, mailArrives)).toMatchObject({ created: { next: {} } })
   const changes = [
-    () => mailbox.deliver('Drafts', letter, ['\\Draft']),
-    ...(isCounted ? [() => mailbox.store('Drafts', [uid], { add: ['\\Flagged'] })] : []),
+    () => mailbox.deliver('Drafts', MESSAGE, ['\\Draft']),
+    ...(hasModseq ? [() => mailbox.store('Drafts', [uid], { add: ['\\Flagged'] })] : []),
   ]
   for (const change of changes)
     for (const write of [{ create }, reservation])
@@ -210,34 +210,34 @@ test.each([
 })
 
 test.each([
-  ['that counts each change', []],
-  ['that compares nothing', ['CONDSTORE']],
-])('nobody who stars or moves a message at a server %s waits for a moment without new mail', async (_, missing) => {
+  ['with CONDSTORE', []],
+  ['without CONDSTORE', ['CONDSTORE']],
+])('stars and moves messages while mail arrives at a server %s', async (_, missing) => {
   const { account, mailbox, set, state, patchAll, ids } = accountWith()
   for (const capability of missing) mailbox.capabilities.delete(capability)
   for (const patch of [{ 'keywords/$flagged': true }, toArchive]) {
     const ifInState = await state()
-    mailbox.deliver('INBOX', letter)
-    // Others who write at the same time have the folders read again.
+    mailbox.deliver('INBOX', MESSAGE)
+    // Other clients that write at the same time cause a new listing.
     account.folders.invalidate()
     expect(await set({ ifInState, ...patchAll(patch) })).toMatchObject({ updated: { [ids[0]!]: null } })
   }
 })
 
-test('a letter is imported while others come in, and not when one of them may be a copy', async () => {
+test('imports a message while others arrive, but not if one of them may be a copy', async () => {
   const { account, mailbox, run, state } = accountWith()
-  const { keepUpload } = await import('../reading/blobs.ts')
-  const { blobId } = await keepUpload(account, new Response(letter).body!, 'message/rfc822')
+  const { storeUpload } = await import('../reading/blobs.ts')
+  const { blobId } = await storeUpload(account, new Response(MESSAGE).body!, 'message/rfc822')
   const importAfter = async (arrival: string) => {
     const ifInState = await state()
     mailbox.deliver('INBOX', arrival)
     return run('Email/import', { ifInState, emails: { one: { blobId, mailboxIds: { [archive]: true } } } })
   }
   expect(await importAfter('Subject: Another\r\n\r\n')).toMatchObject({ created: { one: {} } })
-  await expect(importAfter(letter)).rejects.toMatchObject({ type: 'stateMismatch' })
+  await expect(importAfter(MESSAGE)).rejects.toMatchObject({ type: 'stateMismatch' })
 })
 
-test('nobody waits until the state after a write is known, and it holds until somebody else writes', async () => {
+test('returns a new state before it is known, and accepts it until somebody else writes', async () => {
   const { mailbox, run, set, patchAll } = accountWith()
   const { promise: slow, resolve: answer } = Promise.withResolvers<void>()
   const { list } = mailbox
@@ -255,26 +255,26 @@ test('nobody waits until the state after a write is known, and it holds until so
   await expect(set({ ifInState: starred, ...star })).rejects.toMatchObject({ type: 'stateMismatch' })
 })
 
-test('a draft does not stay reserved for somebody who waits for the answer no longer', async () => {
+test('releases a draft when the client has disconnected before it was reserved', async () => {
   const { mailbox, run, get, ids, patchAll } = accountWith()
-  const asker = new AbortController()
+  const controller = new AbortController()
   const { store } = mailbox
   mailbox.store = (...args) => {
-    asker.abort()
+    controller.abort()
     return store.apply(mailbox, args)
   }
-  await run('Email/set', patchAll({ [`keywords/${SEND_PENDING}`]: true }), asker.signal)
-  expect(mailbox.asked.filter((method) => method === 'store')).toHaveLength(2)
+  await run('Email/set', patchAll({ [`keywords/${SEND_PENDING}`]: true }), controller.signal)
+  expect(mailbox.calls.filter((method) => method === 'store')).toHaveLength(2)
   expect(await get(ids[0]!)).toEqual([['', inbox]])
 })
 
 test.each([
-  ['when its deletion is lost', 'deleteFolder', 'unavailable', 1],
-  ['when the provider goes away for a minute', 'deleteFolder', 'unavailable', 3],
+  ['when the request to delete it is lost', 'deleteFolder', 'unavailable', 1],
+  ['when the provider is unavailable for a minute', 'deleteFolder', 'unavailable', 3],
   ['when the server is too busy to delete it', 'deleteFolder', 'busy', 3],
-  ['when the server has just deleted another one of that name', 'deleteFolder', 'rejected', 1],
-  ['when it is made after it was given up', 'createFolder', 'unavailable', 1],
-] as const)('at a server that compares nothing, the folder that reserves a draft never stays %s', async (...given) => {
+  ['when the server has just deleted another folder with that name', 'deleteFolder', 'rejected', 1],
+  ['when it is created after the client has given up', 'createFolder', 'unavailable', 1],
+] as const)('always deletes the lock folder of a draft in the end, even %s', async (...given) => {
   const [, method, kind, times] = given
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -285,15 +285,15 @@ test.each([
   if (times > 1) mailbox.faults.push({ method: 'list', kind: 'unavailable' })
   if (method === 'createFolder') await mailbox.createFolder('tavro-sending-late')
   if (times > 1 || method === 'createFolder') await vi.advanceTimersByTimeAsync(80_000)
-  const left = () => expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Archive', 'Drafts'])
-  await vi.waitFor(left)
+  const onlyOtherFolders = () => expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Archive', 'Drafts'])
+  await vi.waitFor(onlyOtherFolders)
 })
 
 test.each([
-  ['makes no folders', 'rejected'],
-  ['makes no folders, and says that it is busy', 'busy'],
-  ['makes a folder for everybody who asks at the same moment', undefined],
-] as const)('a server that %s still lets one of two reserve a draft', async (_, kind) => {
+  ['creates no folders', 'rejected'],
+  ['creates no folders, and reports that it is busy', 'busy'],
+  ['creates the same folder for several clients', undefined],
+] as const)('only one of two clients reserves a draft at a server that %s', async (_, kind) => {
   const account = accountWith()
   const { mailbox } = account
   const { store } = mailbox
@@ -301,12 +301,12 @@ test.each([
     if (kind) throw new BridgeError(kind)
     return path
   }
-  // It compares first and writes later, but tells only one that it has set the mark.
+  // The server compares first and writes later, but reports only to one client that it has set the flag.
   mailbox.store = (path, uids, { unchangedSince: _, ...change }) => store.apply(mailbox, [path, uids, change])
   await oneOfTwoSends(account)
 })
 
-test('a provider that never deletes the folders that reserve drafts is asked less and less often', async () => {
+test('retries less and less often if the provider never deletes the lock folders', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const { mailbox, set, ids } = accountWith(3)
@@ -316,7 +316,7 @@ test('a provider that never deletes the folders that reserve drafts is asked les
   expect(vi.mocked(mailbox.deleteFolder).mock.calls.length).toBeLessThan(50)
 })
 
-test('a folder that keeps no keywords of others still keeps what sending relies on', async () => {
+test('keeps the keywords for sending in memory if the folder cannot store them', async () => {
   const { set, state, get, patchAll, ids } = accountWith(1, { INBOX: { permanentFlags: new Set(['\\Seen']) } })
   const before = await state()
   await set(patchAll({ [`keywords/${SEND_PENDING}`]: true, 'keywords/$seen': true }))
@@ -329,7 +329,7 @@ test('a folder that keeps no keywords of others still keeps what sending relies 
   })
 })
 
-test('where a folder keeps no such keywords, a second computer waits until the first has sent the draft', async () => {
+test('a second computer waits until the first has sent the draft if the folder cannot store keywords', async () => {
   const { mailbox, set, patchAll, ids } = accountWith(1, {
     INBOX: { permanentFlags: new Set(['\\Seen']) },
     Archive: {},
@@ -356,11 +356,11 @@ test.each([
   expect(await set(patchAll(patch))).toMatchObject({ updated: {}, notUpdated: { [ids[0]!]: { type } } })
 })
 
-test('a draft is stored as it was written, and read back without asking for its files', async () => {
+test('stores a complete draft, and returns it without downloading its attachments', async () => {
   const { mailbox, run, newRequest } = accountWith()
-  const { keepUpload, readBlob } = await import('../reading/blobs.ts')
+  const { storeUpload, readBlob } = await import('../reading/blobs.ts')
   const { account } = newRequest()
-  const { blobId } = await keepUpload(account, new Response('a file').body!, 'text/plain')
+  const { blobId } = await storeUpload(account, new Response('a file').body!, 'text/plain')
   const draft = {
     mailboxIds: { [drafts]: true },
     keywords: { $draft: true, $seen: true },
@@ -377,10 +377,10 @@ test('a draft is stored as it was written, and read back without asking for its 
   const [email] = list as [JsonObject]
   expect(email).toMatchObject({ subject: 'Grüße', keywords: { $draft: true, $seen: true }, attachments: [{ size: 6 }] })
   expect(Object.values(email.bodyValues as object)).toMatchObject([{ value: 'Hello' }])
-  mailbox.asked.length = 0
+  mailbox.calls.length = 0
   const [file] = email.attachments as [{ blobId: string }]
   expect(String(await readBlob(newRequest(), file.blobId, 100))).toBe('a file')
-  expect(mailbox.asked).toEqual([])
+  expect(mailbox.calls).toEqual([])
 
   const emails = { copy: { blobId: email.blobId, mailboxIds: { [archive]: true }, receivedAt: '2020-01-01T00:00:00Z' } }
   expect(await run('Email/import', { emails })).toMatchObject({ created: { copy: { size: email.size } } })
@@ -389,20 +389,20 @@ test('a draft is stored as it was written, and read back without asking for its 
   expect(messages[0]?.source.equals(mailbox.folders.get('Drafts')!.messages[0]!.source)).toBe(true)
 })
 
-test('a draft that is still being stored is found by whoever looks for drafts meanwhile', async () => {
+test('finds a draft that is still being stored', async () => {
   const { mailbox, run, set } = accountWith()
   const { promise: slow, resolve } = Promise.withResolvers<void>()
   const { append } = mailbox
   mailbox.append = (...args) => slow.then(() => append.apply(mailbox, args))
   const storing = set({ create: { one: { mailboxIds: { [drafts]: true }, keywords: { $draft: true } } } })
-  await vi.waitFor(() => expect(mailbox.asked).toContain('select'))
+  await vi.waitFor(() => expect(mailbox.calls).toContain('select'))
   const found = run('Email/query', { filter: { hasKeyword: '$draft' } })
   setTimeout(resolve, 20)
   expect((await found).ids).toHaveLength(1)
   await storing
 })
 
-test('a full mailbox, and one that is lost after the first of two letters, tell what was done', async () => {
+test('reports what was done when the mailbox is full, or unavailable after the first of two messages', async () => {
   const { mailbox, set } = accountWith()
   const draft = { mailboxIds: { [drafts]: true } }
   mailbox.faults.push({ method: 'append', kind: 'limit' })
@@ -419,7 +419,7 @@ test('a full mailbox, and one that is lost after the first of two letters, tell 
   })
 })
 
-test('deleted messages are gone, and at Gmail from everywhere', async () => {
+test('permanently deletes messages, at Gmail from all folders', async () => {
   for (const isGmail of [false, true]) {
     const folders = { INBOX: {}, Trash: { specialUse: '\\Trash' } }
     const { mailbox, set, ids } = accountWith(2, folders)
@@ -429,14 +429,14 @@ test('deleted messages are gone, and at Gmail from everywhere', async () => {
       notDestroyed: { x: { type: 'notFound' } },
     })
     expect([...mailbox.folders.values()].map(({ messages }) => messages.length)).toEqual([1, 0])
-    expect(mailbox.asked.includes('move')).toBe(isGmail)
+    expect(mailbox.calls.includes('move')).toBe(isGmail)
   }
 })
 
-test('a message that loses its star in the folder of those at Gmail is found again', async () => {
+test('finds a message at Gmail after its star was removed in the Starred folder', async () => {
   const { mailbox, run } = testAccount({ Starred: { specialUse: '\\Flagged' }, All: { specialUse: '\\All' } })
   mailbox.capabilities.add('X-GM-EXT-1')
-  const id = emailId({ path: 'Starred', uidValidity: 1000, uid: mailbox.deliver('Starred', letter, ['\\Flagged']) })
+  const id = emailId({ path: 'Starred', uidValidity: 1000, uid: mailbox.deliver('Starred', MESSAGE, ['\\Flagged']) })
   await run('Email/set', { update: { [id]: { 'keywords/$flagged': null } } })
   expect(mailbox.folders.get('Starred')?.messages).toEqual([])
   expect(await run('Email/get', { ids: [id], properties: ['mailboxIds'] })).toMatchObject({

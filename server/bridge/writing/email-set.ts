@@ -66,7 +66,7 @@ async function importEmails(args: JsonObject, call: Call): Promise<JsonObject> {
   const { done, failed } = await runEach(Object.keys(emails), call, async (key) => {
     const email = emails[key]
     const source = isObject(email) ? await readBlob(call, email.blobId, MAX_MESSAGE_SIZE) : undefined
-    if (!source) throw new SetError('blobNotFound', 'There is no such message.')
+    if (!source) throw new SetError('blobNotFound', 'This message does not exist.')
     return storeMessage(call, listing, await withMailLineEnds(source), email as JsonObject)
   })
   return {
@@ -143,11 +143,11 @@ async function detectsChanges(call: Call, destroyed: unknown): Promise<boolean> 
 /** If the client retries immediately, it has to get the current state. */
 function stateMismatch({ account }: Call): MethodError {
   account.folders.invalidate()
-  return new MethodError('stateMismatch', 'Mail has changed.')
+  return new MethodError('stateMismatch', 'The mailbox has changed.')
 }
 
 async function createEmail(email: unknown, call: Call, listing: Listing): Promise<JsonObject> {
-  if (!isObject(email)) throw new SetError('invalidProperties', 'This is no message.')
+  if (!isObject(email)) throw new SetError('invalidProperties', 'The message is invalid.')
   const readAttachment = async (blobId: string) => {
     const bytes = await readBlob(call, blobId, ATTACHMENT_LIMIT)
     // Only this error makes the page ask the user to attach the file again.
@@ -182,7 +182,7 @@ async function findMessages(
     return message ? { id, place, message } : []
   })
   const foundIds = new Set(found.map(({ id }) => id))
-  const notFound = new SetError('notFound', 'There is no such message.').details
+  const notFound = new SetError('notFound', 'This message does not exist.').details
   const failed = ids.filter((id) => !foundIds.has(id)).map((id): [string, JsonObject] => [id, notFound])
   return { found, failed }
 }

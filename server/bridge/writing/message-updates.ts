@@ -47,17 +47,19 @@ export async function planUpdate(
   const volatileBefore = volatileKeywordsOf(call.account, place)
   const keywords = keywordsFromFlags([...(message.flags ?? []), ...volatileBefore])
   const unknownKey = isObject(patch) ? Object.keys(patch).find((key) => !/^(keywords|mailboxIds)(\/|$)/.test(key)) : ''
-  if (!isObject(patch) || unknownKey !== undefined) throw invalidProperties('This cannot be changed.', unknownKey ?? '')
+  if (!isObject(patch) || unknownKey !== undefined)
+    throw invalidProperties('This property cannot be changed.', unknownKey ?? '')
   const wanted = applyPointerPatch({ keywords, mailboxIds: { [place.folder.id]: true } }, patch)
   for (const [name, set] of Object.entries(wanted))
     if (!isObject(set) || trueKeys(set).length < Object.keys(set).length)
-      throw invalidProperties('Members are set or left out.', name)
+      throw invalidProperties('Each value must be true.', name)
 
   const [before, after] = [new Set(Object.keys(keywords)), new Set(trueKeys(wanted.keywords))]
   // A client reserves only drafts that it believes to be free. Not every server compares the flags itself.
-  if (isReservation(patch) && before.has(SEND_PENDING)) throw new SetError('stateMismatch', 'It is being sent.')
+  if (isReservation(patch) && before.has(SEND_PENDING))
+    throw new SetError('stateMismatch', 'This message is already being sent.')
   const [added, removed] = [after.difference(before), before.difference(after)]
-  if (![...added].every(flagFromKeyword)) throw invalidProperties('This is no keyword.', 'keywords')
+  if (![...added].every(flagFromKeyword)) throw invalidProperties('This is not a valid keyword.', 'keywords')
   const storable = await storableKeywords(call, place.folder, [...added])
   const target = targetOf(call, listing, place, trueKeys(wanted.mailboxIds))
   // At Gmail, a message without its star disappears from the Starred folder and would seem to be deleted. So it is
@@ -89,9 +91,9 @@ function targetOf(
 ): ListedFolder | undefined {
   if (others.length > 0) throw tooManyFolders()
   const target = account.folders.find(listing, id)
-  if (!target?.status) throw invalidProperties('A message lies in a folder.', 'mailboxIds')
+  if (!target?.status) throw invalidProperties('A message has to be in a folder.', 'mailboxIds')
   if (target.path === folder.path) return undefined
-  if (!rights(target).mayAddItems) throw new SetError('forbidden', 'Nothing can be put into this folder.')
+  if (!rights(target).mayAddItems) throw new SetError('forbidden', 'Messages cannot be moved to this folder.')
   return target
 }
 

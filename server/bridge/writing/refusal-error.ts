@@ -3,8 +3,8 @@ import type { FailureKind } from '../bridge-error.ts'
 
 /** Returns the error for a refused change of messages. */
 export function toRefusalError(kind: FailureKind): SetError {
-  if (kind === 'missing') return new SetError('notFound', 'The folder is gone.')
+  if (kind === 'missing') return new SetError('notFound', 'The folder no longer exists.')
   return kind === 'limit'
     ? new SetError('overQuota', 'The mailbox is full.')
-    : new SetError('forbidden', 'The provider refused this.')
+    : new SetError('forbidden', 'The provider rejected this change.')
 }

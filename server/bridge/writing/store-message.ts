@@ -24,9 +24,9 @@ export async function storeMessage(
   const folder = targetFolder(call, listing, mailboxIds)
   const keywordNames = trueKeys(keywords)
   if (!isObject(keywords) || keywordNames.length < Object.keys(keywords).length)
-    throw invalidProperties('Keywords are set or left out.', 'keywords')
+    throw invalidProperties('The value of each keyword must be true.', 'keywords')
   const date = new Date(isNonEmptyString(receivedAt) ? receivedAt : account.now())
-  if (Number.isNaN(date.getTime())) throw invalidProperties('This is no time.', 'receivedAt')
+  if (Number.isNaN(date.getTime())) throw invalidProperties('This is not a valid date.', 'receivedAt')
   if (source.length > MAX_MESSAGE_SIZE) throw new SetError('tooLarge', 'The message is too large.')
   const { flags, volatile } = await storableKeywords(call, folder, keywordNames)
 
@@ -46,7 +46,7 @@ function targetFolder({ account }: Call, listing: Listing, mailboxIds: unknown):
   const [id, ...others] = trueKeys(mailboxIds)
   if (others.length > 0) throw tooManyFolders()
   const folder = account.folders.find(listing, id)
-  if (!folder || !rights(folder).mayAddItems) throw invalidProperties('No message can lie there.', 'mailboxIds')
+  if (!folder || !rights(folder).mayAddItems) throw invalidProperties('A message cannot be stored there.', 'mailboxIds')
   return folder
 }
 
@@ -57,7 +57,7 @@ export function tooManyFolders(): SetError {
 function toSetError(kind: FailureKind): SetError {
   return kind === 'limit'
     ? new SetError('overQuota', 'The mailbox is full.')
-    : new SetError('invalidEmail', 'The provider refused this message.')
+    : new SetError('invalidEmail', 'The provider rejected this message.')
 }
 
 export function messageIdOf(header: Buffer): string | undefined {

@@ -39,14 +39,14 @@ export function withFileTimes(entries: JsonObject[], parsed: JsonObject[] = []):
       parsedByKey.get(keyOf(uid, recurrenceId)) ?? parsedByKey.get(keyOf(uid, recurrenceIdInFile(original)))
     if (!source) return original
     // With all its rules, so that the entry is rejected when it is checked.
-    const entry = hasSeveralRules(source) ? { ...original, recurrenceRules: rulesOf(source) } : original
+    const entry = hasSeveralRules(source) ? { ...original, recurrenceRules: allRulesOf(source) } : original
     if (!mayHaveWrongTimes(entry)) return entry
     if (entry.showWithoutTime === true) return withParsedDays(entry, source)
     const isLost = hasLostZone(entry) && Boolean(source.timeZone)
     if (entry.recurrenceId)
-      return isLost ? { ...entry, ...timesOf(entry, source), ...recurrenceIdInZone(source) } : entry
+      return isLost ? { ...entry, ...timesIn(entry, source), ...recurrenceIdInZone(source) } : entry
     const serverZone = String(entry.timeZone || 'UTC')
-    const corrected = isLost ? { ...entry, ...timesOf(entry, source) } : entry
+    const corrected = isLost ? { ...entry, ...timesIn(entry, source) } : entry
     if (!entry.recurrenceOverrides) return corrected
     return { ...corrected, recurrenceOverrides: overridesWithFileTimes(corrected, source, isLost && serverZone) }
   })
@@ -59,10 +59,10 @@ function withoutNestedRules(entry: JsonObject): JsonObject {
 
 /** Whether an entry has several rules. The mail server only keeps the last one, and no excluding rules. */
 export function hasSeveralRules(entry: JsonObject): boolean {
-  return new Set(rulesOf(entry).map(canonicalJson)).size > 1
+  return new Set(allRulesOf(entry).map(canonicalJson)).size > 1
 }
 
-const rulesOf = ({ recurrenceRules, excludedRecurrenceRules }: JsonObject) =>
+const allRulesOf = ({ recurrenceRules, excludedRecurrenceRules }: JsonObject) =>
   [recurrenceRules, excludedRecurrenceRules].flat().filter(isObject)
 
 /** Restores the days in the keys of exceptions. The mail server converts a midnight in some zone to UTC. */
@@ -79,7 +79,7 @@ function withParsedDays(entry: JsonObject, source: JsonObject): JsonObject {
   return { ...entry, ...(dates.length > 0 && { recurrenceOverrides: Object.fromEntries(dates) }) }
 }
 
-function timesOf({ recurrenceRule }: JsonObject, source: JsonObject): JsonObject {
+function timesIn({ recurrenceRule }: JsonObject, source: JsonObject): JsonObject {
   const names = ['timeZone', 'start', 'due', 'duration'].filter((name) => source[name] !== undefined)
   const [rule] = Array.isArray(source.recurrenceRules) ? source.recurrenceRules : []
   const hasEnd = isObject(recurrenceRule) && isObject(rule) && rule.until !== undefined

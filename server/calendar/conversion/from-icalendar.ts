@@ -19,7 +19,7 @@ import {
 import { INSTANTS, keyOf, NUMBERS, PRIVACIES, ROLES, SETS, TEXTS, TRANSPARENCIES } from './property-names.ts'
 
 /** An entry while it is converted. The meaning of later properties depends on its times. */
-interface Reading {
+interface ConversionState {
   entry: JsonObject
   isTask: boolean
   zones: FileZones
@@ -75,7 +75,7 @@ function addException(series: JsonObject, occurrence: JsonObject): void {
 /** Converts an event or a task. The recurrenceId of an occurrence is in the zone of its series. */
 export function entryOf(component: Component, zones: FileZones, series?: JsonObject): JsonObject {
   const isTask = component.name === 'VTODO'
-  const reading: Reading = { entry: { '@type': isTask ? 'Task' : 'Event' }, isTask, zones, allDay: false }
+  const reading: ConversionState = { entry: { '@type': isTask ? 'Task' : 'Event' }, isTask, zones, allDay: false }
   const timeOrder = ({ name }: Property) => ['DTSTART', 'DUE'].indexOf(name)
   const [times, others] = [
     component.properties.filter((one) => timeOrder(one) >= 0),
@@ -114,7 +114,7 @@ function withJsonProperties(entry: JsonObject, jsonProperties: Property[]): Json
 }
 
 /** Whether a property becomes a member. An invalid one is only kept, unless it is a time: then the entry is invalid. */
-function isConverted(reading: Reading, property: Property): boolean {
+function isConverted(reading: ConversionState, property: Property): boolean {
   return isTimeProperty(property) ? readProperty(reading, property) : succeeds(() => readProperty(reading, property))
 }
 
@@ -127,7 +127,7 @@ function succeeds(read: () => boolean): boolean {
 }
 
 /** Sets the member for a property. Returns false if there is none. */
-function readProperty(reading: Reading, property: Property): boolean {
+function readProperty(reading: ConversionState, property: Property): boolean {
   const { entry, isTask } = reading
   const { name, parameters, value } = property
   if (value === '') return false
@@ -276,7 +276,7 @@ function readParticipant(entry: JsonObject, { parameters, value }: Property, rol
   })
 }
 
-function readComponent({ entry }: Reading, component: Component): boolean {
+function readComponent({ entry }: ConversionState, component: Component): boolean {
   const text = (name: string) => {
     const value = valueIn(component, name)
     return value === undefined ? undefined : unescaped(value)
@@ -359,7 +359,7 @@ function timeOf(zones: FileZones, property: Property, ignoresZone = false): File
   return { local, isDate: false, ...(zone && { zone }) }
 }
 
-function readStart(reading: Reading, member: 'start' | 'due', property: Property): true {
+function readStart(reading: ConversionState, member: 'start' | 'due', property: Property): true {
   const { entry } = reading
   const time = timeOf(reading.zones, property)
   if (time.isDate) {
@@ -375,7 +375,7 @@ function inZoneOfEntry({ timeZone }: JsonObject, { local, zone }: FileTime): str
   return zone && timeZone && zone !== timeZone ? changeZone(local, zone, String(timeZone)) : local
 }
 
-function durationUntil({ entry, allDay }: Reading, end: FileTime): string {
+function durationUntil({ entry, allDay }: ConversionState, end: FileTime): string {
   const start = localTime(entry.start)
   if (allDay || !entry.timeZone) return start.until(localTime(end.local)).toString()
   const [from, to] = [
@@ -387,13 +387,13 @@ function durationUntil({ entry, allDay }: Reading, end: FileTime): string {
 }
 
 /** Many programs confuse days and times, so the kind of the series decides. */
-function recurrenceIdFor({ entry, allDay }: Reading, time: FileTime): string {
+function recurrenceIdFor({ entry, allDay }: ConversionState, time: FileTime): string {
   if (allDay) return `${time.local.slice(0, 10)}T00:00:00`
   if (time.isDate) return `${time.local.slice(0, 10)}${String(entry.start ?? entry.due).slice(10)}`
   return inZoneOfEntry(entry, time)
 }
 
-function readDates(reading: Reading, { name, parameters, value }: Property): true {
+function readDates(reading: ConversionState, { name, parameters, value }: Property): true {
   const { entry } = reading
   const dates = value.split(',').map((part) => {
     const [start = '', end] = part.split('/')
@@ -410,7 +410,7 @@ function readDates(reading: Reading, { name, parameters, value }: Property): tru
   return true
 }
 
-function readRecurrenceId(reading: Reading, property: Property, series?: JsonObject): void {
+function readRecurrenceId(reading: ConversionState, property: Property, series?: JsonObject): void {
   if (property.parameters.RANGE) throw new RangeError('Changes of all future occurrences are not supported.')
   const isAllDaySeries = series?.showWithoutTime === true
   const time = timeOf(reading.zones, property, isAllDaySeries)
@@ -421,7 +421,7 @@ function readRecurrenceId(reading: Reading, property: Property, series?: JsonObj
   } else entry.recurrenceId = recurrenceIdFor({ ...reading, entry: series, allDay: isAllDaySeries }, time)
 }
 
-function ruleOf({ entry, allDay }: Reading, text: string): JsonObject {
+function ruleOf({ entry, allDay }: ConversionState, text: string): JsonObject {
   const series: SeriesTime = { allDay, ...(entry.timeZone ? { timeZone: String(entry.timeZone) } : {}) }
   const until = (_: string, date: string, time = '') => {
     if (allDay) return `UNTIL=${date}`

@@ -63,7 +63,7 @@ export function parseIcalendar(text: string): ICalendar {
 
   const isZone = ({ name }: Component) => name === 'VTIMEZONE'
   const components = withUniqueTzids(root.components).flatMap((each) => each.components)
-  // Of several methods, a reply or a cancellation counts.
+  // If calendars have different methods, one that refers to existing entries counts.
   const methods = root.components.flatMap((each) => valueIn(each, 'METHOD')?.trim() ?? [])
   const method = methods.find(isAboutExisting) ?? methods[0]
   return {

@@ -36,7 +36,7 @@ export function parametersOf(part: unknown, member: string): JsonObject {
   return asObject(asObject(convertedProperties(part)[member]).parameters)
 }
 
-/** Returns an entry without them. Stalwart would follow them, and not the members. */
+/** Returns an entry without its converted properties. Stalwart would follow them instead of the members. */
 export function withoutConvertedProperties(entry: JsonObject): JsonObject {
   if (!isObject(entry.iCalendar)) return entry
   const { convertedProperties: _, ...iCalendar } = entry.iCalendar
@@ -53,7 +53,7 @@ export function isProperty(row: unknown, name: string): row is unknown[] {
   return Array.isArray(row) && String(row[0]).toLowerCase() === name
 }
 
-/** The TZID of an entry's times in its file. It is undefined if it is the name of the zone (`withZoneOfFile`). */
+/** Returns the TZID of an entry's times in its file, unless that is just the name of the zone. */
 export function tzidOf(entry: JsonObject): string | undefined {
   const { tzid } = parametersOf(entry, convertedProperties(entry).start ? 'start' : 'due')
   return typeof tzid === 'string' ? tzid : undefined

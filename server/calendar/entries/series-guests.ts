@@ -165,7 +165,7 @@ export function notifyingAllGuests(
       isInvitedAgain || removedAddresses.includes(participantAddress(guest)) ? invitedAgain(guest) : reachable(guest)
   }
   const notified = withOverrides(after, (exception, date) => {
-    const isMoved = !isDeepStrictEqual(timesOf(event, date), timesOf(after, date))
+    const isMoved = !isDeepStrictEqual(startAndDurationOf(event, date), startAndDurationOf(after, date))
     return changeGuests(exception, changeFor(isSeriesMoved || isMoved))
   })
   const { participants } = changeGuests(after, changeFor(isSeriesMoved))
@@ -217,7 +217,7 @@ function participantsWithReplies(before: JsonObject, event: JsonObject): JsonObj
   return Object.fromEntries(guests)
 }
 
-function timesOf(series: JsonObject, recurrenceId: string): unknown[] {
+function startAndDurationOf(series: JsonObject, recurrenceId: string): unknown[] {
   const { start = recurrenceId, duration = series.duration } = overrideAt(series, recurrenceId) ?? {}
   return [start, duration]
 }

@@ -5,7 +5,13 @@ import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { shortText } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
-import { type ICalendar, isAboutExisting, isEventOrTask, parseIcalendar, valueIn } from '../conversion/icalendar-text.ts'
+import {
+  type ICalendar,
+  isAboutExisting,
+  isEventOrTask,
+  parseIcalendar,
+  valueIn,
+} from '../conversion/icalendar-text.ts'
 import { readableEntries } from '../conversion/readable-entries.ts'
 import { isLocalTime, isZone } from '../local-time.ts'
 import { type Occurrence, type OccurrenceWindow, occurrences } from '../recurrence/occurrences.ts'

@@ -27,15 +27,15 @@ test.each([
   ['mailto:a@tavro.test?subject=Hi', ''],
   ['mailto:a b@tavro.test', ''],
   [undefined, ''],
-])('the address %s is compared as "%s"', (given, expected) => expect(normalizeCalendarAddress(given)).toBe(expected))
+])('normalizes the address %s to "%s"', (address, expected) => expect(normalizeCalendarAddress(address)).toBe(expected))
 
 const guests = (own: JsonObject = {}) => ({
   host: { '@type': 'Participant', calendarAddress: `mailto:${ben.login}`, roles: { owner: true } },
   'a/b': { '@type': 'Participant', calendarAddress: 'mailto:anna@TAVRO.test', expectReply: true, ...own },
 })
 
-describe.each(servers)('$name', (family) => {
-  const { name, mail, connection, accountId, put } = family
+describe.each(servers)('$name', (server) => {
+  const { name, mail, connection, accountId, put } = server
   const isStalwart = name === 'Stalwart'
   const service = () => new CalendarInvitations(connection, accountId)
   const content = (user: typeof anna, uid: string) =>
@@ -44,7 +44,7 @@ describe.each(servers)('$name', (family) => {
       .calendars.events.all()
       .find((event) => event.content.uid === uid)?.content
 
-  /** A meeting that Ben has asked Anna to, as the mail server files it in both calendars. */
+  /** Creates a meeting to which Ben has invited Anna, as the mail server stores it in both calendars. */
   async function meeting(more: JsonObject = {}): Promise<string> {
     const uid = crypto.randomUUID()
     const event = {
@@ -66,8 +66,8 @@ describe.each(servers)('$name', (family) => {
     return { item, view }
   }
 
-  function answer(view: InvitationView, status: string): JsonObject {
-    if (!view.available) throw new Error('Nothing to answer')
+  function response(view: InvitationView, status: string): JsonObject {
+    if (!view.available) throw new Error('No invitation')
     const { id, selectionId, uid, revision, scope, recurrenceId, participants } = view
     return {
       id,
@@ -81,11 +81,11 @@ describe.each(servers)('$name', (family) => {
     }
   }
 
-  test('an answer reaches the organizer, and is sent once', async () => {
+  test('sends a response to the organizer, but only once', async () => {
     const uid = await meeting()
     const { view } = await open(uid)
     expect(view).toMatchObject({ canRespond: true, reason: '', participants: [{ status: 'needs-action' }] })
-    const accept = answer(view, 'accepted')
+    const accept = response(view, 'accepted')
     expect(await service().respond(accept)).toMatchObject({ notification: 'requested' })
     expect(content(ben, uid)).toMatchObject({ participants: { 'a/b': { participationStatus: 'accepted' } } })
     expect(await service().respond(accept)).toMatchObject({ unchanged: true })
@@ -94,7 +94,7 @@ describe.each(servers)('$name', (family) => {
     })
   })
 
-  test('a reminder that another computer sets or dismisses meanwhile refuses no answer', async () => {
+  test('accepts a response although another device changes a reminder at the same time', async () => {
     const { view } = await open(await meeting())
     if (!view.available) throw new Error('No invitation')
     const { events } = mail.account(anna.login).calendars
@@ -110,14 +110,14 @@ describe.each(servers)('$name', (family) => {
       isFirst = false
       remind(10)
     }
-    expect(await service().respond(answer(view, 'accepted'))).toMatchObject({ notification: 'requested' })
+    expect(await service().respond(response(view, 'accepted'))).toMatchObject({ notification: 'requested' })
     expect(events.get(view.id)!.content).toMatchObject({
       alerts: { 1: { trigger: { offset: '-PT10M' } } },
       participants: { 'a/b': { participationStatus: 'accepted' } },
     })
   })
 
-  test('the invitations of somebody who shares a calendar are not for the user to answer', async () => {
+  test('offers no response to invitations in a shared calendar', async () => {
     const host = 'mailto:host@elsewhere.example'
     const { calendars, id: owner } = mail.account(ben.login)
     calendars.calendars.get(calendars.defaultId)!.shareWith.set(accountId, allRights(CALENDAR_RIGHTS))
@@ -131,21 +131,21 @@ describe.each(servers)('$name', (family) => {
     expect(await shared.invitation(id, { uid, scope: 'series', recurrenceId: null })).toEqual({ available: false })
   })
 
-  test('a lost answer of the server is told, and shows as done later', async () => {
-    const accept = answer((await open(await meeting())).view, 'accepted')
+  test('reports a lost server response, and finds the response saved on the next attempt', async () => {
+    const accept = response((await open(await meeting())).view, 'accepted')
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
     await expect(service().respond(accept)).rejects.toMatchObject({ code: 'INVITATION_UNVERIFIED' })
     expect(await service().respond(accept)).toMatchObject({ unchanged: true })
   })
 
-  test('an answer to a series counts for changed dates that cannot be answered alone', async () => {
+  test('responds to changed occurrences together with their series on Stalwart', async () => {
     const moved = { title: 'Plans', duration: 'PT1H', start: '2032-05-10T15:00:00', participants: guests() }
     const organizerCalendarAddress = `mailto:${ben.login}`
     const uid = await meeting({
       recurrenceRule: { frequency: 'weekly', count: 3 },
       recurrenceOverrides: { '2032-05-10T10:00:00': { ...moved, organizerCalendarAddress } },
     })
-    await service().respond(answer((await open(uid)).view, 'tentative'))
+    await service().respond(response((await open(uid)).view, 'tentative'))
     const { recurrenceOverrides } = content(anna, uid) as { recurrenceOverrides: Record<string, JsonObject> }
     expect(recurrenceOverrides['2032-05-10T10:00:00']).toMatchObject({
       start: '2032-05-10T15:00:00',
@@ -153,25 +153,28 @@ describe.each(servers)('$name', (family) => {
     })
   })
 
-  test.runIf(isStalwart)('who has accepted a series confirms a date that was moved since', async () => {
-    const moved = { title: 'Plans', duration: 'PT1H', start: '2032-05-10T15:00:00', participants: guests() }
-    const exception = { ...moved, organizerCalendarAddress: `mailto:${ben.login}` }
-    const uid = await meeting({
-      participants: guests({ participationStatus: 'accepted' }),
-      recurrenceRule: { frequency: 'weekly', count: 3 },
-      recurrenceOverrides: { '2032-05-10T10:00:00': exception },
-    })
-    const { view } = await open(uid)
-    expect(view).toMatchObject({ participants: [{ status: 'accepted', hasOpenDates: true }] })
-    const accept = answer(view, 'accepted')
-    expect(await service().respond(accept)).toMatchObject({ notification: 'requested' })
-    expect(await service().respond(accept)).toMatchObject({ unchanged: true })
-    expect(content(anna, uid)?.recurrenceOverrides).toMatchObject({
-      '2032-05-10T10:00:00': { participants: { 'a/b': { participationStatus: 'accepted' } } },
-    })
-  })
+  test.runIf(isStalwart)(
+    'lets guests confirm an occurrence that was moved after they had accepted the series',
+    async () => {
+      const moved = { title: 'Plans', duration: 'PT1H', start: '2032-05-10T15:00:00', participants: guests() }
+      const exception = { ...moved, organizerCalendarAddress: `mailto:${ben.login}` }
+      const uid = await meeting({
+        participants: guests({ participationStatus: 'accepted' }),
+        recurrenceRule: { frequency: 'weekly', count: 3 },
+        recurrenceOverrides: { '2032-05-10T10:00:00': exception },
+      })
+      const { view } = await open(uid)
+      expect(view).toMatchObject({ participants: [{ status: 'accepted', hasOpenDates: true }] })
+      const accept = response(view, 'accepted')
+      expect(await service().respond(accept)).toMatchObject({ notification: 'requested' })
+      expect(await service().respond(accept)).toMatchObject({ unchanged: true })
+      expect(content(anna, uid)?.recurrenceOverrides).toMatchObject({
+        '2032-05-10T10:00:00': { participants: { 'a/b': { participationStatus: 'accepted' } } },
+      })
+    },
+  )
 
-  test('one date is answered alone, and its organizer hears of it once', async () => {
+  test('responds to one occurrence, and informs the organizer once', async () => {
     const uid = await meeting({
       recurrenceRule: { frequency: 'weekly', count: 3 },
       ...(isStalwart ? {} : { recurrenceOverrides: { '2032-05-10T10:00:00': { start: '2032-05-10T15:00:00' } } }),
@@ -179,7 +182,7 @@ describe.each(servers)('$name', (family) => {
     const start = isStalwart ? '2032-05-10T10:00:00' : '2032-05-10T15:00:00'
     const { view } = await open(uid, 'occurrence', start)
     const sent = mail.sent().length
-    const decline = answer(view, 'declined')
+    const decline = response(view, 'declined')
     expect(await service().respond(decline)).toMatchObject({ notification: 'requested' })
     expect(await service().respond(decline)).toMatchObject({ unchanged: true })
     expect(mail.sent().slice(sent)).toMatchObject([{ to: [ben.login] }])
@@ -188,13 +191,13 @@ describe.each(servers)('$name', (family) => {
     const series = await open(uid)
     expect(series.view).toMatchObject({ participants: [{ status: 'needs-action' }] })
 
-    await service().respond(answer(series.view, 'accepted'))
+    await service().respond(response(series.view, 'accepted'))
     const { participants } = (await open(uid, 'occurrence', start)).view as { participants?: unknown }
     expect(participants).toEqual([expect.not.objectContaining({ isSeriesOpen: true })])
   })
 
   test.runIf(isStalwart)(
-    'an answer arrives also when a date names only the guest who has answered for it',
+    'informs the organizer although an exception contains only another guest who has responded',
     async () => {
       const { host } = guests()
       const other = {
@@ -212,34 +215,39 @@ describe.each(servers)('$name', (family) => {
         ['occurrence', '2032-05-17T10:00:00'],
       ] as const) {
         const sent = mail.sent().length
-        const accept = answer((await open(uid, scope, start)).view, scope === 'series' ? 'accepted' : 'declined')
+        const accept = response((await open(uid, scope, start)).view, scope === 'series' ? 'accepted' : 'declined')
         expect(await service().respond(accept)).toMatchObject({ notification: 'requested' })
         expect(await service().respond(accept)).toMatchObject({ unchanged: true })
-        const [letter, ...others] = mail.sent().slice(sent)
-        expect([letter?.to, others]).toEqual([[ben.login], []])
-        expect(String(letter!.source).includes('RECURRENCE-ID')).toBe(scope === 'occurrence')
+        const [reply, ...others] = mail.sent().slice(sent)
+        expect([reply?.to, others]).toEqual([[ben.login], []])
+        expect(String(reply!.source).includes('RECURRENCE-ID')).toBe(scope === 'occurrence')
       }
     },
   )
 
-  test.runIf(isStalwart)('one day of an all-day series cannot be answered where it would hide the others', async () => {
-    const day = { start: '2032-05-03T00:00:00', duration: 'P1D', showWithoutTime: true, timeZone: null }
-    const uid = await meeting({ ...day, recurrenceRule: { frequency: 'weekly', count: 3 } })
-    const { view } = await open(uid, 'occurrence', '2032-05-10T00:00:00')
-    expect(view).toMatchObject({ canRespond: false })
-    await expect(service().respond(answer(view, 'declined'))).rejects.toMatchObject({ code: 'INVITATION_UNAVAILABLE' })
-  })
+  test.runIf(isStalwart)(
+    'offers no response to one day of an all-day series, which would hide the others',
+    async () => {
+      const day = { start: '2032-05-03T00:00:00', duration: 'P1D', showWithoutTime: true, timeZone: null }
+      const uid = await meeting({ ...day, recurrenceRule: { frequency: 'weekly', count: 3 } })
+      const { view } = await open(uid, 'occurrence', '2032-05-10T00:00:00')
+      expect(view).toMatchObject({ canRespond: false })
+      await expect(service().respond(response(view, 'declined'))).rejects.toMatchObject({
+        code: 'INVITATION_UNAVAILABLE',
+      })
+    },
+  )
 
-  test('lists tell what was declined', async () => {
+  test('marks declined events in lists', async () => {
     const uid = await meeting({ recurrenceRule: { frequency: 'weekly', count: 2 } })
     const invited = await open(uid)
     expect(invited.item).not.toHaveProperty('isDeclined')
-    await service().respond(answer(invited.view, 'declined'))
+    await service().respond(response(invited.view, 'declined'))
     const dates = await Promise.all(['03', '10'].map((day) => open(uid, 'series', `2032-05-${day}T10:00:00`)))
     expect(dates.map(({ item }) => item.isDeclined)).toEqual([true, true])
   })
 
-  test("one's own event is no invitation; a cancelled one and a forbidden recipient are told", async () => {
+  test("ignores the user's own events, and explains why a cancelled event or a forbidden recipient allows no response", async () => {
     const own = { organizerCalendarAddress: `mailto:${anna.login}` }
     expect((await open(await meeting(own))).view).toEqual({ available: false })
     expect((await open(await meeting({ status: 'cancelled' }))).view).toMatchObject({

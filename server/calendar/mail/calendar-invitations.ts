@@ -28,7 +28,7 @@ import type { SchedulingMessage } from '../scheduling/scheduling-message.ts'
 import { CalendarActions, isReplyRejected, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
 import { withoutMembers } from '../writing/stored-copies.ts'
 
-/** What is to be answered, as it was listed. */
+/** The invitation as the user saw it. */
 type Expected = Record<'uid' | 'scope' | 'recurrenceId', unknown>
 
 const isAction = exactRecord<InvitationAction>({
@@ -41,38 +41,38 @@ const isAction = exactRecord<InvitationAction>({
   participantId: isCalendarId,
   status: oneOf('accepted', 'tentative', 'declined'),
 })
-/** What the mail server writes itself, and the reminders, which a guest or Tavro may set while an answer is on its way. */
-const NOT_ANSWERED = ['@type', 'iCalendar', 'updated', 'sequence', 'alerts', 'useDefaultAlerts']
+/** Members that the mail server sets itself, and reminders, which may change while a response is being sent. */
+const IGNORED_MEMBERS = ['@type', 'iCalendar', 'updated', 'sequence', 'alerts', 'useDefaultAlerts']
 
 interface Invitation {
   snapshot: Snapshot
   series: JsonObject
-  /** The date that is answered, or the series. */
+  /** The occurrence to respond to, or the series. */
   current: JsonObject
   participants: InvitationParticipant[]
-  /** Why it cannot be answered. */
+  /** Why the user cannot respond; empty if they can. */
   reason: string
 }
 
-const A_DAY = 86_400_000
-/** Answers that are in the calendar, but whose letter may not have left. */
-const lettersOf = perSignIn(
-  () => new ExpiringCache<{ status: string; letter: SchedulingMessage }>({ lifetimeMs: A_DAY, maxSize: 100 }),
+const DAY_MS = 86_400_000
+/** Responses that are saved in the calendar, but whose reply to the organizer may not have been sent. */
+const unsentRepliesOf = perSignIn(
+  () => new ExpiringCache<{ status: string; message: SchedulingMessage }>({ lifetimeMs: DAY_MS, maxSize: 100 }),
 )
-/** Once the organizer has changed the event, another answer is due. */
-const letterKey = ({ id, baseEventId, recurrenceId, sequence = 0, start }: JsonObject, participantId: string) =>
+/** Contains `sequence` and `start`, because the organizer expects a new reply after changing the event. */
+const replyKey = ({ id, baseEventId, recurrenceId, sequence = 0, start }: JsonObject, participantId: string) =>
   JSON.stringify([baseEventId || id, recurrenceId, sequence, start, participantId])
 
 const invalid = (message: string) => new Failure(400, 'INVALID_INVITATION', message)
 const changed = () =>
   new Failure(409, 'INVITATION_CHANGED', 'This invitation changed elsewhere. Reload it before responding.')
-const OTHER_DATE =
-  'You were invited to several dates of this series one by one, and this server can answer only the first. Answer this one by email.'
-const LOST = 'INVITATION_UNVERIFIED'
+const OTHER_OCCURRENCE_REASON =
+  'You were invited to several single occurrences of this series, and this server can send a response only for the first. Respond to this one by email.'
+const UNVERIFIED = 'INVITATION_UNVERIFIED'
 const unverified = () =>
   new Failure(
     409,
-    LOST,
+    UNVERIFIED,
     'Your response could not be verified. Reload the invitation to check it. It will not be sent again automatically.',
   )
 
@@ -87,7 +87,10 @@ const WRITE_FAILURES: WriteFailures = {
     ),
 }
 
-/** Answers what others invite to; the mail server tells the organizer. */
+/**
+ * Responds to invitations. Usually, the mail server sends the reply to the organizer when the response is saved.
+ * Otherwise, Tavro sends it.
+ */
 export class CalendarInvitations {
   readonly #actions: CalendarActions
 
@@ -96,9 +99,9 @@ export class CalendarInvitations {
   }
 
   async invitation(selectionId: unknown, expected: Expected): Promise<InvitationView> {
-    const found = await this.#resolve(selectionId, expected)
-    if (!found) return { available: false }
-    const { series, participants, reason } = found
+    const invitation = await this.#resolve(selectionId, expected)
+    if (!invitation) return { available: false }
+    const { series, participants, reason } = invitation
     const { organizerCalendarAddress: organizer } = series
     return {
       available: true,
@@ -115,111 +118,116 @@ export class CalendarInvitations {
     }
   }
 
-  /** Sends an answer once; the same answer again finds what it did before. */
+  /** Saves a response and informs the organizer. Repeating the same response changes and sends nothing. */
   async respond(action: unknown): Promise<InvitationResult> {
     if (!isAction(action)) throw invalid('Choose Accept, Tentative or Decline for this invitation.')
     const { id, participantId, status, revision, scope } = action
-    const found = await this.#resolve(action.selectionId, action)
-    if (found?.series.id !== id) throw changed()
-    const { snapshot, series, current, participants, reason } = found
+    const invitation = await this.#resolve(action.selectionId, action)
+    if (invitation?.series.id !== id) throw changed()
+    const { snapshot, series, current, participants, reason } = invitation
     if (reason) throw new Failure(403, 'INVITATION_UNAVAILABLE', reason)
     const own = participants.find((participant) => participant.participantId === participantId)
     if (!own) throw new Failure(403, 'INVITATION_IDENTITY', 'Choose one of your invited calendar identities.')
-    if (own.status === status && !own.hasOpenDates) return { id, unchanged: true }
+    if (own.status === status && !own.hasOpenOccurrences) return { id, unchanged: true }
     if (revisionOf(series) !== revision) throw changed()
 
     const patch =
       scope === 'occurrence'
-        ? await this.#answeredDate(series, current, action, snapshot)
-        : await this.#answeredSeries(series, action, snapshot)
-    const isOurs = await this.#keep(action, found, patch)
+        ? await this.#occurrencePatch(series, current, action, snapshot)
+        : await this.#seriesPatch(series, action, snapshot)
+    const needsReply = await this.#save(action, invitation, patch)
     const { organizerCalendarAddress } = series
-    if (isOurs) await this.#mail(action, { ...current, organizerCalendarAddress })
+    if (needsReply) await this.#sendReply(action, { ...current, organizerCalendarAddress })
     await this.#verify(applyOverride(series, patch), current, action)
     return { id, notification: 'requested' }
   }
 
-  /** Writes an answer into the calendar; gives whether it is left to us to tell the organizer. */
-  async #keep(
+  /** Saves a response in the calendar. Returns whether Tavro has to send the reply to the organizer. */
+  async #save(
     action: InvitationAction,
     { snapshot, series, current }: Invitation,
     patch: JsonObject,
   ): Promise<boolean> {
-    const isUntold = awaitLater(isUnscheduled(this.#actions, series))
-    const write = (sendSchedulingMessages: boolean, words: WriteFailures, isOurs: Promise<boolean> | true) => {
+    const needsReply = awaitLater(isUnscheduled(this.#actions, series))
+    const write = (sendSchedulingMessages: boolean, failures: WriteFailures, willReply: Promise<boolean> | true) => {
       const written = {
         ...this.#actions.written(snapshot, { sendSchedulingMessages }),
-        basis: { reread: () => this.#stillHolds(series, patch) },
+        basis: { reread: () => this.#stateIfUnaffected(series, patch) },
       }
-      return this.#actions.update(written, action.id, patch, words).catch(async (error) => {
-        // Who answers again finds the answer there, and the organizer would never hear of it.
-        if (!(error instanceof Failure) || error.code !== LOST || !(await isOurs)) throw error
+      return this.#actions.update(written, action.id, patch, failures).catch(async (error) => {
+        // Verify it here: a retry would find the response saved, and the organizer would never receive a reply.
+        if (!(error instanceof Failure) || error.code !== UNVERIFIED || !(await willReply)) throw error
         await this.#verify(applyOverride(series, patch), current, action)
       })
     }
-    let isBarred = false
+    let isSchedulingRejected = false
     const rejected = (error: JsonObject) => {
-      isBarred = isReplyRejected(error)
+      isSchedulingRejected = isReplyRejected(error)
       return WRITE_FAILURES.rejected(error)
     }
-    await write(true, { ...WRITE_FAILURES, rejected }, isUntold).catch((error) => {
-      if (!isBarred) throw error
+    await write(true, { ...WRITE_FAILURES, rejected }, needsReply).catch((error) => {
+      if (!isSchedulingRejected) throw error
       return write(false, WRITE_FAILURES, true)
     })
-    return isBarred || isUntold
+    return isSchedulingRejected || needsReply
   }
 
-  /** An answer that could not leave counts as none until it is given again: then the same letter goes on. */
-  async #mail({ participantId, status }: InvitationAction, current: JsonObject): Promise<void> {
+  /**
+   * Sends the reply to the organizer. If that fails, the invitation is shown without a response, and the next attempt
+   * continues with the same message.
+   */
+  async #sendReply({ participantId, status }: InvitationAction, current: JsonObject): Promise<void> {
     const { session } = this.#actions.calendars.connection
-    const key = letterKey(current, participantId)
-    const known = lettersOf(session).get(key)
-    const place = participantAt(current, participantId)
-    const letter = known?.status === status ? known.letter : replyMessage(this.#actions, current, place, status)
-    lettersOf(session).set(key, { status, letter })
-    await letter.send()
-    lettersOf(session).delete(key)
+    const key = replyKey(current, participantId)
+    const unsent = unsentRepliesOf(session).get(key)
+    const participant = participantAt(current, participantId)
+    const message =
+      unsent?.status === status ? unsent.message : replyMessage(this.#actions, current, participant, status)
+    unsentRepliesOf(session).set(key, { status, message })
+    await message.send()
+    unsentRepliesOf(session).delete(key)
   }
 
-  #asHeard(participant: InvitationParticipant, event: JsonObject): InvitationParticipant {
+  /** Resets the status of a participant whose reply has not been sent. */
+  #withSentStatus(participant: InvitationParticipant, event: JsonObject): InvitationParticipant {
     const { session } = this.#actions.calendars.connection
-    const waiting = lettersOf(session).get(letterKey(event, participant.participantId))
-    return waiting?.status === participant.status ? { ...participant, status: 'needs-action' } : participant
+    const unsent = unsentRepliesOf(session).get(replyKey(event, participant.participantId))
+    return unsent?.status === participant.status ? { ...participant, status: 'needs-action' } : participant
   }
 
   async #resolve(selectionId: unknown, { uid, scope, recurrenceId }: Expected): Promise<Invitation | undefined> {
-    const isDate = scope === 'occurrence'
-    const isNamed = recurrenceId ? typeof recurrenceId === 'string' && LOCAL_TIME.test(recurrenceId) : !isDate
-    if (!isCalendarId(selectionId) || !isCalendarId(uid) || !(isDate || scope === 'series') || !isNamed)
+    const isOccurrence = scope === 'occurrence'
+    const hasValidId = recurrenceId ? typeof recurrenceId === 'string' && LOCAL_TIME.test(recurrenceId) : !isOccurrence
+    if (!isCalendarId(selectionId) || !isCalendarId(uid) || !(isOccurrence || scope === 'series') || !hasValidId)
       throw invalid('Choose an invitation and response scope.')
     const { row, base: series, snapshot } = await this.#actions.selected(selectionId, { uid, recurrenceId })
     if (row?.uid !== uid || (row.recurrenceId || null) !== (recurrenceId || null) || series?.uid !== uid)
       throw changed()
     if (series['@type'] === 'Task' || series.isOrigin !== false) return undefined
 
-    const current = isDate ? row : series
-    const identities = await this.#actions.identities().catch(identitiesMissing)
-    const named = ownParticipants(current, ownAddresses(identities))
-    if (named.length === 0) return undefined
+    const current = isOccurrence ? row : series
+    const identities = await this.#actions.identities().catch(identitiesUnavailable)
+    const invited = ownParticipants(current, ownAddresses(identities))
+    if (invited.length === 0) return undefined
     const { isStalwart } = this.#actions.calendars
-    const participants = named.map((one) => {
-      const participant = this.#asHeard(one, current)
-      if (isDate) return withOpenSeries(participant, series)
-      return isStalwart ? withOpenDates(participant, series) : participant
+    const participants = invited.map((own) => {
+      const participant = this.#withSentStatus(own, current)
+      if (isOccurrence) return withOpenSeries(participant, series)
+      return isStalwart ? withOpenOccurrences(participant, series) : participant
     })
-    // Of several dates without their series Stalwart changes the first alone.
+    // If several occurrences are stored without their series, Stalwart can change only the first.
     const isFirst = !series.recurrenceId || !row.recurrenceId
-    const reason = isFirst ? await this.#reason(series, current, isDate) : OTHER_DATE
+    const reason = isFirst ? await this.#unavailableReason(series, current, isOccurrence) : OTHER_OCCURRENCE_REASON
     return { snapshot, series, current, participants, reason }
   }
 
-  async #reason(series: JsonObject, current: JsonObject, isDate: boolean): Promise<string> {
+  async #unavailableReason(series: JsonObject, current: JsonObject, isOccurrence: boolean): Promise<string> {
     const { calendars } = this.#actions
     const { sending, sendRecipientAllowlist: allowed } = calendars.connection.server
     if (current.status === 'cancelled') return 'This event has been cancelled.'
     if (series.isDraft) return 'This invitation is still a draft.'
-    // It would show this one day in place of the whole series.
-    if (calendars.isStalwart && isDate && (series.showWithoutTime === true || current.showWithoutTime === true))
+    // Stalwart would show this day instead of the whole series.
+    if (calendars.isStalwart && isOccurrence && (series.showWithoutTime === true || current.showWithoutTime === true))
       return 'This server cannot reliably send a response for one occurrence. You can still respond to the entire series.'
     const { items } = await calendars.calendars()
     const rights = memberIds(series).map((id) => items.find((calendar) => calendar.id === id)?.myRights)
@@ -228,8 +236,8 @@ export class CalendarInvitations {
     if (sending !== true) return 'Invitation responses are not enabled for this connection.'
     const organizer = normalizeCalendarAddress(series.organizerCalendarAddress)
     if (!organizer) return 'The invitation has no verified organizer reply address.'
-    const ofDates = Object.values(overridesOf(series)).map((patch) => applyOverride(series, patch))
-    if (ofDates.some((date) => normalizeCalendarAddress(date.organizerCalendarAddress) !== organizer))
+    const exceptions = Object.values(overridesOf(series)).map((patch) => applyOverride(series, patch))
+    if (exceptions.some((exception) => normalizeCalendarAddress(exception.organizerCalendarAddress) !== organizer))
       return 'This invitation has inconsistent organizer information. Reload it before responding.'
     if (allowed && !allowed.some((address) => normalizeCalendarAddress(`mailto:${address}`) === organizer))
       return 'This test connection can reply only to its configured disposable recipients.'
@@ -237,134 +245,148 @@ export class CalendarInvitations {
   }
 
   /**
-   * Where exceptions stand alone, one that did not name the organizer would make the guest the host of the whole event. In
-   * one that is there already a guest may write nothing but the answer.
+   * Returns the change that saves a response to one occurrence. On Stalwart, exceptions inherit nothing from their
+   * series: without an organizer in the new exception, the guest would become the organizer of the whole event. In an
+   * existing exception, a guest may change only their own status.
    */
-  async #answeredDate(
+  async #occurrencePatch(
     series: JsonObject,
-    date: JsonObject,
+    occurrence: JsonObject,
     action: InvitationAction,
     { state }: Snapshot,
   ): Promise<JsonObject> {
-    if (!this.#actions.calendars.isStalwart) return answeredDate(series, date, action)
+    if (!this.#actions.calendars.isStalwart) return standardOccurrencePatch(series, occurrence, action)
     const { participantId } = action
-    const own = participantAt(date, participantId)
-    const placed = await this.#actions.inSingleZone(series, state)
-    const known = withAnswer(overrideAt(placed, date.recurrenceId) ?? {}, own, action)
-    const participants = { ...(date.participants as JsonObject), [participantId]: answered(own, action) }
+    const own = participantAt(occurrence, participantId)
+    const normalized = await this.#actions.inSingleZone(series, state)
+    const existing = withResponse(overrideAt(normalized, occurrence.recurrenceId) ?? {}, own, action)
+    const participants = { ...(occurrence.participants as JsonObject), [participantId]: withStatus(own, action) }
     const { organizerCalendarAddress } = series
-    const exception = known ?? exceptionWith(placed, date, { participants, organizerCalendarAddress }, true)
-    return { recurrenceOverrides: { ...overridesOf(placed), [String(date.recurrenceId)]: exception } }
+    const exception =
+      existing ?? exceptionWith(normalized, occurrence, { participants, organizerCalendarAddress }, true)
+    return { recurrenceOverrides: { ...overridesOf(normalized), [String(occurrence.recurrenceId)]: exception } }
   }
 
   /**
-   * The answer to all dates. Where exceptions stand alone, it also goes into each that had the same answer as the series,
-   * or none yet: its organizer may have moved it since.
+   * Returns the change that saves a response to all occurrences. On Stalwart, exceptions inherit nothing, so it also
+   * sets the status in those that had the same one as the series, or none, as after the organizer has moved them.
    */
-  async #answeredSeries(series: JsonObject, action: InvitationAction, { state }: Snapshot): Promise<JsonObject> {
-    const answer = answerMembers(action)
-    if (!this.#actions.calendars.isStalwart || !series.recurrenceOverrides) return answer
+  async #seriesPatch(series: JsonObject, action: InvitationAction, { state }: Snapshot): Promise<JsonObject> {
+    const patch = statusPatch(action)
+    if (!this.#actions.calendars.isStalwart || !series.recurrenceOverrides) return patch
     const own = participantAt(series, action.participantId)
-    const isShared = (place: JsonObject) => [statusOf(own), 'needs-action'].includes(statusOf(place))
+    const hasSameStatus = (participant: JsonObject) => [statusOf(own), 'needs-action'].includes(statusOf(participant))
     const { recurrenceOverrides } = withOverrides(
       await this.#actions.inSingleZone(series, state),
-      (exception) => withAnswer(exception, own, action, isShared) ?? exception,
+      (exception) => withResponse(exception, own, action, hasSameStatus) ?? exception,
     )
-    return { ...answer, recurrenceOverrides }
+    return { ...patch, recurrenceOverrides }
   }
 
-  /** The present state, if only reminders have changed since the invitation was read, and the answer leaves them alone. */
-  async #stillHolds(before: JsonObject, { recurrenceOverrides }: JsonObject): Promise<string | undefined> {
+  /** Returns the current state if nothing but reminders has changed, and `patch` doesn't overwrite those. */
+  async #stateIfUnaffected(before: JsonObject, patch: JsonObject): Promise<string | undefined> {
     const { list, state } = await this.#actions.snapshot(String(before.id))
-    const [now] = list
-    const isKept = !recurrenceOverrides || isSameJson(now?.recurrenceOverrides, before.recurrenceOverrides)
-    return now && isKept && revisionOf(now) === revisionOf(before) ? state : undefined
+    const [current] = list
+    const hasSameExceptions =
+      !patch.recurrenceOverrides || isSameJson(current?.recurrenceOverrides, before.recurrenceOverrides)
+    return current && hasSameExceptions && revisionOf(current) === revisionOf(before) ? state : undefined
   }
 
   async #verify(expected: JsonObject, current: JsonObject, action: InvitationAction): Promise<void> {
     const { saved, state } = await this.#actions.readBack(action.id, unverified)
     if (saved?.uid !== action.uid) throw unverified()
-    const [kept, wanted] = [withoutMembers(saved, NOT_ANSWERED), withoutMembers(expected, NOT_ANSWERED)]
-    if (!this.#actions.holds(kept, wanted)) throw unverified()
+    const [actual, required] = [withoutMembers(saved, IGNORED_MEMBERS), withoutMembers(expected, IGNORED_MEMBERS)]
+    if (!this.#actions.holds(actual, required)) throw unverified()
     if (action.scope === 'series') return
-    const date = await this.#actions.verifyOccurrence(saved, current, state)
-    if (statusOf(participantAt(date, action.participantId)) !== action.status) throw unverified()
+    const occurrence = await this.#actions.verifyOccurrence(saved, current, state)
+    if (statusOf(participantAt(occurrence, action.participantId)) !== action.status) throw unverified()
   }
 }
 
-/** The revision of what a guest is asked. */
-const revisionOf = (event: JsonObject) => eventFingerprint(withoutMembers(event, NOT_ANSWERED))
+/** Identifies the version of an invitation that a guest responds to. */
+const revisionOf = (event: JsonObject) => eventFingerprint(withoutMembers(event, IGNORED_MEMBERS))
 
-function identitiesMissing(error: unknown): never {
+function identitiesUnavailable(error: unknown): never {
   throw error instanceof Failure && error.code === 'EVENT_UNCERTAIN' ? unverified() : error
 }
 
-/** Where exceptions stand alone, the answer to the series has to be given again for those that changed. */
-function withOpenDates(participant: InvitationParticipant, series: JsonObject): InvitationParticipant {
-  const isOpen = (date: JsonObject) => date.excluded !== true && isUnanswered(participant, date)
-  const hasOpenDates = participant.status !== 'needs-action' && Object.values(overridesOf(series)).some(isOpen)
-  return { ...participant, ...(hasOpenDates && { hasOpenDates }) }
+/**
+ * Marks a participant who has responded to the series, but not to occurrences that were changed since. On Stalwart,
+ * these don't inherit the response.
+ */
+function withOpenOccurrences(participant: InvitationParticipant, series: JsonObject): InvitationParticipant {
+  const isPending = (exception: JsonObject) => exception.excluded !== true && needsAction(participant, exception)
+  const hasOpenOccurrences = participant.status !== 'needs-action' && Object.values(overridesOf(series)).some(isPending)
+  return { ...participant, ...(hasOpenOccurrences && { hasOpenOccurrences }) }
 }
 
-/** Who opens a new series in the calendar, and answers the date that is shown, has said nothing to the others. */
+/** Marks a participant who may have responded to this occurrence, but not to the series. */
 function withOpenSeries(participant: InvitationParticipant, series: JsonObject): InvitationParticipant {
-  // Who was asked to single dates has no others.
-  const isSeriesOpen = !series.recurrenceId && isUnanswered(participant, series)
+  // Somebody invited to a single occurrence has no series to respond to.
+  const isSeriesOpen = !series.recurrenceId && needsAction(participant, series)
   return { ...participant, ...(isSeriesOpen && { isSeriesOpen }) }
 }
 
-function isUnanswered({ address }: InvitationParticipant, { participants }: JsonObject): boolean {
+function needsAction({ address }: InvitationParticipant, { participants }: JsonObject): boolean {
   const own = normalizeCalendarAddress(address)
   return Object.values(asObject(participants)).some(
-    (place) =>
-      isObject(place) && normalizeCalendarAddress(place.calendarAddress) === own && statusOf(place) === 'needs-action',
+    (participant) =>
+      isObject(participant) &&
+      normalizeCalendarAddress(participant.calendarAddress) === own &&
+      statusOf(participant) === 'needs-action',
   )
 }
 
 function participantAt({ participants }: JsonObject, id: string): JsonObject {
-  const place = isObject(participants) && Object.hasOwn(participants, id) ? participants[id] : undefined
-  return asObject(place)
+  const participant = isObject(participants) && Object.hasOwn(participants, id) ? participants[id] : undefined
+  return asObject(participant)
 }
 
-/** That no further reply is expected stays unsaid: the mail server would tell this guest nothing more of the meeting. */
-const answered = (participant: JsonObject, { status }: InvitationAction): JsonObject => ({
+/**
+ * Leaves `expectReply` as it is: if it were false, the mail server would send this guest no more updates of the
+ * meeting.
+ */
+const withStatus = (participant: JsonObject, { status }: InvitationAction): JsonObject => ({
   ...participant,
   participationStatus: status,
 })
 
-/** An exception with the answer of a guest who has a place in it, under whatever key. */
-function withAnswer(
+/** Sets the status of a guest in an exception, whatever their key is there. Returns undefined if they are not in it. */
+function withResponse(
   exception: JsonObject,
   { calendarAddress: own }: JsonObject,
   action: InvitationAction,
-  isMeant: (place: JsonObject) => boolean = () => true,
+  isIncluded: (participant: JsonObject) => boolean = () => true,
 ): JsonObject | undefined {
-  const places = Object.entries(asObject(exception.participants))
-  const isOwn = (place: unknown): place is JsonObject =>
-    isObject(place) &&
-    normalizeCalendarAddress(place.calendarAddress) === normalizeCalendarAddress(own) &&
-    isMeant(place)
-  if (!places.some(([, place]) => isOwn(place))) return undefined
-  const participants = places.map(([id, place]) => [id, isOwn(place) ? answered(place, action) : place])
+  const entries = Object.entries(asObject(exception.participants))
+  const isOwn = (participant: unknown): participant is JsonObject =>
+    isObject(participant) &&
+    normalizeCalendarAddress(participant.calendarAddress) === normalizeCalendarAddress(own) &&
+    isIncluded(participant)
+  if (!entries.some(([, place]) => isOwn(place))) return undefined
+  const participants = entries.map(([id, place]) => [id, isOwn(place) ? withStatus(place, action) : place])
   return { ...exception, participants: Object.fromEntries(participants) }
 }
 
-const placeOf = ({ participantId }: InvitationAction) => `participants/${escapePointer(participantId)}`
+const participantPointer = ({ participantId }: InvitationAction) => `participants/${escapePointer(participantId)}`
 
-function answerMembers(action: InvitationAction): JsonObject {
-  return { [`${placeOf(action)}/participationStatus`]: action.status }
+function statusPatch(action: InvitationAction): JsonObject {
+  return { [`${participantPointer(action)}/participationStatus`]: action.status }
 }
 
-/** An exception that holds the answer in the way in which it holds its guests, and all else as it was. */
-function answeredDate(series: JsonObject, { start }: JsonObject, action: InvitationAction): JsonObject {
+/**
+ * Returns the change that saves a response to one occurrence on servers that follow the standard. It sets the status in
+ * the form in which the exception already stores its participants.
+ */
+function standardOccurrencePatch(series: JsonObject, { start }: JsonObject, action: InvitationAction): JsonObject {
   const { participantId } = action
   const recurrenceId = String(action.recurrenceId)
   const before = overrideAt(series, recurrenceId)
-  const guest = answered(participantAt(occurrenceAt(series, recurrenceId, before, false), participantId), action)
-  const answer = isObject(before?.participants)
+  const guest = withStatus(participantAt(occurrenceAt(series, recurrenceId, before, false), participantId), action)
+  const response = isObject(before?.participants)
     ? { participants: { ...before.participants, [participantId]: guest } }
-    : before && Object.hasOwn(before, placeOf(action))
-      ? { [placeOf(action)]: guest }
-      : answerMembers(action)
-  return { recurrenceOverrides: { ...overridesOf(series), [recurrenceId]: { start, ...before, ...answer } } }
+    : before && Object.hasOwn(before, participantPointer(action))
+      ? { [participantPointer(action)]: guest }
+      : statusPatch(action)
+  return { recurrenceOverrides: { ...overridesOf(series), [recurrenceId]: { start, ...before, ...response } } }
 }

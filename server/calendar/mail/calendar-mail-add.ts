@@ -15,13 +15,13 @@ import { ruleForStalwart } from '../recurrence/rule-for-stalwart.ts'
 import { asSingleEvent, recurrenceIdInOwnZone } from '../recurrence/single-event.ts'
 import { isTooFrequent, TOO_FREQUENT } from '../recurrence/too-frequent.ts'
 import { normalizeCalendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
-import { holdsBlob } from '../transfer/embedded-files.ts'
+import { hasBlob } from '../transfer/embedded-files.ts'
 import { CalendarActions, eventChanged, isUidRejected } from '../writing/calendar-actions.ts'
 import { exceptionIdsOf, readStoredCopies, withoutMembers } from '../writing/stored-copies.ts'
-import { isSelection, isWholeEvent, selectedEntry } from './mailed-entries.ts'
+import { isAddable, isSelection, selectedEntry } from './mailed-entries.ts'
 
-/** What the calendar says of an event for itself, and what concerns the message alone. */
-const NOT_TAKEN = [
+/** Members that the calendar sets itself, that concern only the message, or that are the sender's reminders. */
+const EXCLUDED_MEMBERS = [
   'id',
   'baseEventId',
   'calendarIds',
@@ -34,9 +34,9 @@ const NOT_TAKEN = [
   'alerts',
   'useDefaultAlerts',
 ]
-const REMINDERS = ['alerts', 'useDefaultAlerts']
-const GUESTS = ['participants', 'organizerCalendarAddress', 'replyTo']
-const OF_SERVER = ['@type', 'iCalendar', 'created', 'updated']
+const REMINDER_MEMBERS = ['alerts', 'useDefaultAlerts']
+const SCHEDULING_MEMBERS = ['participants', 'organizerCalendarAddress', 'replyTo']
+const SERVER_MEMBERS = ['@type', 'iCalendar', 'created', 'updated']
 
 const changed = () =>
   new Failure(
@@ -64,7 +64,7 @@ const WRITE_FAILURES: WriteFailures = {
         ),
 }
 
-/** Puts an event from a message into a calendar. That answers no invitation, and nobody is told. */
+/** Adds an event from a message to a calendar, without responding to the invitation or notifying anybody. */
 export async function addFromMail(
   connection: JmapConnection,
   mailAccountId: unknown,
@@ -78,31 +78,33 @@ export async function addFromMail(
   const mail = new ReadOnlyJmap(connection, mailAccountId)
   const { entry, entries } = await selectedEntry(mail, selection, changed)
   const { isStalwart } = actions.calendars
-  if (!isWholeEvent(entry, entries, isStalwart))
+  if (!isAddable(entry, entries, isStalwart))
     throw new Failure(422, 'CALENDAR_ADD_UNAVAILABLE', 'This calendar message cannot be added as a new whole event.')
-  const event = newEvent(await withoutOwnGuests(actions, entry), calendarId, isStalwart)
+  const event = newEvent(await withoutGuestsIfOrganizer(actions, entry), calendarId, isStalwart)
   await actions.rights({ ...event, isOrigin: true })
 
   const [stored] = (await readStoredCopies(actions, entry.uid, 1, changed)).list
   if (stored) return { event: eventSummary(asSingleEvent(stored)), alreadyPresent: true }
   const { id } = await actions.create(event, { sendSchedulingMessages: false }, WRITE_FAILURES)
-  return { event: eventSummary(asSingleEvent(await savedEvent(actions, id, event))), alreadyPresent: false }
+  return { event: eventSummary(asSingleEvent(await readSavedEvent(actions, id, event))), alreadyPresent: false }
 }
 
 /**
- * An entry without guests where it names the user as their organizer, or nobody: the mail server would take the user for
- * it, and tell all whom a stranger has listed of every change, in the user's name.
+ * Removes the guests of an entry that has no organizer, or the user as its organizer. Otherwise, the mail server would
+ * email every change in the user's name to everybody whom an outsider has listed there.
  */
-async function withoutOwnGuests(actions: CalendarActions, entry: JsonObject): Promise<JsonObject> {
+async function withoutGuestsIfOrganizer(actions: CalendarActions, entry: JsonObject): Promise<JsonObject> {
   const organizer = organizerOf(entry)
-  const own = (await actions.organizers()).map((identity) => normalizeCalendarAddress(identity.calendarAddress))
-  if (organizer && !own.includes(organizer)) return entry
+  const ownAddresses = (await actions.organizers()).map((identity) =>
+    normalizeCalendarAddress(identity.calendarAddress),
+  )
+  if (organizer && !ownAddresses.includes(organizer)) return entry
   const without = (event: JsonObject) =>
-    Object.fromEntries(Object.entries(event).filter(([pointer]) => !GUESTS.includes(rootOf(pointer))))
+    Object.fromEntries(Object.entries(event).filter(([pointer]) => !SCHEDULING_MEMBERS.includes(rootOf(pointer))))
   return withOverrides(without(entry), without)
 }
 
-/** A mailed event as it goes into a calendar: without reminders, so that no stranger makes the calendar send mail. */
+/** Converts a mailed event for storing. Removes its reminders, which could make the mail server send email. */
 function newEvent(entry: JsonObject, calendarId: string, isStalwart: boolean): JsonObject {
   checkTimes(entry)
   if (isTooFrequent(entry)) throw new Failure(422, 'CALENDAR_ADD_FREQUENCY', TOO_FREQUENT)
@@ -111,23 +113,23 @@ function newEvent(entry: JsonObject, calendarId: string, isStalwart: boolean): J
     throw new Failure(
       422,
       'CALENDAR_ADD_RULE',
-      'This event repeats by the dates of another calendar system, which cannot be shown here. Download the original calendar file.',
+      'This event repeats according to a calendar system that is not supported here. Download the original calendar file.',
     )
-  if (holdsBlob(entry))
+  if (hasBlob(entry))
     throw new Failure(
       422,
       'CALENDAR_ADD_ATTACHMENT',
       'This event contains embedded files that cannot yet be transferred. Download the original calendar file.',
     )
   const { recurrenceOverrides, ...members } = withOverrides(asNewEntry(entry), (patch) => {
-    const kept = Object.entries(withoutConvertedProperties(patch)).filter(
-      ([pointer]) => !REMINDERS.includes(rootOf(pointer)),
+    const own = Object.entries(withoutConvertedProperties(patch)).filter(
+      ([pointer]) => !REMINDER_MEMBERS.includes(rootOf(pointer)),
     )
-    return Object.fromEntries(kept)
+    return Object.fromEntries(own)
   })
-  const taken = Object.entries(members).filter(([name, value]) => value !== null && !NOT_TAKEN.includes(name))
+  const included = Object.entries(members).filter(([name, value]) => value !== null && !EXCLUDED_MEMBERS.includes(name))
   return {
-    ...Object.fromEntries(taken),
+    ...Object.fromEntries(included),
     ...(isStalwart && members.recurrenceRule ? { recurrenceRule: ruleForStalwart(members) } : {}),
     ...(isStalwart && recurrenceIdInOwnZone(members)),
     ...(recurrenceOverrides ? { recurrenceOverrides } : {}),
@@ -139,22 +141,23 @@ function newEvent(entry: JsonObject, calendarId: string, isStalwart: boolean): J
 function checkTimes(entry: JsonObject): void {
   const { start, duration = 'PT0S', timeZone, showWithoutTime } = entry
   try {
-    const dates = Object.entries(overridesOf(entry)).flatMap(([date, patch]) => [date, patch.start ?? date])
+    const times = Object.entries(overridesOf(entry)).flatMap(([date, patch]) => [date, patch.start ?? date])
     const { year } = localTime(start)
     const length = Temporal.Duration.from(String(duration))
     const end = toZonedTime(start, showWithoutTime === true || !timeZone ? 'UTC' : String(timeZone)).add(length)
-    if (year < 1 || year > 9998 || length.sign < 0 || end.year > 9999 || !dates.every(isLocalTime))
-      throw new RangeError('No such time.')
+    if (year < 1 || year > 9998 || length.sign < 0 || end.year > 9999 || !times.every(isLocalTime))
+      throw new RangeError('Time out of range.')
   } catch {
     throw new Failure(422, 'CALENDAR_ADD_TIME', 'This calendar file has an unreadable date or duration.')
   }
 }
 
-async function savedEvent(actions: CalendarActions, id: string, event: JsonObject): Promise<JsonObject> {
+async function readSavedEvent(actions: CalendarActions, id: string, event: JsonObject): Promise<JsonObject> {
   const { saved } = await actions.readBack(id, unverified)
   if (!saved || saved.uid !== event.uid || saved.useDefaultAlerts === true) throw unverified()
   const hasReminders = isObject(saved.alerts) && Object.keys(saved.alerts).length > 0
-  const [kept, wanted] = [withoutMembers(saved, OF_SERVER), withoutMembers(event, OF_SERVER)]
-  if (hasReminders || !isSameJson(exceptionIdsOf(saved), exceptionIdsOf(event)) || !actions.holds(kept, wanted)) throw unverified()
+  const [actual, required] = [withoutMembers(saved, SERVER_MEMBERS), withoutMembers(event, SERVER_MEMBERS)]
+  if (hasReminders || !isSameJson(exceptionIdsOf(saved), exceptionIdsOf(event)) || !actions.holds(actual, required))
+    throw unverified()
   return saved
 }

@@ -9,7 +9,7 @@ import { CalendarsJmap } from '../reading/calendars.ts'
 import { startCalendarServers, zone } from '../testing.ts'
 import { CalendarMailCancel } from './calendar-mail-cancel.ts'
 import { calendarMailPreview } from './calendar-mail-preview.ts'
-import { cancellationRecurrenceId } from './mailed-dates.ts'
+import { cancellationRecurrenceId } from './mailed-occurrences.ts'
 import { receiveFiles, vevent } from './testing.ts'
 
 const servers = await startCalendarServers()
@@ -27,14 +27,14 @@ test.each([
   [id('2032-05-10T00:00:00', {}), { showWithoutTime: true }, false, '2032-05-10T00:00:00'],
   [id('2032-05-10T10:00:00', {}), { showWithoutTime: true }, false, undefined],
   [id('2032-03-28T02:30:00', { recurrenceIdTimeZone: zone }), { timeZone: 'Etc/UTC' }, false, undefined],
-])('the date of %j is found on the clock of %j (Stalwart: %s)', (entry, series, isStalwart, expected) => {
+])('converts the recurrence id of %j to the time zone of %j (Stalwart: %s)', (entry, series, isStalwart, expected) => {
   const find = () => cancellationRecurrenceId(entry, series, isStalwart)
   if (expected) expect(find()).toBe(expected)
   else expect(find).toThrow('exact occurrence')
 })
 
-describe.each(servers)('$name', (family) => {
-  const { mail, connection, accountId, put } = family
+describe.each(servers)('$name', (server) => {
+  const { mail, connection, accountId, put } = server
   const service = () => new CalendarMailCancel(connection, accountId, accountId)
 
   async function meeting(more: JsonObject = {}): Promise<string> {
@@ -45,7 +45,7 @@ describe.each(servers)('$name', (family) => {
     return uid
   }
   async function cancellation(uid: string, ...lines: string[]) {
-    const messageId = receiveFiles(family, 'CANCEL', vevent(uid, ['SEQUENCE:1', 'STATUS:CANCELLED', ...lines]))
+    const messageId = receiveFiles(server, 'CANCEL', vevent(uid, ['SEQUENCE:1', 'STATUS:CANCELLED', ...lines]))
     const { items } = await calendarMailPreview(connection, accountId, { messageId, partId: '', calendarAccountId: '' })
     return { messageId, partId: '', sourceRevision: items[0]!.sourceRevision }
   }
@@ -56,7 +56,7 @@ describe.each(servers)('$name', (family) => {
     return items.filter((item) => item.uid === uid).map(({ start }) => start.slice(5, 10))
   }
 
-  test('this and all future dates go at the fourth, once', async () => {
+  test('removes the fourth and all later occurrences, once', async () => {
     const uid = await meeting()
     const selection = await cancellation(uid, 'RECURRENCE-ID;RANGE=THISANDFUTURE;TZID=Europe/Berlin:20320524T100000')
     const preview = await service().preview(selection)
@@ -70,7 +70,7 @@ describe.each(servers)('$name', (family) => {
     expect(await service().remove(selection, reviewed(preview))).toEqual({ removed: 0, unchanged: true })
   })
 
-  test('a date that was only added goes, although the rule ends before it', async () => {
+  test('removes an added occurrence after the end of the rule', async () => {
     const uid = await meeting({
       recurrenceRule: { frequency: 'weekly', count: 2 },
       recurrenceOverrides: { '2032-05-20T10:00:00': {} },
@@ -83,7 +83,7 @@ describe.each(servers)('$name', (family) => {
     expect(await service().preview(selection)).toMatchObject({ alreadyRemoved: true })
   })
 
-  test('one date goes, another that was moved stays; a lost answer is told, and trying again settles it', async () => {
+  test('removes one occurrence and keeps a moved one, also when retrying after a lost response', async () => {
     const moved = { title: 'Plans', duration: 'PT1H', start: '2032-05-11T10:00:00' }
     const uid = await meeting({ recurrenceOverrides: { '2032-05-10T10:00:00': moved } })
     const selection = await cancellation(uid, 'RECURRENCE-ID;TZID=Europe/Berlin:20320517T100000')
@@ -99,13 +99,13 @@ describe.each(servers)('$name', (family) => {
     expect(await days(uid)).toEqual(['05-03', '05-11', '05-24', '05-31', '06-07'])
   })
 
-  test('a change that somebody makes meanwhile stops the removal', async () => {
+  test('stops if somebody else changes the event at the same time', async () => {
     const uid = await meeting()
     const selection = await cancellation(uid, 'RECURRENCE-ID;TZID=Europe/Berlin:20320517T100000')
     const preview = await service().preview(selection)
     const fetcher: Fetcher = async (url, init) => {
       if (String(init?.body).includes('CalendarEvent/set'))
-        await family.change(preview.targets[0]!.id, { title: 'New' })
+        await server.change(preview.targets[0]!.id, { title: 'New' })
       return connection.fetcher(url, init)
     }
     const slow = new CalendarMailCancel(withChanges(connection, { fetcher }), accountId, accountId)
@@ -113,7 +113,7 @@ describe.each(servers)('$name', (family) => {
     expect(await days(uid)).toHaveLength(6)
   })
 
-  test('a whole meeting goes, and nobody is written to', async () => {
+  test('removes a whole meeting without notifying anybody', async () => {
     const uid = await meeting()
     const selection = await cancellation(uid)
     const preview = await service().preview(selection)
@@ -125,9 +125,9 @@ describe.each(servers)('$name', (family) => {
 
   test.each([
     ['an older cancellation', { sequence: 2 }, [], 'CANCELLATION_OLDER'],
-    ["one's own event", { organizerCalendarAddress: `mailto:${anna.login}` }, [], 'CANCELLATION_ORGANIZER'],
-    ['a day that was not understood', {}, ['RECURRENCE-ID;VALUE=DATE:20320517'], 'CANCELLATION_DATE_SCOPE'],
-  ])('%s removes nothing', async (_, more, lines, code) => {
+    ["the user's own event", { organizerCalendarAddress: `mailto:${anna.login}` }, [], 'CANCELLATION_ORGANIZER'],
+    ['an unconverted recurrence id', {}, ['RECURRENCE-ID;VALUE=DATE:20320517'], 'CANCELLATION_DATE_SCOPE'],
+  ])('removes nothing: %s', async (_, more, lines, code) => {
     const uid = await meeting(more)
     await expect(service().preview(await cancellation(uid, ...lines))).rejects.toMatchObject({ code })
   })

@@ -20,18 +20,18 @@ import { organizerOf } from '../scheduling/calendar-address.ts'
 import { CalendarActions, memberIds } from '../writing/calendar-actions.ts'
 import { exceptionIdsOf, readStoredCopies } from '../writing/stored-copies.ts'
 import { planFutureCancellation } from './cancellation-range.ts'
-import { cancellationChanged, cancellationRecurrenceId, findOccurrence, rangeOf } from './mailed-dates.ts'
-import { hasUnreadDate, isSelection, methodOf, selectedEntry } from './mailed-entries.ts'
+import { hasUnreadRecurrenceId, isSelection, methodOf, selectedEntry } from './mailed-entries.ts'
+import { cancellationChanged, cancellationRecurrenceId, findOccurrence, rangeOf } from './mailed-occurrences.ts'
 
-const MOST_COPIES = 100
+const MAX_COPIES = 100
 
 type Scope = CancellationPreview['scope']
 
-/** One stored entry that a cancellation changes. */
+/** A stored entry that a cancellation changes. */
 interface Target extends CancellationReview {
   stored: JsonObject
-  /** What is shown of it: the date that goes, or the whole. */
-  shown: JsonObject
+  /** The occurrence that is removed, or the whole event. */
+  event: JsonObject
 }
 
 interface Loaded {
@@ -56,7 +56,7 @@ const unverified = () =>
   )
 const WRITE_FAILURES: WriteFailures = { changed: unverified, noResponse: unverified, rejected: unverified }
 
-/** Removes from the calendar what an organizer has cancelled by mail, after the user has seen what that is. */
+/** Removes events and occurrences that their organizer has cancelled by email, after the user has reviewed them. */
 export class CalendarMailCancel {
   readonly #actions: CalendarActions
   readonly #mail: ReadOnlyJmap
@@ -66,18 +66,18 @@ export class CalendarMailCancel {
     this.#mail = new ReadOnlyJmap(connection, mailAccountId)
   }
 
-  async preview(selection: unknown, gone?: AbortSignal): Promise<CancellationPreview> {
-    const { scope, targets } = await this.#load(selection, gone)
+  async preview(selection: unknown, signal?: AbortSignal): Promise<CancellationPreview> {
+    const { scope, targets } = await this.#load(selection, signal)
     return {
       scope,
       alreadyRemoved: targets.length === 0,
-      targets: targets.map(({ stored: _, shown, ...review }) => ({ ...review, event: eventSummary(shown) })),
+      targets: targets.map(({ stored: _, event, ...review }) => ({ ...review, event: eventSummary(event) })),
     }
   }
 
-  /** Removes what was reviewed; the same request again does what an interrupted one has left. */
+  /** Removes the reviewed entries. Repeating the request after an interruption removes the rest. */
   async remove(selection: unknown, reviewed: unknown): Promise<CancellationResult> {
-    const isReviewed = listOf(isReview, MOST_COPIES)(reviewed) && reviewed.length > 0
+    const isReviewed = listOf(isReview, MAX_COPIES)(reviewed) && reviewed.length > 0
     if (!isReviewed || new Set(reviewed.map(({ id }) => id)).size < reviewed.length)
       throw invalid(400, 'Review the calendar entries before removing them.')
     const loaded = await this.#load(selection)
@@ -89,10 +89,10 @@ export class CalendarMailCancel {
     return { removed, unchanged: removed === 0 }
   }
 
-  async #load(selection: unknown, gone?: AbortSignal): Promise<Loaded> {
-    const entry = await this.#source(selection, gone)
+  async #load(selection: unknown, signal?: AbortSignal): Promise<Loaded> {
+    const entry = await this.#readCancellation(selection, signal)
     const scope = rangeOf(entry) ? 'future' : entry.recurrenceId ? 'occurrence' : 'series'
-    const { list, state } = await readStoredCopies(this.#actions, entry.uid, MOST_COPIES, cancellationChanged)
+    const { list, state } = await readStoredCopies(this.#actions, entry.uid, MAX_COPIES, cancellationChanged)
     const targets: Target[] = []
     for (const stored of list) {
       if (stored['@type'] === 'Task') throw cancellationChanged()
@@ -104,19 +104,19 @@ export class CalendarMailCancel {
     return { scope, targets, state }
   }
 
-  /** The cancellation in the message, if it says exactly what it is about. */
-  async #source(selection: unknown, gone?: AbortSignal): Promise<JsonObject> {
+  /** Reads the cancellation in the message, and rejects it if its scope is unclear. */
+  async #readCancellation(selection: unknown, signal?: AbortSignal): Promise<JsonObject> {
     if (!isSelection(selection)) throw invalid(400, 'Choose a cancellation from this message.')
-    const { entry } = await selectedEntry(this.#mail, selection, cancellationChanged, gone)
+    const { entry } = await selectedEntry(this.#mail, selection, cancellationChanged, signal)
     if (entry['@type'] !== 'Event' || methodOf(entry) !== 'cancel' || !organizerOf(entry))
       throw invalid(422, 'This file is not an event cancellation with an organizer.')
-    if (hasUnreadDate(entry))
-      throw unclearDates(
+    if (hasUnreadRecurrenceId(entry))
+      throw unclearScope(
         'This server has not converted the cancellation occurrence identity. Its scope cannot be verified, so nothing has been removed.',
       )
-    // Stalwart can drop the day, and then one day looks like all.
+    // Stalwart can drop the recurrence id of an all-day event. Then one cancelled day looks like the whole series.
     if (this.#actions.calendars.isStalwart && entry.showWithoutTime === true && !entry.recurrenceId)
-      throw unclearDates(
+      throw unclearScope(
         'This server does not preserve enough information to verify whether the all-day cancellation covers one occurrence or the whole event. Nothing has been removed.',
       )
     const range = rangeOf(entry)
@@ -129,19 +129,20 @@ export class CalendarMailCancel {
     return entry
   }
 
-  /** What becomes of one stored entry; nothing when the cancellation does not concern it or was applied before. */
+  /** Returns the change to a stored entry; undefined if the cancellation doesn't concern it or was already applied. */
   async #target(entry: JsonObject, stored: JsonObject, scope: Scope, state: string): Promise<Target | undefined> {
     const { isStalwart } = this.#actions.calendars
     const recurrenceId = cancellationRecurrenceId(entry, stored, isStalwart)
-    const own = stored.recurrenceId ? String(stored.recurrenceId) : undefined
-    if (own && recurrenceId && (scope === 'future' ? own < recurrenceId : own !== recurrenceId)) return undefined
+    const storedId = stored.recurrenceId ? String(stored.recurrenceId) : undefined
+    if (storedId && recurrenceId && (scope === 'future' ? storedId < recurrenceId : storedId !== recurrenceId))
+      return undefined
     if (stored.isOrigin !== false || organizerOf(stored) !== organizerOf(entry))
       throw new Failure(
         403,
         'CANCELLATION_ORGANIZER',
         'The stored event does not match this cancellation organizer. It has not been changed.',
       )
-    const isExcluded = !own && scope === 'occurrence' && overrideAt(stored, recurrenceId)?.excluded === true
+    const isExcluded = !storedId && scope === 'occurrence' && overrideAt(stored, recurrenceId)?.excluded === true
     if (isExcluded) return undefined
     if (isOlder(entry, stored))
       throw new Failure(
@@ -150,27 +151,28 @@ export class CalendarMailCancel {
         'This cancellation is older than the current calendar entry. It has not been changed.',
       )
 
-    const target = (kind: CancellationKind, shown: JsonObject): Target => ({
+    const target = (kind: CancellationKind, event: JsonObject): Target => ({
       ...{ id: String(stored.id), revision: eventFingerprint(stored), kind, recurrenceId },
-      ...{ stored, shown },
+      ...{ stored, event },
     })
-    if (own || !recurrenceId) return target('destroy', stored)
+    if (storedId || !recurrenceId) return target('destroy', stored)
     if (scope === 'future') {
       const plan = planFutureCancellation(stored, recurrenceId)
       if (!plan) return target('destroy', stored)
-      // A date that was only added has an exception that says nothing else.
-      const isApplied = isSameJson(exceptionIdsOf(stored), exceptionIdsOf(plan)) && this.#actions.holds(stored, plan)
-      return isApplied ? undefined : target('truncate', { ...stored, start: recurrenceId })
+      // `holds` ignores empty exceptions, which stand for added occurrences.
+      const isAlreadyApplied =
+        isSameJson(exceptionIdsOf(stored), exceptionIdsOf(plan)) && this.#actions.holds(stored, plan)
+      return isAlreadyApplied ? undefined : target('truncate', { ...stored, start: recurrenceId })
     }
-    const date = await findOccurrence(this.#actions, stored, recurrenceId, state)
-    return date && target('exclude', date)
+    const occurrence = await findOccurrence(this.#actions, stored, recurrenceId, state)
+    return occurrence && target('exclude', occurrence)
   }
 
-  /** Writes one change and makes sure that it is there. */
-  async #apply(target: Target, before: string): Promise<void> {
-    const { id, kind, stored, shown } = target
-    const written = this.#actions.written({ state: before, list: [stored] }, { sendSchedulingMessages: false })
-    const patch = kind === 'destroy' ? undefined : await this.#patch(target, before)
+  /** Writes one change and verifies it. */
+  async #apply(target: Target, previousState: string): Promise<void> {
+    const { id, kind, stored, event } = target
+    const written = this.#actions.written({ state: previousState, list: [stored] }, { sendSchedulingMessages: false })
+    const patch = kind === 'destroy' ? undefined : await this.#patch(target, previousState)
     if (patch) await this.#actions.update(written, id, patch, WRITE_FAILURES)
     else await destroyObject(this.#actions.calendars.connection, written, id, WRITE_FAILURES)
     const { saved, state } = await this.#actions.readBack(id, unverified)
@@ -178,24 +180,26 @@ export class CalendarMailCancel {
     if (!saved) return
 
     const { updated: _, sequence: __, iCalendar: ___, ...expected } = { ...stored, ...patch } as JsonObject
-    if (!this.#actions.holds(saved, expected) || !isSameJson(exceptionIdsOf(saved), exceptionIdsOf(expected))) throw unverified()
-    const isListed =
-      kind === 'exclude' && (await findOccurrence(this.#actions, saved, String(target.recurrenceId), state, shown))
-    if (isListed) throw unverified()
+    if (!this.#actions.holds(saved, expected) || !isSameJson(exceptionIdsOf(saved), exceptionIdsOf(expected)))
+      throw unverified()
+    const isStillListed =
+      kind === 'exclude' && (await findOccurrence(this.#actions, saved, String(target.recurrenceId), state, event))
+    if (isStillListed) throw unverified()
   }
 
   async #patch({ kind, stored, recurrenceId }: Target, state: string): Promise<JsonObject> {
     const series = await this.#actions.inSingleZone(stored, state, unverified)
-    const date = String(recurrenceId)
-    const plan = kind === 'truncate' && planFutureCancellation(series, date)
-    return plan || { recurrenceOverrides: { ...overridesOf(series), [date]: { excluded: true } } }
+    const cutoff = String(recurrenceId)
+    const plan = kind === 'truncate' && planFutureCancellation(series, cutoff)
+    return plan || { recurrenceOverrides: { ...overridesOf(series), [cutoff]: { excluded: true } } }
   }
 }
 
-const unclearDates = (message: string) => new Failure(422, 'CANCELLATION_DATE_SCOPE', message)
+const unclearScope = (message: string) => new Failure(422, 'CANCELLATION_DATE_SCOPE', message)
 
 function isOlder(entry: JsonObject, stored: JsonObject): boolean {
-  const [sequence, known] = [entry.sequence ?? 0, stored.sequence ?? 0]
-  if (!isWholeNumber(sequence) || !isWholeNumber(known, Number.MIN_SAFE_INTEGER) || sequence < known) return true
-  return sequence === known && Date.parse(String(entry.updated)) < Date.parse(String(stored.updated))
+  const [sequence, storedSequence] = [entry.sequence ?? 0, stored.sequence ?? 0]
+  if (!isWholeNumber(sequence) || !isWholeNumber(storedSequence, Number.MIN_SAFE_INTEGER) || sequence < storedSequence)
+    return true
+  return sequence === storedSequence && Date.parse(String(entry.updated)) < Date.parse(String(stored.updated))
 }

@@ -20,62 +20,64 @@ import { asSingleEvent } from '../recurrence/single-event.ts'
 import { normalizeCalendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
 import { ownAddresses, ownParticipants } from '../scheduling/own-participants.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
-import { isStoredDate } from './mailed-dates.ts'
-import { hasUnreadDate, isWholeEvent, losesDays, mailedEntries, methodOf } from './mailed-entries.ts'
+import { hasAllDayExceptions, hasUnreadRecurrenceId, isAddable, mailedEntries, methodOf } from './mailed-entries.ts'
+import { isStoredAlone } from './mailed-occurrences.ts'
 
-const MOST_LOCATIONS = 20
-const MOST_PARTICIPANTS = 100
-const MOST_DATES = 100
-const OTHER_DATE =
-  'Your calendar has another date of this series alone, and cannot take a second one. Answer this invitation by email.'
-const OWN_DAYS =
-  'Single days of this series were changed, which only an import can bring into your calendar. Download its file and import it there.'
+const MAX_LOCATIONS = 20
+const MAX_PARTICIPANTS = 100
+const MAX_OCCURRENCES = 100
+const OTHER_OCCURRENCE_REASON =
+  'Your calendar already has another single occurrence of this series, and this server cannot store a second one. Respond to this invitation by email.'
+const CHANGED_DAYS_REASON =
+  'Some days of this all-day series were changed, so it can only be added by an import. Download the calendar file, then import it in Calendar.'
 
 interface Selection {
   messageId: unknown
-  /** One calendar file; empty for all. */
+  /** Selects one calendar file; empty for all. */
   partId: unknown
-  /** Where the entries are looked up; empty for nowhere. */
+  /** The account in which matching entries are looked up; empty for none. */
   calendarAccountId: unknown
 }
 
-/** What is stored of a mailed entry. */
-interface Stored {
+/** The stored entry that matches a mailed one. */
+interface StoredMatch {
   exists: boolean
   event?: JsonObject
   reason?: string
 }
 
-/** Shows the calendar files of a message, and what can be done with them. */
+/** Describes the entries in the calendar files of a message, and which actions are available for them. */
 export async function calendarMailPreview(
   connection: JmapConnection,
   accountId: unknown,
   { messageId, partId, calendarAccountId }: Selection,
-  gone?: AbortSignal,
+  signal?: AbortSignal,
 ): Promise<MailCalendarPreview> {
-  const isKnown = ({ id }: { id: string }) => id === calendarAccountId
-  if (calendarAccountId && !connection.session.calendarAccounts.some(isKnown))
+  const isSelected = ({ id }: { id: string }) => id === calendarAccountId
+  if (calendarAccountId && !connection.session.calendarAccounts.some(isSelected))
     throw new Failure(403, 'CALENDARS_UNAVAILABLE', 'Choose an available calendar account.')
-  const { parts, entries } = await mailedEntries(new ReadOnlyJmap(connection, accountId), messageId, partId, gone)
+  const { parts, entries } = await mailedEntries(new ReadOnlyJmap(connection, accountId), messageId, partId, signal)
   const calendars = calendarAccountId ? new CalendarsJmap(connection, calendarAccountId) : undefined
-  const own = calendars && entries.some((entry) => methodOf(entry) === 'request') ? addressesIn(calendars) : undefined
+  const userAddresses =
+    calendars && entries.some((entry) => methodOf(entry) === 'request') ? respondingAddresses(calendars) : undefined
   const items = entries.map(async (entry) => {
     await yieldToEventLoop()
-    const stored = calendars && entry['@type'] !== 'Task' ? await storedEntry(calendars, entry) : { exists: false }
-    const { match, reason } = matched(entry, stored, calendars)
-    const isFree = calendars !== undefined && !stored.exists && reason === ''
-    const hasOwnDays = isFree && calendars.isStalwart && !hasUnreadDate(entry) && losesDays(entry, entries)
-    const canAdd = isFree && isWholeEvent(entry, entries, calendars.isStalwart)
-    const canAnswer = canAdd && own !== undefined && isInvited(entry, await own)
+    const stored = calendars && entry['@type'] !== 'Task' ? await findStoredEntry(calendars, entry) : { exists: false }
+    const { match, reason } = matchFor(entry, stored, calendars)
+    const isNew = calendars !== undefined && !stored.exists && reason === ''
+    const hasChangedDays =
+      isNew && calendars.isStalwart && !hasUnreadRecurrenceId(entry) && hasAllDayExceptions(entry, entries)
+    const canAdd = isNew && isAddable(entry, entries, calendars.isStalwart)
+    const canAnswer = canAdd && userAddresses !== undefined && isInvited(entry, await userAddresses)
     await yieldToEventLoop()
-    return { ...shownEntry(entry), canAdd, canAnswer, match, reason: hasOwnDays ? OWN_DAYS : reason }
+    return { ...toPreviewItem(entry), canAdd, canAnswer, match, reason: hasChangedDays ? CHANGED_DAYS_REASON : reason }
   })
   const name = parts.length > 1 ? 'Calendar invitations' : shortText(parts[0]?.name) || 'Calendar invitation'
   return { name, items: await Promise.all(items) }
 }
 
-/** Under which the user takes part in events; none where no answer could leave. */
-async function addressesIn({ connection, accountId }: CalendarsJmap): Promise<ReadonlySet<string>> {
+/** Returns the addresses with which the user can respond to invitations; none if no response can be sent. */
+async function respondingAddresses({ connection, accountId }: CalendarsJmap): Promise<ReadonlySet<string>> {
   const actions = new CalendarActions(connection, accountId, { looking: true })
   if (!actions.isWritable || connection.server.sending !== true) return new Set()
   return ownAddresses(await actions.identities().catch(() => []))
@@ -88,8 +90,8 @@ function isInvited(entry: JsonObject, own: ReadonlySet<string>): boolean {
   )
 }
 
-function shownEntry(entry: JsonObject): Omit<MailCalendarItem, 'canAdd' | 'canAnswer' | 'match' | 'reason'> {
-  const places = isObject(entry.locations) ? Object.values(entry.locations).slice(0, MOST_LOCATIONS) : []
+function toPreviewItem(entry: JsonObject): Omit<MailCalendarItem, 'canAdd' | 'canAnswer' | 'match' | 'reason'> {
+  const locations = isObject(entry.locations) ? Object.values(entry.locations).slice(0, MAX_LOCATIONS) : []
   return {
     sourceRevision: eventFingerprint(entry),
     event: eventSummary({ ...entry, id: '' }),
@@ -97,9 +99,9 @@ function shownEntry(entry: JsonObject): Omit<MailCalendarItem, 'canAdd' | 'canAn
     organizer: organizerOf(entry),
     description: shortText(entry.description, 20_000),
     descriptionContentType: entry.descriptionContentType === 'text/html' ? 'text/html' : 'text/plain',
-    locations: places.map((place) => (isObject(place) ? shortText(place.name) : '')).filter(Boolean),
+    locations: locations.map((place) => (isObject(place) ? shortText(place.name) : '')).filter(Boolean),
     participants: participantsOf(entry)
-      .slice(0, MOST_PARTICIPANTS)
+      .slice(0, MAX_PARTICIPANTS)
       .map(({ name, calendarAddress: address, participationStatus }) => ({
         name: shortText(name),
         address: normalizeCalendarAddress(address),
@@ -109,7 +111,7 @@ function shownEntry(entry: JsonObject): Omit<MailCalendarItem, 'canAdd' | 'canAn
   }
 }
 
-async function storedEntry(calendars: CalendarsJmap, entry: JsonObject): Promise<Stored> {
+async function findStoredEntry(calendars: CalendarsJmap, entry: JsonObject): Promise<StoredMatch> {
   const { uid } = entry
   const args = { filter: { uid }, expandRecurrences: false, limit: 2, calculateTotal: true }
   const query = calendars.call('CalendarEvent/query', args)
@@ -117,43 +119,48 @@ async function storedEntry(calendars: CalendarsJmap, entry: JsonObject): Promise
     query,
     calendars.call('CalendarEvent/get', { ids: resultReference(query, '/ids') }),
   ])
-  const isUnclear = !Array.isArray(ids) || ids.length > 1 || Number(total) > 1
-  if (isUnclear)
+  const isAmbiguous = !Array.isArray(ids) || ids.length > 1 || Number(total) > 1
+  if (isAmbiguous)
     return { exists: true, reason: 'More than one calendar entry has this identity. Review it in Calendar.' }
   if (ids.length === 0) return { exists: Number(total) > 0 }
   const found = objectIn(read, String(ids[0]))
   if (!found || found.uid !== uid) return { exists: true }
   const { list } = await calendars.restoreEntries({ state: String(read.state), list: [found] })
   const event = list[0]!
-  if (isStoredDate(entry, event, calendars.isStalwart)) return { exists: true, event: asSingleEvent(event) }
+  if (isStoredAlone(entry, event, calendars.isStalwart)) return { exists: true, event: asSingleEvent(event) }
   if (!entry.recurrenceId) return { exists: true, event }
-  const stored = { exists: true, ...(await storedDate(calendars, event, entry.recurrenceId)) }
-  const isOther = event.recurrenceId && !stored.event && methodOf(entry) === 'request'
-  return isOther ? { reason: OTHER_DATE, ...stored } : stored
+  const stored = { exists: true, ...(await findStoredOccurrence(calendars, event, entry.recurrenceId)) }
+  const isOtherOccurrence = event.recurrenceId && !stored.event && methodOf(entry) === 'request'
+  return isOtherOccurrence ? { reason: OTHER_OCCURRENCE_REASON, ...stored } : stored
 }
 
-async function storedDate(
+async function findStoredOccurrence(
   calendars: CalendarsJmap,
   series: JsonObject,
   recurrenceId: unknown,
-): Promise<Omit<Stored, 'exists'>> {
+): Promise<Omit<StoredMatch, 'exists'>> {
   const day = dayOf(recurrenceId)
   if (!day) return { reason: 'The occurrence date could not be read.' }
   const { uid, id } = series
   const timeZone = typeof series.timeZone === 'string' && series.timeZone ? series.timeZone : 'UTC'
-  // A date that was moved is listed where it is now, and that may be told on the clock of another zone.
-  const shown = dayOf(overrideAt(series, recurrenceId)?.start) ?? day
+  // A moved occurrence is listed at its new time, which may be in another time zone.
+  const listedDay = dayOf(overrideAt(series, recurrenceId)?.start) ?? day
   const filter = {
     uid,
-    after: `${shown.subtract({ days: 1 })}T00:00:00`,
-    before: `${shown.add({ days: 2 })}T00:00:00`,
+    after: `${listedDay.subtract({ days: 1 })}T00:00:00`,
+    before: `${listedDay.add({ days: 2 })}T00:00:00`,
   }
-  const query = calendars.call('CalendarEvent/query', { filter, timeZone, expandRecurrences: true, limit: MOST_DATES })
+  const query = calendars.call('CalendarEvent/query', {
+    filter,
+    timeZone,
+    expandRecurrences: true,
+    limit: MAX_OCCURRENCES,
+  })
   const { list } = await calendars.readEvents(resultReference(query, '/ids'), timeZone)
-  const [date, ...others] = list.filter(
-    (date) => date.uid === uid && date.recurrenceId === recurrenceId && date.baseEventId === id,
+  const [occurrence, ...others] = list.filter(
+    (event) => event.uid === uid && event.recurrenceId === recurrenceId && event.baseEventId === id,
   )
-  return date && others.length === 0 ? { event: { ...series, ...date } } : {}
+  return occurrence && others.length === 0 ? { event: { ...series, ...occurrence } } : {}
 }
 
 function dayOf(recurrenceId: unknown): Temporal.PlainDate | undefined {
@@ -164,9 +171,9 @@ function dayOf(recurrenceId: unknown): Temporal.PlainDate | undefined {
   }
 }
 
-function matched(
+function matchFor(
   entry: JsonObject,
-  { event, reason = '' }: Stored,
+  { event, reason = '' }: StoredMatch,
   calendars: CalendarsJmap | undefined,
 ): { match: MailCalendarMatch | null; reason: string } {
   if (!event || !calendars) return { match: null, reason }
@@ -177,16 +184,17 @@ function matched(
       reason: 'The calendar entry names a different organizer. This message has not changed it.',
     }
   const isRequest = methodOf(entry) === 'request'
-  // There a date has the count of its series, whatever its organizer counts.
-  const isCounted = !(calendars.isStalwart && entry.recurrenceId)
-  const isSame = saysTheSame(entry, event) && (!isCounted || (entry.sequence ?? 0) === (event.sequence ?? 0))
+  // On Stalwart, an occurrence has the sequence of its series, not the one that its organizer has sent.
+  const hasOwnSequence = !(calendars.isStalwart && entry.recurrenceId)
+  const isSame =
+    hasSameTimeAndTitle(entry, event) && (!hasOwnSequence || (entry.sequence ?? 0) === (event.sequence ?? 0))
   const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
   return {
     match: {
       accountId: calendars.accountId,
       event: eventSummary(event),
       canRespond: isRequest && isSame && isOpen,
-      isCurrent: isSame && describesTheSame(entry, event),
+      isCurrent: isSame && hasSameDetails(entry, event),
     },
     reason:
       isRequest && !isSame
@@ -195,12 +203,12 @@ function matched(
   }
 }
 
-function describesTheSame(one: JsonObject, other: JsonObject): boolean {
+function hasSameDetails(one: JsonObject, other: JsonObject): boolean {
   const textOf = ({ description }: JsonObject) => String(description ?? '').trim()
   return eventSummary(one).location === eventSummary(other).location && textOf(one) === textOf(other)
 }
 
-function saysTheSame(one: JsonObject, other: JsonObject): boolean {
+function hasSameTimeAndTitle(one: JsonObject, other: JsonObject): boolean {
   const texts = ['start', 'duration', 'title']
   return (
     texts.every((name) => String(one[name] ?? '') === String(other[name] ?? '')) &&
@@ -209,7 +217,7 @@ function saysTheSame(one: JsonObject, other: JsonObject): boolean {
   )
 }
 
-/** A zone that only its file explains is one to the message, but none to the mail server. */
+/** A time zone that only the calendar file defines is resolved in the mailed entry, but missing in the stored one. */
 function isSameZone({ timeZone: mailed, start }: JsonObject, stored: JsonObject): boolean {
   const { timeZone } = stored
   if ((mailed ?? null) === (timeZone ?? null) || (!timeZone && tzidOf(stored) !== undefined)) return true

@@ -8,19 +8,19 @@ import { CalendarMailCancel } from './calendar-mail-cancel.ts'
 import { calendarMailPreview } from './calendar-mail-preview.ts'
 import { CalendarMailUpdate } from './calendar-mail-update.ts'
 
-/** A hundred reviewed entries. */
+/** Enough for a hundred reviewed entries. */
 const REVIEW_LIMIT = 65_536
 
-const changing = (message: string, limit?: number) => [originCheck, csrf(message), body(limit)]
+const changeGuards = (message: string, limit?: number) => [originCheck, csrf(message), body(limit)]
 
 export const calendarMailRoutes: Route[] = [
   get('api/calendar-mail', [], ({ mailServer, query, response }) => {
-    const selected = {
+    const selection = {
       messageId: query.get('id'),
       partId: query.get('partId'),
       calendarAccountId: query.get('calendarAccountId'),
     }
-    return calendarMailPreview(mailServer, query.get('accountId'), selected, disconnectSignal(response))
+    return calendarMailPreview(mailServer, query.get('accountId'), selection, disconnectSignal(response))
   }),
   get('api/calendar-invitation', [], ({ mailServer, query }) =>
     new CalendarInvitations(mailServer, query.get('accountId')).invitation(query.get('id'), {
@@ -29,10 +29,12 @@ export const calendarMailRoutes: Route[] = [
       scope: query.get('scope'),
     }),
   ),
-  post('api/calendar-respond', changing('Reconnect before responding to this invitation.'), ({ mailServer, body }) =>
-    new CalendarInvitations(mailServer, body.accountId).respond(body.action),
+  post(
+    'api/calendar-respond',
+    changeGuards('Reconnect before responding to this invitation.'),
+    ({ mailServer, body }) => new CalendarInvitations(mailServer, body.accountId).respond(body.action),
   ),
-  post('api/calendar-mail-add', changing('Reconnect before adding this calendar event.'), ({ mailServer, body }) =>
+  post('api/calendar-mail-add', changeGuards('Reconnect before adding this calendar event.'), ({ mailServer, body }) =>
     addFromMail(mailServer, body.accountId, body.calendarAccountId, body.action),
   ),
   get('api/calendar-mail-update-preview', [], ({ mailServer, query, response }) =>
@@ -43,7 +45,7 @@ export const calendarMailRoutes: Route[] = [
   ),
   post(
     'api/calendar-mail-update',
-    changing('Reconnect before updating this meeting.', REVIEW_LIMIT),
+    changeGuards('Reconnect before updating this meeting.', REVIEW_LIMIT),
     ({ mailServer, body }) =>
       new CalendarMailUpdate(mailServer, body.accountId, body.calendarAccountId).apply(body.selection, body.targets),
   ),
@@ -55,7 +57,7 @@ export const calendarMailRoutes: Route[] = [
   ),
   post(
     'api/calendar-mail-cancel',
-    changing('Reconnect before removing a cancelled event.', REVIEW_LIMIT),
+    changeGuards('Reconnect before removing a cancelled event.', REVIEW_LIMIT),
     ({ mailServer, body }) =>
       new CalendarMailCancel(mailServer, body.accountId, body.calendarAccountId).remove(body.selection, body.targets),
   ),

@@ -19,29 +19,29 @@ const weekly = 'RRULE:FREQ=WEEKLY;COUNT=4'
 const reminder = (minutes: number) => ({
   k1: { '@type': 'Alert', action: 'display', trigger: { '@type': 'OffsetTrigger', offset: `-PT${minutes}M` } },
 })
-/** The second date of the series, moved by an hour. */
+/** The second occurrence of the series, moved by an hour. */
 const moved = (uid: string, ...lines: string[]) =>
   vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000', ...lines], '2032-05-10T11:00:00')
 const second = '2032-05-10T10:00:00'
 
-describe.each(servers)('$name', (family) => {
-  const { mail, connection, accountId, change } = family
+describe.each(servers)('$name', (server) => {
+  const { mail, connection, accountId, change } = server
   const calendarId = mail.account(anna.login).calendars.defaultId
   const service = () => new CalendarMailUpdate(connection, accountId, accountId)
   const reviewed = ({ targets }: MeetingUpdatePreview) => targets.map(({ id, revision }) => ({ id, revision }))
 
   async function request(...lines: string[]) {
-    const messageId = receiveFiles(family, 'REQUEST', lines)
+    const messageId = receiveFiles(server, 'REQUEST', lines)
     const { items } = await calendarMailPreview(connection, accountId, { messageId, partId: '', calendarAccountId: '' })
     return { messageId, partId: '', sourceRevision: items[0]!.sourceRevision }
   }
-  /** Puts an invitation into the calendar, with what the user has changed there since. */
+  /** Adds an invitation to the calendar, then applies the user's own changes. */
   async function accepted(lines: string[], own: JsonObject = {}): Promise<string> {
     const { event } = await addFromMail(connection, accountId, accountId, { ...(await request(...lines)), calendarId })
     await change(event.id, own)
     return event.id
   }
-  /** As the calendar shows them. */
+  /** The occurrences that the calendar shows. */
   async function datesOf(uid: string): Promise<JsonObject[]> {
     const calendars = new CalendarsJmap(connection, accountId)
     const filter = { uid, after: '2032-05-01T00:00:00', before: '2032-06-01T00:00:00' }
@@ -51,9 +51,9 @@ describe.each(servers)('$name', (family) => {
   const content = (id: string) => mail.account(anna.login).calendars.events.get(id)!.content
 
   test.each([
-    ['its zone', { timeZone: null }],
+    ['its time zone', { timeZone: null }],
     ['its start', { timeZone: null, start: null }],
-  ])('a meeting that the mail server has filed without %s gets its time from the message', async (_, lost) => {
+  ])('restores the time of a meeting that the mail server has stored without %s', async (_, lost) => {
     const uid = crypto.randomUUID()
     const offsets = 'DTSTART:16010101T000000\r\nTZOFFSETFROM:+0530\r\nTZOFFSETTO:+0530'
     const zone = `BEGIN:VTIMEZONE\r\nTZID:Custom\r\nBEGIN:STANDARD\r\n${offsets}\r\nEND:STANDARD\r\nEND:VTIMEZONE`
@@ -69,7 +69,7 @@ describe.each(servers)('$name', (family) => {
     expect(content(id)).toMatchObject({ start: '2032-05-03T10:00:00', timeZone: expect.stringMatching(/^Asia/) })
   })
 
-  test("a moved meeting keeps the user's own settings and loses what the organizer has taken away", async () => {
+  test("moves a meeting, keeps the user's own settings, and clears what the organizer has removed", async () => {
     const uid = crypto.randomUUID()
     const own = { alerts: reminder(45), color: 'teal', freeBusyStatus: 'free' }
     const id = await accepted(vevent(uid, ['SEQUENCE:1', 'LOCATION:Kitchen']), own)
@@ -94,13 +94,13 @@ describe.each(servers)('$name', (family) => {
     await expect(service().preview(older)).rejects.toMatchObject({ code: 'MEETING_UPDATE_OLDER' })
   })
 
-  test('the message that a meeting was added from brings nothing new', async () => {
+  test('finds no change in the message that the meeting was added from', async () => {
     const lines = vevent(crypto.randomUUID(), [weekly])
     await accepted(lines)
     expect(await service().preview(await request(...lines))).toMatchObject({ unchanged: true })
   })
 
-  test('dates that the organizer changes keep their reminder', async () => {
+  test('keeps the reminder of occurrences that the organizer changes', async () => {
     const uid = crypto.randomUUID()
     const id = await accepted(vevent(uid, [weekly]), { alerts: reminder(45) })
     const series = vevent(uid, ['SEQUENCE:1', weekly])
@@ -120,7 +120,7 @@ describe.each(servers)('$name', (family) => {
     expect(content(id)).toMatchObject({ sequence: 1 })
   })
 
-  test("a date with the user's own reminder is not given up", async () => {
+  test("does not remove an exception that has the user's own reminder", async () => {
     const uid = crypto.randomUUID()
     const id = await accepted([...vevent(uid, [weekly]), ...moved(uid)])
     const { recurrenceOverrides } = content(id) as { recurrenceOverrides: Record<string, JsonObject> }
@@ -134,7 +134,7 @@ describe.each(servers)('$name', (family) => {
     expect(content(id).recurrenceOverrides).toMatchObject({ [second]: { title: 'Talk', alerts: reminder(5) } })
   })
 
-  test('whoever has seen a reminder still gets the new time of the series', async () => {
+  test('updates a series whose reminder was dismissed', async () => {
     const uid = crypto.randomUUID()
     const id = await accepted(vevent(uid, [weekly]), { alerts: reminder(45) })
     const follow = async (year: number, lines: string[]) => {
@@ -147,7 +147,7 @@ describe.each(servers)('$name', (family) => {
     expect(content(id)).toMatchObject({ start: '2032-05-04T12:00:00', alerts: reminder(45) })
   })
 
-  test('an update of one date changes that date alone, until a newer one comes', async () => {
+  test('updates one occurrence, and rejects an older update afterwards', async () => {
     const uid = crypto.randomUUID()
     const id = await accepted(vevent(uid, [weekly]), { alerts: reminder(45) })
     const sent = (stamp: string, ...lines: string[]) =>
@@ -179,7 +179,7 @@ describe.each(servers)('$name', (family) => {
   })
 
   test.each(['dropped', 'refused'] as const)(
-    'a date moves also where the time of its message is %s',
+    'moves an occurrence although the time of its message is %s',
     async (exceptionCreated) => {
       mail.faults.switches.exceptionCreated = exceptionCreated
       const uid = crypto.randomUUID()
@@ -194,9 +194,15 @@ describe.each(servers)('$name', (family) => {
   )
 
   test.each([
-    ['a range of dates', (uid: string) => moved(uid).map((line) => line.replace('-ID;', '-ID;RANGE=THISANDFUTURE;'))],
-    ['a whole day', (uid: string) => vevent(uid, ['RECURRENCE-ID;VALUE=DATE:20320510', 'DTSTART;VALUE=DATE:20320510'])],
-  ])('an update of %s changes nothing', async (_, lines) => {
+    [
+      'a range of occurrences',
+      (uid: string) => moved(uid).map((line) => line.replace('-ID;', '-ID;RANGE=THISANDFUTURE;')),
+    ],
+    [
+      'an all-day occurrence',
+      (uid: string) => vevent(uid, ['RECURRENCE-ID;VALUE=DATE:20320510', 'DTSTART;VALUE=DATE:20320510']),
+    ],
+  ])('rejects an update of %s', async (_, lines) => {
     const uid = crypto.randomUUID()
     await accepted(vevent(uid, [weekly]))
     const selection = await request(...lines(uid))

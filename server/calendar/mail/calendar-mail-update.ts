@@ -18,24 +18,30 @@ import { asSingleEvent } from '../recurrence/single-event.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
 import { CalendarActions, memberIds } from '../writing/calendar-actions.ts'
 import { readStoredCopies } from '../writing/stored-copies.ts'
-import { cancellationRecurrenceId, findOccurrence, hasLostDate, isStoredDate, rangeOf } from './mailed-dates.ts'
-import { hasUnreadDate, isSelection, losesDays, methodOf, selectedEntry } from './mailed-entries.ts'
+import { hasAllDayExceptions, hasUnreadRecurrenceId, isSelection, methodOf, selectedEntry } from './mailed-entries.ts'
+import {
+  cancellationRecurrenceId,
+  findOccurrence,
+  hasLostRecurrenceId,
+  isStoredAlone,
+  rangeOf,
+} from './mailed-occurrences.ts'
 import {
   changedMembers,
-  instantOf,
+  invalidOccurrence,
   isUpdated,
   type MeetingChange,
-  occurrenceRefused,
+  messageTimeOf,
   occurrenceUpdate,
   sequenceOf,
   seriesUpdate,
-  withoutTimeOfMessage,
-  writtenAt,
+  updateTimeOf,
+  withoutMessageTime,
 } from './meeting-update.ts'
 
-const MOST_COPIES = 100
+const MAX_COPIES = 100
 
-/** One stored meeting, and what the update makes of it. */
+/** A stored meeting, and how the update changes it. */
 interface Target extends MeetingUpdateReview, MeetingChange {
   recurrenceId: string | null
   stored: JsonObject
@@ -61,7 +67,7 @@ const unverified = () =>
   )
 const WRITE_FAILURES: WriteFailures = { changed: unverified, noResponse: unverified, rejected: unverified }
 
-/** Brings a meeting in the calendar to what its organizer has mailed since. That answers nothing. */
+/** Updates meetings in the calendar from new requests of their organizer, without responding to them. */
 export class CalendarMailUpdate {
   readonly #actions: CalendarActions
   readonly #mail: ReadOnlyJmap
@@ -71,8 +77,8 @@ export class CalendarMailUpdate {
     this.#mail = new ReadOnlyJmap(connection, mailAccountId)
   }
 
-  async preview(selection: unknown, gone?: AbortSignal): Promise<MeetingUpdatePreview> {
-    const { targets } = await this.#load(selection, gone)
+  async preview(selection: unknown, signal?: AbortSignal): Promise<MeetingUpdatePreview> {
+    const { targets } = await this.#load(selection, signal)
     const { isStalwart } = this.#actions.calendars
     return {
       unchanged: targets.every(({ unchanged }) => unchanged),
@@ -86,23 +92,23 @@ export class CalendarMailUpdate {
     }
   }
 
-  /** Writes what was reviewed; the same request again does what an interrupted one has left. */
+  /** Applies the reviewed changes. Repeating the request after an interruption applies the rest. */
   async apply(selection: unknown, reviewed: unknown): Promise<MeetingUpdateResult> {
-    const isReviewed = listOf(isReview, MOST_COPIES)(reviewed) && reviewed.length > 0
+    const isReviewed = listOf(isReview, MAX_COPIES)(reviewed) && reviewed.length > 0
     if (!isReviewed || new Set(reviewed.map(({ id }) => id)).size < reviewed.length)
       throw invalid(400, 'Review each affected calendar entry before applying this update.')
     const loaded = await this.#load(selection)
     const isExpected = ({ id, revision, unchanged }: Target) =>
       reviewed.some((review) => review.id === id && (unchanged || review.revision === revision))
     if (loaded.targets.length !== reviewed.length || !loaded.targets.every(isExpected)) throw changed()
-    const open = loaded.targets.filter(({ unchanged }) => !unchanged)
-    for (const target of open) await this.#write(target, loaded.state)
-    return { updated: open.length, unchanged: open.length === 0 }
+    const pending = loaded.targets.filter(({ unchanged }) => !unchanged)
+    for (const target of pending) await this.#write(target, loaded.state)
+    return { updated: pending.length, unchanged: pending.length === 0 }
   }
 
-  async #load(selection: unknown, gone?: AbortSignal): Promise<{ targets: Target[]; state: string }> {
-    const entry = await this.#source(selection, gone)
-    const { list, state } = await readStoredCopies(this.#actions, entry.uid, MOST_COPIES, changed)
+  async #load(selection: unknown, signal?: AbortSignal): Promise<{ targets: Target[]; state: string }> {
+    const entry = await this.#readRequest(selection, signal)
+    const { list, state } = await readStoredCopies(this.#actions, entry.uid, MAX_COPIES, changed)
     if (list.length === 0)
       throw missing('This event is no longer in the selected calendar account. Reload the invitation.')
     const targets: Target[] = []
@@ -110,18 +116,18 @@ export class CalendarMailUpdate {
     return { targets, state }
   }
 
-  /** The request in the message, if it says exactly which dates it is about. */
-  async #source(selection: unknown, gone?: AbortSignal): Promise<JsonObject> {
+  /** Reads the request in the message, and rejects it if it is unclear which occurrences it concerns. */
+  async #readRequest(selection: unknown, signal?: AbortSignal): Promise<JsonObject> {
     if (!isSelection(selection)) throw invalid(400, 'Choose a previewed meeting request.')
-    const { entry, entries } = await selectedEntry(this.#mail, selection, changed, gone)
+    const { entry, entries } = await selectedEntry(this.#mail, selection, changed, signal)
     const isRequest = entry['@type'] === 'Event' && methodOf(entry) === 'request' && entry.status !== 'cancelled'
     if (!isRequest || !organizerOf(entry))
       throw invalid(422, 'Choose a meeting request with the same organizer as your calendar entry.')
     const { isStalwart } = this.#actions.calendars
-    const isUnclearDay = entry.showWithoutTime === true && (isStalwart || Boolean(entry.recurrenceId))
-    const isUnclearDate = hasUnreadDate(entry) || hasLostDate(entry) || Boolean(rangeOf(entry))
-    if (isUnclearDate || isUnclearDay || (isStalwart && losesDays(entry, entries)))
-      throw occurrenceRefused(
+    const isUnclearAllDay = entry.showWithoutTime === true && (isStalwart || Boolean(entry.recurrenceId))
+    const isUnclearOccurrence = hasUnreadRecurrenceId(entry) || hasLostRecurrenceId(entry) || Boolean(rangeOf(entry))
+    if (isUnclearOccurrence || isUnclearAllDay || (isStalwart && hasAllDayExceptions(entry, entries)))
+      throw invalidOccurrence(
         'The request does not identify one verified timed occurrence. No calendar entry was changed.',
       )
     sequenceOf(entry)
@@ -138,48 +144,51 @@ export class CalendarMailUpdate {
         'The stored event does not match this organizer. It has not been changed.',
       )
     await this.#actions.rights(stored, memberIds(stored), true)
-    const isSingle = isStoredDate(entry, stored, isStalwart)
-    if (stored.recurrenceId && !isSingle)
-      throw occurrenceRefused('Your calendar has another date of this series alone. Remove that one first.')
-    const recurrenceId = isSingle ? null : cancellationRecurrenceId(entry, stored, isStalwart)
-    if (recurrenceId) await this.#checkDate(stored, recurrenceId, state)
+    const isStandalone = isStoredAlone(entry, stored, isStalwart)
+    if (stored.recurrenceId && !isStandalone)
+      throw invalidOccurrence(
+        'Your calendar has another single occurrence of this series. Remove it before applying this update.',
+      )
+    const recurrenceId = isStandalone ? null : cancellationRecurrenceId(entry, stored, isStalwart)
+    if (recurrenceId) await this.#checkOccurrence(stored, recurrenceId, state)
     else checkExceptions(entry, stored)
     const series = recurrenceId ? await this.#actions.inSingleZone(stored, state, changed) : stored
     const change = recurrenceId
       ? occurrenceUpdate(entry, series, recurrenceId, isStalwart)
       : seriesUpdate(asSingleEvent(entry), series, isStalwart)
     const unchanged = isUpdated(series, change, recurrenceId, isStalwart)
-    if (!unchanged) checkNewer(entry, change.before, writtenAt(overrideAt(series, recurrenceId)))
+    if (!unchanged) checkNewer(entry, change.before, messageTimeOf(overrideAt(series, recurrenceId)))
     return { id: String(stored.id), revision: eventFingerprint(stored), recurrenceId, stored, unchanged, ...change }
   }
 
-  async #checkDate(series: JsonObject, recurrenceId: string, state: string): Promise<void> {
+  async #checkOccurrence(series: JsonObject, recurrenceId: string, state: string): Promise<void> {
     const { recurrenceRule, recurrenceRules } = series
     const hasRules = recurrenceRule || (Array.isArray(recurrenceRules) && recurrenceRules.length > 0)
     const exception = overrideAt(series, recurrenceId)
     if (!hasRules && !exception)
-      throw occurrenceRefused('This calendar entry has no matching repeat pattern. No change was made.')
-    // An excluded date is not listed; it is refused in words of its own.
+      throw invalidOccurrence('This calendar entry has no matching repeat pattern. No change was made.')
+    // Excluded occurrences are not listed. `occurrenceUpdate` rejects them with its own message.
     if (exception?.excluded !== true && !(await findOccurrence(this.#actions, series, recurrenceId, state)))
       throw missing('This occurrence is no longer in the selected calendar account.')
   }
 
-  /** Writes one change and makes sure that it is there. */
+  /** Writes one change and verifies it. */
   async #write(target: Target, state: string): Promise<void> {
     const { isStalwart } = this.#actions.calendars
     const { id, patch, recurrenceId, stored } = target
-    // The whole of a meeting is told anew. A single date goes into the file as that names its zone.
-    const known = { state, list: recurrenceId ? [stored] : [] }
-    const written = this.#actions.written(known, { sendSchedulingMessages: false })
-    let isRefused = false
+    // A single occurrence has to match the stored file, for example its TZIDs. A whole meeting replaces the stored
+    // data.
+    const snapshot = { state, list: recurrenceId ? [stored] : [] }
+    const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
+    let isRejected = false
     const rejected = () => {
-      isRefused = true
+      isRejected = true
       return unverified()
     }
     await this.#actions.update(written, id, patch, { ...WRITE_FAILURES, rejected }).catch((error) => {
-      if (!isRefused || !recurrenceId) throw error
-      // Better a date that does not say which message it comes from than one that stays where it was.
-      return this.#actions.update(written, id, withoutTimeOfMessage(patch, recurrenceId), WRITE_FAILURES)
+      if (!isRejected || !recurrenceId) throw error
+      // Some versions of Stalwart reject the time of the message in an exception. The update matters more.
+      return this.#actions.update(written, id, withoutMessageTime(patch, recurrenceId), WRITE_FAILURES)
     })
     const { saved } = await this.#actions.readBack(id, unverified)
     if (!saved || !isUpdated(saved, target, recurrenceId, isStalwart)) throw unverified()
@@ -188,20 +197,22 @@ export class CalendarMailUpdate {
 
 function checkExceptions(entry: JsonObject, series: JsonObject): void {
   const isNewer = ([start, patch]: [string, JsonObject]) =>
-    sequenceOf(applyOverride({ ...series, start }, patch)) > sequenceOf(entry) || writtenAt(patch) > instantOf(entry)
+    sequenceOf(applyOverride({ ...series, start }, patch)) > sequenceOf(entry) ||
+    messageTimeOf(patch) > updateTimeOf(entry)
   if (Object.entries(overridesOf(series)).some(isNewer))
     throw older('An occurrence has a newer update than this series request. No changes were made.')
 }
 
-/** `told` is when the message was written that the stored date comes from, where only that is known. */
-function checkNewer(entry: JsonObject, stored: JsonObject, told: number): void {
-  const [sequence, known] = [sequenceOf(entry), sequenceOf(stored)]
-  const isLater = Number.isNaN(told)
-    ? sequence > known || instantOf(entry) > instantOf(stored)
-    : instantOf(entry) > told
-  // Stalwart files an invitation without the zone that only the message explains, or without a start that it can't read.
+/** `messageTime` is when the message was written that last changed the stored occurrence; NaN if that is unknown. */
+function checkNewer(entry: JsonObject, stored: JsonObject, messageTime: number): void {
+  const [sequence, storedSequence] = [sequenceOf(entry), sequenceOf(stored)]
+  const isLater = Number.isNaN(messageTime)
+    ? sequence > storedSequence || updateTimeOf(entry) > updateTimeOf(stored)
+    : updateTimeOf(entry) > messageTime
+  // Stalwart stores an invitation without its time zone if only the file defines it, and without a start that it can't
+  // read.
   const isSameStart = !stored.start || entry.start === stored.start
-  const hasLostZone = sequence === known && isSameStart && !stored.timeZone && Boolean(entry.timeZone)
-  if (sequence < known || !(isLater || hasLostZone))
+  const isMissingZone = sequence === storedSequence && isSameStart && !stored.timeZone && Boolean(entry.timeZone)
+  if (sequence < storedSequence || !(isLater || isMissingZone))
     throw older('This request is not newer than your current calendar entry. No changes were made.')
 }

@@ -19,11 +19,11 @@ afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
 const alarm = ['BEGIN:VALARM', 'ACTION:EMAIL', 'TRIGGER:-PT5M', 'END:VALARM']
 const weekly = 'RRULE:FREQ=WEEKLY;COUNT=3'
 
-describe.each(servers)('$name', (family) => {
-  const { name, mail, connection, accountId, put, change } = family
+describe.each(servers)('$name', (server) => {
+  const { name, mail, connection, accountId, put, change } = server
   const isStalwart = name === 'Stalwart'
   const calendarId = mail.account(anna.login).calendars.defaultId
-  const receive = (method: string, ...files: string[][]) => receiveFiles(family, method, ...files)
+  const receive = (method: string, ...files: string[][]) => receiveFiles(server, method, ...files)
   const preview = (messageId: string, more: JsonObject = {}) =>
     calendarMailPreview(connection, accountId, { messageId, partId: '', calendarAccountId: accountId, ...more })
   const add = async (messageId: string) => {
@@ -37,7 +37,7 @@ describe.each(servers)('$name', (family) => {
       .calendars.events.all()
       .filter((event) => event.content.uid === uid)
 
-  /** Answers an invitation as it is shown, and tells which answer that showed before. */
+  /** Responds to an invitation. Returns the status that was shown before. */
   async function respond(id: string, uid: string, status: string): Promise<string> {
     const invitations = new CalendarInvitations(connection, accountId)
     const view = await invitations.invitation(id, { uid, scope: 'series', recurrenceId: null })
@@ -48,7 +48,7 @@ describe.each(servers)('$name', (family) => {
     return own!.status
   }
 
-  test('an invitation is shown, added once without its reminders, and can then be answered', async () => {
+  test('shows an invitation, adds it once without its reminders, and then offers a response', async () => {
     const uid = crypto.randomUUID()
     const file = vevent(uid, ['LOCATION:Kitchen', 'SEQUENCE:1', ...alarm])
     const message = receive('REQUEST', file, file)
@@ -69,7 +69,7 @@ describe.each(servers)('$name', (family) => {
       vevent(crypto.randomUUID()).map((line) => line.replace('anna@', 'list@')),
     )
     expect((await preview(forOthers)).items).toMatchObject([{ canAdd: true, canAnswer: false }])
-    // There an address that the user gets later is only one to send mail from.
+    // On Stalwart, an address that was added later is only returned as a sender address.
     const { identities } = mail.account(anna.login)
     identities.add({ ...identities.all()[0]!, id: identities.newId(), email: 'list@tavro.test' })
     expect((await preview(forOthers)).items).toMatchObject([{ canAnswer: isStalwart }])
@@ -92,16 +92,16 @@ describe.each(servers)('$name', (family) => {
 
   test.each([
     ['an event', 'REQUEST', []],
-    ['one date of a series', 'REQUEST', ['RECURRENCE-ID:20320503T070000Z']],
-    ['one date more', 'ADD', ['RECURRENCE-ID;TZID=Europe/Berlin:20320503T090000']],
-  ])('who is asked by mail to %s answers the organizer once, and can decline later', async (_, method, lines) => {
+    ['one occurrence of a series', 'REQUEST', ['RECURRENCE-ID:20320503T070000Z']],
+    ['an additional occurrence', 'ADD', ['RECURRENCE-ID;TZID=Europe/Berlin:20320503T090000']],
+  ])('accepts an invitation to %s once, and declines it later', async (_, method, lines) => {
     const uid = crypto.randomUUID()
     const sent = mail.sent().length
     const message = receive(method, vevent(uid, lines))
     expect((await preview(message)).items).toMatchObject([{ canAdd: true, canAnswer: true }])
     const { event } = await add(message)
     expect(event).toMatchObject({ recurring: false, recurrenceId: null })
-    // There the organizer is told by a letter of its own, which must leave all the same.
+    // On Stalwart, Tavro itself emails the organizer. That has to work although a response gets lost.
     if (isStalwart) {
       mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
       mail.faults.add({ at: 'EmailSubmission/set', effect: 'apply-then-drop' })
@@ -126,25 +126,28 @@ describe.each(servers)('$name', (family) => {
     if (lines.length === 0) return
     const another = receive('REQUEST', vevent(uid, ['RECURRENCE-ID:20320510T070000Z'], '2032-05-10T09:00:00'))
     expect((await preview(another)).items).toMatchObject([
-      { canAdd: false, reason: expect.stringContaining('another date') },
+      { canAdd: false, reason: expect.stringContaining('another single occurrence') },
     ])
   })
 
-  test.runIf(isStalwart)('an answer whose letter cannot leave counts as none until it is given again', async () => {
-    const uid = crypto.randomUUID()
-    const { event } = await add(receive('REQUEST', vevent(uid)))
-    const sent = mail.sent().length
-    mail.faults.add({ at: 'upload', effect: 'status', status: 500 })
-    await expect(respond(event.id, uid, 'accepted')).rejects.toBeTruthy()
-    expect(mail.sent()).toHaveLength(sent)
-    expect(await respond(event.id, uid, 'accepted')).toBe('needs-action')
-    expect(mail.sent()).toHaveLength(sent + 1)
-  })
+  test.runIf(isStalwart)(
+    'shows no response while the reply could not be sent, and sends it on the next attempt',
+    async () => {
+      const uid = crypto.randomUUID()
+      const { event } = await add(receive('REQUEST', vevent(uid)))
+      const sent = mail.sent().length
+      mail.faults.add({ at: 'upload', effect: 'status', status: 500 })
+      await expect(respond(event.id, uid, 'accepted')).rejects.toBeTruthy()
+      expect(mail.sent()).toHaveLength(sent)
+      expect(await respond(event.id, uid, 'accepted')).toBe('needs-action')
+      expect(mail.sent()).toHaveLength(sent + 1)
+    },
+  )
 
   test.each([
     ['the user', 'ORGANIZER:mailto:Anna@tavro.test'],
     ['nobody', 'COMMENT:None'],
-  ])('strangers do not become guests of the user where a file names %s as their organizer', async (_, organizer) => {
+  ])('removes all guests of an event whose organizer is %s', async (_, organizer) => {
     const uid = crypto.randomUUID()
     const lines = vevent(uid, [weekly, 'ATTENDEE:mailto:eve@tavro.test'])
     await add(
@@ -157,7 +160,7 @@ describe.each(servers)('$name', (family) => {
     expect(stored(uid)[0]!.content).not.toHaveProperty('participants')
   })
 
-  test('all calendars of a file are shown, also an event that nobody gave an identity', async () => {
+  test('shows all calendars of a file, and an event without a UID', async () => {
     const uid = crypto.randomUUID()
     const nameless = vevent('none', ['SUMMARY:Nameless']).filter((line) => !line.startsWith('UID'))
     const message = receive('PUBLISH', [...vevent(uid), 'END:VCALENDAR', 'BEGIN:VCALENDAR', 'VERSION:2.0', ...nameless])
@@ -169,7 +172,7 @@ describe.each(servers)('$name', (family) => {
     expect(await add(message)).toMatchObject({ alreadyPresent: false, event: { uid } })
   })
 
-  test('a file whose parts stand endlessly in each other never reaches what would break down over it', async () => {
+  test('does not send endlessly nested components to the mail server, which would crash', async () => {
     const uid = crypto.randomUUID()
     const message = receive('REQUEST', vevent(uid), Array(25_000).fill('BEGIN:VEVENT'))
     const parsed = () => mail.seen.filter(({ at }) => at === 'CalendarEvent/parse').length
@@ -178,13 +181,13 @@ describe.each(servers)('$name', (family) => {
     expect(parsed()).toBe(before)
   })
 
-  test('a file that the mail server cannot give is told to be unreadable', async () => {
+  test('reports a file that the mail server cannot return as unreadable', async () => {
     const message = receive('REQUEST', vevent(crypto.randomUUID(), [`DESCRIPTION:${'Long '.repeat(10_000)}`]))
     mail.faults.add({ at: 'download', effect: 'status', status: 404 })
     await expect(preview(message)).rejects.toMatchObject({ code: 'CALENDAR_FILE_INVALID' })
   })
 
-  test('a lost answer of the server is told, and adding again finds the event', async () => {
+  test('reports a lost server response, and finds the event when adding it again', async () => {
     const message = receive('PUBLISH', vevent(crypto.randomUUID()))
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
     await expect(add(message)).rejects.toMatchObject({ code: 'CALENDAR_ADD_UNVERIFIED' })
@@ -194,21 +197,21 @@ describe.each(servers)('$name', (family) => {
   test.each([
     ['a cancellation', 'CANCEL', [], 'CALENDAR_ADD_UNAVAILABLE'],
     [
-      'one date and all after it',
+      'one occurrence and all later ones',
       'REQUEST',
       ['RECURRENCE-ID;RANGE=THISANDFUTURE;TZID=Europe/Berlin:20320503T100000'],
       'CALENDAR_ADD_UNAVAILABLE',
     ],
-    ['what repeats by two rules', 'REQUEST', [weekly, 'RRULE:FREQ=DAILY;COUNT=2'], 'CALENDAR_ADD_UNAVAILABLE'],
-    ['one day', 'REQUEST', ['RECURRENCE-ID;VALUE=DATE:20320503'], 'CALENDAR_ADD_UNAVAILABLE'],
-    ['a date that is none', 'PUBLISH', ['RDATE;VALUE=TIME:083000'], 'CALENDAR_ADD_TIME'],
-    ['the year 9999', 'REQUEST', ['DTSTART:99990101T100000Z'], 'CALENDAR_ADD_TIME'],
-  ])('%s cannot be added', async (_, method, lines, code) => {
+    ['an event with two rules', 'REQUEST', [weekly, 'RRULE:FREQ=DAILY;COUNT=2'], 'CALENDAR_ADD_UNAVAILABLE'],
+    ['one day of a series', 'REQUEST', ['RECURRENCE-ID;VALUE=DATE:20320503'], 'CALENDAR_ADD_UNAVAILABLE'],
+    ['an invalid date', 'PUBLISH', ['RDATE;VALUE=TIME:083000'], 'CALENDAR_ADD_TIME'],
+    ['an event in the year 9999', 'REQUEST', ['DTSTART:99990101T100000Z'], 'CALENDAR_ADD_TIME'],
+  ])('rejects %s', async (_, method, lines, code) => {
     const message = receive(method, vevent(crypto.randomUUID(), lines))
     await expect(add(message)).rejects.toMatchObject({ code })
   })
 
-  test.runIf(isStalwart)('a date that a file moves in another zone keeps its time', async () => {
+  test.runIf(isStalwart)('keeps the time of an occurrence that was moved in another time zone', async () => {
     const uid = crypto.randomUUID()
     const id = 'RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'
     const moved = vevent(uid, [id, 'DTSTART:20320510T130000Z', 'DURATION:PT1H'])
@@ -218,7 +221,7 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
-  test('a meeting in a zone that only its file explains is at its time', async () => {
+  test('resolves a time zone that only the calendar file defines', async () => {
     const uid = crypto.randomUUID()
     const offsets = 'DTSTART:16010101T000000\r\nTZOFFSETFROM:+0530\r\nTZOFFSETTO:+0530'
     const zone = `BEGIN:VTIMEZONE\r\nTZID:tzone://Microsoft/Custom\r\nBEGIN:STANDARD\r\n${offsets}\r\nEND:STANDARD\r\nEND:VTIMEZONE`
@@ -230,7 +233,7 @@ describe.each(servers)('$name', (family) => {
     expect(stored(uid)).toMatchObject([{ content: { timeZone: items[0]!.event.timeZone } }])
   })
 
-  test('a meeting that Exchange plans in UTC has its time, and one in a zone of its own is shown without', async () => {
+  test("reads Exchange's name of UTC, and shows an event in an unknown time zone", async () => {
     const uid = crypto.randomUUID()
     const planned = (zone: string) =>
       receive('REQUEST', vevent(uid, [`DTSTART;TZID=tzone://Microsoft/${zone}:20320503T100000`, 'DURATION:PT1H']))
@@ -242,21 +245,21 @@ describe.each(servers)('$name', (family) => {
     expect(stored(uid)).toMatchObject([{ content: time }])
   })
 
-  test('an event that repeats by the moon is not added on the same days of each year', async () => {
+  test('rejects a rule in another calendar system', async () => {
     const message = receive('PUBLISH', vevent(crypto.randomUUID(), ['RRULE:RSCALE=CHINESE;FREQ=YEARLY']))
     await expect(add(message)).rejects.toMatchObject({ code: 'CALENDAR_ADD_RULE' })
   })
 
-  test('an all-day series with a changed day is added only where it survives', async () => {
+  test('offers to add an all-day series with a changed day only on servers that preserve it', async () => {
     const uid = crypto.randomUUID()
     const changed = vevent(uid, ['RECURRENCE-ID;VALUE=DATE:20320510', 'DTSTART;VALUE=DATE:20320511'])
     const message = receive('REQUEST', [...vevent(uid, ['DTSTART;VALUE=DATE:20320503', weekly]), ...changed])
     const { items } = await preview(message)
     expect(items.map(({ canAdd }) => canAdd)).toEqual(isStalwart ? [false, false] : [true, false])
-    expect(items[0]!.reason).toEqual(isStalwart ? expect.stringContaining('only an import') : '')
+    expect(items[0]!.reason).toEqual(isStalwart ? expect.stringContaining('added by an import') : '')
   })
 
-  test('the calendar decides what a mailed entry is about', async () => {
+  test('matches a mailed entry with the one in the calendar', async () => {
     const uid = crypto.randomUUID()
     const organizerCalendarAddress = 'mailto:eve@tavro.test'
     const id = await put({ uid, title: 'Plans', start: '2032-05-03T10:00:00', organizerCalendarAddress })
@@ -280,15 +283,15 @@ describe.each(servers)('$name', (family) => {
 
   test.each([
     ['without an event', [['BEGIN:VFREEBUSY', 'UID:1', 'END:VFREEBUSY']], 'CALENDAR_PARSE_FAILED'],
-    ['six at once', Array.from({ length: 6 }, () => vevent('six')), 'CALENDAR_FILE_TOO_MANY'],
-    ['thousands of single dates', [vevent('dates', [`EXDATE:${daysInUtc(5001)}`])], 'CALENDAR_FILE_TOO_MANY'],
+    ['six files', Array.from({ length: 6 }, () => vevent('six')), 'CALENDAR_FILE_TOO_MANY'],
+    ['thousands of excluded occurrences', [vevent('dates', [`EXDATE:${daysInUtc(5001)}`])], 'CALENDAR_FILE_TOO_MANY'],
     [
-      'a long text for a thousand dates',
+      'a thousand occurrences with a long description',
       [vevent('text', [`DESCRIPTION:${'x'.repeat(100_000)}`, `RDATE:${daysInUtc(1000)}`])],
       'CALENDAR_FILE_TOO_MANY',
     ],
-    ['none', [], 'CALENDAR_FILE_GONE'],
-  ])('calendar files that cannot be shown: %s', async (_, files, code) => {
+    ['no file', [], 'CALENDAR_FILE_GONE'],
+  ])('rejects calendar files: %s', async (_, files, code) => {
     await expect(preview(receive('REQUEST', ...files))).rejects.toMatchObject({ code })
   })
 })

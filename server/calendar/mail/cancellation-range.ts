@@ -4,7 +4,7 @@ import { Failure } from '../../lib/failure.ts'
 import { isLocalTime, toZonedTime } from '../local-time.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
 
-const MOST_DATES = 10_000
+const MAX_OCCURRENCES = 10_000
 
 const unverified = () =>
   new Failure(
@@ -14,27 +14,27 @@ const unverified = () =>
   )
 
 /**
- * The change that ends a series before one of its dates and leaves all earlier ones as they are; null when there are
- * none. `cutoff` is the start that the series gives the first date to go.
+ * Returns the change that removes an occurrence and all later ones from a series; null if none would be left. `cutoff`
+ * is the recurrence id of the first occurrence to remove.
  */
 export function planFutureCancellation(series: JsonObject, cutoff: string): JsonObject | null {
   const { start, timeZone, recurrenceRule, recurrenceRules } = series
-  // Some servers list only the first date of a series with several rules, so nobody could check the others.
+  // Some servers list only the first occurrence of a series with several rules, so the result could not be verified.
   if (Array.isArray(recurrenceRules) && recurrenceRules.length > 1) throw unverified()
   if (!isLocalTime(cutoff) || !isLocalTime(start)) throw unverified()
   const recurrenceOverrides = earlierCancellationOverrides(series.recurrenceOverrides, cutoff)
-  const isWhole = start >= cutoff
-  if (isWhole && Object.values(recurrenceOverrides).every((patch) => patch.excluded === true)) return null
+  const isFromStart = start >= cutoff
+  if (isFromStart && Object.values(recurrenceOverrides).every((patch) => patch.excluded === true)) return null
 
-  const trimmed = (rule: unknown) => trimCancellationRule(rule, start, cutoff, timeZone ? String(timeZone) : null)
+  const trim = (rule: unknown) => trimCancellationRule(rule, start, cutoff, timeZone ? String(timeZone) : null)
   const plan: JsonObject = { recurrenceOverrides }
-  if (recurrenceRule) plan.recurrenceRule = trimmed(recurrenceRule)
+  if (recurrenceRule) plan.recurrenceRule = trim(recurrenceRule)
   if (recurrenceRules) {
     if (!Array.isArray(recurrenceRules)) throw unverified()
-    plan.recurrenceRules = recurrenceRules.map(trimmed).filter((rule) => rule !== null)
+    plan.recurrenceRules = recurrenceRules.map(trim).filter((rule) => rule !== null)
   }
-  if (!isWhole) return plan
-  // The start is a date without any rule, and some servers ignore its exclusion where nothing repeats.
+  if (!isFromStart) return plan
+  // Only added occurrences are left. Without a rule, some servers would ignore that the start is excluded.
   const once = { frequency: 'daily', count: 1 }
   return {
     ...plan,
@@ -44,8 +44,8 @@ export function planFutureCancellation(series: JsonObject, cutoff: string): Json
 }
 
 /**
- * A rule that ends before a date, or null when nothing of it is left. It gets an exact count: a new last day could make a
- * short rule longer, and servers differ in whether they include it.
+ * Ends a rule before an occurrence; returns null if nothing of it is left. It gets an exact count, because a new
+ * `until` could extend a short rule, and servers disagree on whether it is inclusive.
  */
 function trimCancellationRule(
   rule: unknown,
@@ -55,16 +55,16 @@ function trimCancellationRule(
 ): JsonObject | null {
   if (!isObject(rule) || !isLocalTime(start) || !isLocalTime(cutoff)) throw unverified()
   if (start >= cutoff) return null
-  const { until, ...kept } = rule
+  const { until, ...rest } = rule
   const count = rule.count ?? undefined
   const isEnded = until !== undefined && until !== null
   if (count !== undefined && (!isWholeNumber(count, 1) || isEnded)) throw unverified()
   if (isEnded && !isLocalTime(until)) throw unverified()
-  const retained = datesBefore(rule, start, cutoff, timeZone)
-  return retained === 0 ? null : { ...kept, count: Math.min(retained, count ?? retained) }
+  const remaining = countOccurrencesBefore(rule, start, cutoff, timeZone)
+  return remaining === 0 ? null : { ...rest, count: Math.min(remaining, count ?? remaining) }
 }
 
-function datesBefore(rule: JsonObject, start: string, cutoff: string, timeZone: string | null): number {
+function countOccurrencesBefore(rule: JsonObject, start: string, cutoff: string, timeZone: string | null): number {
   const zone = timeZone ?? 'UTC'
   const entry = { '@type': 'Event', start, timeZone, duration: 'PT0S', recurrenceRules: [rule] }
   try {
@@ -72,18 +72,18 @@ function datesBefore(rule: JsonObject, start: string, cutoff: string, timeZone: 
       number,
       number,
     ]
-    const dates = occurrences(entry, { from, to, timeZone: zone, limit: MOST_DATES + 1 })
-    if (dates.length <= MOST_DATES) return dates.filter(({ recurrenceId }) => recurrenceId < cutoff).length
+    const instances = occurrences(entry, { from, to, timeZone: zone, limit: MAX_OCCURRENCES + 1 })
+    if (instances.length <= MAX_OCCURRENCES) return instances.filter(({ recurrenceId }) => recurrenceId < cutoff).length
   } catch {
     throw unverified()
   }
   throw unverified()
 }
 
-/** The exceptions of the dates before one; where an exception has moved its date to does not count. */
+/** Returns the exceptions whose recurrence id is before `cutoff`, wherever they have moved their occurrence. */
 function earlierCancellationOverrides(overrides: unknown, cutoff: unknown): Record<string, JsonObject> {
   if (!isLocalTime(cutoff) || (overrides && !isObject(overrides))) throw unverified()
-  const dates = Object.entries(overridesOf({ recurrenceOverrides: overrides }))
-  if (!dates.every(([date, patch]) => isLocalTime(date) && isObject(patch))) throw unverified()
-  return structuredClone(Object.fromEntries(dates.filter(([date]) => date < cutoff)))
+  const exceptions = Object.entries(overridesOf({ recurrenceOverrides: overrides }))
+  if (!exceptions.every(([date, patch]) => isLocalTime(date) && isObject(patch))) throw unverified()
+  return structuredClone(Object.fromEntries(exceptions.filter(([date]) => date < cutoff)))
 }

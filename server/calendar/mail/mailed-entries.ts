@@ -22,34 +22,34 @@ import { isTooNested } from '../conversion/too-nested.ts'
 import { isProperty, keptProperties } from '../entries/file-form.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
-import { rangeOf } from './mailed-dates.ts'
+import { rangeOf } from './mailed-occurrences.ts'
 
-const MOST_FILES = 5
-const LARGEST_FILE = 524_288
-/** Of each file that comes with the letter. Invitations are shorter, and photos beside them had better not come whole. */
-const SHORT_FILE = 32_768
-const MOST_ENTRIES = 20
-/** Named dates of the entries in one file. A series that a person has made has some hundred at most. */
-const MOST_DATES = 5000
+const MAX_FILES = 5
+const MAX_FILE_BYTES = 524_288
+/** Attachments are read up to this size together with the message. Invitations are smaller; photos would be large. */
+const SHORT_FILE_BYTES = 32_768
+const MAX_ENTRIES = 20
+/** Of all entries in one file. A series that somebody made by hand has a few hundred at most. */
+const MAX_EXCEPTIONS = 5000
 
 interface MailedEntries {
   parts: CalendarPart[]
-  /** As the mail server reads them, each once. */
+  /** Without duplicates. */
   entries: JsonObject[]
 }
 
-/** What the calendar files of a message hold, or one of them. They are not read on when `gone` fires. */
+/** Reads the entries in the calendar files of a message, or in one of them. Stops when `signal` is aborted. */
 export async function mailedEntries(
   mail: ReadOnlyJmap,
   messageId: unknown,
   partId: unknown,
-  gone?: AbortSignal,
+  signal?: AbortSignal,
 ): Promise<MailedEntries> {
   if (!isCalendarId(messageId) || (partId && !isCalendarId(partId)))
     throw new Failure(400, 'INVALID_ID', 'Choose a calendar attachment.')
-  const letter = mail.emailAnswer(messageId, { properties: PART_FILE_PROPERTIES })
-  const short = shortFiles(mail, letter)
-  const parts = calendarParts(objectIn(await letter, messageId) ?? {}).filter(
+  const message = mail.emailAnswer(messageId, { properties: PART_FILE_PROPERTIES })
+  const shortTexts = readShortFiles(mail, message)
+  const parts = calendarParts(objectIn(await message, messageId) ?? {}).filter(
     (part) => !partId || part.partId === partId,
   )
   checkFiles(parts)
@@ -60,30 +60,33 @@ export async function mailedEntries(
       'This server does not advertise calendar-file previews for this mail account. You can still download the file.',
     )
   const blobIds = [...new Set(parts.map(({ blobId }) => blobId))]
-  const known = await short
-  const texts = await Promise.all(blobIds.map((id) => known.get(id) ?? textOf(mail, id)))
+  const textsById = await shortTexts
+  const texts = await Promise.all(blobIds.map((id) => textsById.get(id) ?? downloadText(mail, id)))
   if (texts.some(isTooNested)) throw unreadable()
-  const parsed = await parsedFiles(mail, blobIds)
-  const read = await Promise.all(blobIds.map((id, index) => entriesOf(mail, parsed[id], texts[index]!, gone)))
-  const entries = await withoutCopies(read.flat())
-  if (entries.length > MOST_ENTRIES)
+  const parsed = await parseFiles(mail, blobIds)
+  const entryLists = await Promise.all(blobIds.map((id, index) => readEntries(mail, parsed[id], texts[index]!, signal)))
+  const entries = await withoutDuplicates(entryLists.flat())
+  if (entries.length > MAX_ENTRIES)
     throw new Failure(
       413,
       'CALENDAR_FILE_TOO_MANY',
       'This file contains more than 20 entries. Download it to review the complete calendar.',
     )
-  const isNamed = (entry: unknown): entry is JsonObject => isObject(entry) && isCalendarId(entry.uid)
-  if (!entries.every(isNamed)) throw invalidFile('A calendar entry is missing its identity.')
+  const hasUid = (entry: unknown): entry is JsonObject => isObject(entry) && isCalendarId(entry.uid)
+  if (!entries.every(hasUid)) throw invalidFile('A calendar entry is missing its identity.')
   return { parts, entries: entries.map(asRequest) }
 }
 
-/** Some mail servers, Stalwart too, ask new guests of one date to a series that these do not have (RFC 5546). */
+/**
+ * Treats ADD (RFC 5546) as a request. Some mail servers, Stalwart included, send it to new guests of one occurrence,
+ * who don't have the series.
+ */
 function asRequest(entry: JsonObject): JsonObject {
   return methodOf(entry) === 'add' ? { ...entry, method: 'request' } : entry
 }
 
-/** A stranger's entries can be large: nobody waits longer than for one of them. */
-async function withoutCopies(all: unknown[]): Promise<unknown[]> {
+/** Lets other requests continue after each entry, because those of outsiders can be large. */
+async function withoutDuplicates(all: unknown[]): Promise<unknown[]> {
   const entries = new Map<string, unknown>()
   for (const entry of all) {
     await yieldToEventLoop()
@@ -98,13 +101,13 @@ const invalidFile = (message: string) => new Failure(422, 'CALENDAR_FILE_INVALID
 function checkFiles(parts: CalendarPart[]): void {
   if (parts.length === 0)
     throw new Failure(404, 'CALENDAR_FILE_GONE', 'This calendar attachment is no longer available.')
-  if (parts.length > MOST_FILES)
+  if (parts.length > MAX_FILES)
     throw new Failure(
       413,
       'CALENDAR_FILE_TOO_MANY',
       'This message has more than five calendar files. Download them to review the complete calendar.',
     )
-  if (!parts.every(({ size }) => isWholeNumber(size, 0, LARGEST_FILE)))
+  if (!parts.every(({ size }) => isWholeNumber(size, 0, MAX_FILE_BYTES)))
     throw new Failure(
       413,
       'CALENDAR_FILE_TOO_LARGE',
@@ -112,74 +115,80 @@ function checkFiles(parts: CalendarPart[]): void {
     )
 }
 
-async function parsedFiles({ connection, account }: ReadOnlyJmap, blobIds: string[]): Promise<JsonObject> {
+async function parseFiles({ connection, account }: ReadOnlyJmap, blobIds: string[]): Promise<JsonObject> {
   const failed = () => new Failure(502, 'CALENDAR_PARSE_FAILED', 'The server could not preview this calendar file.')
-  const outcome = await callMethod(connection, {
+  const result = await callMethod(connection, {
     method: 'CalendarEvent/parse',
     accountId: account.id,
     args: { blobIds },
     using: [CALENDARS, CALENDAR_PARSE],
     callId: 'calendar-file',
   }).catch((error: unknown) => {
-    // Stalwart hangs up over a file without an event or a task.
+    // Stalwart closes the connection if a file contains no event or task.
     throw error instanceof Failure && error.code === 'CONNECTION_FAILED' ? failed() : error
   })
-  if (outcome.kind !== 'response') throw failed()
-  return asObject(outcome.args.parsed)
+  if (result.kind !== 'response') throw failed()
+  return asObject(result.args.parsed)
 }
 
-/** The texts of the short files of a letter, by blob id, where the mail server gives them together with it. */
-async function shortFiles(mail: ReadOnlyJmap, letter: Promise<JsonObject>): Promise<Map<unknown, string>> {
+/** Returns the texts of small attachments by blob id, if the mail server can return them together with the message. */
+async function readShortFiles(mail: ReadOnlyJmap, message: Promise<JsonObject>): Promise<Map<unknown, string>> {
   if (!mail.offers(BLOB) || !mail.offers(CALENDAR_PARSE)) return new Map()
-  const ids = resultReference(letter, '/list/*/attachments/*/blobId')
-  const files = mail.call('Blob/get', { ids, properties: ['data:asText', 'size'], length: SHORT_FILE })
-  const { list } = await files.catch((): JsonObject => ({}))
-  const found = Array.isArray(list) ? list.filter(isObject) : []
-  const isWhole = (file: JsonObject) => isWholeNumber(file.size, 0, SHORT_FILE) && isNonEmptyString(file['data:asText'])
-  return new Map(found.filter(isWhole).map((file) => [file.id, String(file['data:asText'])]))
+  const ids = resultReference(message, '/list/*/attachments/*/blobId')
+  const response = mail.call('Blob/get', { ids, properties: ['data:asText', 'size'], length: SHORT_FILE_BYTES })
+  const { list } = await response.catch((): JsonObject => ({}))
+  const files = Array.isArray(list) ? list.filter(isObject) : []
+  const isWhole = (file: JsonObject) =>
+    isWholeNumber(file.size, 0, SHORT_FILE_BYTES) && isNonEmptyString(file['data:asText'])
+  return new Map(files.filter(isWhole).map((file) => [file.id, String(file['data:asText'])]))
 }
 
-async function textOf({ connection, account }: ReadOnlyJmap, blobId: string): Promise<string> {
+async function downloadText({ connection, account }: ReadOnlyJmap, blobId: string): Promise<string> {
   const blob = { accountId: account.id, blobId, name: 'event.ics', type: 'text/calendar' }
-  const file = await downloadBlob(connection, blob, { limit: LARGEST_FILE }).catch((error: unknown) => {
-    // Stalwart keeps no file whose encoding is not clean.
+  const file = await downloadBlob(connection, blob, { limit: MAX_FILE_BYTES }).catch((error: unknown) => {
+    // Stalwart doesn't store attachments whose transfer encoding is invalid.
     throw error instanceof Failure && error.upstreamStatus === 404 ? unreadable() : error
   })
   return file.toString()
 }
 
-async function entriesOf(mail: ReadOnlyJmap, entries: unknown, text: string, gone?: AbortSignal): Promise<unknown[]> {
+async function readEntries(
+  mail: ReadOnlyJmap,
+  entries: unknown,
+  text: string,
+  signal?: AbortSignal,
+): Promise<unknown[]> {
   if (!Array.isArray(entries) || entries.length === 0) throw unreadable()
   if (!entries.every(isObject)) return entries
   await yieldToEventLoop()
-  const dates = entries.reduce((sum, entry) => sum + Object.keys(overridesOf(entry)).length, 0)
-  if (dates > MOST_DATES || entries.some(hasTooManyExceptions))
+  const exceptions = entries.reduce((sum, entry) => sum + Object.keys(overridesOf(entry)).length, 0)
+  if (exceptions > MAX_EXCEPTIONS || entries.some(hasTooManyExceptions))
     throw new Failure(
       413,
       'CALENDAR_FILE_TOO_MANY',
-      'This file contains too many single dates to be shown. Download it to review the complete calendar.',
+      'This file contains too many individual occurrences to display. Download it to review the complete calendar.',
     )
-  // Mail servers read the first calendar of a file, and give an entry no identity that has none.
+  // Mail servers read only the first calendar of a file, and don't generate missing UIDs.
   const isWhole = calendarsIn(text) <= 1 && entries.every(({ uid }) => isCalendarId(uid)) && !hasUnquotedUri(text)
   if (isWhole && !entries.some(mayHaveWrongTimes) && !SEVERAL_RULES.test(text)) return entries
-  const written = await readCalendar(text, gone)
-  const { completed, method, entries: found = [] } = written ?? {}
-  // Mail servers hang up over a file from which nothing is left.
-  const isKept = isWhole || !completed || found.length === 0
-  return withFileTimes(isKept ? entries : await completedEntries(mail, completed, method), found)
+  const file = await readCalendar(text, signal)
+  const { completed, method, entries: fileEntries = [] } = file ?? {}
+  // Mail servers close the connection if a file contains no entries.
+  const useOriginal = isWhole || !completed || fileEntries.length === 0
+  return withFileTimes(useOriginal ? entries : await parseCompletedText(mail, completed, method), fileEntries)
 }
 
-/** Two of one entry. Zones have several as well, each in a part of its own. */
+/** Matches several rules in one component. The components of a time zone have one each. */
 const SEVERAL_RULES = /^(?:R|EX)RULE[;:].*\r?\n(?:(?!BEGIN:|END:).*\r?\n)*(?:R|EX)RULE[;:]/im
 
 const calendarsIn = (text: string) => (text.match(/^\uFEFF?BEGIN:VCALENDAR\s*$/gim) ?? []).length
 
-async function completedEntries(mail: ReadOnlyJmap, text: string, method?: string): Promise<JsonObject[]> {
+async function parseCompletedText(mail: ReadOnlyJmap, text: string, method?: string): Promise<JsonObject[]> {
   const { connection, account } = mail
   if (!connection.session.uploadUrl) throw unreadable()
   const upload = { accountId: account.id, type: 'text/calendar;charset=utf-8', bytes: Buffer.from(text) }
   const blob = await uploadBlob(connection, upload)
-  const entries = blob && (await parsedFiles(mail, [blob.blobId]))[blob.blobId]
+  const entries = blob && (await parseFiles(mail, [blob.blobId]))[blob.blobId]
   if (!Array.isArray(entries) || !entries.every(isObject)) throw unreadable()
   return entries.map((entry) => ({ ...entry, ...(method && { method: method.toLowerCase() }) }))
 }
@@ -193,14 +202,16 @@ export const isSelection = exactRecord<MailCalendarSelection>({
   sourceRevision: isRevision,
 })
 
-/** The one entry that somebody has chosen in the preview of a message, with all that came with it. */
+/**
+ * Reads the entry that the user selected in the preview of a message, together with all other entries of the message.
+ */
 export async function selectedEntry(
   mail: ReadOnlyJmap,
   { messageId, partId, sourceRevision }: MailCalendarSelection,
   missing: () => Failure,
-  gone?: AbortSignal,
+  signal?: AbortSignal,
 ): Promise<{ entry: JsonObject; entries: JsonObject[] }> {
-  const { entries } = await mailedEntries(mail, messageId, partId, gone)
+  const { entries } = await mailedEntries(mail, messageId, partId, signal)
   await yieldToEventLoop()
   const entry = entries.find((each) => eventFingerprint(each) === sourceRevision)
   await yieldToEventLoop()
@@ -208,36 +219,36 @@ export async function selectedEntry(
   return { entry, entries }
 }
 
-/** What the sender wants done with an entry (RFC 5546). */
+/** Returns the iTIP method of an entry (RFC 5546). */
 export function methodOf({ method }: JsonObject): string {
   return shortText(method, 40).toLowerCase() || 'publish'
 }
 
-/** Whether an entry is one date of a series that the mail server did not recognise as such. */
-export function hasUnreadDate(entry: JsonObject): boolean {
+/** Whether an entry is one occurrence of a series whose recurrence id the mail server has not converted. */
+export function hasUnreadRecurrenceId(entry: JsonObject): boolean {
   return keptProperties(entry).some((row) => isProperty(row, 'recurrence-id'))
 }
 
 /**
- * Whether a mailed entry can become an event of its own; `entries` are all that came with it. One date of a series can:
- * its guests need not be asked to the others.
+ * Whether a mailed entry can be added as a new event. That includes one occurrence of a series, because its guests may
+ * not be invited to the others. `entries` are all entries of the message.
  */
-export function isWholeEvent(entry: JsonObject, entries: JsonObject[], isStalwart: boolean): boolean {
+export function isAddable(entry: JsonObject, entries: JsonObject[], isStalwart: boolean): boolean {
   const isNew = ['publish', 'request'].includes(methodOf(entry)) && entry.status !== 'cancelled'
-  const isDate = rangeOf(entry) || hasUnreadDate(entry)
-  if (entry['@type'] !== 'Event' || !isNew || isDate || hasSeveralRules(entry)) return false
-  return !isStalwart || !losesDays(entry, entries)
+  const hasUnclearScope = rangeOf(entry) || hasUnreadRecurrenceId(entry)
+  if (entry['@type'] !== 'Event' || !isNew || hasUnclearScope || hasSeveralRules(entry)) return false
+  return !isStalwart || !hasAllDayExceptions(entry, entries)
 }
 
 /**
- * Whether an entry comes with a changed day, of an all-day series or as one. Stalwart would show that day in place of
- * the whole series.
+ * Whether the series of an entry has a changed occurrence that is all-day, before or after the change. Stalwart would
+ * show it instead of the whole series.
  */
-export function losesDays({ uid }: JsonObject, entries: JsonObject[]): boolean {
-  return entries.some((other) => other.uid === uid && (hasUnreadDate(other) || hasChangedDays(other)))
+export function hasAllDayExceptions({ uid }: JsonObject, entries: JsonObject[]): boolean {
+  return entries.some((other) => other.uid === uid && (hasUnreadRecurrenceId(other) || hasAllDayChanges(other)))
 }
 
-function hasChangedDays(series: JsonObject): boolean {
+function hasAllDayChanges(series: JsonObject): boolean {
   return Object.values(overridesOf(series)).some(
     (patch) => isChangedDate(patch) && (series.showWithoutTime === true || patch.showWithoutTime === true),
   )

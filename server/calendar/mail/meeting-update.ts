@@ -12,12 +12,12 @@ import { differences } from '../reading/event-changes.ts'
 import { completeException, settingOf } from '../recurrence/series-exceptions.ts'
 import { isSeriesMember, occurrenceAt } from '../recurrence/series-occurrences.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
-import { calendarImportEntry } from '../transfer/import-entry.ts'
-import { withFileDates } from '../transfer/whole-dates.ts'
+import { toStoredEntry } from '../transfer/import-entry.ts'
+import { withStandardFileExceptions } from '../transfer/standard-exceptions.ts'
 import { exceptionIdsOf, withoutMembers } from '../writing/stored-copies.ts'
 
-/** What the organizer decides for each date. */
-const OF_DATES = [
+/** Members that the organizer sets for each occurrence. */
+const OCCURRENCE_MEMBERS = [
   'title',
   'description',
   'descriptionContentType',
@@ -34,9 +34,15 @@ const OF_DATES = [
   'priority',
   'relatedTo',
 ]
-const OF_ORGANIZER = [...OF_DATES, 'recurrenceRule', 'recurrenceOverrides', 'excludedRecurrenceRules', 'iCalendar']
-/** What everybody decides for themselves. */
-const PERSONAL = [
+const ORGANIZER_MEMBERS = [
+  ...OCCURRENCE_MEMBERS,
+  'recurrenceRule',
+  'recurrenceOverrides',
+  'excludedRecurrenceRules',
+  'iCalendar',
+]
+/** Members that each participant sets for themselves. */
+const PERSONAL_MEMBERS = [
   'calendarIds',
   'alerts',
   'useDefaultAlerts',
@@ -46,7 +52,7 @@ const PERSONAL = [
   'keywords',
   'isDraft',
 ]
-const METADATA = [
+const METADATA_MEMBERS = [
   'id',
   'uid',
   '@type',
@@ -59,14 +65,14 @@ const METADATA = [
   'method',
   'iCalComponent',
 ]
-const OF_SERVER = ['@type', 'iCalendar', 'created', 'updated']
+const SERVER_MEMBERS = ['@type', 'iCalendar', 'created', 'updated']
 
-/** What an update makes of a stored meeting. */
+/** How an update changes a stored meeting. */
 export interface MeetingChange {
   patch: JsonObject
-  /** The whole series with the patch in place. */
+  /** The whole series after the update. */
   desired: JsonObject
-  /** The series, or the one date that the update is about. */
+  /** The updated occurrence, or the whole series. */
   before: JsonObject
   after: JsonObject
 }
@@ -78,7 +84,7 @@ export function sequenceOf({ sequence }: JsonObject): number {
   return sequence
 }
 
-/** An update of all dates: the organizer's details as they are now, and the user's own as they were. */
+/** Updates the whole series with the organizer's data, and keeps the user's own settings. */
 export function seriesUpdate(incoming: JsonObject, series: JsonObject, isStalwart: boolean): MeetingChange {
   const patch = meetingUpdateFields(incoming, series, isStalwart)
   const desired = { ...series, ...patch }
@@ -86,86 +92,98 @@ export function seriesUpdate(incoming: JsonObject, series: JsonObject, isStalwar
 }
 
 function meetingUpdateFields(incoming: JsonObject, series: JsonObject, isStalwart: boolean): JsonObject {
-  const { recurrenceOverrides, ...mapped } = calendarImportEntry(isStalwart ? withFileDates(incoming) : incoming, {
-    isStalwart,
-  })
-  const given = Object.entries(mapped).filter(([name]) => !PERSONAL.includes(name) && !METADATA.includes(name))
-  const exceptions = exceptionsFrom(overridesOf({ recurrenceOverrides }), series, isStalwart)
+  const { recurrenceOverrides, ...converted } = toStoredEntry(
+    isStalwart ? withStandardFileExceptions(incoming) : incoming,
+    {
+      isStalwart,
+    },
+  )
+  const incomingMembers = Object.entries(converted).filter(
+    ([name]) => !PERSONAL_MEMBERS.includes(name) && !METADATA_MEMBERS.includes(name),
+  )
+  const exceptions = mergeExceptions(overridesOf({ recurrenceOverrides }), series, isStalwart)
   return {
-    ...clearedMembers(OF_ORGANIZER, series, mapped),
-    ...Object.fromEntries(given),
+    ...clearedMembers(ORGANIZER_MEMBERS, series, converted),
+    ...Object.fromEntries(incomingMembers),
     sequence: sequenceOf(incoming),
     organizerCalendarAddress: series.organizerCalendarAddress || organizerOf(series),
-    ...(!isStalwart && !Number.isNaN(instantOf(incoming)) && { updated: incoming.updated }),
+    ...(!isStalwart && !Number.isNaN(updateTimeOf(incoming)) && { updated: incoming.updated }),
     ...(Boolean(recurrenceOverrides || series.recurrenceOverrides) && {
       recurrenceOverrides: Object.keys(exceptions).length > 0 ? exceptions : null,
     }),
   }
 }
 
-export function instantOf({ updated }: JsonObject): number {
+export function updateTimeOf({ updated }: JsonObject): number {
   return typeof updated === 'string' ? Date.parse(updated) : Number.NaN
 }
 
-/** When the message was written that one date of a series comes from; not a number where that is not kept. */
-export function writtenAt(exception: OverridePatch | undefined): number {
+/** Returns when the message was written that last changed an occurrence; NaN if that is not stored. */
+export function messageTimeOf(exception: OverridePatch | undefined): number {
   return typeof exception?.created === 'string' ? Date.parse(exception.created) : Number.NaN
 }
 
-export function withoutTimeOfMessage(patch: JsonObject, recurrenceId: string): JsonObject {
+export function withoutMessageTime(patch: JsonObject, recurrenceId: string): JsonObject {
   const { created: _, ...exception } = overrideAt(patch, recurrenceId) ?? {}
   return { ...patch, recurrenceOverrides: { ...overridesOf(patch), [recurrenceId]: exception } }
 }
 
-/** What the organizer has taken away. */
-function clearedMembers(names: string[], stored: JsonObject, given: JsonObject): JsonObject {
-  const gone = names.filter((name) => !Object.hasOwn(given, name) && (stored[name] ?? null) !== null)
-  const cleared = (value: unknown) => (typeof value === 'boolean' ? false : typeof value === 'number' ? 0 : null)
-  return Object.fromEntries(gone.map((name) => [name, cleared(stored[name])]))
+/** Returns empty values for members that the organizer has removed. */
+function clearedMembers(names: string[], stored: JsonObject, incoming: JsonObject): JsonObject {
+  const removed = names.filter((name) => !Object.hasOwn(incoming, name) && (stored[name] ?? null) !== null)
+  const emptyValue = (value: unknown) => (typeof value === 'boolean' ? false : typeof value === 'number' ? 0 : null)
+  return Object.fromEntries(removed.map((name) => [name, emptyValue(stored[name])]))
 }
 
-/** The organizer's exceptions, each with what the user has set for its date. */
-function exceptionsFrom(given: Record<string, OverridePatch>, series: JsonObject, isStalwart: boolean): JsonObject {
+/** Returns the organizer's exceptions, each with the user's own settings for that occurrence. */
+function mergeExceptions(
+  incomingExceptions: Record<string, OverridePatch>,
+  series: JsonObject,
+  isStalwart: boolean,
+): JsonObject {
   for (const [date, patch] of Object.entries(overridesOf(series))) {
-    const isLost = !given[date] || given[date].excluded === true
-    // A date is never added only to keep an old reminder.
-    if (isLost && personalNames(patch, series, isStalwart).length > 0)
+    const isLost = !incomingExceptions[date] || incomingExceptions[date].excluded === true
+    // An occurrence that the organizer has removed is not restored just to keep its reminder.
+    if (isLost && changedPersonalMembers(patch, series, isStalwart).length > 0)
       throw new Failure(
         422,
         'MEETING_UPDATE_LOCAL_EXCEPTION',
         'This update changes dates with personal occurrence settings. Review those exceptions in Calendar before replacing the series.',
       )
   }
-  const dates = Object.entries(given).map(([date, patch]) => {
+  const exceptions = Object.entries(incomingExceptions).map(([date, patch]) => {
     if (patch.excluded === true) return [date, patch]
-    const shared = Object.entries(patch).filter(([pointer]) => !PERSONAL.includes(rootOf(pointer)))
-    return [date, mergeOverride(Object.fromEntries(shared), personalMembers(date, patch, series, isStalwart))]
+    const organizerMembers = Object.entries(patch).filter(([pointer]) => !PERSONAL_MEMBERS.includes(rootOf(pointer)))
+    return [
+      date,
+      mergeOverride(Object.fromEntries(organizerMembers), personalSettingsOf(date, patch, series, isStalwart)),
+    ]
   })
-  return Object.fromEntries(dates)
+  return Object.fromEntries(exceptions)
 }
 
-/** What an exception says of the user's own settings. One that stands alone also repeats those of the series. */
-function personalNames(patch: OverridePatch, series: JsonObject, isStalwart: boolean): string[] {
+/** Returns which personal settings an exception changes. On Stalwart, exceptions also repeat those of the series. */
+function changedPersonalMembers(patch: OverridePatch, series: JsonObject, isStalwart: boolean): string[] {
   const roots = new Set(Object.keys(patch).map(rootOf))
-  return PERSONAL.filter(
+  return PERSONAL_MEMBERS.filter(
     (name) => roots.has(name) && !(isStalwart && isSameJson(settingOf(patch, name), settingOf(series, name))),
   )
 }
 
-function personalMembers(date: string, patch: OverridePatch, series: JsonObject, isStalwart: boolean): JsonObject {
+function personalSettingsOf(date: string, patch: OverridePatch, series: JsonObject, isStalwart: boolean): JsonObject {
   const stored = overrideAt(series, date)
   const settings = occurrenceAt(series, date, stored?.excluded === true ? undefined : stored, isStalwart)
-  if (!isStalwart) return pick(settings, personalNames(stored ?? {}, series, false))
-  // Nothing comes from the series here: without its reminders the date would have none.
+  if (!isStalwart) return pick(settings, changedPersonalMembers(stored ?? {}, series, false))
+  // On Stalwart, an exception inherits nothing: without the reminders of the series, it would have none.
   const isChanged = Object.keys(patch).length > 0
-  const names = PERSONAL.filter((name) => !isSeriesMember(name) && (settings[name] ?? null) !== null)
+  const names = PERSONAL_MEMBERS.filter((name) => !isSeriesMember(name) && (settings[name] ?? null) !== null)
   return isChanged ? pick(settings, names) : {}
 }
 
 const pick = (event: JsonObject, names: string[]): JsonObject =>
   Object.fromEntries(names.map((name) => [name, event[name] ?? null]))
 
-/** An update of one date, which leaves all others and the series as they are. */
+/** Updates one occurrence, and leaves the series and all others unchanged. */
 export function occurrenceUpdate(
   incoming: JsonObject,
   series: JsonObject,
@@ -181,44 +199,56 @@ export function occurrenceUpdate(
     excludedRecurrenceRules: ______,
     ...single
   } = incoming
-  const mapped = calendarImportEntry(single, { isStalwart })
+  const converted = toStoredEntry(single, { isStalwart })
   const exception = overrideAt(series, recurrenceId)
   if (exception?.excluded === true)
-    throw occurrenceRefused('This occurrence is excluded from the series. Review it in Calendar before updating.')
-  const before = effectiveDate(series, recurrenceId, isStalwart)
-  const fields = {
+    throw invalidOccurrence('This occurrence is excluded from the series. Review it in Calendar before updating.')
+  const before = effectiveOccurrence(series, recurrenceId, isStalwart)
+  const members = {
     ...pick(
-      mapped,
-      OF_DATES.filter((name) => Object.hasOwn(mapped, name)),
+      converted,
+      OCCURRENCE_MEMBERS.filter((name) => Object.hasOwn(converted, name)),
     ),
-    ...clearedMembers(OF_DATES, before, mapped),
+    ...clearedMembers(OCCURRENCE_MEMBERS, before, converted),
   }
   const changed = isStalwart
-    ? // Here a date has the sequence of its series: which message it comes from, it tells by when that was written.
-      { ...completeException(series, { ...before, ...fields }), created: incoming.updated }
-    : mergeOverride(exception, { ...fields, sequence: sequenceOf(incoming) })
+    ? // On Stalwart, an occurrence has the sequence of its series. `created` stores the time of the message instead.
+      { ...completeException(series, { ...before, ...members }), created: incoming.updated }
+    : mergeOverride(exception, { ...members, sequence: sequenceOf(incoming) })
   const recurrenceOverrides = { ...overridesOf(series), [recurrenceId]: changed }
   const desired = { ...series, recurrenceOverrides }
-  return { patch: { recurrenceOverrides }, desired, before, after: effectiveDate(desired, recurrenceId, isStalwart) }
+  return {
+    patch: { recurrenceOverrides },
+    desired,
+    before,
+    after: effectiveOccurrence(desired, recurrenceId, isStalwart),
+  }
 }
 
-export const occurrenceRefused = (message: string) => new Failure(422, 'MEETING_UPDATE_OCCURRENCE', message)
+export const invalidOccurrence = (message: string) => new Failure(422, 'MEETING_UPDATE_OCCURRENCE', message)
 
-/** One date of a series, without its rule: what that means would hang on the time of the date (`ruleForStalwart`). */
-function effectiveDate(series: JsonObject, recurrenceId: string, isStalwart: boolean): JsonObject {
+/**
+ * Returns one occurrence without the rule of its series, which `ruleForStalwart` would adapt to the time of the
+ * occurrence.
+ */
+function effectiveOccurrence(series: JsonObject, recurrenceId: string, isStalwart: boolean): JsonObject {
   const { recurrenceOverrides: _, recurrenceRule: __, ...single } = series
   return { ...occurrenceAt(single, recurrenceId, overrideAt(series, recurrenceId), isStalwart), recurrenceId }
 }
 
-/** The members of an event that are not as an update wants them. */
+/** Returns the names of members that differ from the desired event. */
 export function changedMembers(saved: JsonObject, desired: JsonObject, isStalwart: boolean): string[] {
-  const cleared = Object.keys(desired).filter((name) => desired[name] === null && !OF_SERVER.includes(name))
-  const expected = { ...withoutMembers(desired, OF_SERVER), ...pick({}, cleared), sequence: sequenceOf(desired) }
-  const found = { ...withoutMembers(saved, OF_SERVER), sequence: sequenceOf(saved) }
-  return Object.keys(differences(found, expected, isStalwart))
+  const clearedNames = Object.keys(desired).filter((name) => desired[name] === null && !SERVER_MEMBERS.includes(name))
+  const expected = {
+    ...withoutMembers(desired, SERVER_MEMBERS),
+    ...pick({}, clearedNames),
+    sequence: sequenceOf(desired),
+  }
+  const actual = { ...withoutMembers(saved, SERVER_MEMBERS), sequence: sequenceOf(saved) }
+  return Object.keys(differences(actual, expected, isStalwart))
 }
 
-/** Whether a stored series is as an update of all its dates, or of one, wants it. */
+/** Whether a stored series already matches an update of the whole series or of one occurrence. */
 export function isUpdated(
   saved: JsonObject,
   { desired, after }: MeetingChange,
@@ -231,6 +261,9 @@ export function isUpdated(
     const { [recurrenceId]: _, ...others } = overridesOf(series)
     return { ...series, recurrenceOverrides: others }
   }
-  const isKept = changedMembers(rest(saved), rest(desired), isStalwart).length === 0
-  return isKept && changedMembers(effectiveDate(saved, recurrenceId, isStalwart), after, isStalwart).length === 0
+  const isRestUnchanged = changedMembers(rest(saved), rest(desired), isStalwart).length === 0
+  return (
+    isRestUnchanged &&
+    changedMembers(effectiveOccurrence(saved, recurrenceId, isStalwart), after, isStalwart).length === 0
+  )
 }

@@ -3,7 +3,7 @@ import { type CalendarServer, zone } from '../testing.ts'
 
 const time = (value: string) => value.replace(/[-:]/g, '')
 
-/** Lines of an event as calendar files write them. */
+/** Returns the lines of an event in a calendar file. */
 export function vevent(uid: string, lines: string[] = [], start = '2032-05-03T10:00:00'): string[] {
   return [
     'BEGIN:VEVENT',
@@ -21,7 +21,7 @@ export function vevent(uid: string, lines: string[] = [], start = '2032-05-03T10
   ]
 }
 
-/** A message with a calendar file for each list of lines reaches Anna; gives its id. */
+/** Delivers a message to Anna, with a calendar file for each list of lines. Returns its id. */
 export function receiveFiles({ mail }: Pick<CalendarServer, 'mail'>, method: string, ...files: string[][]): string {
   const parts = files.map((lines, index) =>
     [

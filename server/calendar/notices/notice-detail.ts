@@ -8,7 +8,7 @@ import { Failure } from '../../lib/failure.ts'
 import { isDisplayAlert } from '../entries/calendar-alerts.ts'
 import { eventSummary, isSeries, taskSummary } from '../entries/calendar-records.ts'
 import { isZone } from '../local-time.ts'
-import { dateMeant } from '../reading/listed-events.ts'
+import { findRecurrenceId } from '../reading/listed-events.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { alertInstant } from './alert-instant.ts'
 import { parseNotice } from './calendar-notices.ts'
@@ -80,7 +80,7 @@ export class CalendarNoticeDetail {
     // Stalwart also sends a recurrence id for an occurrence that is stored without its series.
     const listedId =
       isSeries(base) || (calendars.isStalwart && requested.recurrenceId !== base.start) ? requested.recurrenceId : null
-    const storedId = listedId !== null && calendars.isStalwart ? dateMeant(base, listedId) : listedId
+    const storedId = listedId !== null && calendars.isStalwart ? findRecurrenceId(base, listedId) : listedId
     const notice = { ...requested, recurrenceId: findSnoozedOccurrence(base, requested.alertId, zone) ?? storedId }
     const event = notice.recurrenceId ? await this.#findOccurrence(base, notice.recurrenceId, zone, state) : base
     const eventCalendars = await this.#readCalendars(event, state)

@@ -16,8 +16,8 @@ import { withRangeChanges } from '../recurrence/this-and-future.ts'
 import { isUnlistedId, seriesIdOf, unlistedOccurrence } from '../recurrence/unlisted-occurrences.ts'
 import { withoutReplacedDays } from './changed-days.ts'
 import { correctZones } from './correct-zones.ts'
-import { repairedDates } from './listed-events.ts'
-import { inZoneOfSeries } from './lost-zones.ts'
+import { correctOccurrences } from './listed-events.ts'
+import { inZonesOfSeries } from './lost-zones.ts'
 import { eventsChanged } from './read-file-forms.ts'
 import { restoreTaskRules } from './task-source.ts'
 
@@ -241,18 +241,13 @@ export class CalendarsJmap {
     const storedById = new Map(list.map((series) => [series.id, series]))
     const isTorn = !(await this.areSame([...sourceIds].map(String), state, seriesRead.state))
 
-    // Each line corrects something of the listed occurrences. The zones come first, because all others look up exceptions
-    // by their time in the zone of the series.
-    let occurrences = rows.flatMap((row) => {
-      const { id, baseEventId, uid } = row
-      const series = seriesById.get(String(baseEventId))
-      if (!baseEventId || baseEventId === id) return [row]
-      return series?.uid === uid ? [inZoneOfSeries(row, storedById.get(baseEventId)!, series!)] : []
-    })
-    // Before `repairedDates`, which would take both a changed day and the one that it replaces for occurrences.
+    // Each line corrects something of the listed occurrences. Their zones come first, because all others look up exceptions
+    // by local times in the zone of the series.
+    let occurrences = inZonesOfSeries(rows, storedById, seriesById)
+    // Before `correctOccurrences`, which would keep both a changed day and the one that it replaces.
     if (this.isStalwart) occurrences = await withoutReplacedDays(this, occurrences, seriesById, state)
-    const options = { sources: seriesById, properties, timeZone, isStalwart: this.isStalwart }
-    occurrences = await repairedDates({ rows: occurrences, ...options })
+    const { isStalwart } = this
+    occurrences = await correctOccurrences({ rows: occurrences, seriesById, properties, timeZone, isStalwart })
     occurrences = await withRangeChanges(occurrences, seriesById)
     return { state, isTorn, list: occurrences }
   }

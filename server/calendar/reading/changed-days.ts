@@ -13,7 +13,7 @@ import type { DavFile } from './calendar-dav.ts'
 import type { CalendarsJmap } from './calendars.ts'
 import { calendarDavOf, readFile, readFiles } from './entry-files.ts'
 import { differences, isAllDayEvent } from './event-changes.ts'
-import { versionOf } from './listed-events.ts'
+import { sequenceOf } from './listed-events.ts'
 
 /** An occurrence of an all-day series that another program has changed, as written in the file. */
 interface ChangedDay {
@@ -65,7 +65,7 @@ export async function withoutReplacedDays(
 
 function isDoubtful(series: JsonObject, rows: JsonObject[]): boolean {
   if (!isAllDaySeries(series)) return false
-  const isForeign = (row: JsonObject) => versionOf(row) !== versionOf(series) || row.timeZone !== LISTED_ZONE
+  const isForeign = (row: JsonObject) => sequenceOf(row) !== sequenceOf(series) || row.timeZone !== LISTED_ZONE
   // A day can be moved to that of an excluded one.
   const replacesExcluded = ({ start }: JsonObject) => overrideAt(series, start)?.excluded === true
   const starts = new Set(rows.map(({ start }) => start))
@@ -80,7 +80,7 @@ function recurrenceIdsOf(rows: JsonObject[], days: ChangedDay[]): Map<JsonObject
   const newIds = new Map<JsonObject, unknown>()
   for (const { from, start, title, version } of days) {
     const atStart = rows.filter((row) => !newIds.has(row) && row.start === start)
-    const sameVersion = atStart.filter((row) => versionOf(row) === version)
+    const sameVersion = atStart.filter((row) => sequenceOf(row) === version)
     // The day that it replaces can have the same start and title.
     const candidates = sameVersion.length > 0 ? sameVersion : atStart
     const changedRow = candidates.find((row) => row.title === title) ?? candidates[0]
@@ -224,7 +224,7 @@ function daysAmong(series: JsonObject, rows: JsonObject[]): Set<string> {
 function isAsInSeries(series: JsonObject, day: JsonObject, days = daysAmong(series, [day])): boolean {
   const { title, description, locations, alerts } = series
   const inherited = { title, description, locations, alerts, duration: durationOf(series) }
-  const isRegular = days.has(String(day.start)) && versionOf(day) === versionOf(series)
+  const isRegular = days.has(String(day.start)) && sequenceOf(day) === sequenceOf(series)
   return isRegular && Object.keys(differences(day, inherited, true)).length === 0
 }
 

@@ -28,7 +28,7 @@ export async function correctZones(calendars: CalendarsJmap, entries: JsonObject
   const zoned = await mapWithYields(corrected, (entry) =>
     doubtful.has(entry) ? withZoneOfFile(entry, formOf(entry).iCalendar) : entry,
   )
-  // Only for the others, since it has to read their whole files.
+  // Last, because it has to read the whole files of entries whose zone is still unknown.
   return withDefinedZones(calendars, zoned)
 }
 

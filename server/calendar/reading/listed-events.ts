@@ -10,250 +10,269 @@ import { asSingleEvent } from '../recurrence/single-event.ts'
 import { taskOccurrence, unverifiedOccurrence } from '../recurrence/task-occurrences.ts'
 import { isAllDayEvent } from './event-changes.ts'
 
-interface ListedDates {
-  /** What the mail server lists, dates of series among it. */
+interface ListedOccurrences {
+  /** The events and occurrences that the mail server has listed. */
   rows: JsonObject[]
-  /** The events and series that the rows are dates of, by id. */
-  sources: ReadonlyMap<string, JsonObject>
-  /** What was asked for of both. */
+  /** The events and series to which the rows belong, by id. */
+  seriesById: ReadonlyMap<string, JsonObject>
+  /** The properties that were requested of both. */
   properties: readonly string[]
-  /** The zone in which the rows were asked for. */
+  /** The zone in which the rows were requested. */
   timeZone: string
-  /** The server keeps each exception as an event of its own (`occurrenceAt`). */
+  /** Decides what exceptions inherit from their series (`occurrenceAt`). */
   isStalwart: boolean
 }
 
 /**
- * The dates that a mail server lists, as they should be: it makes all of them timed, tells too little of an exception,
- * lists some dates twice and some under another name.
+ * Corrects the occurrences that a mail server has listed. It returns all-day ones with times, exceptions without what they
+ * inherit, some occurrences twice, and some with a wrong recurrenceId.
  */
-export async function repairedDates(listed: ListedDates): Promise<JsonObject[]> {
+export async function correctOccurrences(listed: ListedOccurrences): Promise<JsonObject[]> {
   const list: JsonObject[] = []
-  const openDates = new Map<JsonObject, OpenDates>()
-  const shown = new Set<string>()
+  const openBySeries = new Map<JsonObject, OpenOccurrences>()
+  const listedKeys = new Set<string>()
   for (const row of listed.rows) {
-    // Others wrote these series: none may keep the next request waiting, however many dates there are.
+    // Lets other requests through, because an outsider's series can have thousands of occurrences.
     await yieldToEventLoop()
-    const source = listed.sources.get(String(row.baseEventId))
-    if (!source || row.baseEventId === row.id) {
-      const { utcStart: _, ...told } = row
-      list.push(asSingleEvent(told))
+    const series = listed.seriesById.get(String(row.baseEventId))
+    if (!series || row.baseEventId === row.id) {
+      const { utcStart: _, ...entry } = row
+      list.push(asSingleEvent(entry))
       continue
     }
-    if (listed.isStalwart && !openDates.has(source)) {
-      openDates.set(source, openDatesOf(source, listed.rows))
+    if (listed.isStalwart && !openBySeries.has(series)) {
+      openBySeries.set(series, openOccurrencesOf(series, listed.rows))
       await yieldToEventLoop()
     }
-    const open = openDates.get(source)
-    const dateInUtc = open && takeDateInUtc(row, source, open)
-    const rowInSeries = open && onClockOfSeries(row, source, open.exceptionStarts)
-    const identified = rowInSeries ? (dateInUtc ?? takeChangedDate(rowInSeries, source, open, listed.properties)) : row
-    const date = repaired(identified, source, listed, dateInUtc !== undefined)
-    // An added date that the series has anyway is listed twice.
-    const key = date?.recurrenceId ? JSON.stringify([source.id, date.recurrenceId, date.start]) : undefined
-    if (date && !(key && shown.has(key))) list.push(date)
-    if (key) shown.add(key)
+    const open = openBySeries.get(series)
+    const rowInUtc = open && takeExceptionInUtc(row, series, open)
+    const rowInSeries = open && withSeriesTime(row, series, open.exceptionStarts)
+    const identifiedRow = rowInSeries ? (rowInUtc ?? takeException(rowInSeries, series, open, listed.properties)) : row
+    const occurrence = correctOccurrence(identifiedRow, series, listed, rowInUtc !== undefined)
+    // An added occurrence that also follows from the rule is listed twice.
+    const key = occurrence?.recurrenceId
+      ? JSON.stringify([series.id, occurrence.recurrenceId, occurrence.start])
+      : undefined
+    if (occurrence && !(key && listedKeys.has(key))) list.push(occurrence)
+    if (key) listedKeys.add(key)
   }
   return list
 }
 
 /**
- * A date in the hour that comes twice has no time here but the one in UTC, and the first of a series without a rule can
- * lack its name. All of a series are told in another zone when it ends there, or a date was added or left out there; only a
- * changed date can have one of its own.
+ * Returns a listed occurrence with its time in the zone of the series, calculated from `utcStart`. That is necessary if it
+ * starts in a repeated hour, since Stalwart then returns no start, and if the first occurrence has no recurrenceId. Stalwart
+ * also lists all occurrences in another zone if the series ends in one, or has added or excluded occurrences in one. Only an
+ * exception can really have its own zone.
  */
-function onClockOfSeries(
+function withSeriesTime(
   { utcStart, ...row }: JsonObject,
   series: JsonObject,
-  changed: OpenDates['exceptionStarts'],
+  exceptionStarts: OpenOccurrences['exceptionStarts'],
 ): JsonObject {
   const { '@type': type, timeZone, showWithoutTime } = series
-  const isElsewhere = row.timeZone !== timeZone && !changed.has(row.recurrenceId)
-  const isTold = row.start && (type === 'Task' || (row.recurrenceId && !isElsewhere))
-  if (isTold || typeof utcStart !== 'string' || !timeZone || showWithoutTime === true || !isSeries(series)) return row
+  const isInOtherZone = row.timeZone !== timeZone && !exceptionStarts.has(row.recurrenceId)
+  const hasRightTime = row.start && (type === 'Task' || (row.recurrenceId && !isInOtherZone))
+  if (hasRightTime || typeof utcStart !== 'string' || !timeZone || showWithoutTime === true || !isSeries(series))
+    return row
   const start = changeZone(utcStart.slice(0, 19), 'UTC', String(timeZone))
   return { ...row, start, timeZone, recurrenceId: start, recurrenceIdTimeZone: timeZone }
 }
 
-function repaired(row: JsonObject, source: JsonObject, listed: ListedDates, isInUtc: boolean): JsonObject | undefined {
+function correctOccurrence(
+  row: JsonObject,
+  series: JsonObject,
+  listed: ListedOccurrences,
+  isInUtc: boolean,
+): JsonObject | undefined {
   const { timeZone, isStalwart, properties } = listed
-  if (source.recurrenceId && row.start === source.start)
-    return { ...asSingleEvent(source), id: row.id, baseEventId: source.id }
-  const patch = overrideAt(source, row.recurrenceId)
-  const isTask = source['@type'] === 'Task'
-  // The first date of a series without a rule is listed all the same.
-  if (patch?.excluded === true || isOnDayLeftOut(row, source)) return undefined
-  if (isStalwart && !patch && !isAllDayEvent(source) && isBehindEnd(row, source)) return undefined
+  if (series.recurrenceId && row.start === series.start)
+    return { ...asSingleEvent(series), id: row.id, baseEventId: series.id }
+  const patch = overrideAt(series, row.recurrenceId)
+  const isTask = series['@type'] === 'Task'
+  // Stalwart lists the first occurrence of a series without a rule even if it is excluded.
+  if (patch?.excluded === true || isOnExcludedDay(row, series)) return undefined
+  if (isStalwart && !patch && !isAllDayEvent(series) && isAfterEnd(row, series)) return undefined
   if (isStalwart && !isTask && patch && Object.keys(patch).length > 0) {
-    // On the clock of the series, a date that is told in UTC may be where it was.
-    const onClock = isInUtc ? { ...patch, start: row.start } : patch
-    const isListedBeside = !isAddedDate(patch) && isSuperseded(row, source, onClock, properties)
-    return isListedBeside ? undefined : wholeException(row, source, patch)
+    // An exception with its start in UTC may have the same time as before in the zone of the series.
+    const patchInZone = isInUtc ? { ...patch, start: row.start } : patch
+    const isReplacedOccurrence = !isAddedDate(patch) && isReplaced(row, series, patchInZone, properties)
+    return isReplacedOccurrence ? undefined : withException(row, series, patch)
   }
-  // Who has answered for one day of an all-day series stands in an exception that the series does not tell.
-  if (isStalwart && !isTask && row.title === undefined && source.title)
-    return wholeException(row, source, row.participants ? { participants: row.participants } : {})
-  if (!row.recurrenceId && !isSeries(source)) return { ...source, id: row.id, baseEventId: source.id }
-  if (isTask && (row.due || row.recurrenceId || source.recurrenceRule || hasItems(source.recurrenceRules))) {
-    const series = isStalwart && patch ? withTimesOf(row, source, patch) : source
-    return taskOccurrence(series, row, timeZone, isStalwart) ?? unverifiedOccurrence(source, row)
+  // A reply to one day of an all-day series is an exception that Stalwart doesn't return with the series.
+  if (isStalwart && !isTask && row.title === undefined && series.title)
+    return withException(row, series, row.participants ? { participants: row.participants } : {})
+  if (!row.recurrenceId && !isSeries(series)) return { ...series, id: row.id, baseEventId: series.id }
+  if (isTask && (row.due || row.recurrenceId || series.recurrenceRule || isFilledList(series.recurrenceRules))) {
+    const converted = isStalwart && patch ? withConvertedException(row, series, patch) : series
+    return taskOccurrence(converted, row, timeZone, isStalwart) ?? unverifiedOccurrence(series, row)
   }
-  const zone = patch && 'timeZone' in patch ? patch.timeZone : source.timeZone
+  const zone = patch && 'timeZone' in patch ? patch.timeZone : series.timeZone
   return {
     ...row,
-    // Without an end of its own, or with one in another zone, Stalwart tells some other length. A day can be a changed
-    // one that the series does not tell.
-    ...(isStalwart && !isAllDayEvent(source) && { duration: source.duration }),
-    showWithoutTime: patch?.showWithoutTime ?? source.showWithoutTime ?? false,
+    // Stalwart returns a wrong duration if the event has no end, or one in another zone. All-day occurrences keep theirs,
+    // because they can have an exception that the series lacks.
+    ...(isStalwart && !isAllDayEvent(series) && { duration: series.duration }),
+    showWithoutTime: patch?.showWithoutTime ?? series.showWithoutTime ?? false,
     timeZone: zone ?? null,
   }
 }
 
-/** Some programs leave out a whole day of a series with times: it has no date at midnight that could be meant. */
-function isOnDayLeftOut({ recurrenceId }: JsonObject, source: JsonObject): boolean {
+/** Some programs exclude a day instead of a time. The series then has no occurrence at that midnight. */
+function isOnExcludedDay({ recurrenceId }: JsonObject, series: JsonObject): boolean {
   const midnight = `${String(recurrenceId).slice(0, 10)}T00:00:00`
-  return overrideAt(source, midnight)?.excluded === true && !occurrencesAmong(source, [midnight]).has(midnight)
+  return overrideAt(series, midnight)?.excluded === true && !occurrencesAmong(series, [midnight]).has(midnight)
 }
 
 /**
- * Whether a date is over the end of its series. Stalwart compares the end in UTC with the time on the clock: in America it
- * goes on for some hours.
+ * Whether an occurrence is after the end of its series. Stalwart compares the end in UTC with local times, so in America it
+ * lists occurrences for some more hours.
  */
-function isBehindEnd({ recurrenceId }: JsonObject, { recurrenceRule: rule }: JsonObject): boolean {
+function isAfterEnd({ recurrenceId }: JsonObject, { recurrenceRule: rule }: JsonObject): boolean {
   return isObject(rule) && isLocalTime(rule.until) && isLocalTime(recurrenceId) && recurrenceId > rule.until
 }
 
-/** Only the row knows of a zone that one date of a task has for itself. What is only due is always listed in UTC. */
-function withTimesOf(row: JsonObject, source: JsonObject, patch: OverridePatch): JsonObject {
-  if (!source.start || !patch.start || !source.timeZone || row.timeZone === source.timeZone) return source
-  const placed = inZoneOf(source, { ...patch, timeZone: row.timeZone })
-  return { ...source, recurrenceOverrides: { ...overridesOf(source), [String(row.recurrenceId)]: placed } }
+/** Converts an exception of a task to the zone of its series. Only the listed occurrence has the zone of the exception. */
+function withConvertedException(row: JsonObject, series: JsonObject, patch: OverridePatch): JsonObject {
+  if (!series.start || !patch.start || !series.timeZone || row.timeZone === series.timeZone) return series
+  const converted = inZoneOf(series, { ...patch, timeZone: row.timeZone })
+  return { ...series, recurrenceOverrides: { ...overridesOf(series), [String(row.recurrenceId)]: converted } }
 }
 
-const hasItems = (value: unknown) => Array.isArray(value) && value.length > 0
+const isFilledList = (value: unknown) => Array.isArray(value) && value.length > 0
 
 /**
- * The dates of a series for which no row has been found yet. Whoever finds the row of a date takes the date out
- * (`takeChangedDate`, `takeDateInUtc`), so that no other row gets it. Worked out once for all rows, since an invitation can
- * have thousands of exceptions.
+ * The occurrences of a series that haven't been matched with a listed one yet. `takeException` and `takeExceptionInUtc`
+ * remove those that they match, so that no other row gets them. Calculated once for all rows, since an invitation can have
+ * thousands of exceptions.
  */
-interface OpenDates {
-  /** The recurrence ids of the exceptions that take place at a time. */
+interface OpenOccurrences {
+  /** The recurrenceIds of exceptions by the time at which they take place. */
   changedByTime: ReadonlyMap<string, string[]>
-  /** The times in `changedByTime` at which the rule has a date as well. */
+  /** The times in `changedByTime` at which there is also a regular occurrence. */
   regularTimes: Set<string>
-  /** The starts of all exceptions, each in its own time zone. Nothing is taken out here. */
+  /** The starts of all exceptions, each in its own zone. Nothing is removed here. */
   exceptionStarts: ReadonlySet<unknown>
-  /** The times of all rows, in the time zone of the series. Nothing is taken out here. */
+  /** The times of all rows in the zone of the series. Nothing is removed here. */
   listedTimes: ReadonlySet<string>
 }
 
-function openDatesOf(series: JsonObject, rows: JsonObject[]): OpenDates {
-  const own = rows.filter((row) => row.baseEventId === series.id)
-  // Changed days whose file has told their names (`withoutReplacedDays`) need no others.
-  const areNamed = isAllDayEvent(series) && own.some(({ start, recurrenceId }) => start !== recurrenceId)
-  const changedByTime = areNamed ? new Map<string, string[]>() : exceptionsByTime(series)
+function openOccurrencesOf(series: JsonObject, rows: JsonObject[]): OpenOccurrences {
+  const rowsOfSeries = rows.filter((row) => row.baseEventId === series.id)
+  // `withoutReplacedDays` has already found the recurrenceIds of changed days.
+  const areIdentified = isAllDayEvent(series) && rowsOfSeries.some(({ start, recurrenceId }) => start !== recurrenceId)
+  const changedByTime = areIdentified ? new Map<string, string[]>() : exceptionsByTime(series)
   const exceptionStarts = new Set(Object.values(overridesOf(series)).map((patch) => patch?.start))
-  const times = own.map((row) => timeInSeries(onClockOfSeries(row, series, exceptionStarts), series))
+  const times = rowsOfSeries.map((row) => recurrenceIdInSeries(withSeriesTime(row, series, exceptionStarts), series))
   const isRegular = (time: string) => {
     const patch = overrideAt(series, time)
-    return changedByTime.has(time) && (!patch || (patch.excluded !== true && versionOf(patch) !== versionOf(series)))
+    return changedByTime.has(time) && (!patch || (patch.excluded !== true && sequenceOf(patch) !== sequenceOf(series)))
   }
   const regularTimes = occurrencesAmong(series, times.filter(isRegular))
   return { changedByTime, regularTimes, exceptionStarts, listedTimes: new Set(times) }
 }
 
-/** None is another one than 0. */
-export const versionOf = ({ sequence }: JsonObject) => sequence
+/** Undefined and 0 are different here. */
+export const sequenceOf = ({ sequence }: JsonObject) => sequence
 
-/** The exceptions of a series by when they take place, which may be where another one was before it moved or was deleted. */
+/** Returns the recurrenceIds of exceptions by the time at which they take place. Several can be at the same time. */
 function exceptionsByTime(series: JsonObject): Map<string, string[]> {
   const kept = Object.entries(overridesOf(series)).filter(([, { excluded }]) => excluded !== true)
   const groups = Map.groupBy(kept, ([date, { start }]) => String(start ?? date))
   return new Map([...groups].map(([time, dates]) => [time, dates.map(([date]) => date)]))
 }
 
-/** Of the dates of one series at the same time. Only somebody who means harm has more. */
-const MOST_COMPARED = 20
+/** For exceptions at the same time. Only a malicious file has more. */
+const MAX_COMPARED = 20
 
 /**
- * Finds the exception that a row stands for, takes it out of the open dates, and returns the row with its recurrence id.
- * Stalwart lists a moved date under its new start. If that stayed, a change would be written as a second exception.
+ * Finds the exception that a row belongs to, and returns the row with its recurrenceId. Stalwart returns the new start of a
+ * moved occurrence instead. With that, a change would be written as a second exception.
  */
-function takeChangedDate(
+function takeException(
   row: JsonObject,
-  source: JsonObject,
-  { changedByTime, regularTimes }: OpenDates,
+  series: JsonObject,
+  { changedByTime, regularTimes }: OpenOccurrences,
   properties: readonly string[],
 ): JsonObject {
   if (typeof row.recurrenceId !== 'string') return row
-  const shown = timeInSeries(row, source)
-  const isTask = source['@type'] === 'Task' && row.recurrenceIdTimeZone && source.timeZone
-  const named = isTask ? { ...row, recurrenceId: shown, recurrenceIdTimeZone: source.timeZone } : row
-  // What has no zone is listed in another one.
-  const isOfSeries = (!source.timeZone || row.timeZone === source.timeZone) && versionOf(row) === versionOf(source)
-  const isRegular = isOfSeries && shows(row, source, properties) && regularTimes.delete(shown)
-  const dates = changedByTime.get(shown) ?? []
-  if (isRegular || dates.length === 0) return named
-  const own = dates.slice(0, MOST_COMPARED).findIndex((date) => {
-    const patch = overrideAt(source, date) ?? {}
-    const told = Object.keys(patch).length > 0 ? patch : source
-    return versionOf(row) === versionOf(told) && shows(row, told, properties)
+  const listedTime = recurrenceIdInSeries(row, series)
+  const isTask = series['@type'] === 'Task' && row.recurrenceIdTimeZone && series.timeZone
+  const identified = isTask ? { ...row, recurrenceId: listedTime, recurrenceIdTimeZone: series.timeZone } : row
+  // Occurrences of a series without a zone are listed with one.
+  const isOfSeries = (!series.timeZone || row.timeZone === series.timeZone) && sequenceOf(row) === sequenceOf(series)
+  const isRegular = isOfSeries && hasSameContent(row, series, properties) && regularTimes.delete(listedTime)
+  const recurrenceIds = changedByTime.get(listedTime) ?? []
+  if (isRegular || recurrenceIds.length === 0) return identified
+  const index = recurrenceIds.slice(0, MAX_COMPARED).findIndex((date) => {
+    const patch = overrideAt(series, date) ?? {}
+    const listedSource = Object.keys(patch).length > 0 ? patch : series
+    return sequenceOf(row) === sequenceOf(listedSource) && hasSameContent(row, listedSource, properties)
   })
-  const [recurrenceId] = dates.splice(Math.max(own, 0), 1)
-  return { ...named, recurrenceId }
+  const [recurrenceId] = recurrenceIds.splice(Math.max(index, 0), 1)
+  return { ...identified, recurrenceId }
 }
 
 /**
- * The same for a changed date whose file has its start in UTC, or as a day, which Stalwart reads as midnight in UTC: the
- * series has that start, but the row another. Returns undefined for all other rows.
+ * The same for an exception whose start is written in UTC or as a day, which Stalwart reads as midnight in UTC. The series
+ * has that start, but the row another one. Returns undefined for all other rows.
  */
-function takeDateInUtc(
+function takeExceptionInUtc(
   { utcStart, ...row }: JsonObject,
-  source: JsonObject,
-  { changedByTime, listedTimes }: OpenDates,
+  series: JsonObject,
+  { changedByTime, listedTimes }: OpenOccurrences,
 ): JsonObject | undefined {
-  const { '@type': type, timeZone, showWithoutTime } = source
-  const [start, shown] = [String(utcStart).slice(0, 19), String(row.recurrenceId)]
-  const dates = changedByTime.get(start) ?? []
+  const { '@type': type, timeZone, showWithoutTime } = series
+  const [start, listedTime] = [String(utcStart).slice(0, 19), String(row.recurrenceId)]
+  const recurrenceIds = changedByTime.get(start) ?? []
   if (type === 'Task' || !timeZone || showWithoutTime === true) return undefined
-  if (dates.length === 0 || changedByTime.has(shown)) return undefined
-  // Else it is a date like others, at whose time in UTC some changed date takes place here.
-  const isOther = !overrideAt(source, shown) && occurrencesAmong(source, [shown]).has(shown)
-  const isOfVersion = (date: string) => versionOf(overrideAt(source, date) ?? {}) === versionOf(row)
-  // A date that the file names beside its rule is listed also where it was moved from.
-  const own = dates.findIndex((date) => (date === shown ? !listedTimes.has(start) : !isOther) && isOfVersion(date))
-  if (own < 0) return undefined
-  const [recurrenceId] = dates.splice(own, 1)
-  const isDay = overrideAt(source, recurrenceId)?.showWithoutTime === true
-  return { ...row, start: isDay ? start : changeZone(start, 'UTC', String(timeZone)), timeZone, recurrenceId }
+  if (recurrenceIds.length === 0 || changedByTime.has(listedTime)) return undefined
+  // A regular occurrence can have the same time in UTC as an exception has in the zone of the series.
+  const isRegular = !overrideAt(series, listedTime) && occurrencesAmong(series, [listedTime]).has(listedTime)
+  const hasSameSequence = (date: string) => sequenceOf(overrideAt(series, date) ?? {}) === sequenceOf(row)
+  // An added occurrence that was moved is also listed at its old time.
+  const index = recurrenceIds.findIndex(
+    (date) => (date === listedTime ? !listedTimes.has(start) : !isRegular) && hasSameSequence(date),
+  )
+  if (index < 0) return undefined
+  const [recurrenceId] = recurrenceIds.splice(index, 1)
+  const isAllDay = overrideAt(series, recurrenceId)?.showWithoutTime === true
+  return { ...row, start: isAllDay ? start : changeZone(start, 'UTC', String(timeZone)), timeZone, recurrenceId }
 }
 
-/** The name of a listed date on the clock of its series: of a task that is only due, it is told in UTC. */
-function timeInSeries({ recurrenceId, recurrenceIdTimeZone }: JsonObject, source: JsonObject): string {
-  const isInUtc = source['@type'] === 'Task' && !source.start && recurrenceId && recurrenceIdTimeZone && source.timeZone
+/** Returns the recurrenceId of a listed occurrence in the zone of its series. For tasks without a start it is in UTC. */
+function recurrenceIdInSeries({ recurrenceId, recurrenceIdTimeZone }: JsonObject, series: JsonObject): string {
+  const isInUtc = series['@type'] === 'Task' && !series.start && recurrenceId && recurrenceIdTimeZone && series.timeZone
   return isInUtc
-    ? changeZone(recurrenceId, String(recurrenceIdTimeZone), String(source.timeZone))
+    ? changeZone(recurrenceId, String(recurrenceIdTimeZone), String(series.timeZone))
     : String(recurrenceId)
 }
 
-/** Which date of a series a time means: a moved date is named by its new start, and one that is only due in UTC. */
-export function dateMeant(series: JsonObject, time: string): string {
+/**
+ * Finds the recurrenceId for a time that Stalwart returns as such. It may be the new start of a moved occurrence, or in UTC
+ * for a task without a start.
+ */
+export function findRecurrenceId(series: JsonObject, time: string): string {
   const { '@type': type, start, timeZone } = series
-  const here = type === 'Task' && !start && timeZone ? changeZone(time, 'UTC', String(timeZone)) : time
-  const at = exceptionsByTime(series)
-  const isDate = (date: string) =>
-    overrideAt(series, date) ? at.get(date)?.includes(date) : occurrencesAmong(series, [date]).has(date)
-  return [time, here].find(isDate) ?? at.get(time)?.[0] ?? at.get(here)?.[0] ?? time
+  const converted = type === 'Task' && !start && timeZone ? changeZone(time, 'UTC', String(timeZone)) : time
+  const exceptionsByStart = exceptionsByTime(series)
+  const isOccurrence = (date: string) =>
+    overrideAt(series, date) ? exceptionsByStart.get(date)?.includes(date) : occurrencesAmong(series, [date]).has(date)
+  return (
+    [time, converted].find(isOccurrence) ??
+    exceptionsByStart.get(time)?.[0] ??
+    exceptionsByStart.get(converted)?.[0] ??
+    time
+  )
 }
 
-function shows(row: JsonObject, source: JsonObject, properties: readonly string[]): boolean {
+function hasSameContent(row: JsonObject, other: JsonObject, properties: readonly string[]): boolean {
   const names = ['title', 'duration', 'description', 'locations', 'alerts']
-  return names.every((name) => !properties.includes(name) || isSameJson(row[name], source[name]))
+  return names.every((name) => !properties.includes(name) || isSameJson(row[name], other[name]))
 }
 
-/** What tells a changed date from the date that it replaces. */
-const TELLING = [
+/** The members by which an exception is distinguished from the occurrence that it replaces. */
+const COMPARED_MEMBERS = [
   'start',
   'title',
   'duration',
@@ -264,23 +283,18 @@ const TELLING = [
   'isDraft',
 ]
 
-/** Whether a row is the date as the series has it, which is listed beside its exception. */
-function isSuperseded(
-  row: JsonObject,
-  source: JsonObject,
-  patch: OverridePatch,
-  properties: readonly string[],
-): boolean {
-  if (versionOf(patch) !== versionOf(source)) return versionOf(row) === versionOf(source)
-  // Also where both are told in UTC, and its exception has not moved the date.
+/** Whether a row is an occurrence without the changes of its exception. Stalwart lists both. */
+function isReplaced(row: JsonObject, series: JsonObject, patch: OverridePatch, properties: readonly string[]): boolean {
+  if (sequenceOf(patch) !== sequenceOf(series)) return sequenceOf(row) === sequenceOf(series)
+  // This row is the exception, even if both times are in UTC and it wasn't moved.
   if (row.start === patch.start && row.start !== row.recurrenceId) return false
-  const inherited = { ...source, start: row.recurrenceId }
-  const effective = occurrenceAt(source, String(row.recurrenceId), patch, true)
-  const changed = TELLING.filter((name) => name in patch && properties.includes(name)).flatMap((name) => {
-    const [before, after, shown] = [inherited, effective, row].map((event) => comparable(event, name))
-    return before === undefined || after === undefined || before === after ? [] : [{ before, shown }]
+  const inherited = { ...series, start: row.recurrenceId }
+  const changedOccurrence = occurrenceAt(series, String(row.recurrenceId), patch, true)
+  const changed = COMPARED_MEMBERS.filter((name) => name in patch && properties.includes(name)).flatMap((name) => {
+    const [before, after, listedValue] = [inherited, changedOccurrence, row].map((event) => comparable(event, name))
+    return before === undefined || after === undefined || before === after ? [] : [{ before, listedValue }]
   })
-  return changed.length > 0 && changed.every(({ before, shown }) => before === shown)
+  return changed.length > 0 && changed.every(({ before, listedValue }) => before === listedValue)
 }
 
 function comparable(event: JsonObject, name: string): unknown {
@@ -295,15 +309,15 @@ function comparable(event: JsonObject, name: string): unknown {
   }
 }
 
-/** The exception with what its row lacks. Only the row knows of a zone that the date has for itself. */
-function wholeException(row: JsonObject, source: JsonObject, patch: OverridePatch): JsonObject {
-  const date = occurrenceAt(source, String(row.recurrenceId), patch, true)
-  const isZoned = date.showWithoutTime !== true && Boolean(source.timeZone && row.timeZone)
+/** Returns an occurrence with its exception. Only the row has the zone of the exception. */
+function withException(row: JsonObject, series: JsonObject, patch: OverridePatch): JsonObject {
+  const occurrence = occurrenceAt(series, String(row.recurrenceId), patch, true)
+  const hasZone = occurrence.showWithoutTime !== true && Boolean(series.timeZone && row.timeZone)
   return {
-    ...date,
-    ...(isZoned && { start: row.start, timeZone: row.timeZone }),
+    ...occurrence,
+    ...(hasZone && { start: row.start, timeZone: row.timeZone }),
     id: row.id,
-    baseEventId: source.id,
+    baseEventId: series.id,
     recurrenceId: row.recurrenceId,
   }
 }

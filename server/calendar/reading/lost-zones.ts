@@ -61,13 +61,30 @@ function withFloatingKeys(series: JsonObject): JsonObject {
   return { ...series, recurrenceOverrides: Object.fromEntries(overrides.map(([key, patch]) => [keyOf(key), patch])) }
 }
 
-/** When an occurrence can start of which only the time in UTC is known, but not the zone. */
+/** Returns the possible local starts of an occurrence whose time in UTC is known, but not its zone. */
 function startsNear(series: JsonObject, utcTime: string): string[] {
   const days = [0, -1, 1].map((days) => localTime(utcTime).toPlainDate().add({ days }))
   const times = days.map((day) => `${day}${String(series.start).slice(10)}`)
   return times.filter((time) => {
     const hours = localTime(utcTime).until(localTime(time)).total('hours')
     return hours >= -12 && hours <= 14 && !overrideAt(series, time)
+  })
+}
+
+/**
+ * Returns listed occurrences in the zones of their series. `storedById` has the series as the mail server returned them.
+ * Leaves out occurrences whose series is gone.
+ */
+export function inZonesOfSeries(
+  rows: JsonObject[],
+  storedById: ReadonlyMap<unknown, JsonObject>,
+  seriesById: ReadonlyMap<string, JsonObject>,
+): JsonObject[] {
+  return rows.flatMap((row) => {
+    const { id, baseEventId, uid } = row
+    if (!baseEventId || baseEventId === id) return [row]
+    const series = seriesById.get(String(baseEventId))
+    return series?.uid === uid ? [inZoneOfSeries(row, storedById.get(baseEventId)!, series!)] : []
   })
 }
 

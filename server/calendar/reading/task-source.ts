@@ -29,7 +29,7 @@ export function needsTaskSource(task: JsonObject): boolean {
 
 type TextProperty = [name: string, parameters: JsonObject, type: unknown, value: string]
 
-/** Restores the rules of tasks that only their file forms have. */
+/** Adds the rules that some servers only return in the file forms of tasks. */
 export async function restoreTaskRules(
   calendars: CalendarsJmap,
   { state, list }: { state: string; list: JsonObject[] },

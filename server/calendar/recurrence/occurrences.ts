@@ -88,11 +88,11 @@ function localWindowOf(entry: JsonObject, { from, to, timeZone }: OccurrenceWind
 /** The starts according to the rules. */
 function regularStarts(entry: JsonObject, localWindow: LocalWindow): string[] {
   const start = formatLocalTime(localTime(entry.start ?? entry.due))
-  const rules = rulesOf(entry.recurrenceRule ?? entry.recurrenceRules)
+  const rules = asRules(entry.recurrenceRule ?? entry.recurrenceRules)
   if (rules.length === 0) return [start]
   const window = { ...localWindow, limit: Number.POSITIVE_INFINITY }
   const excluded = new Set(
-    rulesOf(entry.excludedRecurrenceRules).flatMap((rule) => ruleStarts(rule, start, { ...window, excluding: true })),
+    asRules(entry.excludedRecurrenceRules).flatMap((rule) => ruleStarts(rule, start, { ...window, excluding: true })),
   )
   const starts = new Set(rules.flatMap((rule) => ruleStarts(rule, start, window)))
   return [...starts.difference(excluded)].sort()
@@ -100,4 +100,4 @@ function regularStarts(entry: JsonObject, localWindow: LocalWindow): string[] {
 
 const zoneOf = ({ timeZone, showWithoutTime }: JsonObject, readerZone: string) =>
   showWithoutTime === true || !timeZone ? readerZone : String(timeZone)
-const rulesOf = (value: unknown): JsonObject[] => [value].flat().filter(isObject)
+const asRules = (value: unknown): JsonObject[] => [value].flat().filter(isObject)

@@ -13,14 +13,14 @@ import { formatLocalTime, isLocalTime, isZone, localTime, utcNow } from '../loca
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
 import { CalendarActions, memberIds } from '../writing/calendar-actions.ts'
-import { isSetAside, setAsideFinishedDay } from './finished-days.ts'
-import { dateOfTask, exceptionOfTask } from './task-exceptions.ts'
-import { editableTask, progressOf, statusOf, TAKES_NO_TIME, taskCanonical } from './task-fields.ts'
+import { completeAllDayOccurrence, isAllDayOccurrenceCompleted } from './complete-all-day-occurrence.ts'
+import { changeOfTaskOccurrence, findTaskOccurrence } from './task-exceptions.ts'
+import { comparableTask, progressOf, statusMembers, TAKES_NO_TIME, taskEditorFields } from './task-fields.ts'
 
-const MOST_DATES = 100
+const MAX_OCCURRENCES = 100
 
-/** What the page says of the task that it shows, before anybody has checked it. */
-export type AskedTask = { [Field in 'uid' | 'due' | 'start' | 'recurrenceId' | 'timeZone']?: unknown }
+/** The `TaskAddress` of a request, before validation. */
+export type UncheckedTaskAddress = { [Field in 'uid' | 'due' | 'start' | 'recurrenceId' | 'timeZone']?: unknown }
 
 const isTime: Check<string> = (value): value is string => typeof value === 'string' && value.length <= 40
 const isAddress = record<{ uid: string; due: string; start?: string; timeZone: string }>({
@@ -50,7 +50,7 @@ const unverified = () =>
   new Failure(409, 'TASK_UNVERIFIED', 'The task status could not be verified. Reload it before trying again.')
 const WRITE_FAILURES: WriteFailures = { changed, noResponse: notSaved, rejected: notSaved }
 
-/** Shows a task as a calendar has it, a single date of a repeating one too, and completes it. */
+/** Reads the tasks that a calendar shows, including single occurrences, and completes them. */
 export class CalendarTasks {
   readonly #actions: CalendarActions
 
@@ -58,13 +58,13 @@ export class CalendarTasks {
     this.#actions = new CalendarActions(connection, accountId, { looking: true })
   }
 
-  async task(selectionId: unknown, asked: AskedTask): Promise<TaskView> {
-    if (!isCalendarId(selectionId) || !isAddress(asked)) throw invalid('Choose a task to view.')
-    if (!isZone(asked.timeZone)) throw invalid('Choose a valid time zone.')
-    const { uid, due, start, timeZone, recurrenceId } = asked as AskedTask & typeof asked
+  async task(selectionId: unknown, address: UncheckedTaskAddress): Promise<TaskView> {
+    if (!isCalendarId(selectionId) || !isAddress(address)) throw invalid('Choose a task to view.')
+    if (!isZone(address.timeZone)) throw invalid('Choose a valid time zone.')
+    const { uid, due, start, timeZone, recurrenceId } = address as UncheckedTaskAddress & typeof address
     const anchor = due || start
     if (!isLocalTime(anchor)) throw changed()
-    const [{ row: item, base: stored }, found] = await Promise.all([
+    const [{ row: item, base: stored }, occurrences] = await Promise.all([
       this.#actions.selected(selectionId, { uid, recurrenceId }, timeZone),
       this.#actions.calendars.call('CalendarEvent/query', {
         filter: {
@@ -74,20 +74,20 @@ export class CalendarTasks {
         },
         timeZone,
         expandRecurrences: true,
-        limit: MOST_DATES,
+        limit: MAX_OCCURRENCES,
       }),
     ])
-    const isShown =
+    const isExpected =
       item?.['@type'] === 'Task' &&
       item.uid === uid &&
       (item.due ?? '') === due &&
       (item.recurrenceId ?? '') === (recurrenceId ?? '') &&
       (due || item.start === start)
-    if (!item || !isShown || !isIdList(found.ids)) throw changed()
+    if (!item || !isExpected || !isIdList(occurrences.ids)) throw changed()
     if (stored?.uid !== uid || stored['@type'] !== 'Task') throw changed()
-    // A server may tell a series and its date alike; only the date is listed among the dates. A task that does not repeat
-    // is also known by the id that it is stored under, as reminders name it.
-    if (!found.ids.includes(String(item.id)) && (item.id !== stored.id || isSeries(stored))) throw changed()
+    // Some servers return a series like one of its occurrences, but list only the ids of occurrences. Reminders refer
+    // to a task that does not repeat by the id of the stored task.
+    if (!occurrences.ids.includes(String(item.id)) && (item.id !== stored.id || isSeries(stored))) throw changed()
     return this.#view(item, stored)
   }
 
@@ -95,27 +95,28 @@ export class CalendarTasks {
     const summary = taskSummary(item)
     const { recurring, recurrenceId } = summary
     const isShared = hasGuests(stored)
-    const isExact = item.taskRecurrenceUnverified === false && recurrenceId !== null && item.id !== stored.id
+    const isVerifiedOccurrence =
+      item.taskRecurrenceUnverified === false && recurrenceId !== null && item.id !== stored.id
     const isWritable = await this.#actions.mayChange(stored, isShared)
-    const { description, descriptionContentType, descriptionTruncated } = editableTask(item)
-    const canComplete = isWritable && (!recurring || isExact)
+    const { description, descriptionContentType, descriptionTruncated } = taskEditorFields(item)
+    const canComplete = isWritable && (!recurring || isVerifiedOccurrence)
     return {
       ...summary,
       baseId: String(stored.id),
       revision: eventFingerprint(stored),
       canComplete,
-      canEditOccurrence: recurring && canComplete && !isShared && !this.#losesDay(stored, item),
+      canEditOccurrence: recurring && canComplete && !isShared && !this.#losesAllDayException(stored, item),
       canEditSeries: isWritable && isSeries(stored),
       ...{ description, descriptionContentType, descriptionTruncated },
     }
   }
 
-  /** Whether the mail server would not keep that a date of an all-day series is different. */
-  #losesDay(...tasks: { showWithoutTime?: unknown }[]): boolean {
+  /** Whether the mail server cannot store the exception for an occurrence, because it is all-day. */
+  #losesAllDayException(...tasks: { showWithoutTime?: unknown }[]): boolean {
     return this.#actions.calendars.isStalwart && tasks.some(({ showWithoutTime }) => showWithoutTime === true)
   }
 
-  /** Marks a task or one date of a series done or not done; a repeated request finds it so. */
+  /** Marks a task or one occurrence as done or not done. A repeated request changes nothing. */
   async complete(action: unknown): Promise<EventActionResult> {
     this.#actions.permitWriting()
     if (!isObject(action) || !isStatus(action)) throw invalid('Reload the task before changing its status.')
@@ -124,7 +125,7 @@ export class CalendarTasks {
       const isDone =
         done &&
         scope === 'occurrence' &&
-        (await isSetAside(this.#actions, id, (action as AskedTask).recurrenceId, changed))
+        (await isAllDayOccurrenceCompleted(this.#actions, id, (action as UncheckedTaskAddress).recurrenceId, changed))
       if (isDone) return undefined
       throw error
     })
@@ -138,27 +139,29 @@ export class CalendarTasks {
     if (isRepeating && !(view.canComplete && scope === 'occurrence'))
       throw new Failure(422, 'RECURRING_TASK', 'Reload an exact occurrence before changing this repeating task.')
 
-    // Before the revision: a repeated request finds what it has changed.
+    // Checked before the revision, since a repeated request finds its own change.
     if (view.progress === progressOf(done)) return { id, unchanged: true }
     if (view.revision !== revision) throw changed()
     const { isStalwart } = this.#actions.calendars
     const series = isRepeating ? await this.#actions.inSingleZone(stored, snapshot.state) : stored
-    const date = isRepeating && dateOfTask(series, view, isStalwart)
-    if (date === undefined) throw changed()
-    if (date && this.#losesDay(stored, view)) {
-      await setAsideFinishedDay(this.#actions, series, date, snapshot, WRITE_FAILURES)
+    const occurrence = isRepeating && findTaskOccurrence(series, view, isStalwart)
+    if (occurrence === undefined) throw changed()
+    if (occurrence && this.#losesAllDayException(stored, view)) {
+      await completeAllDayOccurrence(this.#actions, series, occurrence, snapshot, WRITE_FAILURES)
       return { id }
     }
-    const status = statusOf(done)
-    const ofDate = { ...status, progressUpdated: utcNow() }
-    const patch = date ? exceptionOfTask(series, date, ofDate, isStalwart) : { ...status, ...TAKES_NO_TIME }
+    const status = statusMembers(done)
+    const occurrenceStatus = { ...status, progressUpdated: utcNow() }
+    const patch = occurrence
+      ? changeOfTaskOccurrence(series, occurrence, occurrenceStatus, isStalwart)
+      : { ...status, ...TAKES_NO_TIME }
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
     await this.#actions.update(written, id, patch, WRITE_FAILURES)
 
     const { saved } = await this.#actions.readBack(id)
-    // Somebody may have changed the rest of a single task meanwhile.
-    const expected = date ? taskCanonical({ ...stored, ...patch }) : patch
-    if (saved?.uid !== uid || !this.#actions.holds(taskCanonical(saved), expected)) throw unverified()
+    // Of a task that does not repeat, only the status is checked, since others may have changed the rest.
+    const expected = occurrence ? comparableTask({ ...stored, ...patch }) : patch
+    if (saved?.uid !== uid || !this.#actions.holds(comparableTask(saved), expected)) throw unverified()
     return { id }
   }
 }

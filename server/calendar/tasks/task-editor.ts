@@ -12,14 +12,14 @@ import { hasGuests } from '../entries/series-guests.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { differences, eventFingerprint } from '../reading/event-changes.ts'
 import { reducedSource } from '../reading/task-source.ts'
-import { CalendarActions, eventChanged, memberIds, isUidRejected, type Snapshot } from '../writing/calendar-actions.ts'
+import { CalendarActions, eventChanged, isUidRejected, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
 import { withDueTimes } from './task-exceptions.ts'
-import { editableTask, statusOf, TAKES_NO_TIME, taskCanonical, taskFields } from './task-fields.ts'
+import { comparableTask, statusMembers, TAKES_NO_TIME, taskEditorFields, taskFields } from './task-fields.ts'
 import { tasksChanged } from './task-list.ts'
 
 const NEW_UID = /^urn:uuid:[0-9a-f-]{36}$/
 
-const ALLOWED = [
+const ALLOWED_MEMBERS = [
   'kind',
   'id',
   'uid',
@@ -57,7 +57,7 @@ const isChangeOf = record<Change>({
 })
 
 function isChange(action: unknown): action is Change & JsonObject {
-  if (!isChangeOf(action) || !Object.keys(action).every((name) => ALLOWED.includes(name))) return false
+  if (!isChangeOf(action) || !Object.keys(action).every((name) => ALLOWED_MEMBERS.includes(name))) return false
   const { id, kind, uid, revision } = action
   return id === undefined ? kind === 'save' && NEW_UID.test(uid) : isRevision(revision)
 }
@@ -81,11 +81,11 @@ const WRITE_FAILURES: WriteFailures = {
         ),
 }
 
-/** Nobody is told of tasks, so what others see of one stays as it is. */
-const SHARED =
+/** Participants are not notified about tasks, so the details of a shared one can't be changed. */
+const SHARED_REASON =
   'This task has participants. Shared task scheduling is not available in this editor yet. You can complete or delete it in your own calendar.'
 
-const isDateOfSeries = ({ id, baseEventId, recurrenceId }: JsonObject) =>
+const isOccurrence = ({ id, baseEventId, recurrenceId }: JsonObject) =>
   Boolean(recurrenceId || (baseEventId && baseEventId !== id))
 
 /** Edits a whole task or the series of a repeating one. */
@@ -96,36 +96,36 @@ export class TaskEditor {
     this.#actions = new CalendarActions(connection, accountId, { looking: true })
   }
 
-  /** A new task is known by its uid alone until somebody has seen it in the calendar: then `wantedId` is empty. */
-  async taskEditor(wantedId: unknown, uid: unknown): Promise<TaskEditorView> {
-    const isNew = wantedId === '' && typeof uid === 'string' && NEW_UID.test(uid)
-    const id = isNew ? await this.#idOf(uid) : wantedId
+  /** `requestedId` is empty for a task that was just created, since the page only knows its UID. */
+  async taskEditor(requestedId: unknown, uid: unknown): Promise<TaskEditorView> {
+    const isNew = requestedId === '' && typeof uid === 'string' && NEW_UID.test(uid)
+    const id = isNew ? await this.#idOf(uid) : requestedId
     if (id === undefined) throw new Failure(404, 'TASK_MISSING', 'This task is not in the calendar yet. Save it again.')
     if (!isCalendarId(id) || !isCalendarId(uid)) throw new Failure(400, 'INVALID_TASK', 'Choose a task.')
     const { list } = await this.#actions.snapshot(id)
     const task = list.find((each) => each.id === id)
     if (!task) throw new Failure(404, 'TASK_GONE', 'This task is no longer available. Refresh the calendar.')
     if (task['@type'] !== 'Task' || task.uid !== uid) throw tasksChanged()
-    const refusal = await this.#refusal(task)
+    const readOnlyReason = await this.#readOnlyReason(task)
     const isShared = hasGuests(task)
     return {
       id,
       uid,
       recurring: isSeries(task),
       revision: eventFingerprint(task),
-      canEdit: refusal === '',
-      reason: refusal || (isShared ? SHARED : ''),
+      canEdit: readOnlyReason === '',
+      reason: readOnlyReason || (isShared ? SHARED_REASON : ''),
       ...(isShared && { isShared }),
-      fields: editableTask(task),
+      fields: taskEditorFields(task),
     }
   }
 
-  async #refusal(task: JsonObject): Promise<string> {
-    if (isDateOfSeries(task)) return 'Open the original task to edit its series.'
+  async #readOnlyReason(task: JsonObject): Promise<string> {
+    if (isOccurrence(task)) return 'Open the original task to edit its series.'
     return (await this.#actions.mayChange(task, hasGuests(task))) ? '' : 'This task is read-only for this connection.'
   }
 
-  /** Creates, changes or deletes a task or a whole series; a repeated request finds what it did before. */
+  /** Creates, changes or deletes a task or a whole series. A repeated request finds what the first one did. */
   async saveTask(action: unknown): Promise<EventActionResult> {
     this.#actions.permitWriting()
     if (!isChange(action)) throw new Failure(400, 'INVALID_TASK', 'Reload the task before changing it.')
@@ -140,7 +140,7 @@ export class TaskEditor {
       return { id: action.id!, unchanged: true }
     }
     if (stored.uid !== action.uid || stored['@type'] !== 'Task') throw tasksChanged()
-    if (isDateOfSeries(stored)) throw notEditable()
+    if (isOccurrence(stored)) throw notEditable()
     if (!isNew && isSeries(stored) && action.scope !== 'series')
       throw wrongScope('Choose the entire task series before saving or deleting it.')
     return action.kind === 'delete' ? this.#delete(action, stored, snapshot) : this.#change(action, stored, snapshot)
@@ -168,7 +168,7 @@ export class TaskEditor {
     const filled = Object.entries(desired).filter(([, value]) => value !== null && value !== '')
     const task = { '@type': 'Task', uid: action.uid, ...TAKES_NO_TIME, ...Object.fromEntries(filled) }
     const { id } = await this.#actions.create(task, { sendSchedulingMessages: false }, WRITE_FAILURES)
-    return this.#verified(id, action.uid, desired)
+    return this.#verify(id, action.uid, desired)
   }
 
   async #change(action: Change & JsonObject, stored: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
@@ -178,22 +178,22 @@ export class TaskEditor {
     const isShared = hasGuests(stored)
     await this.#actions.rights(stored, memberIds(desired), isShared)
     const merged = { ...stored, ...desired }
-    const altered = differences(taskCanonical(stored), taskCanonical(merged), calendars.isStalwart)
-    const patch = Object.fromEntries(Object.entries(desired).filter(([name]) => name in altered))
+    const changedMembers = differences(comparableTask(stored), comparableTask(merged), calendars.isStalwart)
+    const patch = Object.fromEntries(Object.entries(desired).filter(([name]) => name in changedMembers))
     if (Object.keys(patch).length === 0) return { id, unchanged: true }
-    if (isShared && !Object.keys(patch).every((name) => name in statusOf(false))) throw notEditable()
+    if (isShared && !Object.keys(patch).every((name) => name in statusMembers(false))) throw notEditable()
     if (action.id === undefined || action.revision !== eventFingerprint(stored)) throw tasksChanged()
     this.#actions.permitReminders(patch, stored)
 
-    const followed = await this.#actions.withExceptions(stored, { ...patch, ...TAKES_NO_TIME }, snapshot)
-    const whole = calendars.isStalwart ? withDueTimes(stored, followed) : followed
-    const expected: JsonObject = { ...stored, ...whole }
+    const withExceptions = await this.#actions.withExceptions(stored, { ...patch, ...TAKES_NO_TIME }, snapshot)
+    const change = calendars.isStalwart ? withDueTimes(stored, withExceptions) : withExceptions
+    const expected: JsonObject = { ...stored, ...change }
     const iCalendar = reducedSource(stored)
-    // The rule in the iCalendar form has to go, or the server would go on with it.
+    // The rule in the file form has to be removed, or the server would continue to use it.
     const { recurrenceRule = null, recurrenceOverrides = null } = expected
-    const update = iCalendar ? { ...whole, iCalendar, recurrenceRule, recurrenceOverrides } : whole
+    const update = iCalendar ? { ...change, iCalendar, recurrenceRule, recurrenceOverrides } : change
     await this.#actions.update(this.#written(snapshot), id, update, WRITE_FAILURES)
-    return this.#verified(id, action.uid, expected)
+    return this.#verify(id, action.uid, expected)
   }
 
   async #delete(action: Change, stored: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
@@ -210,10 +210,10 @@ export class TaskEditor {
     return this.#actions.written(snapshot, { sendSchedulingMessages: false })
   }
 
-  async #verified(id: string, uid: string, expected: JsonObject): Promise<EventActionResult> {
+  async #verify(id: string, uid: string, expected: JsonObject): Promise<EventActionResult> {
     const { saved } = await this.#actions.readBack(id, unverified)
     if (saved?.uid !== uid || saved['@type'] !== 'Task') throw unverified()
-    if (!this.#actions.holds(taskCanonical(saved), taskCanonical(expected))) throw unverified()
+    if (!this.#actions.holds(comparableTask(saved), comparableTask(expected))) throw unverified()
     return { id }
   }
 }

@@ -2,10 +2,13 @@ import { overrideAt, overridesOf, withOverrides } from '../../../shared/calendar
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { dueAt, taskOccurrence } from '../recurrence/task-occurrences.ts'
-import { alertsCountedFrom } from './task-fields.ts'
+import { alertsRelativeTo } from './task-fields.ts'
 
-/** One date of a repeating task on the clock of its series; nothing when there is no such date, or more than one. */
-export function dateOfTask(
+/**
+ * Returns one occurrence of a repeating task in the time zone of its series. Undefined if there is none, or more than
+ * one.
+ */
+export function findTaskOccurrence(
   series: JsonObject,
   { id, recurrenceId }: { id: string; recurrenceId: string | null },
   isStalwart: boolean,
@@ -15,20 +18,23 @@ export function dateOfTask(
   return taskOccurrence(series, listed, zone, isStalwart)
 }
 
-/** The change of a series that gives one of its dates other members and leaves all others as they are. */
-export function exceptionOfTask(
+/** Returns the change of a series that changes only one of its occurrences. */
+export function changeOfTaskOccurrence(
   series: JsonObject,
-  date: JsonObject,
+  occurrence: JsonObject,
   fields: JsonObject,
   isStalwart: boolean,
 ): JsonObject {
-  const own = isStalwart ? ownTimes(series, date) : clockOf(series, date, fields)
-  const exception = exceptionWith(series, date, { ...own, ...fields }, isStalwart)
-  return { recurrenceOverrides: { ...overridesOf(series), [String(date.recurrenceId)]: exception } }
+  const times = isStalwart ? timesForStalwart(series, occurrence) : timesInSeriesZone(series, occurrence, fields)
+  const exception = exceptionWith(series, occurrence, { ...times, ...fields }, isStalwart)
+  return { recurrenceOverrides: { ...overridesOf(series), [String(occurrence.recurrenceId)]: exception } }
 }
 
-/** Another program may have given the date a zone of its own, in which a new time would be another moment. */
-function clockOf(
+/**
+ * Another program may have set a time zone for the occurrence. Then all its times have to be written in that of the
+ * series.
+ */
+function timesInSeriesZone(
   series: JsonObject,
   { recurrenceId, start, due, timeZone }: JsonObject,
   fields: JsonObject,
@@ -38,14 +44,14 @@ function clockOf(
 }
 
 /**
- * An exception that stands alone would be due when the first date is. It also has a start, which the series may lack:
- * then its reminders no longer count from there.
+ * On Stalwart, an exception without a due time would be due at the same time as the series. It also gets a start, even
+ * if the series has none. Then its reminders have to relate to the due time instead.
  */
-function ownTimes(series: JsonObject, { due, alerts }: JsonObject): JsonObject {
-  return { due, ...(!series.start && alerts !== undefined && { alerts: alertsCountedFrom('end', alerts) }) }
+function timesForStalwart(series: JsonObject, { due, alerts }: JsonObject): JsonObject {
+  return { due, ...(!series.start && alerts !== undefined && { alerts: alertsRelativeTo('end', alerts) }) }
 }
 
-/** An exception that stands alone has a due time of its own; one that is the series' still follows the series. */
+/** Every exception on Stalwart has a due time. It moves along with that of the series, unless it was changed. */
 export function withDueTimes(before: JsonObject, patch: JsonObject): JsonObject {
   const after: JsonObject = { ...before, ...patch }
   if (!('due' in patch) || !before.due || !after.due || !after.recurrenceOverrides) return patch

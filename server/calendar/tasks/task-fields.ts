@@ -8,37 +8,37 @@ import { isDone, isSeries } from '../entries/calendar-records.ts'
 import { isCalendarList, isTitle, isUnique, singleLineTitle } from '../events/event-fields.ts'
 import { taskRepeat, taskTimes } from './task-schedule.ts'
 
-const LONGEST_TITLE = 1000
-export const LONGEST_DESCRIPTION = 50_000
-const MOST_LABELS = 50
-const LONGEST_LABEL = 255
-const MOST_REMINDERS = 10
-const WEEK = 7 * 24 * 60
+const MAX_TITLE_LENGTH = 1000
+export const MAX_DESCRIPTION_LENGTH = 50_000
+const MAX_LABELS = 50
+const MAX_LABEL_BYTES = 255
+const MAX_REMINDERS = 10
+const WEEK_MINUTES = 7 * 24 * 60
 
-/** Whoever has something to do is not busy; a mail server takes a task for an appointment until it is told so. */
+/** Tasks must not make the user busy. Mail servers treat them like events unless this is set. */
 export const TAKES_NO_TIME = { freeBusyStatus: 'free' }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+const textOrEmpty = (value: unknown) => (typeof value === 'string' ? value : '')
 
-/** A task, or one date of a series, as the editor shows it. */
-export function editableTask(task: JsonObject): TaskEditorFields {
-  const description = textOf(task.description)
+/** The fields of the editor for a task or one occurrence. */
+export function taskEditorFields(task: JsonObject): TaskEditorFields {
+  const description = textOrEmpty(task.description)
   return {
-    start: textOf(task.start) || null,
+    start: textOrEmpty(task.start) || null,
     repeat: { mode: 'keep' },
     recurrenceRule: isObject(task.recurrenceRule) ? task.recurrenceRule : null,
     hasOverrides: Object.keys(overridesOf(task)).length > 0,
-    title: singleLineTitle(task).slice(0, LONGEST_TITLE),
-    due: textOf(task.due) || null,
-    timeZone: textOf(task.timeZone) || null,
+    title: singleLineTitle(task).slice(0, MAX_TITLE_LENGTH),
+    due: textOrEmpty(task.due) || null,
+    timeZone: textOrEmpty(task.timeZone) || null,
     allDay: task.showWithoutTime === true,
     done: isDone(task),
-    progress: textOf(task.progress) || 'needs-action',
+    progress: textOrEmpty(task.progress) || 'needs-action',
     priority: isWholeNumber(task.priority, 0, 9) ? task.priority : 0,
     calendarIds: trueKeys(task.calendarIds).sort(),
-    description: description.slice(0, LONGEST_DESCRIPTION),
-    descriptionContentType: textOf(task.descriptionContentType) || 'text/plain',
-    descriptionTruncated: description.length > LONGEST_DESCRIPTION,
+    description: description.slice(0, MAX_DESCRIPTION_LENGTH),
+    descriptionContentType: textOrEmpty(task.descriptionContentType) || 'text/plain',
+    descriptionTruncated: description.length > MAX_DESCRIPTION_LENGTH,
     labels: trueKeys(task.keywords),
     reminder: { mode: 'keep' },
     reminderCount: isObject(task.alerts) ? Object.keys(task.alerts).length : 0,
@@ -48,12 +48,12 @@ export function editableTask(task: JsonObject): TaskEditorFields {
 
 export const progressOf = (done: boolean) => (done ? 'completed' : 'needs-action')
 
-/** A status with what goes along: of a task that is opened again, other programs would still read that all of it is done. */
-export function statusOf(done: boolean): JsonObject {
+/** The members for a status. A reopened task loses `percentComplete`, or other programs would still show it as done. */
+export function statusMembers(done: boolean): JsonObject {
   return { progress: progressOf(done), ...(!done && { percentComplete: null }) }
 }
 
-interface Settings {
+interface BasicFields {
   title: string
   calendarIds: string[]
   allDay: boolean
@@ -61,7 +61,7 @@ interface Settings {
   priority: number
 }
 
-const hasSettings = record<Settings>({
+const hasBasicFields = record<BasicFields>({
   title: isTitle,
   calendarIds: isCalendarList,
   allDay: isBoolean,
@@ -70,11 +70,12 @@ const hasSettings = record<Settings>({
 })
 
 /**
- * The members that a task should have, as the editor sent them; `stored` is the task or date before, if any. Some servers
- * do not know the due time as the end of a task without a start: reminders of such a one `countFromStart`.
+ * Converts the fields of the editor to the members of a task. `stored` is the task or occurrence before the change.
+ * Some servers do not treat the due time of a task without a start as its end: with `countFromStart`, its reminders
+ * relate to the start.
  */
 export function taskFields(action: JsonObject, stored: JsonObject, { countFromStart = false } = {}): JsonObject {
-  if (!hasSettings(action)) throw invalid('Enter a title, calendar and valid task settings.')
+  if (!hasBasicFields(action)) throw invalid('Enter a title, calendar and valid task settings.')
   const { title, calendarIds, priority, done } = action
   const times = taskTimes(action, stored)
   const schedule = { ...times, ...taskRepeat(action, stored, times) }
@@ -86,11 +87,11 @@ export function taskFields(action: JsonObject, stored: JsonObject, { countFromSt
       'Complete individual occurrences from the calendar. This editor preserves the series status.',
     )
   return {
-    title: title === editableTask(stored).title ? stored.title : title.trim(),
+    title: title === taskEditorFields(stored).title ? stored.title : title.trim(),
     calendarIds: Object.fromEntries(calendarIds.map((id) => [id, true])),
     ...schedule,
     priority,
-    ...((isChanged || !stored.id) && statusOf(done)),
+    ...((isChanged || !stored.id) && statusMembers(done)),
     ...descriptionMembers(action),
     ...labelMembers(action),
     ...reminderMembers(action, stored, countFromStart),
@@ -101,21 +102,21 @@ const invalid = (message: string) => new Failure(400, 'INVALID_TASK', message)
 
 function descriptionMembers({ description }: JsonObject): JsonObject {
   if (description === undefined) return {}
-  if (!isPlainText(description, LONGEST_DESCRIPTION)) throw invalid('Keep the description within 50,000 bytes.')
+  if (!isPlainText(description, MAX_DESCRIPTION_LENGTH)) throw invalid('Keep the description within 50,000 bytes.')
   return { description, descriptionContentType: 'text/plain' }
 }
 
-const isLabel = (value: unknown): value is string => isPlainTextLine(value, LONGEST_LABEL) && value.trim() !== ''
+const isLabel = (value: unknown): value is string => isPlainTextLine(value, MAX_LABEL_BYTES) && value.trim() !== ''
 
 function labelMembers({ labels }: JsonObject): JsonObject {
   if (labels === undefined) return {}
-  if (!listOf(isLabel, MOST_LABELS)(labels)) throw invalid('Use at most 50 labels, each within 255 bytes.')
+  if (!listOf(isLabel, MAX_LABELS)(labels)) throw invalid('Use at most 50 labels, each within 255 bytes.')
   const keywords = Object.fromEntries(labels.map((label) => [label.trim(), true]))
   return { keywords: labels.length > 0 ? keywords : null }
 }
 
 const isMinutes: Check<number[]> = (value): value is number[] =>
-  listOf((minutes): minutes is number => isWholeNumber(minutes, -WEEK, WEEK), MOST_REMINDERS)(value) &&
+  listOf((minutes): minutes is number => isWholeNumber(minutes, -WEEK_MINUTES, WEEK_MINUTES), MAX_REMINDERS)(value) &&
   value.length > 0 &&
   isUnique(value)
 
@@ -141,14 +142,14 @@ function reminderMembers(action: JsonObject, stored: JsonObject, countFromStart:
           'Choose No reminders before removing the due date. Existing reminders need that date.',
         )
       return countFromStart && stored.due && Boolean(start) !== Boolean(stored.start)
-        ? { alerts: alertsCountedFrom(relativeTo, stored.alerts) }
+        ? { alerts: alertsRelativeTo(relativeTo, stored.alerts) }
         : {}
     case 'none':
       return { useDefaultAlerts: false, alerts: null }
     case 'custom': {
       if (!due || !isMinutes(minutes))
         throw invalidReminder('Choose a due date and up to 10 distinct reminders within seven days before or after it.')
-      // After the first that is due, Stalwart looks only at the one that stands first: that has to be the last.
+      // Once a reminder was due, Stalwart only checks the first in the list, so that has to be the latest.
       const latestFirst = minutes.toSorted((a, b) => a - b)
       const alerts = latestFirst.map((each, index) => [index + 1, taskAlert(each, relativeTo)])
       return { useDefaultAlerts: false, alerts: Object.fromEntries(alerts) }
@@ -165,34 +166,34 @@ function taskAlert(minutes: number, relativeTo: string): JsonObject {
   return { '@type': 'Alert', action: 'display', trigger: { '@type': 'OffsetTrigger', relativeTo, offset } }
 }
 
-/** The same reminders of the due time, for a task that has got a start or lost it. */
-export function alertsCountedFrom(relativeTo: 'start' | 'end', alerts: unknown): JsonObject | null {
+/** Returns the reminders with another `relativeTo`, for a task that gets a start or loses it. */
+export function alertsRelativeTo(relativeTo: 'start' | 'end', alerts: unknown): JsonObject | null {
   if (!isObject(alerts)) return null
-  const moved = Object.entries(alerts).map(([id, alert]) => {
+  const adjusted = Object.entries(alerts).map(([id, alert]) => {
     const hasOffset = isObject(alert) && isObject(alert.trigger) && isNonEmptyString(alert.trigger.offset)
     return [id, hasOffset ? { ...alert, trigger: { ...(alert.trigger as JsonObject), relativeTo } } : alert]
   })
-  return Object.fromEntries(moved)
+  return Object.fromEntries(adjusted)
 }
 
-/** What a task says when a member is missing, so that a stored and a wanted one can be compared. */
-const USUAL: JsonObject = {
+/** The values that missing members stand for, to compare tasks. */
+const DEFAULTS: JsonObject = {
   ...{ start: null, due: null, timeZone: null, showWithoutTime: false, description: '' },
   ...{ recurrenceRule: null, recurrenceRules: null, recurrenceOverrides: null, alerts: null, keywords: null },
   ...{ descriptionContentType: 'text/plain', priority: 0, progress: 'needs-action', percentComplete: null },
 }
-/** With any change Stalwart makes the user the organizer of a task that has guests and names nobody else. */
-const OF_SERVER = [
+/** Members that the server sets. Stalwart makes the user the organizer of a task with guests if it has none. */
+const SERVER_MEMBERS = [
   ...['@type', 'iCalendar', 'updated', 'sequence', 'progressUpdated'],
   ...['participants', 'organizerCalendarAddress', 'isOrigin'],
 ]
-const isTold = ([name]: [string, unknown]) => !OF_SERVER.includes(name)
+const isCompared = ([name]: [string, unknown]) => !SERVER_MEMBERS.includes(name)
 
-/** A task in the one form in which tasks are compared. Never sent to the server. */
-export function taskCanonical(task: JsonObject): JsonObject {
-  const compared = withOverrides(task, (patch) => Object.fromEntries(Object.entries(patch).filter(isTold)))
-  const told = Object.entries(compared).filter(
-    (member) => isTold(member) && member[1] !== null && !(member[0] === 'keywords' && !trueKeys(member[1]).length),
+/** A task in a form that can be compared. Never sent to the server. */
+export function comparableTask(task: JsonObject): JsonObject {
+  const compared = withOverrides(task, (patch) => Object.fromEntries(Object.entries(patch).filter(isCompared)))
+  const members = Object.entries(compared).filter(
+    (member) => isCompared(member) && member[1] !== null && !(member[0] === 'keywords' && !trueKeys(member[1]).length),
   )
-  return { ...USUAL, ...Object.fromEntries(told) }
+  return { ...DEFAULTS, ...Object.fromEntries(members) }
 }

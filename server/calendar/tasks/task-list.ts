@@ -14,70 +14,83 @@ import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { isSeries, taskSummary } from '../entries/calendar-records.ts'
 import { type CalendarsJmap, isCalendarId } from '../reading/calendars.ts'
 import { rulesOf } from '../recurrence/too-frequent.ts'
-import { dateOfTask } from './task-exceptions.ts'
+import { findTaskOccurrence } from './task-exceptions.ts'
 
-const PAGE = 500
-const LAST_POSITION = 100_000
-const LIFETIME = 600_000
-const MOST_KEPT = 20_000
-const COMPLAINT = 'Tasks could not load.'
+const PAGE_SIZE = 500
+const MAX_POSITION = 100_000
+const CACHE_LIFETIME_MS = 600_000
+const MAX_CACHED_TASKS = 20_000
+const NOT_LOADED = 'Tasks could not load.'
 
-/** All tasks of an account in one of its states. */
-interface KnownTasks {
+/** All tasks of an account, with the state in which they were read. */
+interface CachedTasks {
   state: string
   tasks: Map<string, TaskSummary>
 }
 
-/** No mail server finds tasks alone, and most records are events: once found, only what has changed is read again. */
-const memories = perUser(
+/**
+ * Mail servers can't search for tasks only, and most entries are events. So all tasks are cached, and only changes are
+ * read.
+ */
+const cachesOf = perUser(
   () =>
-    new ExpiringCache<KnownTasks>({ lifetimeMs: LIFETIME, maxSize: MOST_KEPT, sizeOf: ({ tasks }) => tasks.size + 1 }),
+    new ExpiringCache<CachedTasks>({
+      lifetimeMs: CACHE_LIFETIME_MS,
+      maxSize: MAX_CACHED_TASKS,
+      sizeOf: ({ tasks }) => tasks.size + 1,
+    }),
 )
 
 export const tasksChanged = () =>
   new Failure(409, 'TASK_CHANGED', 'This task changed elsewhere. Reload it before saving. Your edits are kept here.')
 
-/** Tasks, dated or not, however many events there are: first what is still to do, in the order in which it is due. */
+/** Lists the tasks with and without dates: first the open ones, ordered by due time. */
 export async function listTasks(calendars: CalendarsJmap, options: TaskQuery): Promise<TaskPage> {
   const { calendarId, query, queryState: last } = options
   const position = Number(options.position || 0)
-  const isFirst = position === 0 || isCalendarId(last)
-  const isKnown = (!calendarId || isCalendarId(calendarId)) && (query === undefined || isPlainText(query, 500))
-  if (!isWholeNumber(position, 0, LAST_POSITION) || !isFirst || !isKnown)
+  const hasAnchor = position === 0 || isCalendarId(last)
+  const isValidFilter = (!calendarId || isCalendarId(calendarId)) && (query === undefined || isPlainText(query, 500))
+  if (!isWholeNumber(position, 0, MAX_POSITION) || !hasAnchor || !isValidFilter)
     throw new Failure(400, 'INVALID_TASK_QUERY', 'Refresh the task list.')
 
-  const [known, matching] = await Promise.all([currentTasks(calendars), query ? found(calendars, query) : undefined])
-  const all = [...known.tasks.values()]
+  const [cached, matchingIds] = await Promise.all([
+    currentTasks(calendars),
+    query ? searchIds(calendars, query) : undefined,
+  ])
+  const tasks = [...cached.tasks.values()]
     .filter((task) => !calendarId || task.calendarIds.includes(calendarId))
-    .filter(({ id }) => !matching || matching.has(id))
-    .sort(inTheirOrder)
-  const before = position === 0 ? -1 : all.findIndex(({ id }) => id === last)
+    .filter(({ id }) => !matchingIds || matchingIds.has(id))
+    .sort(byStatusAndDue)
+  const before = position === 0 ? -1 : tasks.findIndex(({ id }) => id === last)
   const start = before < 0 ? position : before + 1
-  const items = all.slice(start, start + PAGE)
+  const items = tasks.slice(start, start + PAGE_SIZE)
   const end = start + items.length
   return {
     items,
     queryState: items.at(-1)?.id ?? '',
     scanned: items.length,
-    nextPosition: end < all.length ? end : null,
+    nextPosition: end < tasks.length ? end : null,
   }
 }
 
-const isOver = ({ progress }: TaskSummary) => progress === 'completed' || progress === 'cancelled'
-/** What is done last, and what has no date before all that has one. */
-const keyOf = (task: TaskSummary) => `${isOver(task) ? 1 : 0}${task.due}`
-const inTheirOrder = (a: TaskSummary, b: TaskSummary) => (keyOf(a) < keyOf(b) ? -1 : keyOf(a) > keyOf(b) ? 1 : 0)
+const isClosed = ({ progress }: TaskSummary) => progress === 'completed' || progress === 'cancelled'
+/** Closed tasks come last, and tasks without a due time before the others. */
+const sortKey = (task: TaskSummary) => `${isClosed(task) ? 1 : 0}${task.due}`
+const byStatusAndDue = (a: TaskSummary, b: TaskSummary) =>
+  sortKey(a) < sortKey(b) ? -1 : sortKey(a) > sortKey(b) ? 1 : 0
 
-async function currentTasks(calendars: CalendarsJmap): Promise<KnownTasks> {
-  const memory = memories(calendars.connection.session)
-  const before = memory.get(calendars.accountId)
-  const known = (before && (await caughtUp(calendars, before))) ?? (await allTasks(calendars))
-  memory.set(calendars.accountId, known)
-  return known
+async function currentTasks(calendars: CalendarsJmap): Promise<CachedTasks> {
+  const cache = cachesOf(calendars.connection.session)
+  const previous = cache.get(calendars.accountId)
+  const current = (previous && (await applyChanges(calendars, previous))) ?? (await readAllTasks(calendars))
+  cache.set(calendars.accountId, current)
+  return current
 }
 
-/** The tasks with what has changed since; nothing where the mail server cannot tell that any more. */
-async function caughtUp(calendars: CalendarsJmap, { state, tasks }: KnownTasks): Promise<KnownTasks | undefined> {
+/**
+ * Updates the tasks with all changes since they were read. Undefined if the mail server no longer knows these changes.
+ */
+async function applyChanges(calendars: CalendarsJmap, { state, tasks }: CachedTasks): Promise<CachedTasks | undefined> {
   const changes = await calendars.call('CalendarEvent/changes', { sinceState: state }).catch((error: unknown) => {
     if (error instanceof Failure && error.code === 'CALENDAR_FAILED') return undefined
     throw error
@@ -87,32 +100,32 @@ async function caughtUp(calendars: CalendarsJmap, { state, tasks }: KnownTasks):
   if (!isIdList(changed) || !isIdList(gone)) return undefined
   const current = new Map(tasks)
   for (const id of [...changed, ...gone]) current.delete(id)
-  for (const task of await read(calendars, changed)) current.set(task.id, task)
+  for (const task of await readTasks(calendars, changed)) current.set(task.id, task)
   return { state: changes.newState, tasks: current }
 }
 
-async function allTasks(calendars: CalendarsJmap): Promise<KnownTasks> {
+async function readAllTasks(calendars: CalendarsJmap): Promise<CachedTasks> {
   const { state } = await calendars.call('CalendarEvent/get', { ids: [], properties: ['id'] })
   if (!isNonEmptyString(state)) throw tasksChanged()
   const ids: string[] = []
-  for await (const { list } of pages(calendars, {}))
+  for await (const { list } of readPages(calendars, {}))
     ids.push(...list.flatMap((each) => (each['@type'] === 'Task' ? [String(each.id)] : [])))
-  const all = { state, tasks: new Map((await read(calendars, ids)).map((task) => [task.id, task])) }
-  // Thousands take their time, in which some may have come or gone.
-  return (await caughtUp(calendars, all)) ?? all
+  const all = { state, tasks: new Map((await readTasks(calendars, ids)).map((task) => [task.id, task])) }
+  // Reading thousands of tasks takes time, in which some may have changed.
+  return (await applyChanges(calendars, all)) ?? all
 }
 
-async function found(calendars: CalendarsJmap, query: string): Promise<Set<string>> {
+async function searchIds(calendars: CalendarsJmap, query: string): Promise<Set<string>> {
   const ids = new Set<string>()
-  for await (const page of pages(calendars, { text: query })) for (const id of page.ids) ids.add(id)
+  for await (const page of readPages(calendars, { text: query })) for (const id of page.ids) ids.add(id)
   return ids
 }
 
-/** All records that a filter finds, each with its kind. */
-async function* pages(calendars: CalendarsJmap, filter: JsonObject) {
+/** Reads the ids and types of all entries that match a filter. */
+async function* readPages(calendars: CalendarsJmap, filter: JsonObject) {
   const limit = maxObjectsPerCall(calendars.connection)
-  const readFrom = (place: JsonObject) => {
-    const args = { filter, expandRecurrences: false, ...place, limit, calculateTotal: true }
+  const readFrom = (start: JsonObject) => {
+    const args = { filter, expandRecurrences: false, ...start, limit, calculateTotal: true }
     const query = calendars.call('CalendarEvent/query', args)
     const get = calendars.call('CalendarEvent/get', {
       ids: resultReference(query, '/ids'),
@@ -121,59 +134,62 @@ async function* pages(calendars: CalendarsJmap, filter: JsonObject) {
     return Promise.all([query, get])
   }
   let last: string | undefined
-  for (let position = 0; position < LAST_POSITION; ) {
-    // Behind the last one: where others delete something meanwhile, a position would pass over what moves up.
-    const behind = last && readFrom({ anchor: last, anchorOffset: 1 }).catch(() => undefined)
-    const [found, kinds] = (await behind) || (await readFrom({ position }))
-    const { ids, total } = found
+  for (let position = 0; position < MAX_POSITION; ) {
+    // Continue after the last entry. A position would skip some if others delete entries in the meantime.
+    const next = last && readFrom({ anchor: last, anchorOffset: 1 }).catch(() => undefined)
+    const [response, types] = (await next) || (await readFrom({ position }))
+    const { ids, total } = response
     if (!isIdList(ids)) throw tasksChanged()
-    yield { ids, list: objectsIn(kinds, COMPLAINT) }
-    position = (isWholeNumber(found.position) ? found.position : position) + ids.length
+    yield { ids, list: objectsIn(types, NOT_LOADED) }
+    position = (isWholeNumber(response.position) ? response.position : position) + ids.length
     last = ids.at(-1)
     if (ids.length === 0 || (isWholeNumber(total) && position >= total)) return
   }
 }
 
-/** Those of some records that are tasks. */
-async function read(calendars: CalendarsJmap, ids: string[]): Promise<TaskSummary[]> {
+/** Reads those of the entries that are tasks. */
+async function readTasks(calendars: CalendarsJmap, ids: string[]): Promise<TaskSummary[]> {
   const size = maxObjectsPerCall(calendars.connection)
   const tasks: TaskSummary[] = []
   for (let start = 0; start < ids.length; start += size) {
-    const answer = await calendars.call('CalendarEvent/get', { ids: ids.slice(start, start + size) })
-    const list = objectsIn(answer, COMPLAINT).filter((each) => each['@type'] === 'Task')
-    const restored = await calendars.restoreEntries({ state: String(answer.state), list })
-    for (const task of restored.list) tasks.push(taskSummary(await asListed(task, calendars.isStalwart)))
+    const response = await calendars.call('CalendarEvent/get', { ids: ids.slice(start, start + size) })
+    const list = objectsIn(response, NOT_LOADED).filter((each) => each['@type'] === 'Task')
+    const restored = await calendars.restoreEntries({ state: String(response.state), list })
+    for (const task of restored.list) tasks.push(taskSummary(await atFirstOpenOccurrence(task, calendars.isStalwart)))
   }
   return tasks
 }
 
-/** A series stands at its first date that is still open, and is over after the last one. */
-async function asListed(series: JsonObject, isStalwart: boolean): Promise<JsonObject> {
+/** A series is listed with its first open occurrence, or as completed if there is none. */
+async function atFirstOpenOccurrence(series: JsonObject, isStalwart: boolean): Promise<JsonObject> {
   await yieldToEventLoop()
   if (!isSeries(series)) return series
   try {
     let first: JsonObject | undefined
-    for (const recurrenceId of datesToTry(series)) {
-      // There may be thousands.
+    for (const recurrenceId of recurrenceIdsToTry(series)) {
+      // There may be thousands of exceptions.
       await yieldToEventLoop()
-      const date = dateOfTask(series, { id: '', recurrenceId }, isStalwart)
-      if (date && !isOver(taskSummary(date)) && (!first || timeOf(date) < timeOf(first))) first = date
+      const occurrence = findTaskOccurrence(series, { id: '', recurrenceId }, isStalwart)
+      if (occurrence && !isClosed(taskSummary(occurrence)) && (!first || timeOf(occurrence) < timeOf(first)))
+        first = occurrence
     }
     return { ...series, ...(first ? { start: first.start, due: first.due } : { progress: 'completed' }) }
   } catch {
-    // Nobody can follow such a rule.
+    // The rule is invalid or takes too long to evaluate.
     return series
   }
 }
 
 const timeOf = ({ due, start }: JsonObject) => String(due ?? start)
 
-/** The dates that have changed, as those do that are done, and the first of the others. */
-function datesToTry(series: JsonObject): string[] {
-  const changes = overridesOf(series)
-  const changed = Object.keys(changes)
+/** The recurrence ids of all exceptions, including completed occurrences, and of the first occurrence without one. */
+function recurrenceIdsToTry(series: JsonObject): string[] {
+  const exceptions = overridesOf(series)
+  const changedIds = Object.keys(exceptions)
   const start = String(series.start ?? series.due)
-  const regular = rulesOf(series).map((rule) => ruleStarts(rule, start, { limit: changed.length + 1 }))
-  const others = [[start], ...regular].flatMap((dates) => dates.find((date) => !Object.hasOwn(changes, date)) ?? [])
-  return [...new Set(others), ...changed]
+  const regular = rulesOf(series).map((rule) => ruleStarts(rule, start, { limit: changedIds.length + 1 }))
+  const unchangedIds = [[start], ...regular].flatMap(
+    (dates) => dates.find((date) => !Object.hasOwn(exceptions, date)) ?? [],
+  )
+  return [...new Set(unchangedIds), ...changedIds]
 }

@@ -13,11 +13,11 @@ import { isCalendarId } from '../reading/calendars.ts'
 import { differences, eventFingerprint } from '../reading/event-changes.ts'
 import { inZoneOf } from '../recurrence/series-exceptions.ts'
 import { CalendarActions, eventChanged, type Snapshot } from '../writing/calendar-actions.ts'
-import { type AskedTask, CalendarTasks } from './calendar-tasks.ts'
-import { dateOfTask, exceptionOfTask } from './task-exceptions.ts'
-import { editableTask, taskCanonical, taskFields } from './task-fields.ts'
+import { CalendarTasks, type UncheckedTaskAddress } from './calendar-tasks.ts'
+import { changeOfTaskOccurrence, findTaskOccurrence } from './task-exceptions.ts'
+import { comparableTask, taskEditorFields, taskFields } from './task-fields.ts'
 
-const ALLOWED = [
+const ALLOWED_MEMBERS = [
   'kind',
   'id',
   'uid',
@@ -49,10 +49,10 @@ interface Change extends TaskOccurrenceRef {
   revision: string
 }
 
-const isShort =
-  (longest: number): Check<string> =>
+const isShortText =
+  (maxLength: number): Check<string> =>
   (value): value is string =>
-    typeof value === 'string' && value.length <= longest
+    typeof value === 'string' && value.length <= maxLength
 
 const isChangeOf = record<Change>({
   kind: oneOf('save', 'delete'),
@@ -62,16 +62,16 @@ const isChangeOf = record<Change>({
   revision: isRevision,
   selectionId: isCalendarId,
   recurrenceId: isLocalTime,
-  expectedDue: isShort(40),
-  expectedStart: optional(isShort(40)),
-  displayZone: isShort(100),
+  expectedDue: isShortText(40),
+  expectedStart: optional(isShortText(40)),
+  displayZone: isShortText(100),
 })
 
 function isChange(action: unknown): action is Change & JsonObject {
   return (
     isChangeOf(action) &&
     action.selectionId !== action.id &&
-    Object.keys(action).every((name) => ALLOWED.includes(name))
+    Object.keys(action).every((name) => ALLOWED_MEMBERS.includes(name))
   )
 }
 
@@ -95,7 +95,7 @@ const WRITE_FAILURES: WriteFailures = {
     new Failure(400, 'TASK_REJECTED', 'The server rejected this occurrence change. Your edits are kept here.'),
 }
 
-/** Edits or removes one date of a repeating task and leaves the series as it is. */
+/** Edits or removes one occurrence of a repeating task. */
 export class TaskOccurrenceEditor {
   readonly #actions: CalendarActions
   readonly #tasks: CalendarTasks
@@ -105,14 +105,18 @@ export class TaskOccurrenceEditor {
     this.#tasks = new CalendarTasks(connection, accountId)
   }
 
-  async occurrenceEditor(selectionId: unknown, asked: AskedTask): Promise<TaskEditorView> {
-    const item = await this.#tasks.task(selectionId, asked)
+  async occurrenceEditor(selectionId: unknown, address: UncheckedTaskAddress): Promise<TaskEditorView> {
+    const item = await this.#tasks.task(selectionId, address)
     if (!item.canEditOccurrence) throw unavailable('Open an editable task occurrence from the calendar.')
     const { list, state } = await this.#actions.snapshot(item.baseId)
     const [stored] = list
     if (!stored || eventFingerprint(stored) !== item.revision) throw changed()
-    const date = dateOfTask(await this.#actions.inSingleZone(stored, state), item, this.#actions.calendars.isStalwart)
-    if (!date) throw changed()
+    const occurrence = findTaskOccurrence(
+      await this.#actions.inSingleZone(stored, state),
+      item,
+      this.#actions.calendars.isStalwart,
+    )
+    if (!occurrence) throw changed()
     return {
       id: item.baseId,
       uid: item.uid,
@@ -124,13 +128,13 @@ export class TaskOccurrenceEditor {
         recurrenceId: String(item.recurrenceId),
         expectedDue: item.due,
         ...(!item.due && { expectedStart: item.start }),
-        displayZone: String(asked.timeZone),
+        displayZone: String(address.timeZone),
       },
-      fields: { ...editableTask(date), hasOverrides: false },
+      fields: { ...taskEditorFields(occurrence), hasOverrides: false },
     }
   }
 
-  /** A repeated request finds what it did before, even when the server lists the date under a new id since then. */
+  /** A repeated request finds what the first one did, even if the server has since given the occurrence another id. */
   async saveOccurrence(action: unknown): Promise<EventActionResult> {
     this.#actions.permitWriting()
     if (!isChange(action)) throw new Failure(400, 'INVALID_TASK', 'Choose an exact task occurrence before saving.')
@@ -146,60 +150,74 @@ export class TaskOccurrenceEditor {
     const before = overrideAt(stored, recurrenceId)
     if (kind === 'delete' && before?.excluded === true) return { id, unchanged: true }
     const series = await this.#actions.inSingleZone(stored, snapshot.state)
-    const date = dateOfTask(series, { id: selectionId, recurrenceId }, isStalwart)
-    if (!date) throw changed()
+    const occurrence = findTaskOccurrence(series, { id: selectionId, recurrenceId }, isStalwart)
+    if (!occurrence) throw changed()
 
-    const fields = kind === 'delete' ? { excluded: true } : this.#fields(action, date)
+    const fields = kind === 'delete' ? { excluded: true } : this.#changedFields(action, occurrence)
     const isSame = Object.keys(fields).length === 0
     if (isSame && before) return { id, unchanged: true }
     if (eventFingerprint(stored) !== revision) throw changed()
-    await this.#confirm(action)
+    await this.#checkListed(action)
     if (isSame) return { id, unchanged: true }
-    this.#actions.permitReminders(fields, date)
-    return this.#write(series, date, fields, snapshot)
+    this.#actions.permitReminders(fields, occurrence)
+    return this.#write(series, occurrence, fields, snapshot)
   }
 
-  /** What the save changes of the date. */
-  #fields(action: JsonObject, date: JsonObject): JsonObject {
+  /** Returns the members of the occurrence that the request changes. */
+  #changedFields(action: JsonObject, occurrence: JsonObject): JsonObject {
     const { isStalwart } = this.#actions.calendars
-    const single = { ...date, recurrenceRule: null, recurrenceRules: null, recurrenceOverrides: null }
+    const single = { ...occurrence, recurrenceRule: null, recurrenceRules: null, recurrenceOverrides: null }
     const { useDefaultAlerts, ...others } = taskFields(action, single)
     const isKept = !isStalwart && useDefaultAlerts !== undefined
-    // A date is shown on the clock of its series, so it is kept there too: else a repeated request would find another one.
-    const desired = inZoneOf(date, { ...others, ...(isKept && { useDefaultAlerts }) })
-    const altered = differences(taskCanonical(date), taskCanonical({ ...date, ...desired }), isStalwart)
-    if ('calendarIds' in altered)
+    // Occurrences are shown in the time zone of their series, so they are also stored in it. Otherwise a repeated
+    // request would find a difference.
+    const desired = inZoneOf(occurrence, { ...others, ...(isKept && { useDefaultAlerts }) })
+    const changedMembers = differences(
+      comparableTask(occurrence),
+      comparableTask({ ...occurrence, ...desired }),
+      isStalwart,
+    )
+    if ('calendarIds' in changedMembers)
       throw new Failure(400, 'TASK_SERIES_FIELD', 'Calendar membership applies to the entire task series.')
-    const fields: JsonObject = Object.fromEntries(Object.entries(desired).filter(([name]) => name in altered))
+    const fields: JsonObject = Object.fromEntries(Object.entries(desired).filter(([name]) => name in changedMembers))
     return {
-      // Some servers drop an exception that changes reminders alone; with its start it stays, and does not move.
-      ...('alerts' in fields && { start: date.start }),
+      // Some servers drop an exception that changes only reminders, so the start is included.
+      ...('alerts' in fields && { start: occurrence.start }),
       ...fields,
       ...('progress' in fields && { progressUpdated: utcNow() }),
     }
   }
 
-  /** The calendar still lists the date as the page has shown it. */
-  async #confirm({ selectionId, uid, expectedDue, expectedStart, recurrenceId, displayZone, id, revision }: Change) {
-    const shown = { uid, due: expectedDue, start: expectedStart, recurrenceId, timeZone: displayZone }
-    const item = await this.#tasks.task(selectionId, shown)
+  /** Throws unless the calendar still lists the occurrence as the page has shown it. */
+  async #checkListed({
+    selectionId,
+    uid,
+    expectedDue,
+    expectedStart,
+    recurrenceId,
+    displayZone,
+    id,
+    revision,
+  }: Change) {
+    const expected = { uid, due: expectedDue, start: expectedStart, recurrenceId, timeZone: displayZone }
+    const item = await this.#tasks.task(selectionId, expected)
     if (item.baseId !== id || item.revision !== revision || !item.canEditOccurrence) throw changed()
   }
 
   async #write(
     series: JsonObject,
-    date: JsonObject,
+    occurrence: JsonObject,
     fields: JsonObject,
     snapshot: Snapshot,
   ): Promise<EventActionResult> {
     const id = String(series.id)
     const { isStalwart } = this.#actions.calendars
-    const patch = exceptionOfTask(series, date, fields, isStalwart)
+    const patch = changeOfTaskOccurrence(series, occurrence, fields, isStalwart)
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
     await this.#actions.update(written, id, patch, WRITE_FAILURES)
     const { saved } = await this.#actions.readBack(id)
-    const expected = taskCanonical({ ...series, ...patch })
-    if (!saved || !this.#actions.holds(taskCanonical(saved), expected)) throw unverified()
+    const expected = comparableTask({ ...series, ...patch })
+    if (!saved || !this.#actions.holds(comparableTask(saved), expected)) throw unverified()
     return { id }
   }
 }

@@ -7,20 +7,20 @@ import { TaskEditor } from './task-editor.ts'
 import { listTasks } from './task-list.ts'
 import { TaskOccurrenceEditor } from './task-occurrence-editor.ts'
 
-/** A long description. */
-const TASK_LIMIT = 131_072
+/** In bytes: enough for a long description. */
+const BODY_LIMIT = 131_072
 
-const changing = (limit?: number) => [originCheck, csrf('Reconnect before changing a task.'), body(limit)]
+const changeGuards = (limit?: number) => [originCheck, csrf('Reconnect before changing a task.'), body(limit)]
 
-/** Which date of which task the page shows. */
-function shown(query: URLSearchParams) {
-  const named = (name: string) => query.get(name) ?? ''
+/** The task or occurrence that the page shows. */
+function addressFrom(query: URLSearchParams) {
+  const parameter = (name: string) => query.get(name) ?? ''
   return {
-    uid: named('uid'),
-    due: named('due'),
-    start: named('start'),
-    recurrenceId: named('recurrenceId'),
-    timeZone: named('timeZone'),
+    uid: parameter('uid'),
+    due: parameter('due'),
+    start: parameter('start'),
+    recurrenceId: parameter('recurrenceId'),
+    timeZone: parameter('timeZone'),
   }
 }
 
@@ -38,18 +38,21 @@ export const taskRoutes: Route[] = [
   ),
   get('api/task-editor', [], ({ mailServer, query }) =>
     query.get('scope') === 'occurrence'
-      ? new TaskOccurrenceEditor(mailServer, query.get('accountId')).occurrenceEditor(query.get('id'), shown(query))
+      ? new TaskOccurrenceEditor(mailServer, query.get('accountId')).occurrenceEditor(
+          query.get('id'),
+          addressFrom(query),
+        )
       : new TaskEditor(mailServer, query.get('accountId')).taskEditor(query.get('id'), query.get('uid')),
   ),
-  post('api/task-action', changing(TASK_LIMIT), ({ mailServer, body: { accountId, action } }) =>
+  post('api/task-action', changeGuards(BODY_LIMIT), ({ mailServer, body: { accountId, action } }) =>
     isObject(action) && action.scope === 'occurrence'
       ? new TaskOccurrenceEditor(mailServer, accountId).saveOccurrence(action)
       : new TaskEditor(mailServer, accountId).saveTask(action),
   ),
   get('api/calendar-task', [], ({ mailServer, query }) =>
-    new CalendarTasks(mailServer, query.get('accountId')).task(query.get('id'), shown(query)),
+    new CalendarTasks(mailServer, query.get('accountId')).task(query.get('id'), addressFrom(query)),
   ),
-  post('api/calendar-task-status', changing(), ({ mailServer, body }) =>
+  post('api/calendar-task-status', changeGuards(), ({ mailServer, body }) =>
     new CalendarTasks(mailServer, body.accountId).complete(body.action),
   ),
 ]

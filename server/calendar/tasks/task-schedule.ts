@@ -15,7 +15,7 @@ export interface TaskTimes {
   showWithoutTime: boolean
 }
 
-/** When a task starts and is due, as the editor wants it. A start that the editor does not send stays as it is. */
+/** Validates the start and due time from the editor. If it sends no start, the stored one is kept. */
 export function taskTimes(action: JsonObject, stored: JsonObject): TaskTimes {
   const { due, allDay } = action
   const start = action.start === undefined ? (stored.start ?? null) : action.start
@@ -41,7 +41,7 @@ export function taskTimes(action: JsonObject, stored: JsonObject): TaskTimes {
 
 type Times<Value> = Record<'start' | 'due' | 'timeZone', Value>
 
-/** A time that is stored already is kept, even where the clock has it twice or not at all; a new one has to be exact. */
+/** Stored times are accepted even if a clock change makes them ambiguous or skips them. New times have to be exact. */
 function areExact(
   times: Times<unknown> & { showWithoutTime: boolean },
   before: Times<unknown>,
@@ -63,72 +63,74 @@ function areExact(
   }
 }
 
-/** The members that hold how a task repeats, as far as they have to be written. */
+/** Returns the changed members for the repeat setting of the editor. */
 export function taskRepeat(action: JsonObject, stored: JsonObject, times: TaskTimes): JsonObject {
   const { clearOverrides } = action
   const repeat = action.repeat ?? { mode: 'keep' }
-  const isKnown =
+  const isValid =
     isObject(repeat) &&
     Object.keys(repeat).every((name) => ['mode', 'interval', 'count'].includes(name)) &&
     ['keep', 'none', ...FREQUENCIES].includes(String(repeat.mode))
-  if (!isKnown || (clearOverrides !== undefined && typeof clearOverrides !== 'boolean'))
+  if (!isValid || (clearOverrides !== undefined && typeof clearOverrides !== 'boolean'))
     throw invalid('Choose a valid repeat schedule.')
 
-  const rule = repeat.mode === 'keep' ? keptRule(stored, times) : ruleMembers(repeat, stored, { ...stored, ...times })
+  const rule = repeat.mode === 'keep' ? movedRule(stored, times) : ruleMembers(repeat, stored, { ...stored, ...times })
   const task: JsonObject = { ...stored, ...times, ...rule }
   const hasNewRule =
     repeat.mode !== 'keep' &&
-    (hasOldRules(stored) || !differInEndAlone(plainRule(task.recurrenceRule), plainRule(stored.recurrenceRule)))
-  const hasNewClock = !isSameJson(clockOf(task), clockOf(stored))
-  // Exceptions go along to another time or weekday, unless their changes are to go.
-  const isOther = hasNewRule || !isSameJson(kindOf(task), kindOf(stored)) || (hasNewClock && clearOverrides === true)
-  const isReset = Object.keys(overridesOf(stored)).length > 0 && isOther
-  if (isReset && clearOverrides !== true)
+    (hasRuleList(stored) || !differInEndAlone(plainRule(task.recurrenceRule), plainRule(stored.recurrenceRule)))
+  const hasMoved = !isSameJson(anchorOf(task), anchorOf(stored))
+  // Exceptions are kept if the series only gets another time or weekday, unless the user wants to remove them.
+  const hasOtherOccurrences =
+    hasNewRule || !isSameJson(recurrenceBasis(task), recurrenceBasis(stored)) || (hasMoved && clearOverrides === true)
+  const removesExceptions = Object.keys(overridesOf(stored)).length > 0 && hasOtherOccurrences
+  if (removesExceptions && clearOverrides !== true)
     throw new Failure(
       400,
       'TASK_EXCEPTIONS',
       'Changing the repeating schedule would reset individual occurrences. Review and allow removing their changes before saving.',
     )
-  const fields = isReset ? { ...rule, recurrenceOverrides: null } : rule
+  const fields = removesExceptions ? { ...rule, recurrenceOverrides: null } : rule
   if (isSeries({ ...task, ...fields }) && !task.start && !task.due)
     throw noAnchor('A repeating task needs a start or due date.')
   return fields
 }
 
-/** The same rule, about the days on which the series now is. */
-function keptRule(stored: JsonObject, times: TaskTimes): JsonObject {
+/** The same rule, adjusted to the new weekday or day of the month. */
+function movedRule(stored: JsonObject, times: TaskTimes): JsonObject {
   const [from, to] = [stored, { ...stored, ...times }].map(({ start, due }) => start ?? due)
   const { recurrenceRule: rule } = stored
   if (!isObject(rule) || !from || !to || from === to) return {}
-  const moved = moveRule(rule, String(from), String(to))
-  return isSameJson(moved, rule) ? {} : { recurrenceRule: moved }
+  const adjusted = moveRule(rule, String(from), String(to))
+  return isSameJson(adjusted, rule) ? {} : { recurrenceRule: adjusted }
 }
 
 function ruleMembers(repeat: JsonObject, stored: JsonObject, { start }: JsonObject): JsonObject {
-  const cleared = hasOldRules(stored) && { recurrenceRules: null }
-  if (repeat.mode === 'none') return { recurrenceRule: null, ...cleared }
-  if (!isRepeat(repeat)) throw invalid('Choose an interval from 1 to 999 and up to 10,000 occurrences, or no end.')
+  const withoutRuleList = hasRuleList(stored) && { recurrenceRules: null }
+  if (repeat.mode === 'none') return { recurrenceRule: null, ...withoutRuleList }
+  if (!isRepeatPattern(repeat))
+    throw invalid('Choose an interval from 1 to 999 and up to 10,000 occurrences, or no end.')
   if (!start) throw noAnchor('Add a start date before choosing a repeating schedule.')
   const { mode: frequency, interval, count } = repeat
-  return { recurrenceRule: { frequency, interval, ...(count !== null && { count }) }, ...cleared }
+  return { recurrenceRule: { frequency, interval, ...(count !== null && { count }) }, ...withoutRuleList }
 }
 
-function isRepeat(repeat: JsonObject): repeat is JsonObject & TaskRepeat {
+function isRepeatPattern(repeat: JsonObject): repeat is JsonObject & TaskRepeat {
   return isWholeNumber(repeat.interval, 1, 999) && (repeat.count === null || isWholeNumber(repeat.count, 1, 10_000))
 }
 
-/** Some programs write a list of rules, which one rule then replaces. */
-const hasOldRules = ({ recurrenceRules }: JsonObject) => recurrenceRules !== undefined && recurrenceRules !== null
+/** Some programs store a list of rules. A new rule replaces it. */
+const hasRuleList = ({ recurrenceRules }: JsonObject) => recurrenceRules !== undefined && recurrenceRules !== null
 
-/** What the dates of a series are counted from. */
-const clockOf = ({ start, due, timeZone, showWithoutTime }: JsonObject) => [
+/** The values that determine the times of all occurrences. */
+const anchorOf = ({ start, due, timeZone, showWithoutTime }: JsonObject) => [
   start ?? due ?? null,
   timeZone ?? null,
   showWithoutTime === true,
 ]
 
-/** What makes dates of a series others than before: another zone, or that they are counted from another end. */
-const kindOf = ({ start, due, timeZone, showWithoutTime }: JsonObject) => [
+/** If one of these values changes, the series has other occurrences, and its exceptions no longer fit. */
+const recurrenceBasis = ({ start, due, timeZone, showWithoutTime }: JsonObject) => [
   start ? 'start' : due ? 'due' : null,
   timeZone ?? null,
   showWithoutTime === true,

@@ -26,7 +26,7 @@ function draft({ mail }: CalendarServer, more: JsonObject = {}): JsonObject {
   }
 }
 
-/** What the editor sends after somebody has changed some of its fields. */
+/** The request of the editor after some fields have been changed. */
 function edited({ id, uid, revision, occurrence, fields }: TaskEditorView, more: JsonObject = {}): JsonObject {
   const { title, calendarIds, allDay, done, priority, start, due, timeZone, description, labels } = fields
   const target = occurrence ? { ...occurrence, scope: 'occurrence' } : { scope: 'series' }
@@ -34,10 +34,10 @@ function edited({ id, uid, revision, occurrence, fields }: TaskEditorView, more:
   return { kind: 'save', id, uid, revision, ...target, ...content, ...more }
 }
 
-describe.each(servers)('$name', (family) => {
-  const { mail, connection, accountId, put, putFile } = family
+describe.each(servers)('$name', (server) => {
+  const { mail, connection, accountId, put, putFile } = server
   const editor = new TaskEditor(connection, accountId)
-  const dates = new TaskOccurrenceEditor(connection, accountId)
+  const occurrences = new TaskOccurrenceEditor(connection, accountId)
   const tasks = new CalendarTasks(connection, accountId)
   const list = (options = {}) => listTasks(new CalendarsJmap(connection, accountId), options)
   const stored = (id: string) => mail.account(anna.login).calendars.events.get(id)?.content
@@ -48,12 +48,12 @@ describe.each(servers)('$name', (family) => {
     const range = { after: `${day}T00:00:00`, before, timeZone }
     return (await listEvents(new CalendarsJmap(connection, accountId), range)).tasks
   }
-  const shown = ({ uid, due, start, recurrenceId }: TaskSummary, timeZone = zone) => ({
+  const addressOf = ({ uid, due, start, recurrenceId }: TaskSummary, timeZone = zone) => ({
     ...{ uid, due, start: due ? '' : start, recurrenceId: recurrenceId ?? '', timeZone },
   })
 
-  test('a task without a date is created, listed, changed, completed and deleted, each of it once', async () => {
-    const create = draft(family, { labels: ['home'], description: 'x'.repeat(40_000) })
+  test('creates, lists, changes, completes and deletes a task without a date, and recognizes repeated requests', async () => {
+    const create = draft(server, { labels: ['home'], description: 'x'.repeat(40_000) })
     await expect(editor.taskEditor('', create.uid)).rejects.toMatchObject({ code: 'TASK_MISSING' })
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
     await expect(editor.saveTask(create)).rejects.toMatchObject({ code: 'TASK_UNVERIFIED' })
@@ -76,20 +76,20 @@ describe.each(servers)('$name', (family) => {
     expect(await editor.saveTask(remove)).toEqual({ id, unchanged: true })
   })
 
-  test('a task is completed where the calendar shows it', async () => {
-    const { id } = await editor.saveTask(draft(family, { due: '2032-03-03T10:00:00', timeZone: zone }))
+  test('completes a task in the calendar', async () => {
+    const { id } = await editor.saveTask(draft(server, { due: '2032-03-03T10:00:00', timeZone: zone }))
     const [item] = await week('2032-03-01')
-    const view = await tasks.task(item!.id, shown(item!))
+    const view = await tasks.task(item!.id, addressOf(item!))
     expect(view).toMatchObject({ baseId: id, canComplete: true, canEditSeries: false })
-    const status = { id, selectionId: item!.id, revision: view.revision, done: true, ...shown(item!) }
+    const status = { id, selectionId: item!.id, revision: view.revision, done: true, ...addressOf(item!) }
     expect(await tasks.complete(status)).toEqual({ id })
     expect(await tasks.complete(status)).toEqual({ id, unchanged: true })
     await expect(tasks.complete({ ...status, done: false })).rejects.toMatchObject({ code: 'TASK_CHANGED' })
-    // A reminder names it so.
-    expect(await tasks.task(id, shown(item!))).toMatchObject({ baseId: id, progress: 'completed' })
+    // Reminders use this id.
+    expect(await tasks.task(id, addressOf(item!))).toMatchObject({ baseId: id, progress: 'completed' })
   })
 
-  test('nothing says any more that a task is done which a phone has ticked off, and somebody opens again', async () => {
+  test('removes all signs of completion when a task that was completed on a phone is reopened', async () => {
     const rows = [['completed', {}, 'unknown', '20320316T090000Z']]
     const file = connection.isStalwart ? { iCalendar: { name: 'vtodo', properties: rows } } : {}
     const done = { progress: 'completed', percentComplete: 100, duration: undefined, ...file }
@@ -102,43 +102,43 @@ describe.each(servers)('$name', (family) => {
     const rule = { recurrenceRule: { frequency: 'daily', count: 2 }, recurrenceOverrides }
     const series = await put({ '@type': 'Task', title: 'Walk', duration: undefined, ...day, ...rule })
     const date = (await week('2032-03-22')).find(({ title, progress }) => title === 'Walk' && progress === 'completed')!
-    const { revision } = await tasks.task(date.id, shown(date))
-    const status = { id: series, selectionId: date.id, revision, done: false, scope: 'occurrence', ...shown(date) }
+    const { revision } = await tasks.task(date.id, addressOf(date))
+    const status = { id: series, selectionId: date.id, revision, done: false, scope: 'occurrence', ...addressOf(date) }
     expect(await tasks.complete(status)).toEqual({ id: series })
     expect(JSON.stringify(stored(series))).not.toMatch(/completed|percentComplete":100/)
   })
 
-  test('a task of whole days is ticked off, however long it is said to take', async () => {
+  test('completes an all-day task with an estimated duration', async () => {
     const times = ['DUE;VALUE=DATE:20320330', 'ESTIMATED-DURATION:PT2H']
     await putFile(['BEGIN:VTODO', 'UID:windows', 'SUMMARY:Windows', ...times, 'END:VTODO'])
     const { items } = await list()
     const { id } = items.find(({ uid }) => uid === 'windows')!
     expect(await editor.saveTask(edited(await open(id), { done: true }))).toEqual({ id })
     expect(stored(id)).toMatchObject({ showWithoutTime: true, estimatedDuration: 'PT2H' })
-    // Some programs read from that alone that a task is done.
+    // Some programs only read this to find out whether a task is done.
     if (connection.isStalwart) expect(JSON.stringify(stored(id)?.iCalendar)).toContain('"completed"')
   })
 
-  test('a task is due at the same time when it follows the clock wherever one is', async () => {
+  test('keeps the local times of a task that becomes floating', async () => {
     const times = { start: '2032-03-17T09:00:00', due: '2032-03-17T12:00:00' }
-    const { id } = await editor.saveTask(draft(family, { ...times, timeZone: zone }))
+    const { id } = await editor.saveTask(draft(server, { ...times, timeZone: zone }))
     await editor.saveTask(edited(await open(id), { timeZone: null }))
     expect((await open(id)).fields).toMatchObject({ ...times, timeZone: null })
   })
 
-  test('a series does not stand in for one of its dates', async () => {
+  test('does not accept a series instead of one occurrence', async () => {
     const due = '2032-03-10T10:00:00'
     const { id } = await editor.saveTask(
-      draft(family, { start: due, due, timeZone: zone, repeat: { mode: 'weekly', interval: 1, count: 3 } }),
+      draft(server, { start: due, due, timeZone: zone, repeat: { mode: 'weekly', interval: 1, count: 3 } }),
     )
     const [{ uid }] = (await week('2032-03-08')) as [TaskSummary]
     const series = { uid, due, start: '', recurrenceId: '', timeZone: zone }
     await expect(tasks.task(id, series)).rejects.toMatchObject({ code: 'TASK_CHANGED' })
   })
 
-  test('single dates of a series are completed, moved, reminded and removed', async () => {
+  test('completes, moves and removes single occurrences, and changes their reminders', async () => {
     const { id } = await editor.saveTask(
-      draft(family, {
+      draft(server, {
         ...{ title: 'Water', start: '2032-05-03T09:00:00', due: '2032-05-03T10:00:00', timeZone: zone },
         repeat: { mode: 'daily', interval: 1, count: 5 },
         reminder: { mode: 'custom', minutes: [10] },
@@ -148,31 +148,33 @@ describe.each(servers)('$name', (family) => {
       const found = (await week('2032-05-03')).find(({ recurrenceId }) => recurrenceId?.startsWith(`2032-05-0${day}`))
       return found!
     }
-    const openDate = async (day: number) => {
+    const openOccurrence = async (day: number) => {
       const item = await on(day)
-      return dates.occurrenceEditor(item.id, shown(item))
+      return occurrences.occurrenceEditor(item.id, addressOf(item))
     }
     const second = await on(4)
-    const view = await tasks.task(second.id, shown(second))
+    const view = await tasks.task(second.id, addressOf(second))
     expect(view).toMatchObject({ canComplete: true, canEditSeries: true, due: '2032-05-04T10:00:00' })
-    const elsewhere = tasks.task(second.id, shown(second, 'Asia/Tokyo'))
+    const elsewhere = tasks.task(second.id, addressOf(second, 'Asia/Tokyo'))
     await expect(elsewhere).rejects.toMatchObject({ code: 'TASK_CHANGED' })
-    const status = { id, selectionId: second.id, revision: view.revision, done: true, ...shown(second) }
+    const status = { id, selectionId: second.id, revision: view.revision, done: true, ...addressOf(second) }
     await expect(tasks.complete(status)).rejects.toMatchObject({ code: 'RECURRING_TASK' })
     expect(await tasks.complete({ ...status, scope: 'occurrence' })).toEqual({ id })
 
-    const move = edited(await openDate(5), { due: '2032-05-05T18:00:00', title: 'Water more' })
-    expect(await dates.saveOccurrence(move)).toEqual({ id })
-    expect(await dates.saveOccurrence(move)).toEqual({ id, unchanged: true })
-    expect(await dates.saveOccurrence(edited(await openDate(5), { reminder: { mode: 'none' } }))).toEqual({ id })
-    const remove = { ...(await openDate(6)) }
+    const move = edited(await openOccurrence(5), { due: '2032-05-05T18:00:00', title: 'Water more' })
+    expect(await occurrences.saveOccurrence(move)).toEqual({ id })
+    expect(await occurrences.saveOccurrence(move)).toEqual({ id, unchanged: true })
+    expect(await occurrences.saveOccurrence(edited(await openOccurrence(5), { reminder: { mode: 'none' } }))).toEqual({
+      id,
+    })
+    const remove = { ...(await openOccurrence(6)) }
     const { id: seriesId, uid, revision, occurrence } = remove
     const deletion = { kind: 'delete', id: seriesId, uid, revision, scope: 'occurrence', ...occurrence }
-    expect(await dates.saveOccurrence(deletion)).toEqual({ id })
-    expect(await dates.saveOccurrence(deletion)).toEqual({ id, unchanged: true })
+    expect(await occurrences.saveOccurrence(deletion)).toEqual({ id })
+    expect(await occurrences.saveOccurrence(deletion)).toEqual({ id, unchanged: true })
 
-    const other = edited(await openDate(7), { calendarIds: ['other'] })
-    await expect(dates.saveOccurrence(other)).rejects.toMatchObject({ code: 'TASK_SERIES_FIELD' })
+    const other = edited(await openOccurrence(7), { calendarIds: ['other'] })
+    await expect(occurrences.saveOccurrence(other)).rejects.toMatchObject({ code: 'TASK_SERIES_FIELD' })
     await editor.saveTask(edited(await open(id), { priority: 1, due: '2032-05-03T11:00:00' }))
     expect(
       (await week('2032-05-03')).map(({ due, title, progress, priority }) => [due, title, progress, priority]),
@@ -182,8 +184,8 @@ describe.each(servers)('$name', (family) => {
       ['2032-05-05T18:00:00', 'Water more', 'needs-action', 1],
       ['2032-05-07T11:00:00', 'Water', 'needs-action', 1],
     ])
-    expect((await openDate(5)).fields.reminderCount).toBe(0)
-    expect((await openDate(4)).fields.reminderCount).toBe(1)
+    expect((await openOccurrence(5)).fields.reminderCount).toBe(0)
+    expect((await openOccurrence(4)).fields.reminderCount).toBe(1)
 
     await editor.saveTask(edited(await open(id), { start: '2032-05-03T12:00:00', due: '2032-05-03T14:00:00' }))
     expect((await week('2032-05-03')).map(({ due, title, progress }) => [due, title, progress])).toEqual([
@@ -194,14 +196,14 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
-  test('in the list a series stands at its first open date, and with what is done after the last one', async () => {
+  test('lists a series with its first open occurrence, and as completed after the last one', async () => {
     const times = { start: '2032-10-18T09:00:00', due: '2032-10-18T10:00:00', timeZone: zone }
     const { id } = await editor.saveTask(
-      draft(family, { title: 'Pills', ...times, repeat: { mode: 'daily', interval: 1, count: 3 } }),
+      draft(server, { title: 'Pills', ...times, repeat: { mode: 'daily', interval: 1, count: 3 } }),
     )
     const change = async (recurrenceId: string, more: JsonObject) => {
       const item = (await week('2032-10-18')).find((date) => date.recurrenceId === recurrenceId)!
-      await dates.saveOccurrence(edited(await dates.occurrenceEditor(item.id, shown(item)), more))
+      await occurrences.saveOccurrence(edited(await occurrences.occurrenceEditor(item.id, addressOf(item)), more))
     }
     const listed = async () => {
       const { due, progress } = (await list()).items.find((task) => task.id === id)!
@@ -218,7 +220,7 @@ describe.each(servers)('$name', (family) => {
     expect((await listed())[1]).toBe('completed')
   })
 
-  test('a task that was done thousands of times holds nobody up', async () => {
+  test('lists a task with thousands of completed occurrences quickly', async () => {
     const { calendars } = mail.account(anna.login)
     const first = Temporal.PlainDateTime.from('2032-01-01T08:00:00')
     const hour = (count: number) => first.add({ hours: count }).toString({ smallestUnit: 'second' })
@@ -230,14 +232,14 @@ describe.each(servers)('$name', (family) => {
     calendars.events.remove(id)
   })
 
-  test('changed dates can still be changed when their series has moved', async () => {
+  test('can change exceptions again after their series has moved', async () => {
     const times = { start: '2032-11-01T09:00:00', due: '2032-11-01T10:00:00', timeZone: zone }
     const { id } = await editor.saveTask(
-      draft(family, { title: 'Ring', ...times, repeat: { mode: 'daily', interval: 1, count: 2 } }),
+      draft(server, { title: 'Ring', ...times, repeat: { mode: 'daily', interval: 1, count: 2 } }),
     )
     const change = async (index: number, more: JsonObject) => {
       const item = (await week('2032-11-01'))[index]!
-      await dates.saveOccurrence(edited(await dates.occurrenceEditor(item.id, shown(item)), more))
+      await occurrences.saveOccurrence(edited(await occurrences.occurrenceEditor(item.id, addressOf(item)), more))
     }
     await change(0, { priority: 5 })
     await change(1, { due: '2032-11-02T11:00:00' })
@@ -249,14 +251,14 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
-  test('a date of a series that is only due is moved', async () => {
+  test('moves an occurrence of a series without a start', async () => {
     const id = await put({
       ...{ '@type': 'Task', title: 'Bins', due: '2032-06-07T07:00:00', duration: undefined },
       recurrenceRule: { frequency: 'daily', count: 3 },
     })
     const [, item] = await week('2032-06-07')
-    const view = await dates.occurrenceEditor(item!.id, shown(item!))
-    expect(await dates.saveOccurrence(edited(view, { due: '2032-06-08T08:00:00' }))).toEqual({ id })
+    const view = await occurrences.occurrenceEditor(item!.id, addressOf(item!))
+    expect(await occurrences.saveOccurrence(edited(view, { due: '2032-06-08T08:00:00' }))).toEqual({ id })
     expect((await week('2032-06-07')).map(({ due }) => due)).toEqual([
       '2032-06-07T07:00:00',
       '2032-06-08T08:00:00',
@@ -264,34 +266,33 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
-  test('a date of a series keeps its moment when it is put on another clock', async () => {
+  test('converts an occurrence with another time zone to that of its series', async () => {
     const { id } = await editor.saveTask(
-      draft(family, {
+      draft(server, {
         ...{ title: 'Call', start: '2032-09-06T09:00:00', due: '2032-09-06T10:00:00', timeZone: zone },
         repeat: { mode: 'daily', interval: 1, count: 3 },
       }),
     )
     const [, item] = await week('2032-09-06')
-    const view = await dates.occurrenceEditor(item!.id, shown(item!))
+    const view = await occurrences.occurrenceEditor(item!.id, addressOf(item!))
     const inTokyo = { start: '2032-09-07T18:00:00', due: '2032-09-07T20:00:00', timeZone: 'Asia/Tokyo' }
     const change = edited(view, inTokyo)
-    expect(await dates.saveOccurrence(change)).toEqual({ id })
+    expect(await occurrences.saveOccurrence(change)).toEqual({ id })
     expect((await week('2032-09-06')).map(({ due }) => due)).toEqual([
       '2032-09-06T10:00:00',
       '2032-09-07T13:00:00',
       '2032-09-08T10:00:00',
     ])
-    expect(await dates.saveOccurrence(change)).toEqual({ id, unchanged: true })
+    expect(await occurrences.saveOccurrence(change)).toEqual({ id, unchanged: true })
 
     const [, , last] = await week('2032-09-06')
-    const floating = edited(await dates.occurrenceEditor(last!.id, shown(last!)), { timeZone: null })
-    if (connection.isStalwart)
-      return expect(dates.saveOccurrence(floating)).rejects.toThrow('in the time zone of its series')
-    expect(await dates.saveOccurrence(floating)).toEqual({ id })
+    const floating = edited(await occurrences.occurrenceEditor(last!.id, addressOf(last!)), { timeZone: null })
+    if (connection.isStalwart) return expect(occurrences.saveOccurrence(floating)).rejects.toThrow('needs a time zone')
+    expect(await occurrences.saveOccurrence(floating)).toEqual({ id })
     expect(stored(id)).toMatchObject({ recurrenceOverrides: { '2032-09-08T09:00:00': { timeZone: null } } })
   })
 
-  test('a date to which another program gave a zone of its own is moved', async () => {
+  test('moves an occurrence for which another program has set a time zone', async () => {
     const id = await put({
       ...{ '@type': 'Task', title: 'Call', start: '2032-10-04T09:00:00', due: '2032-10-04T10:00:00' },
       ...{ duration: undefined, recurrenceRule: { frequency: 'daily', count: 3 } },
@@ -301,8 +302,8 @@ describe.each(servers)('$name', (family) => {
     })
     const [, item] = await week('2032-10-04')
     expect(item).toMatchObject({ due: '2032-10-05T13:00:00' })
-    const view = await dates.occurrenceEditor(item!.id, shown(item!))
-    expect(await dates.saveOccurrence(edited(view, { due: '2032-10-05T14:00:00' }))).toEqual({ id })
+    const view = await occurrences.occurrenceEditor(item!.id, addressOf(item!))
+    expect(await occurrences.saveOccurrence(edited(view, { due: '2032-10-05T14:00:00' }))).toEqual({ id })
     await editor.saveTask(edited(await open(id), { priority: 1 }))
     expect((await week('2032-10-04')).map(({ due }) => due)).toEqual([
       '2032-10-04T10:00:00',
@@ -311,21 +312,21 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
-  test('one day of an all-day series is done, once, also where the server keeps no changed days', async () => {
+  test('completes one day of an all-day series once, even if the server cannot store such exceptions', async () => {
     const { id } = await editor.saveTask(
-      draft(family, {
+      draft(server, {
         ...{ title: 'Sweep', allDay: true, start: '2032-07-05T00:00:00', due: '2032-07-05T00:00:00' },
         repeat: { mode: 'daily', interval: 1, count: 3 },
       }),
     )
     const [, second] = await week('2032-07-05')
-    const view = await tasks.task(second!.id, shown(second!))
+    const view = await tasks.task(second!.id, addressOf(second!))
     expect(view).toMatchObject({ canComplete: true, canEditOccurrence: !connection.isStalwart })
-    const status = { id, selectionId: second!.id, revision: view.revision, done: true, ...shown(second!) }
+    const status = { id, selectionId: second!.id, revision: view.revision, done: true, ...addressOf(second!) }
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
     await expect(tasks.complete({ ...status, scope: 'occurrence' })).rejects.toMatchObject({ code: 'TASK_UNVERIFIED' })
     const again = (await week('2032-07-05')).find(({ recurrenceId }) => recurrenceId?.startsWith('2032-07-06'))!
-    const { revision } = await tasks.task(again.id, shown(again))
+    const { revision } = await tasks.task(again.id, addressOf(again))
     const retry = { ...status, selectionId: again.id, revision, scope: 'occurrence' }
     expect(await tasks.complete(retry)).toMatchObject({ id })
     expect(await tasks.complete(retry)).toEqual({ id, unchanged: true })
@@ -336,12 +337,12 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
-  test('the bins are put out, though they are only due', async () => {
+  test('completes an all-day occurrence without a start', async () => {
     const day = { due: '2032-09-06T00:00:00', showWithoutTime: true, timeZone: null, duration: null }
     const id = await put({ '@type': 'Task', title: 'Bins', ...day, recurrenceRule: { frequency: 'weekly', count: 3 } })
     const [bins] = await week('2032-09-13')
-    const { revision } = await tasks.task(bins!.id, shown(bins!))
-    const status = { id, selectionId: bins!.id, revision, done: true, scope: 'occurrence', ...shown(bins!) }
+    const { revision } = await tasks.task(bins!.id, addressOf(bins!))
+    const status = { id, selectionId: bins!.id, revision, done: true, scope: 'occurrence', ...addressOf(bins!) }
     expect(await tasks.complete(status)).toEqual({ id })
     expect((await week('2032-09-13')).map(({ due, progress }) => [due, progress])).toEqual([
       ['2032-09-13T00:00:00', 'completed'],
@@ -363,25 +364,27 @@ describe.each(servers)('$name', (family) => {
   })
 
   test.each([
-    ['an organizer and no guests', { boss }],
+    ['an organizer but no guests', { boss }],
     ['guests', { boss, guest }],
-  ])('a task that names %s is ticked off and deleted', async (_, participants) => {
+  ])('completes and deletes a task with %s', async (_, participants) => {
     const id = await put(invited(participants))
     const [item] = await week('2032-08-09')
-    const { revision } = await tasks.task(item!.id, shown(item!))
-    expect(await tasks.complete({ id, selectionId: item!.id, revision, done: true, ...shown(item!) })).toEqual({ id })
+    const { revision } = await tasks.task(item!.id, addressOf(item!))
+    expect(await tasks.complete({ id, selectionId: item!.id, revision, done: true, ...addressOf(item!) })).toEqual({
+      id,
+    })
     expect(stored(id)).toMatchObject({ progress: 'completed' })
     expect(await editor.saveTask(edited(await open(id), { done: false }))).toEqual({ id })
     const view = await open(id)
     expect(await editor.saveTask({ kind: 'delete', id, uid: view.uid, revision: view.revision })).toEqual({ id })
   })
 
-  test('of a repeating task with guests a date is ticked off, and nothing else is changed', async () => {
+  test('completes one occurrence of a repeating task with guests, but changes nothing else', async () => {
     const id = await put({ ...invited({ boss, guest }), recurrenceRule: { frequency: 'daily', count: 2 } })
     const [, second] = await week('2032-08-09')
-    const { revision, ...view } = await tasks.task(second!.id, shown(second!))
+    const { revision, ...view } = await tasks.task(second!.id, addressOf(second!))
     expect(view).toMatchObject({ canComplete: true, canEditOccurrence: false, canEditSeries: true })
-    const status = { id, selectionId: second!.id, revision, done: true, scope: 'occurrence', ...shown(second!) }
+    const status = { id, selectionId: second!.id, revision, done: true, scope: 'occurrence', ...addressOf(second!) }
     expect(await tasks.complete(status)).toEqual({ id })
     expect((await week('2032-08-09')).map(({ progress }) => progress)).toEqual(['needs-action', 'completed'])
     expect(stored(id)).toMatchObject({ participants: { boss, guest }, organizerCalendarAddress: boss.calendarAddress })
@@ -390,21 +393,23 @@ describe.each(servers)('$name', (family) => {
     await editor.saveTask({ kind: 'delete', id, uid: series.uid, revision: series.revision, scope: 'series' })
   })
 
-  test('where nothing may be changed, a task can be looked at', async () => {
+  test('shows tasks on a read-only connection', async () => {
     const id = await put({ '@type': 'Task', title: 'Look', due: '2032-08-02T07:00:00', duration: undefined })
-    const reader = { ...connection, server: { ...connection.server, mailActions: false } }
+    const readOnlyConnection = { ...connection, server: { ...connection.server, mailActions: false } }
     const [item] = await week('2032-08-02')
-    expect(await new TaskEditor(reader, accountId).taskEditor(id, item!.uid)).toMatchObject({
+    expect(await new TaskEditor(readOnlyConnection, accountId).taskEditor(id, item!.uid)).toMatchObject({
       canEdit: false,
       reason: 'This task is read-only for this connection.',
       fields: { title: 'Look' },
     })
-    const view = await new CalendarTasks(reader, accountId).task(item!.id, shown(item!))
+    const view = await new CalendarTasks(readOnlyConnection, accountId).task(item!.id, addressOf(item!))
     expect(view).toMatchObject({ canComplete: false })
-    await expect(new TaskEditor(reader, accountId).saveTask({})).rejects.toMatchObject({ code: 'CALENDAR_READ_ONLY' })
+    await expect(new TaskEditor(readOnlyConnection, accountId).saveTask({})).rejects.toMatchObject({
+      code: 'CALENDAR_READ_ONLY',
+    })
   })
 
-  test('all tasks are found behind any number of events; then only changes are read', async () => {
+  test('finds all tasks among any number of events, and then reads only changes', async () => {
     const { calendars } = mail.account(anna.login)
     const calendarIds = new Set([calendars.defaultId])
     const add = (type: string, count: number, more = {}) => {

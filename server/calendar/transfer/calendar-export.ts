@@ -19,14 +19,13 @@ import { occurrenceAt } from '../recurrence/series-occurrences.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { EmbeddedFiles } from './embedded-files.ts'
 import { prepareCalendarFile } from './prepare-file.ts'
-import { withWholeDates } from './whole-dates.ts'
+import { withStandardExceptions } from './standard-exceptions.ts'
 
-/** Entries that are read at once. */
-const PAGE = 50
-/** Of readings that meet somebody else's change of the very same. */
-const MOST_TRIES = 5
-const MOST_ENTRIES = 5000
-const TYPES = {
+const BATCH_SIZE = 50
+/** How often to read entries that others are changing at the same time. */
+const MAX_ATTEMPTS = 5
+const MAX_ENTRIES = 5000
+const MEDIA_TYPES = {
   ics: 'text/calendar;charset=utf-8',
   json: 'application/jscalendar+json;charset=utf-8',
 }
@@ -45,7 +44,7 @@ interface Selection {
   title: string
 }
 
-/** Downloads events, tasks and calendars as files. Only reads, so it also works where nothing may be changed. */
+/** Exports events, tasks and calendars as files, also on a read-only connection. */
 export class CalendarExport {
   readonly #actions: CalendarActions
 
@@ -54,12 +53,12 @@ export class CalendarExport {
   }
 
   async download(options: unknown): Promise<CalendarFileResult> {
-    if (!isObject(options) || !TYPES[options.format as keyof typeof TYPES])
+    if (!isObject(options) || !MEDIA_TYPES[options.format as keyof typeof MEDIA_TYPES])
       throw invalid('Choose an event or calendar and a file format.')
     if (!isOptions(options)) throw invalid('Choose an event or one calendar to download.')
     const { format, scope = 'series' } = options
-    const { entries, title } = options.id ? await this.#one(options) : await this.#calendar(options)
-    const prepared = await this.#prepared(entries)
+    const { entries, title } = options.id ? await this.#readEntry(options) : await this.#readCalendar(options)
+    const prepared = await this.#prepareEntries(entries)
     const text = await prepareCalendarFile(prepared, format, title)
     if (Buffer.byteLength(text) > CALENDAR_EXPORT_LIMIT)
       throw tooLarge('The exported file exceeds 16 MiB. Download individual events instead.')
@@ -67,35 +66,35 @@ export class CalendarExport {
       text,
       count: prepared.length,
       filename: `${attachmentName(title.slice(0, 100) || 'Calendar')}.${format}`,
-      type: TYPES[format],
+      type: MEDIA_TYPES[format],
       scope: options.id ? scope : 'calendar',
     }
   }
 
-  async #one({ id, uid, recurrenceId, scope, calendarId }: CalendarExportOptions): Promise<Selection> {
+  async #readEntry({ id, uid, recurrenceId, scope, calendarId }: CalendarExportOptions): Promise<Selection> {
     if (!uid || !isUndefined(calendarId)) throw invalid('Choose an event or one calendar to download.')
     const { row } = await this.#actions.calendars.readListed(String(id), { uid, recurrenceId })
     if (row?.uid !== uid || (row.recurrenceId ?? null) !== (recurrenceId ?? null)) throw changed()
-    const [entry] = await this.#entries([String(row.baseEventId ?? id)])
+    const [entry] = await this.#readEntries([String(row.baseEventId ?? id)])
     if (entry?.uid !== uid) throw changed()
-    const entries = [scope === 'occurrence' && recurrenceId ? this.#date(entry, recurrenceId) : entry]
+    const entries = [scope === 'occurrence' && recurrenceId ? this.#occurrence(entry, recurrenceId) : entry]
     return { entries, title: isNonEmptyString(entry.title) ? entry.title : 'Calendar event' }
   }
 
-  /** One date of a series, which keeps its place there when it has moved. */
-  #date(series: JsonObject, recurrenceId: string): JsonObject {
+  /** Returns one occurrence. A moved one keeps its recurrence id. */
+  #occurrence(series: JsonObject, recurrenceId: string): JsonObject {
     const { recurrenceRule: _, recurrenceRules: __, excludedRecurrenceRules: ___, ...rest } = series
     const { recurrenceOverrides: ____, ...single } = rest
     const patch = overrideAt(series, recurrenceId)
     if (patch?.excluded === true) throw changed()
-    const moved = startingAt(single, recurrenceId)
-    // A task that is only due has no start, on this date either.
-    const { start, ...date } = occurrenceAt(moved, recurrenceId, patch, this.#actions.calendars.isStalwart)
+    const atOccurrence = startingAt(single, recurrenceId)
+    // The occurrences of a task without a start have none either.
+    const { start, ...occurrence } = occurrenceAt(atOccurrence, recurrenceId, patch, this.#actions.calendars.isStalwart)
     const hasStart = series.start !== undefined || (patch && 'start' in patch)
-    return { ...date, ...(hasStart && { start }), recurrenceId, recurrenceIdTimeZone: series.timeZone ?? null }
+    return { ...occurrence, ...(hasStart && { start }), recurrenceId, recurrenceIdTimeZone: series.timeZone ?? null }
   }
 
-  async #calendar({ calendarId, uid, recurrenceId, scope }: CalendarExportOptions): Promise<Selection> {
+  async #readCalendar({ calendarId, uid, recurrenceId, scope }: CalendarExportOptions): Promise<Selection> {
     if (!calendarId || ![uid, recurrenceId, scope].every(isUndefined))
       throw invalid('Choose an event or one calendar to download.')
     const { items } = await this.#actions.calendars.calendars()
@@ -104,9 +103,9 @@ export class CalendarExport {
       throw new Failure(403, 'CALENDAR_EXPORT_PERMISSION', 'This calendar does not allow downloading its entries.')
     const entries = new Map<unknown, JsonObject>()
     let size = 0
-    for (const ids of batches(await this.#idsIn(calendarId), PAGE)) {
-      for (const entry of await this.#entries(ids)) {
-        // Somebody may have moved it meanwhile.
+    for (const ids of batches(await this.#idsIn(calendarId), BATCH_SIZE)) {
+      for (const entry of await this.#readEntries(ids)) {
+        // Another client may have moved the entry to another calendar.
         if (!trueKeys(entry.calendarIds).includes(calendarId)) continue
         await yieldToEventLoop()
         entries.set(entry.id, entry)
@@ -118,7 +117,7 @@ export class CalendarExport {
     return { entries: [...entries.values()], title: calendar.name }
   }
 
-  /** All that a calendar holds at one moment. */
+  /** The ids of all entries in a calendar, from a consistent state. */
   async #idsIn(inCalendar: string): Promise<string[]> {
     const readPage = async (position: number) => {
       const args = { filter: { inCalendar }, expandRecurrences: false, position, calculateTotal: true }
@@ -128,37 +127,40 @@ export class CalendarExport {
     }
     const tooLong = () =>
       new Failure(413, 'CALENDAR_EXPORT_COUNT', 'Export supports up to 5,000 entries in one calendar.')
-    const pages = await readWholeList(readPage, { maxLength: MOST_ENTRIES, changed, tooLong })
+    const pages = await readWholeList(readPage, { maxLength: MAX_ENTRIES, changed, tooLong })
     return pages.flatMap(({ ids }) => ids)
   }
 
-  /** Entries with all there is of them, also what only the file said from which the mail server has them. */
-  async #entries(ids: string[], tries = MOST_TRIES): Promise<JsonObject[]> {
+  /** Reads entries with all their members, including the file form. */
+  async #readEntries(ids: string[], tries = MAX_ATTEMPTS): Promise<JsonObject[]> {
     const { call, isStalwart } = this.#actions.calendars
     const properties = ['id', 'uid', 'iCalendar']
-    const [kept, snapshot] = await Promise.all([
+    const [fileForms, snapshot] = await Promise.all([
       call('CalendarEvent/get', { ids, properties, timeZone: 'UTC' }),
       this.#actions.snapshot(...ids),
     ])
-    if (!(await this.#actions.calendars.areSame(ids, kept.state, snapshot.state))) {
+    if (!(await this.#actions.calendars.areSame(ids, fileForms.state, snapshot.state))) {
       if (tries === 1) throw changed()
-      return this.#entries(ids, tries - 1)
+      return this.#readEntries(ids, tries - 1)
     }
     const list = snapshot.list.map((entry) => {
-      const { iCalendar } = objectIn(kept, String(entry.id)) ?? {}
-      const isKnown = entry.iCalendar !== undefined || taskSourceCalendar in entry
-      return isKnown || !isObject(iCalendar) ? entry : { ...entry, iCalendar }
+      const { iCalendar } = objectIn(fileForms, String(entry.id)) ?? {}
+      const hasFileForm = entry.iCalendar !== undefined || taskSourceCalendar in entry
+      return hasFileForm || !isObject(iCalendar) ? entry : { ...entry, iCalendar }
     })
     if (!isStalwart) return list
-    const whole: JsonObject[] = []
+    const complete: JsonObject[] = []
     for (const entry of await Promise.all(list.map((entry) => this.#onOneClock(entry, snapshot.state)))) {
       await yieldToEventLoop()
-      whole.push(withWholeDates(entry))
+      complete.push(withStandardExceptions(entry))
     }
-    return whole
+    return complete
   }
 
-  /** A date that stands in a zone of its own would come out hours off. One with too many dates to list keeps nothing back. */
+  /**
+   * Converts exceptions to the time zone of their series, or they would be at the wrong time. A series with too many
+   * occurrences to list is exported without that.
+   */
   #onOneClock(entry: JsonObject, state: string): Promise<JsonObject> {
     return this.#actions.inSingleZone(entry, state, changed).catch((error) => {
       if (isCrowded(error)) return entry
@@ -166,27 +168,27 @@ export class CalendarExport {
     })
   }
 
-  /** Each entry once, with its files in it. */
-  async #prepared(entries: JsonObject[]): Promise<JsonObject[]> {
+  /** Removes duplicates, and embeds files into the entries. */
+  async #prepareEntries(entries: JsonObject[]): Promise<JsonObject[]> {
     const files = new EmbeddedFiles(this.#actions.calendars.connection, this.#actions.calendars.accountId)
-    const seen = new Map<string, string>()
+    const fingerprints = new Map<string, string>()
     const prepared: JsonObject[] = []
     for (const source of entries) {
-      // There may be thousands, and nobody else is served meanwhile.
+      // There may be thousands of entries, which must not block other requests.
       await yieldToEventLoop()
       const entry = portableEntry(source)
       const identity = `${entry.uid}\n${entry.recurrenceId ?? ''}`
       const fingerprint = eventFingerprint(entry)
       await yieldToEventLoop()
-      const known = seen.get(identity)
-      if (known !== undefined && known !== fingerprint)
+      const earlier = fingerprints.get(identity)
+      if (earlier !== undefined && earlier !== fingerprint)
         throw new Failure(
           409,
           'CALENDAR_EXPORT_DUPLICATE',
           'This calendar contains different entries with the same event identity. Download those events individually.',
         )
-      if (known === undefined) prepared.push(await files.entry(entry))
-      seen.set(identity, fingerprint)
+      if (earlier === undefined) prepared.push(await files.entry(entry))
+      fingerprints.set(identity, fingerprint)
     }
     return prepared
   }

@@ -1,6 +1,6 @@
 import type { EventActionResult } from '../../../shared/calendar/calendar.ts'
 import type {
-  CalendarFileAnswers,
+  CalendarFileResponses,
   CalendarImportAction,
   CalendarImportRecord,
   CalendarImportReview,
@@ -21,21 +21,21 @@ import { eventFingerprint } from '../reading/event-changes.ts'
 import { CalendarActions, eventChanged, isUidRejected } from '../writing/calendar-actions.ts'
 import { exceptionIdsOf, readStoredCopies, withoutMembers } from '../writing/stored-copies.ts'
 import { CalendarExport } from './calendar-export.ts'
-import { holdsBlob } from './embedded-files.ts'
-import { calendarImportEntry, invalidImport, LEFT_OUT } from './import-entry.ts'
-import { icalendarEntries, jsonEntries } from './read-file.ts'
-import { withSingleDays } from './single-days.ts'
+import { hasBlob } from './embedded-files.ts'
+import { EXCLUDED_MEMBERS, invalidImport, toStoredEntry } from './import-entry.ts'
+import { readIcalendarFile, readJsonFile } from './read-file.ts'
+import { separateChangedDays } from './separate-changed-days.ts'
 
-const MOST_ENTRIES = 5000
-const MOST_REVIEWED = 10
-const LONGEST_TITLE = 1000
+const MAX_ENTRIES = 5000
+const MAX_REVIEWED = 10
+const MAX_TITLE_LENGTH = 1000
 const UNREADABLE = 'Unreadable entry'
-const UNCLEAR =
+const UNREADABLE_PROPERTIES =
   'This entry contains unreadable calendar properties. Repair those properties before importing so dates and repeat rules are not lost.'
-/** What the mail server writes itself, or keeps in another way. */
-const OF_SERVER = ['@type', 'iCalendar', 'created', 'updated', 'sequence']
-/** Members that stay when a file replaces an entry without having them. */
-const KEPT = [...LEFT_OUT, 'uid', 'created', 'updated', 'version', 'sequence']
+/** Members that the mail server sets, or stores in another form. */
+const SERVER_MEMBERS = ['@type', 'iCalendar', 'created', 'updated', 'sequence']
+/** Members that an entry keeps if it is replaced by a file without them. */
+const PRESERVED_MEMBERS = [...EXCLUDED_MEMBERS, 'uid', 'created', 'updated', 'version', 'sequence']
 
 const isAction = record<CalendarImportAction>({
   entry: isObject,
@@ -56,16 +56,18 @@ const changed = () =>
 const uncertain = (then = '') =>
   new Failure(409, 'CALENDAR_IMPORT_UNCERTAIN', `Import status is uncertain. Retry this entry to check it${then}.`)
 
-const lost = () => uncertain(' before making another change')
+const unconfirmed = () => uncertain(' before making another change')
 const WRITE_FAILURES: WriteFailures = {
   changed: eventChanged,
-  noResponse: lost,
+  noResponse: unconfirmed,
   rejected: (error) =>
-    isUidRejected(error) ? lost() : invalidImport('The server rejected this entry. Its import was not confirmed.'),
+    isUidRejected(error)
+      ? unconfirmed()
+      : invalidImport('The server rejected this entry. Its import was not confirmed.'),
   notListed: uncertain,
 }
 
-/** Brings the events and tasks of a file into an account, one by one. Nobody is sent an invitation. */
+/** Imports the events and tasks of a file one by one, without sending invitations. */
 export class CalendarImport {
   readonly #actions: CalendarActions
 
@@ -73,38 +75,45 @@ export class CalendarImport {
     this.#actions = new CalendarActions(connection, accountId)
   }
 
-  /** Reads a file, unless `gone` fires. An entry that cannot be imported keeps no other back. */
+  /** Reads the entries of a file. Each entry that cannot be imported has an error. `gone` stops reading. */
   async prepare(
     format: unknown,
     file: unknown,
-    gone?: AbortSignal,
-  ): Promise<CalendarFileAnswers['calendar-import-file']> {
+    signal?: AbortSignal,
+  ): Promise<CalendarFileResponses['calendar-import-file']> {
     const isFile = isNonEmptyString(file) && file.trim() !== '' && Buffer.byteLength(file) <= CALENDAR_EXPORT_LIMIT
     if (!isFile || (format !== 'ics' && format !== 'json'))
       throw invalidImport('Choose a calendar (.ics) or JSON file up to 16 MiB.')
     const { calendars } = this.#actions
     const {
-      entries: found,
+      entries: entriesOfFile,
       skipped,
       unreadable,
-    } = format === 'json' ? await jsonEntries(file, gone) : await icalendarEntries(calendars, file, gone)
-    if (!Array.isArray(found) || found.length + unreadable.length === 0 || found.length > MOST_ENTRIES)
+    } = format === 'json' ? await readJsonFile(file, signal) : await readIcalendarFile(calendars, file, signal)
+    if (
+      !Array.isArray(entriesOfFile) ||
+      entriesOfFile.length + unreadable.length === 0 ||
+      entriesOfFile.length > MAX_ENTRIES
+    )
       throw invalidImport('Choose a file containing between 1 and 5,000 events or tasks.')
-    const entries: unknown[] = calendars.isStalwart ? withSingleDays(found) : found
+    const entries: unknown[] = calendars.isStalwart ? separateChangedDays(entriesOfFile) : entriesOfFile
     const counts = Map.groupBy(entries, (entry) => (isObject(entry) ? entry.uid : undefined))
     const records: CalendarImportRecord[] = []
     for (const entry of entries) {
-      // There may be thousands, and nobody else is served meanwhile.
+      // There may be thousands of entries, which must not block other requests.
       await yieldToEventLoop()
       records.push(this.#record(entry, counts))
     }
-    const refused = unreadable.map((title) => ({ title: title.slice(0, LONGEST_TITLE) || UNREADABLE, error: UNCLEAR }))
-    return { records: [...records, ...refused], skipped }
+    const rejected = unreadable.map((title) => ({
+      title: title.slice(0, MAX_TITLE_LENGTH) || UNREADABLE,
+      error: UNREADABLE_PROPERTIES,
+    }))
+    return { records: [...records, ...rejected], skipped }
   }
 
-  /** Tells which entries the account has already. */
+  /** Returns which of the entries are already in the account. */
   async preview(entries: unknown): Promise<{ items: CalendarImportReview[] }> {
-    if (!Array.isArray(entries) || entries.length === 0 || entries.length > MOST_REVIEWED)
+    if (!Array.isArray(entries) || entries.length === 0 || entries.length > MAX_REVIEWED)
       throw invalidImport('Review up to ten entries at a time.')
     const items: CalendarImportReview[] = []
     for (const entry of entries) items.push(await this.#review(entry))
@@ -116,10 +125,10 @@ export class CalendarImport {
       throw invalidImport('Review this entry and choose a destination before importing it.')
     const { isStalwart } = this.#actions.calendars
     const { entry, calendarId, mode, existing, reminders } = action
-    const source = calendarImportEntry(entry, { reminders, isStalwart })
+    const source = toStoredEntry(entry, { reminders, isStalwart })
     const copies = await readStoredCopies(this.#actions, source.uid, 1, changed)
     const [stored] = copies.list
-    const desired = replacing(source, calendarId, stored)
+    const desired = replacementFor(source, calendarId, stored)
     await this.#actions.rights({ ...desired, isOrigin: true })
     if (stored && (await this.#matches(stored, desired))) return { id: String(stored.id), unchanged: true }
     const isReviewed = stored && stored.id === existing?.id && eventFingerprint(stored) === existing?.revision
@@ -141,45 +150,45 @@ export class CalendarImport {
   }
 
   #record(entry: unknown, counts: Map<unknown, unknown[]>): CalendarImportRecord {
-    const told = isObject(entry) && isNonEmptyString(entry.title) ? entry.title.slice(0, LONGEST_TITLE) : undefined
+    const title = isObject(entry) && isNonEmptyString(entry.title) ? entry.title.slice(0, MAX_TITLE_LENGTH) : undefined
     try {
-      const checked = calendarImportEntry(entry, { reminders: true, isStalwart: this.#actions.calendars.isStalwart })
-      if (counts.get(checked.uid)!.length > 1)
+      const stored = toStoredEntry(entry, { reminders: true, isStalwart: this.#actions.calendars.isStalwart })
+      if (counts.get(stored.uid)!.length > 1)
         throw invalidImport('More than one entry has this identity. Resolve duplicate entries in the file first.')
-      const kind = checked['@type'] === 'Task' ? 'Task' : 'Event'
+      const kind = stored['@type'] === 'Task' ? 'Task' : 'Event'
       return {
         entry: entry as JsonObject,
-        title: told ?? `Untitled ${kind.toLowerCase()}`,
+        title: title ?? `Untitled ${kind.toLowerCase()}`,
         kind,
-        start: String(checked.start ?? checked.due ?? ''),
-        recurring: Boolean(checked.recurrenceRule) || Object.keys(overridesOf(checked)).length > 0,
+        start: String(stored.start ?? stored.due ?? ''),
+        recurring: Boolean(stored.recurrenceRule) || Object.keys(overridesOf(stored)).length > 0,
       }
     } catch (error) {
-      const complaint = error instanceof Failure ? error.message : 'This entry could not be read.'
-      return { title: told ?? UNREADABLE, error: complaint }
+      const message = error instanceof Failure ? error.message : 'This entry could not be read.'
+      return { title: title ?? UNREADABLE, error: message }
     }
   }
 
   async #review(entry: unknown): Promise<CalendarImportReview> {
     try {
-      const { uid } = calendarImportEntry(entry, { reminders: true, isStalwart: this.#actions.calendars.isStalwart })
+      const { uid } = toStoredEntry(entry, { reminders: true, isStalwart: this.#actions.calendars.isStalwart })
       const [stored] = (await readStoredCopies(this.#actions, uid, 1, changed)).list
       if (!stored) return { existing: null }
       const title = isNonEmptyString(stored.title) ? stored.title : ''
       return { existing: { id: String(stored.id), title, revision: eventFingerprint(stored) } }
     } catch (error) {
-      // A lost sign-in or a server that needs a rest is about all entries.
+      // An expired sign-in or a rate limit affects all entries.
       if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error
       return { error: error instanceof Failure ? error.message : 'This entry could not be reviewed.' }
     }
   }
 
-  /** Whether a stored entry says what the import would write. */
+  /** Whether a stored entry already has everything that the import would write. */
   async #matches(saved: JsonObject, desired: JsonObject): Promise<boolean> {
-    const whole = holdsBlob(saved) ? await this.#withFiles(saved) : saved
-    const stored = desired.organizerCalendarAddress ? whole : withoutAddedOwner(whole, desired)
+    const complete = hasBlob(saved) ? await this.#withEmbeddedFiles(saved) : saved
+    const stored = desired.organizerCalendarAddress ? complete : withoutAddedOrganizer(complete, desired)
     if (stored.uid !== desired.uid || !isSameJson(exceptionIdsOf(stored), exceptionIdsOf(desired))) return false
-    const names = Object.keys(desired).filter((name) => !OF_SERVER.includes(name))
+    const names = Object.keys(desired).filter((name) => !SERVER_MEMBERS.includes(name))
     const [actual, expected] = [stored, desired].map((entry) =>
       Object.fromEntries(
         names.map((name) => [name, comparable(entry[name]) ?? (desired[name] === false ? false : null)]),
@@ -188,8 +197,8 @@ export class CalendarImport {
     return this.#actions.holds(actual!, expected!)
   }
 
-  /** The mail server may keep embedded files as its own: what counts is what is in them. */
-  async #withFiles({ id, uid, calendarIds }: JsonObject): Promise<JsonObject> {
+  /** Embeds the files of an entry, which the mail server may have stored separately, to compare their contents. */
+  async #withEmbeddedFiles({ id, uid, calendarIds }: JsonObject): Promise<JsonObject> {
     const { connection, accountId } = this.#actions.calendars
     const options = { format: 'json', id, uid }
     const backup = await new CalendarExport(connection, accountId).download(options)
@@ -198,32 +207,36 @@ export class CalendarImport {
   }
 }
 
-/** Who has guests, but no organizer, is given the user as one by the mail server. */
-function withoutAddedOwner(saved: JsonObject, desired: JsonObject): JsonObject {
-  const known = Object.keys(asObject(desired.participants))
+/** The mail server makes the user the organizer of an event with guests if it has none. */
+function withoutAddedOrganizer(saved: JsonObject, desired: JsonObject): JsonObject {
+  const importedIds = Object.keys(asObject(desired.participants))
   const without = ({ organizerCalendarAddress: _, ...event }: JsonObject) => {
     if (!isObject(event.participants)) return event
     const guests = Object.entries(event.participants).filter(
-      ([id, guest]) => known.includes(id) || !(isObject(guest) && isOrganizer(guest)),
+      ([id, guest]) => importedIds.includes(id) || !(isObject(guest) && isOrganizer(guest)),
     )
     return { ...event, participants: Object.fromEntries(guests) }
   }
   return withOverrides(without(saved), without)
 }
 
-/** The entry with the places of the one that it replaces, and without what only that one has. */
-function replacing(source: JsonObject, calendarId: string, stored?: JsonObject): JsonObject {
-  const gone = Object.entries(stored ?? {}).filter(([name]) => !(name in source) && !KEPT.includes(name))
+/**
+ * The entry that replaces a stored one: it stays in the same calendars, and members that the file lacks are cleared.
+ */
+function replacementFor(source: JsonObject, calendarId: string, stored?: JsonObject): JsonObject {
+  const obsolete = Object.entries(stored ?? {}).filter(
+    ([name]) => !(name in source) && !PRESERVED_MEMBERS.includes(name),
+  )
   const empty = (value: unknown) => (typeof value === 'boolean' ? false : typeof value === 'number' ? 0 : null)
   const calendarIds = { ...(isObject(stored?.calendarIds) ? stored.calendarIds : {}), [calendarId]: true }
-  return { ...source, ...Object.fromEntries(gone.map(([name, value]) => [name, empty(value)])), calendarIds }
+  return { ...source, ...Object.fromEntries(obsolete.map(([name, value]) => [name, empty(value)])), calendarIds }
 }
 
 const withoutNulls = (entry: JsonObject) =>
   Object.fromEntries(Object.entries(entry).filter(([, value]) => value !== null))
 
 function comparable(value: unknown): unknown {
-  const plain = withoutMembers(value, OF_SERVER)
+  const plain = withoutMembers(value, SERVER_MEMBERS)
   if (Array.isArray(plain)) return plain.map(comparable)
   if (!isObject(plain)) return plain
   const isLink = isObject(value) && (value['@type'] === 'Link' || 'href' in value)

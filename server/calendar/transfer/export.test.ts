@@ -10,13 +10,13 @@ import { type CalendarServer, startCalendarServers } from '../testing.ts'
 import { CalendarExport } from './calendar-export.ts'
 import { EmbeddedFiles } from './embedded-files.ts'
 
-let both: CalendarServer[]
+let servers: CalendarServer[]
 
 beforeAll(async () => {
-  both = await startCalendarServers()
+  servers = await startCalendarServers()
 })
 
-afterAll(() => Promise.all(both.map(({ mail }) => mail.close())))
+afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
 
 const download = ({ connection, accountId }: CalendarServer, options: CalendarExportOptions) =>
   new CalendarExport(connection, accountId).download(options)
@@ -29,12 +29,12 @@ async function listed({ connection, accountId }: CalendarServer, uid: string): P
   return (await calendars.readEvents(ids)).list
 }
 
-test('a calendar becomes one file, with its series and tasks', async () => {
-  for (const family of both) {
-    const { connection, accountId, put } = family
+test('exports a calendar with its series and tasks as one file', async () => {
+  for (const server of servers) {
+    const { connection, accountId, put } = server
     const { items } = await new CalendarsJmap(connection, accountId).calendars()
     const { id: calendarId, name } = items.find(({ isDefault }) => isDefault)!
-    const before = await download(family, { format: 'json', calendarId })
+    const before = await download(server, { format: 'json', calendarId })
     await put({
       uid: 'series',
       title: 'Team',
@@ -43,7 +43,7 @@ test('a calendar becomes one file, with its series and tasks', async () => {
     })
     await put({ '@type': 'Task', uid: 'task', title: 'Pay', due: '2031-03-05T12:00:00', duration: undefined })
 
-    const file = await download(family, { format: 'ics', calendarId })
+    const file = await download(server, { format: 'ics', calendarId })
     expect(file).toMatchObject({ count: before.count + 2, filename: `${name}.ics`, scope: 'calendar' })
     const entries = new Map(entriesOf(file.text).map((entry) => [entry.uid, entry]))
     expect(entries.get('series')).toMatchObject({ title: 'Team', recurrenceRules: [{ frequency: 'daily', count: 3 }] })
@@ -51,32 +51,32 @@ test('a calendar becomes one file, with its series and tasks', async () => {
   }
 })
 
-test('a date that has moved keeps its place in the series, and one that is gone is told', async () => {
-  for (const family of both) {
-    const id = await family.put({
+test('exports a moved occurrence with its recurrence id, and reports one that no longer exists', async () => {
+  for (const server of servers) {
+    const id = await server.put({
       uid: 'moved',
       title: 'Team',
       start: '2031-03-03T09:00:00',
       recurrenceRule: { frequency: 'daily', count: 3 },
       recurrenceOverrides: { '2031-03-04T09:00:00': { start: '2031-03-04T15:00:00', title: 'Team', duration: 'PT1H' } },
     })
-    const row = (await listed(family, 'moved')).find(({ start }) => start === '2031-03-04T15:00:00')!
+    const row = (await listed(server, 'moved')).find(({ start }) => start === '2031-03-04T15:00:00')!
     const options = { format: 'ics', id: String(row.id), uid: 'moved', recurrenceId: '2031-03-04T09:00:00' } as const
-    const { text, count } = await download(family, { ...options, scope: 'occurrence' })
+    const { text, count } = await download(server, { ...options, scope: 'occurrence' })
     expect(count).toBe(1)
     expect(entriesOf(text)).toMatchObject([{ start: '2031-03-04T15:00:00', recurrenceId: '2031-03-04T09:00:00' }])
     expect(text).not.toContain('RRULE:FREQ=DAILY')
-    const whole = await download(family, { ...options, scope: 'series' })
-    expect(entriesOf(whole.text)).toMatchObject([{ recurrenceRules: [{ count: 3 }] }])
-    await family.change(id, { recurrenceRule: null, recurrenceOverrides: null })
-    await expect(download(family, options)).rejects.toMatchObject({ code: 'CALENDAR_EXPORT_CHANGED' })
+    const seriesFile = await download(server, { ...options, scope: 'series' })
+    expect(entriesOf(seriesFile.text)).toMatchObject([{ recurrenceRules: [{ count: 3 }] }])
+    await server.change(id, { recurrenceRule: null, recurrenceOverrides: null })
+    await expect(download(server, options)).rejects.toMatchObject({ code: 'CALENDAR_EXPORT_CHANGED' })
   }
 })
 
-test('a date that stands in a zone of its own comes out at its own time', async () => {
+test('exports an occurrence in another time zone at the right time', async () => {
   const date = '2031-03-10T10:00:00'
-  for (const family of both) {
-    const id = await family.put({
+  for (const server of servers) {
+    const id = await server.put({
       uid: 'abroad',
       title: 'Team',
       start: '2031-03-03T10:00:00',
@@ -85,24 +85,24 @@ test('a date that stands in a zone of its own comes out at its own time', async 
         [date]: { start: '2031-03-10T06:00:00', timeZone: 'America/New_York', title: 'Away', duration: 'PT1H' },
       },
     })
-    const { text } = await download(family, { format: 'ics', id, uid: 'abroad' })
+    const { text } = await download(server, { format: 'ics', id, uid: 'abroad' })
     const [{ recurrenceOverrides }] = entriesOf(text) as [{ recurrenceOverrides: Record<string, JsonObject> }]
     const { start, timeZone = 'Europe/Berlin' } = recurrenceOverrides[date]!
     expect(toZonedTime(start, String(timeZone)).toInstant().toString()).toBe('2031-03-10T10:00:00Z')
   }
 })
 
-test('one calendar file is converted at a time; a backup needs no turn', async () => {
-  const [family] = both as [CalendarServer]
-  const id = await family.put({ uid: 'busy', title: 'Team', start: '2031-03-03T09:00:00' })
-  const ask = (format: 'ics' | 'json') => download(family, { format, id, uid: 'busy' }).catch((error) => error.code)
-  const answers = await Promise.all([ask('ics'), ask('ics'), ask('json')])
-  expect(answers.filter((answer) => answer === 'CALENDAR_EXPORT_BUSY')).toHaveLength(1)
-  expect(answers[2]).toMatchObject({ count: 1, filename: 'Team.json' })
+test('converts one iCalendar file at a time, but any number of backups', async () => {
+  const [server] = servers as [CalendarServer]
+  const id = await server.put({ uid: 'busy', title: 'Team', start: '2031-03-03T09:00:00' })
+  const request = (format: 'ics' | 'json') => download(server, { format, id, uid: 'busy' }).catch((error) => error.code)
+  const results = await Promise.all([request('ics'), request('ics'), request('json')])
+  expect(results.filter((result) => result === 'CALENDAR_EXPORT_BUSY')).toHaveLength(1)
+  expect(results[2]).toMatchObject({ count: 1, filename: 'Team.json' })
 })
 
-test('files on the mail server go into the entries, each read once, also those of a single date', async () => {
-  const [{ connection, accountId }] = both as [CalendarServer]
+test('embeds files from the mail server, also in exceptions, and downloads each once', async () => {
+  const [{ connection, accountId }] = servers as [CalendarServer]
   const blob = await uploadBlob(connection, { accountId, type: 'text/plain', bytes: Buffer.from('Hello') })
   const link = { blobId: blob!.blobId, contentType: 'text/plain' }
   let downloads = 0

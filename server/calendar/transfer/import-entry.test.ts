@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { calendarImportEntry } from './import-entry.ts'
+import { toStoredEntry } from './import-entry.ts'
 
 const date = '2032-05-10T10:00:00'
 const event: JsonObject = {
@@ -8,7 +8,7 @@ const event: JsonObject = {
   ...{ duration: 'PT1H', locations: { k: { name: 'Kitchen' } }, recurrenceRules: [{ frequency: 'weekly' }] },
 }
 
-test('an entry gets the names of the mail server, and no reminder that would send mail', () => {
+test('converts an entry to the members of the mail server, without reminders that would send mail', () => {
   const kept = (action: string) => ({ iCalendar: { name: 'valarm', properties: [['action', {}, 'unknown', action]] } })
   const alerts = { a: { action: 'email' }, b: { action: 'display' }, c: kept('AUDIO'), d: kept('NONE') }
   const participants = { p: { name: 'Ben', sendTo: { imip: 'mailto:ben@tavro.test' } } }
@@ -21,7 +21,7 @@ test('an entry gets the names of the mail server, and no reminder that would sen
     alerts,
     links: { site: { href: 'www.example.org/plans' } },
   }
-  const entry = calendarImportEntry(input, { reminders: true })
+  const entry = toStoredEntry(input, { reminders: true })
   expect(entry).toMatchObject({
     recurrenceRule: { frequency: 'weekly' },
     organizerCalendarAddress: 'mailto:ben@tavro.test',
@@ -30,12 +30,12 @@ test('an entry gets the names of the mail server, and no reminder that would sen
   })
   expect(Object.keys(entry.alerts as object)).toEqual(['b', 'c'])
   for (const name of ['id', 'method', 'replyTo', 'recurrenceRules', 'links']) expect(entry).not.toHaveProperty(name)
-  expect(calendarImportEntry(input, { isStalwart: true })).toMatchObject({ alerts: null })
+  expect(toStoredEntry(input, { isStalwart: true })).toMatchObject({ alerts: null })
 })
 
-test('an exception holds what differs, or all where it has to stand alone', () => {
+test('an exception has only the changed members, or all of them on Stalwart', () => {
   const entry = (patch: JsonObject, options = {}) =>
-    calendarImportEntry({ ...event, recurrenceOverrides: { [date]: patch } }, options).recurrenceOverrides
+    toStoredEntry({ ...event, recurrenceOverrides: { [date]: patch } }, options).recurrenceOverrides
   expect(entry({ 'locations/k/name': 'Hall' })).toEqual({ [date]: { locations: { k: { name: 'Hall' } } } })
   expect(entry({ start: event.start })).toEqual({ [date]: { start: event.start } })
   expect(entry({})).toEqual({ [date]: {} })
@@ -46,7 +46,7 @@ test('an exception holds what differs, or all where it has to stand alone', () =
   })
 })
 
-/** Each of many changed dates would repeat each of many guests. */
+/** Each of many exceptions would repeat all of the many guests. */
 function longWork(): JsonObject {
   const many = Array.from({ length: 1000 }, (_, index) => index)
   const dates = many.map((days) => Temporal.PlainDateTime.from(date).add({ days }).toString({ smallestUnit: 'second' }))
@@ -57,16 +57,16 @@ function longWork(): JsonObject {
 }
 
 test.each([
-  ['one date', { recurrenceId: date }, 'Import a whole event'],
+  ['one occurrence', { recurrenceId: date }, 'Import a whole event'],
   ['a reply', { method: 'REPLY' }, 'Import a whole event'],
   ['a file of another server', { links: { a: { blobId: 'b' } } }, 'attachment references'],
   ['two rules', { recurrenceRules: [{ frequency: 'daily' }, { frequency: 'weekly' }] }, 'recurrence rules'],
   ['two organizers', { replyTo: { imip: 'mailto:a@b.c', web: 'https://b.c' } }, 'organizer'],
   ['a broken rule', { recurrenceRules: [{ frequency: 'daily', count: 0 }] }, 'repeat rule'],
-  ['a negative length', { duration: '-PT1H' }, 'duration'],
-  ['an unknown zone', { timeZone: 'Europe/Fernhill' }, 'time zone'],
-  ['a file made to take long', longWork(), 'too much nested data'],
+  ['a negative duration', { duration: '-PT1H' }, 'duration'],
+  ['an unknown time zone', { timeZone: 'Europe/Fernhill' }, 'time zone'],
+  ['too much work', longWork(), 'too much nested data'],
   ['an exception with another uid', { recurrenceOverrides: { [date]: { uid: 'v' } } }, 'identity'],
-])('%s is refused', (_, more, message) => {
-  expect(() => calendarImportEntry({ ...event, ...more })).toThrow(message)
+])('rejects %s', (_, more, message) => {
+  expect(() => toStoredEntry({ ...event, ...more })).toThrow(message)
 })

@@ -13,11 +13,11 @@ import { completeException } from '../recurrence/series-exceptions.ts'
 import { occurrenceAt } from '../recurrence/series-occurrences.ts'
 import { isTooFrequent, TOO_FREQUENT } from '../recurrence/too-frequent.ts'
 import { TAKES_NO_TIME } from '../tasks/task-fields.ts'
-import { holdsBlob } from './embedded-files.ts'
+import { hasBlob } from './embedded-files.ts'
 
-const LONGEST_ID = 2048
-/** What an entry never brings along: the calendar says it, or the message that it came in. */
-export const LEFT_OUT = [
+const MAX_UID_LENGTH = 2048
+/** Members that are not imported, since they belong to the old calendar or to the message with the file. */
+export const EXCLUDED_MEMBERS = [
   'id',
   'baseEventId',
   'calendarIds',
@@ -27,8 +27,8 @@ export const LEFT_OUT = [
   'utcEnd',
   'iCalComponent',
 ]
-/** What a date of a series cannot have for itself. */
-const IDENTITY = [
+/** Members that an exception cannot change. */
+const SERIES_MEMBERS = [
   'uid',
   '@type',
   'recurrenceId',
@@ -39,33 +39,33 @@ const IDENTITY = [
 ]
 
 export interface ImportOptions {
-  /** Keeps reminders that are shown. Others would send mail. */
+  /** Imports the reminders that are displayed. Others would send mail. */
   reminders?: boolean
-  /** The mail server keeps each exception as an event of its own. */
+  /** Stalwart stores each exception with all of its members. */
   isStalwart?: boolean
 }
 
 export const invalidImport = (message: string) => new Failure(422, 'CALENDAR_IMPORT_FILE', message)
 
-/** A whole event or task from outside, checked, as the mail server keeps it. */
-export function calendarImportEntry(given: unknown, options: ImportOptions = {}): JsonObject & { uid: string } {
-  checkTree(given)
-  const input = withoutInvalidAddresses(given)
+/** Validates an event or task from a file, and converts it to the form in which the mail server stores it. */
+export function toStoredEntry(source: unknown, options: ImportOptions = {}): JsonObject & { uid: string } {
+  checkTree(source)
+  const input = withoutInvalidAddresses(source)
   checkTree(input, { strict: true })
-  if (!isObject(input) || !isWhole(input))
+  if (!isObject(input) || !isImportable(input))
     throw invalidImport(
       'Import a whole event or task. Replies, cancellations and detached occurrences must be reviewed through their existing calendar entry.',
     )
-  checkBlobs(input)
+  rejectBlobs(input)
   if (hasTooManyExceptions(input)) throw tooNested()
   const { recurrenceOverrides, ...series } = input
-  const entry = stored(series, options)
+  const entry = toStoredMembers(series, options)
   if (recurrenceOverrides) {
     if (!isObject(recurrenceOverrides)) throw invalidImport('The repeat exceptions are invalid.')
     const dates = Object.entries(recurrenceOverrides).map(([date, patch]) => {
       if (!isLocalTime(date)) throw invalidImport('A repeat exception has an invalid date.')
       if (!isObject(patch)) throw invalidImport('A repeat exception is invalid.')
-      return [date, exception({ series, entry, date, patch }, options)]
+      return [date, toStoredException({ series, entry, date, patch }, options)]
     })
     entry.recurrenceOverrides = Object.fromEntries(dates)
   }
@@ -75,32 +75,34 @@ export function calendarImportEntry(given: unknown, options: ImportOptions = {})
   return { ...entry, uid: input.uid }
 }
 
-function isWhole(entry: JsonObject): entry is JsonObject & { uid: string } {
+function isImportable(entry: JsonObject): entry is JsonObject & { uid: string } {
   const { '@type': type, uid, recurrenceId, method } = entry
   const isNew = !method || ['publish', 'request'].includes(String(method).toLowerCase())
-  return (type === 'Event' || type === 'Task') && isNonEmptyLine(uid, LONGEST_ID) && !recurrenceId && isNew
+  return (type === 'Event' || type === 'Task') && isNonEmptyLine(uid, MAX_UID_LENGTH) && !recurrenceId && isNew
 }
 
-function checkBlobs(entry: JsonObject): void {
-  if (holdsBlob(entry))
+function rejectBlobs(entry: JsonObject): void {
+  if (hasBlob(entry))
     throw invalidImport(
       'This file contains server-specific attachment references. Export a portable file with embedded attachments first.',
     )
 }
 
-/** An entry in the names of the mail server, without its exceptions. */
-function stored(source: JsonObject, { reminders, isStalwart }: ImportOptions): JsonObject {
-  const { recurrenceRules, replyTo, useDefaultAlerts: _, ...given } = source
-  const members = Object.entries(given).filter(([name]) => !LEFT_OUT.includes(name))
+/** Converts an entry without its exceptions. */
+function toStoredMembers(source: JsonObject, { reminders, isStalwart }: ImportOptions): JsonObject {
+  const { recurrenceRules, replyTo, useDefaultAlerts: _, ...members } = source
+  const imported = Object.entries(members).filter(([name]) => !EXCLUDED_MEMBERS.includes(name))
   const entry: JsonObject = {
-    ...asNewEntry(Object.fromEntries(members)),
-    ...(recurrenceRules ? { recurrenceRule: onlyRule(given.recurrenceRule, recurrenceRules) } : {}),
-    ...(replyTo ? { organizerCalendarAddress: onlyAddress(given.organizerCalendarAddress, replyTo, ORGANIZER) } : {}),
-    ...(given.participants ? { participants: participantsFrom(given.participants) } : {}),
-    isDraft: given.isDraft ?? false,
-    showWithoutTime: given.showWithoutTime ?? false,
-    ...(given['@type'] === 'Task' && TAKES_NO_TIME),
-    alerts: reminders ? shownAlerts(given.alerts) : null,
+    ...asNewEntry(Object.fromEntries(imported)),
+    ...(recurrenceRules ? { recurrenceRule: singleRule(members.recurrenceRule, recurrenceRules) } : {}),
+    ...(replyTo
+      ? { organizerCalendarAddress: singleAddress(members.organizerCalendarAddress, replyTo, ORGANIZER) }
+      : {}),
+    ...(members.participants ? { participants: toParticipants(members.participants) } : {}),
+    isDraft: members.isDraft ?? false,
+    showWithoutTime: members.showWithoutTime ?? false,
+    ...(members['@type'] === 'Task' && TAKES_NO_TIME),
+    alerts: reminders ? displayAlerts(members.alerts) : null,
     ...(!isStalwart && { useDefaultAlerts: false }),
   }
   checkRules(entry)
@@ -110,33 +112,33 @@ function stored(source: JsonObject, { reminders, isStalwart }: ImportOptions): J
 
 const ORGANIZER = 'The organizer addresses cannot be represented unambiguously.'
 
-function onlyRule(rule: unknown, rules: unknown): unknown {
+function singleRule(rule: unknown, rules: unknown): unknown {
   const isOne = Array.isArray(rules) && rules.length <= 1
   if (!isOne || (rule && canonicalJson(rule) !== canonicalJson(rules[0])))
     throw invalidImport('This server cannot represent multiple or conflicting recurrence rules.')
   return rules[0] ?? null
 }
 
-function onlyAddress(known: unknown, methods: unknown, complaint: string): unknown {
+function singleAddress(current: unknown, methods: unknown, message: string): unknown {
   const [address, ...others] = new Set(isObject(methods) ? Object.values(methods) : [])
-  if (!address || others.length > 0 || (known && known !== address)) throw invalidImport(complaint)
+  if (!address || others.length > 0 || (current && current !== address)) throw invalidImport(message)
   return address
 }
 
-function participantsFrom(participants: unknown): JsonObject {
-  const places = Object.entries(asObject(participants)).map(([id, place]) => {
-    if (!isObject(place)) throw invalidImport('A participant is invalid.')
-    const { sendTo, ...kept } = place
-    if (!sendTo) return [id, kept]
-    const address = onlyAddress(kept.calendarAddress, sendTo, 'A participant has conflicting addresses.')
-    return [id, { ...kept, calendarAddress: address }]
+function toParticipants(participants: unknown): JsonObject {
+  const converted = Object.entries(asObject(participants)).map(([id, participant]) => {
+    if (!isObject(participant)) throw invalidImport('A participant is invalid.')
+    const { sendTo, ...members } = participant
+    if (!sendTo) return [id, members]
+    const address = singleAddress(members.calendarAddress, sendTo, 'A participant has conflicting addresses.')
+    return [id, { ...members, calendarAddress: address }]
   })
-  return Object.fromEntries(places)
+  return Object.fromEntries(converted)
 }
 
-function shownAlerts(alerts: unknown): JsonObject | null {
-  const shown = Object.entries(asObject(alerts)).filter(([, alert]) => isObject(alert) && isDisplayAlert(alert))
-  return shown.length > 0 ? Object.fromEntries(shown) : null
+function displayAlerts(alerts: unknown): JsonObject | null {
+  const displayed = Object.entries(asObject(alerts)).filter(([, alert]) => isObject(alert) && isDisplayAlert(alert))
+  return displayed.length > 0 ? Object.fromEntries(displayed) : null
 }
 
 function checkRules({ recurrenceRule, excludedRecurrenceRules }: JsonObject): void {
@@ -151,12 +153,12 @@ function checkRules({ recurrenceRule, excludedRecurrenceRules }: JsonObject): vo
 function checkTimes({ '@type': type, start, due, timeZone, duration }: JsonObject): void {
   const isTime = (time: unknown) => isLocalTime(time) && time >= '0001' && time < '9999'
   const times = [start, due].filter((time) => time !== undefined && time !== null)
-  const isPlaced = times.every(isTime) && (type === 'Task' || Boolean(start)) && (!timeZone || isZone(timeZone))
-  if (!isPlaced || !isLength(duration ?? 'PT0S'))
+  const hasValidTimes = times.every(isTime) && (type === 'Task' || Boolean(start)) && (!timeZone || isZone(timeZone))
+  if (!hasValidTimes || !isDuration(duration ?? 'PT0S'))
     throw invalidImport('An entry has an unreadable date, time zone or duration.')
 }
 
-function isLength(duration: unknown): boolean {
+function isDuration(duration: unknown): boolean {
   try {
     return Temporal.Duration.from(String(duration)).sign >= 0
   } catch {
@@ -164,20 +166,22 @@ function isLength(duration: unknown): boolean {
   }
 }
 
-/** One exception: the patch may be written in the names of RFC 8984, so it is applied before these are changed. */
-function exception(
+/**
+ * Converts an exception. It may use the members of RFC 8984, so it is applied to the series before these are converted.
+ */
+function toStoredException(
   { series, entry, date, patch }: { series: JsonObject; entry: JsonObject; date: string; patch: JsonObject },
   options: ImportOptions,
 ): JsonObject {
-  if (Object.keys(patch).some((pointer) => [...LEFT_OUT, ...IDENTITY].includes(rootOf(pointer))))
+  if (Object.keys(patch).some((pointer) => [...EXCLUDED_MEMBERS, ...SERIES_MEMBERS].includes(rootOf(pointer))))
     throw invalidImport('A repeat exception cannot change the entry identity or calendar membership.')
   if (patch.excluded === true) return { excluded: true }
   const { start, ...changed } = occurrenceAt(series, date, patch, false)
-  // A task that is only due has no start on any date.
-  const own = series.start || patch.start ? { ...changed, start } : changed
-  checkTree(own, { strict: true })
-  checkBlobs(own)
-  const after = stored(own, options)
+  // The occurrences of a task without a start have none either.
+  const occurrence = series.start || patch.start ? { ...changed, start } : changed
+  checkTree(occurrence, { strict: true })
+  rejectBlobs(occurrence)
+  const after = toStoredMembers(occurrence, options)
   const before: JsonObject = { ...entry, ...(series.start ? { start: date } : {}) }
   const names = [...new Set([...Object.keys(before), ...Object.keys(after)])].filter(
     (name) => !isSameJson(before[name], after[name]),

@@ -9,28 +9,28 @@ import { readStoredCopies } from '../writing/stored-copies.ts'
 import { CalendarExport } from './calendar-export.ts'
 import { CalendarImport } from './calendar-import.ts'
 
-let both: CalendarServer[]
+let servers: CalendarServer[]
 
 beforeAll(async () => {
-  both = await startCalendarServers()
+  servers = await startCalendarServers()
 })
 
-afterAll(() => Promise.all(both.map(({ mail }) => mail.close())))
+afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
 
 const file = (...components: string[]) =>
   ['BEGIN:VCALENDAR', 'VERSION:2.0', ...components, 'END:VCALENDAR', ''].join('\r\n')
 const event = (...lines: string[]) => ['BEGIN:VEVENT', ...lines, 'END:VEVENT'].join('\r\n')
 const serviceOf = ({ connection, accountId }: CalendarServer) => new CalendarImport(connection, accountId)
 
-async function imported(family: CalendarServer, text: string): Promise<CalendarImportAction[]> {
-  const { items } = await new CalendarsJmap(family.connection, family.accountId).calendars()
+async function imported(server: CalendarServer, text: string): Promise<CalendarImportAction[]> {
+  const { items } = await new CalendarsJmap(server.connection, server.accountId).calendars()
   const calendarId = items.find(({ isDefault }) => isDefault)!.id
-  const { records } = await serviceOf(family).prepare('ics', text)
+  const { records } = await serviceOf(server).prepare('ics', text)
   const actions = records.map((record): CalendarImportAction => {
     if ('error' in record) throw new Error(record.error)
     return { entry: record.entry, calendarId, mode: 'create', reminders: true }
   })
-  for (const action of actions) expect(await serviceOf(family).importEntry(action)).not.toHaveProperty('unchanged')
+  for (const action of actions) expect(await serviceOf(server).importEntry(action)).not.toHaveProperty('unchanged')
   return actions
 }
 
@@ -39,7 +39,7 @@ async function stored({ connection, accountId }: CalendarServer, uid: string): P
   return (await readStoredCopies(actions, uid, 1, () => new Error('More than one') as never)).list[0]
 }
 
-/** The days in March on which the calendar shows an entry. */
+/** The days in March on which the calendar lists an entry. */
 async function daysOf({ connection, accountId }: CalendarServer, uid: string): Promise<string[]> {
   const calendars = new CalendarsJmap(connection, accountId)
   const filter = { uid, after: '2031-03-01T00:00:00', before: '2031-04-01T00:00:00' }
@@ -47,8 +47,8 @@ async function daysOf({ connection, accountId }: CalendarServer, uid: string): P
   return (await calendars.readEvents(ids)).list.map(({ start }) => String(start).slice(8, 10)).sort()
 }
 
-test('a series comes back from its own file, is found when it is imported again, and replaces only what was reviewed', async () => {
-  for (const family of both) {
+test('imports a series, recognizes it when it is exported and imported again, and replaces it only after a review', async () => {
+  for (const server of servers) {
     const series = event(
       'UID:team',
       'SUMMARY:Team',
@@ -67,10 +67,10 @@ test('a series comes back from its own file, is found when it is imported again,
       'DURATION:PT1H',
       'EXDATE;TZID=W. Europe Standard Time:20310304T090000',
     )
-    const [action] = await imported(family, file('METHOD:PUBLISH', series, moved))
-    const service = serviceOf(family)
+    const [action] = await imported(server, file('METHOD:PUBLISH', series, moved))
+    const service = serviceOf(server)
     expect(await service.importEntry(action)).toHaveProperty('unchanged', true)
-    const saved = (await stored(family, 'team'))!
+    const saved = (await stored(server, 'team'))!
     expect(saved).toMatchObject({
       timeZone: 'Europe/Berlin',
       recurrenceOverrides: {
@@ -79,7 +79,7 @@ test('a series comes back from its own file, is found when it is imported again,
       },
     })
 
-    const { connection, accountId } = family
+    const { connection, accountId } = server
     const options = { format: 'ics', id: saved.id, uid: 'team' }
     const { text } = await new CalendarExport(connection, accountId).download(options)
     const { records } = await service.prepare('ics', text)
@@ -94,13 +94,13 @@ test('a series comes back from its own file, is found when it is imported again,
     const [review] = items
     const replace = { ...action, entry: other, mode: 'replace', ...review }
     expect(await service.importEntry(replace)).toEqual({ id: saved.id })
-    expect(await stored(family, 'team')).toHaveProperty('title', 'Renamed')
-    await family.change(String(saved.id), { title: 'Changed elsewhere' })
+    expect(await stored(server, 'team')).toHaveProperty('title', 'Renamed')
+    await server.change(String(saved.id), { title: 'Changed elsewhere' })
     await expect(service.importEntry(replace)).rejects.toMatchObject({ code: 'CALENDAR_IMPORT_CHANGED' })
   }
 })
 
-test('a changed date of a series that lists its dates comes once, however the file names it', async () => {
+test('imports the exceptions of a series with additional dates once, whatever their RECURRENCE-ID looks like', async () => {
   const at = (name: string, ...days: number[]) =>
     `${name};TZID=/program/Asia/Kolkata:${days.map((day) => `203103${day}T100000`).join()}`
   const shift = (...lines: string[]) => event('UID:shifts', 'SUMMARY:Shift', 'DURATION:PT1H', ...lines)
@@ -109,14 +109,14 @@ test('a changed date of a series that lists its dates comes once, however the fi
     shift('RECURRENCE-ID:20310311T043000Z', at('DTSTART', 21)),
     shift(at('RECURRENCE-ID', 12), 'DTSTART;TZID=Europe/Berlin:20310322T090000'),
   ]
-  for (const family of both) {
-    await imported(family, file(series, ...changed))
-    expect(await daysOf(family, 'shifts')).toEqual(['10', '13', '21', '22'])
+  for (const server of servers) {
+    await imported(server, file(series, ...changed))
+    expect(await daysOf(server, 'shifts')).toEqual(['10', '13', '21', '22'])
   }
 })
 
-test('a changed day of an all-day series stays readable where the server keeps no such exceptions', async () => {
-  const [main] = both as [CalendarServer]
+test('imports a changed day of an all-day series separately if the server cannot store such exceptions', async () => {
+  const [main] = servers as [CalendarServer]
   const days = event('UID:days', 'SUMMARY:Fair', 'DTSTART;VALUE=DATE:20310303', 'RRULE:FREQ=DAILY;COUNT=3')
   const day = event('UID:days', 'SUMMARY:Opening', 'RECURRENCE-ID;VALUE=DATE:20310304', 'DTSTART;VALUE=DATE:20310304')
   const [action] = await imported(main, file(days, day))
@@ -134,8 +134,8 @@ test('a changed day of an all-day series stays readable where the server keeps n
   expect(await daysOf(main, 'holidays-2031-03-04')).toEqual(['04'])
 })
 
-test('an entry that another tab brings in at that moment is found by the next try', async () => {
-  const [main] = both as [CalendarServer]
+test('finds an entry that another browser tab has imported at the same time when it is retried', async () => {
+  const [main] = servers as [CalendarServer]
   const [action] = await imported(main, file(event('UID:once', 'DTSTART:20310303T090000Z')))
   const { calendars } = main.mail.account(anna.login)
   const { content, ...place } = calendars.events.all().find((each) => each.content.uid === 'once')!
@@ -149,7 +149,7 @@ test('an entry that another tab brings in at that moment is found by the next tr
   expect(await serviceOf(main).importEntry(twin)).toHaveProperty('unchanged', true)
 })
 
-/** A zone that only its file explains, by the offsets of winter and summer. */
+/** A time zone that is only defined in the file, by its offsets in winter and summer. */
 const zoneLike = (winter: string, summer: string) =>
   [
     'BEGIN:VTIMEZONE\r\nTZID:Customized Time Zone',
@@ -159,7 +159,7 @@ const zoneLike = (winter: string, summer: string) =>
     'RRULE:FREQ=YEARLY;BYMONTH=3;BYDAY=-1SU\r\nEND:DAYLIGHT\r\nEND:VTIMEZONE',
   ].join('\r\n')
 
-test('all calendars of a file come in, each at the times of its own zones, without what is no event or task', async () => {
+test('imports all calendars of a file, each with its own time zones, and skips entries that are neither events nor tasks', async () => {
   const start = 'DTSTART;TZID=Customized Time Zone:20310303T090000'
   const series = event(
     'UID:series',
@@ -183,8 +183,8 @@ test('all calendars of a file come in, each at the times of its own zones, witho
       event('UID:both', 'DTSTART:20310303T090000Z', 'RRULE:FREQ=DAILY;COUNT=2', 'EXRULE:FREQ=WEEKLY;COUNT=2'),
     ) +
     '<!-- Made in 0.2 s -->'
-  for (const family of both) {
-    const { records, skipped } = await serviceOf(family).prepare('ics', text)
+  for (const server of servers) {
+    const { records, skipped } = await serviceOf(server).prepare('ics', text)
     expect(skipped).toBe(1)
     expect(records.filter((record) => 'error' in record)).toMatchObject([
       { error: expect.stringContaining('multiple or conflicting recurrence rules') },
@@ -192,10 +192,10 @@ test('all calendars of a file come in, each at the times of its own zones, witho
     ])
     const good = records.flatMap((record) => ('entry' in record ? [record.entry] : []))
     expect(good).toHaveLength(6)
-    const { items } = await new CalendarsJmap(family.connection, family.accountId).calendars()
+    const { items } = await new CalendarsJmap(server.connection, server.accountId).calendars()
     for (const entry of good)
-      await serviceOf(family).importEntry({ entry, calendarId: items[0]!.id, mode: 'create', reminders: false })
-    expect(await stored(family, 'series')).toMatchObject({
+      await serviceOf(server).importEntry({ entry, calendarId: items[0]!.id, mode: 'create', reminders: false })
+    expect(await stored(server, 'series')).toMatchObject({
       start: '2031-03-03T09:00:00',
       duration: 'PT1H',
       timeZone: 'Europe/Berlin',
@@ -205,12 +205,12 @@ test('all calendars of a file come in, each at the times of its own zones, witho
         '2031-03-06T09:00:00': { start: '2031-03-06T14:00:00', title: 'Late' },
       },
     })
-    expect(await daysOf(family, 'series')).toEqual(['03', '06', '07', '08'])
-    const athens = (await stored(family, 'athens'))!
+    expect(await daysOf(server, 'series')).toEqual(['03', '06', '07', '08'])
+    const athens = (await stored(server, 'athens'))!
     expect(Temporal.PlainDateTime.from(String(athens.start)).toZonedDateTime(String(athens.timeZone)).offset).toBe(
       '+02:00',
     )
-    const day = (await stored(family, 'holiday'))!
+    const day = (await stored(server, 'holiday'))!
     expect(day).toMatchObject({ start: '2031-03-03T00:00:00', duration: 'P1D', showWithoutTime: true })
     expect(day.timeZone ?? null).toBeNull()
   }
@@ -218,25 +218,25 @@ test('all calendars of a file come in, each at the times of its own zones, witho
 
 const plain = event('UID:a', 'DTSTART:20310303T090000Z')
 test.each([
-  ['an answer to an invitation', file('METHOD:REPLY', plain), 'Replies and cancellations'],
-  ['an open component', 'BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nEND:VCALENDAR', 'invalid structure'],
+  ['the response to an invitation', file('METHOD:REPLY', plain), 'Replies and cancellations'],
+  ['an unclosed component', 'BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nEND:VCALENDAR', 'invalid structure'],
   ['no entry', file(), 'no events or tasks'],
-])('a file with %s is refused whole', async (_, text, complaint) => {
-  await expect(serviceOf(both[0]!).prepare('ics', text)).rejects.toThrow(complaint)
+])('rejects a file with %s', async (_, text, complaint) => {
+  await expect(serviceOf(servers[0]!).prepare('ics', text)).rejects.toThrow(complaint)
 })
 
-test('a room without an organizer is one import, and found again', async () => {
+test('recognizes an imported event that has a room but no organizer', async () => {
   const participants = { r: { '@type': 'Participant', calendarAddress: 'mailto:room@tavro.test', kind: 'location' } }
   const entry = { '@type': 'Event', uid: 'room', title: 'Lesson', start: '2031-03-03T09:00:00', participants }
-  for (const family of both) {
-    const { items } = await new CalendarsJmap(family.connection, family.accountId).calendars()
+  for (const server of servers) {
+    const { items } = await new CalendarsJmap(server.connection, server.accountId).calendars()
     const action = { entry, calendarId: items[0]!.id, mode: 'create', reminders: false }
-    expect(await serviceOf(family).importEntry(action)).not.toHaveProperty('unchanged')
-    expect(await serviceOf(family).importEntry(action)).toHaveProperty('unchanged', true)
+    expect(await serviceOf(server).importEntry(action)).not.toHaveProperty('unchanged')
+    expect(await serviceOf(server).importEntry(action)).toHaveProperty('unchanged', true)
   }
 })
 
-test('one bad entry of a backup keeps no other back', async () => {
+test('reads the valid entries of a backup that also has invalid ones', async () => {
   const good = { '@type': 'Event', uid: 'good', start: '2031-03-03T09:00:00' }
   const alerts = { a: { action: 'display' }, b: { action: 'email' } }
   const entries = [
@@ -250,8 +250,8 @@ test('one bad entry of a backup keeps no other back', async () => {
     'text',
   ]
   const group = JSON.stringify({ '@type': 'Group', entries })
-  for (const family of both) {
-    const { records } = await serviceOf(family).prepare('json', group)
+  for (const server of servers) {
+    const { records } = await serviceOf(server).prepare('json', group)
     expect(records.map((record) => ('error' in record ? record.error.split(/[.\s]/)[0] : record.title))).toEqual([
       'Good',
       'More',

@@ -4,23 +4,23 @@ import { runInThread, ThreadError } from '../../lib/run-in-thread.ts'
 import { type CalendarFileFormat, calendarFile } from '../conversion/calendar-file.ts'
 
 const MODULE = new URL('../conversion/calendar-file.ts', import.meta.url)
-const MEMORY = 96
+const MAX_MEMORY_MB = 96
 
-let converting = false
+let isConverting = false
 
-/** Makes the file. Calendar files are converted one at a time, where nothing else has to wait for them. */
+/** Creates the file. iCalendar files are converted in a thread, one at a time. */
 export async function prepareCalendarFile(
   entries: JsonObject[],
   format: CalendarFileFormat,
   title: string,
 ): Promise<string> {
   if (format === 'json') return calendarFile(entries, format, title)
-  if (converting)
+  if (isConverting)
     throw new Failure(429, 'CALENDAR_EXPORT_BUSY', 'Another calendar file is being prepared. Try again shortly.')
-  converting = true
+  isConverting = true
   try {
     return await runInThread<typeof calendarFile>(MODULE, 'calendarFile', [entries, format, title], {
-      maxMemoryMb: MEMORY,
+      maxMemoryMb: MAX_MEMORY_MB,
     })
   } catch (error) {
     if (!(error instanceof ThreadError)) throw error
@@ -30,6 +30,6 @@ export async function prepareCalendarFile(
     const what = error.reason === 'time' ? 'is too complex to convert here' : 'could not be converted'
     throw new Failure(422, 'CALENDAR_EXPORT_COMPLEXITY', `This calendar ${what}. ${backup}`)
   } finally {
-    converting = false
+    isConverting = false
   }
 }

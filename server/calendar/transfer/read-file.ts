@@ -1,5 +1,5 @@
 import { asObject, isNonEmptyLine, isObject, type JsonObject } from '../../../shared/lib/json.ts'
-import { validAddress } from '../../../shared/mail/mail-address.ts'
+import { isEmailAddress } from '../../../shared/mail/mail-address.ts'
 import { CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { callMethod } from '../../jmap/method-call.ts'
@@ -14,26 +14,26 @@ import { readCalendar } from '../conversion/read-calendar.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
 import { invalidImport } from './import-entry.ts'
 import { readJsonCalendar } from './read-json.ts'
-import { withFileDates } from './whole-dates.ts'
+import { withStandardFileExceptions } from './standard-exceptions.ts'
 
-const MOST_ENTRIES = 5000
-const LONGEST_UID = 2048
-const LARGEST_ANSWER = 33_554_432
+const MAX_ENTRIES = 5000
+const MAX_UID_LENGTH = 2048
+const MAX_RESPONSE_BYTES = 33_554_432
 
 interface FileEntries {
   entries: unknown[]
-  /** How many entries were left out because they are neither events nor tasks. */
+  /** The number of entries that were left out because they are neither events nor tasks. */
   skipped: number
-  /** The titles of those whose dates or rules cannot be understood: the mail server might leave them out without a word. */
+  /** The titles of entries with invalid dates or rules, which the mail server might omit without an error. */
   unreadable: string[]
 }
 
-/** What a JSCalendar file holds. It is taken apart elsewhere, so that others are served between its entries. */
-export async function jsonEntries(text: string, gone?: AbortSignal): Promise<FileEntries> {
-  const found = await readJsonCalendar(text, MOST_ENTRIES, gone)
-  if (!found) throw invalidImport('The JSON file is invalid.')
+/** Reads the entries of a JSCalendar file. They are parsed one by one, so that they do not block other requests. */
+export async function readJsonFile(text: string, signal?: AbortSignal): Promise<FileEntries> {
+  const texts = await readJsonCalendar(text, MAX_ENTRIES, signal)
+  if (!texts) throw invalidImport('The JSON file is invalid.')
   const file: FileEntries = { entries: [], skipped: 0, unreadable: [] }
-  for (const entry of found) {
+  for (const entry of texts) {
     await yieldToEventLoop()
     try {
       file.entries.push(parseUntrustedJson(entry))
@@ -44,75 +44,76 @@ export async function jsonEntries(text: string, gone?: AbortSignal): Promise<Fil
   return file
 }
 
-/** What an iCalendar file holds, as the mail server reads it: nobody else knows how it keeps what has no usual place. */
-export async function icalendarEntries(
+/**
+ * Reads the entries of an iCalendar file. The mail server parses it, since only the server knows how it stores unusual
+ * properties.
+ */
+export async function readIcalendarFile(
   calendars: CalendarsJmap,
   text: string,
-  gone?: AbortSignal,
+  signal?: AbortSignal,
 ): Promise<FileEntries> {
   const { connection, isStalwart } = calendars
   const { capabilities, accountCapabilities, uploadUrl, primaryCalendarAccountId } = connection.session
-  // Some mail servers let nobody read what was uploaded into another's account.
+  // Some mail servers do not allow reading an upload in the account of somebody else.
   const accountId = primaryCalendarAccountId ?? calendars.accountId
-  const isParsed = capabilities.includes(CALENDAR_PARSE) && isObject(accountCapabilities[accountId]?.[CALENDAR_PARSE])
-  if (!isParsed || !uploadUrl)
-    throw invalidImport(
-      'This connection cannot preview this calendar file. Use a server with calendar parsing support.',
-    )
-  const file = await readable(text, gone)
+  const canParse = capabilities.includes(CALENDAR_PARSE) && isObject(accountCapabilities[accountId]?.[CALENDAR_PARSE])
+  if (!canParse || !uploadUrl)
+    throw invalidImport('This mail server cannot read calendar files. Use another program to import this file.')
+  const file = await readComponents(text, signal)
   const { skipped, unreadable } = file
   if (file.uids.length === 0 && unreadable.length > 0) return { entries: [], skipped, unreadable }
-  const identities = identitiesOf(file)
+  const uids = checkedUids(file)
   const upload = { accountId, type: 'text/calendar;charset=utf-8', bytes: Buffer.from(file.completed ?? text) }
   const blob = await uploadBlob(connection, upload)
   if (!blob) throw invalidImport('The calendar upload could not be confirmed.')
-  const entries = await parsed(connection, accountId, blob.blobId)
-  const found = new Set(entries.map((entry) => (isObject(entry) ? entry.uid : undefined)))
-  if (found.symmetricDifference(identities).size > 0) throw incomplete()
+  const entries = await parseOnServer(connection, accountId, blob.blobId)
+  const returnedUids = new Set(entries.map((entry) => (isObject(entry) ? entry.uid : undefined)))
+  if (returnedUids.symmetricDifference(uids).size > 0) throw incomplete()
   if (!entries.every(isObject)) return { entries, skipped, unreadable }
-  const timed = withFileTimes(entries.map(withMailAddresses), file.entries)
-  return { entries: isStalwart ? timed.map(withFileDates) : timed, skipped, unreadable }
+  const corrected = withFileTimes(entries.map(withMailAddresses), file.entries)
+  return { entries: isStalwart ? corrected.map(withStandardFileExceptions) : corrected, skipped, unreadable }
 }
 
-/** Some programs leave out what makes the mail address of a guest or of the organizer an address. */
+/** Adds the "mailto:" that some programs omit from the addresses of guests and organizers. */
 function withMailAddresses(entry: JsonObject): JsonObject {
-  const whole = (address: unknown) =>
-    validAddress(address) && !address.includes(':') ? `mailto:${address}` : (address as string)
+  const withScheme = (address: unknown) =>
+    isEmailAddress(address) && !address.includes(':') ? `mailto:${address}` : (address as string)
   const { organizerCalendarAddress: organizer, participants } = entry
   const guests = Object.entries(asObject(participants)).map(([id, guest]) => [
     id,
-    isObject(guest) && guest.calendarAddress ? { ...guest, calendarAddress: whole(guest.calendarAddress) } : guest,
+    isObject(guest) && guest.calendarAddress ? { ...guest, calendarAddress: withScheme(guest.calendarAddress) } : guest,
   ])
   return {
     ...entry,
-    ...(organizer ? { organizerCalendarAddress: whole(organizer) } : {}),
+    ...(organizer ? { organizerCalendarAddress: withScheme(organizer) } : {}),
     ...(guests.length > 0 && { participants: Object.fromEntries(guests) }),
   }
 }
 
-async function readable(text: string, gone?: AbortSignal): Promise<ParsedCalendarFile> {
-  const file = await readCalendar(text, gone)
+async function readComponents(text: string, signal?: AbortSignal): Promise<ParsedCalendarFile> {
+  const file = await readCalendar(text, signal)
   if (!file) throw invalidImport('The calendar file has invalid structure.')
   if (isAboutExisting(file.method))
     throw invalidImport('Replies and cancellations must be reviewed through their existing calendar entry.')
   return file
 }
 
-function identitiesOf({ uids }: ParsedCalendarFile): Set<unknown> {
-  if (uids.length === 0) throw invalidImport('This file holds no events or tasks.')
-  if (uids.length > MOST_ENTRIES || !uids.every((uid) => isNonEmptyLine(uid, LONGEST_UID)))
+function checkedUids({ uids }: ParsedCalendarFile): Set<unknown> {
+  if (uids.length === 0) throw invalidImport('This file contains no events or tasks.')
+  if (uids.length > MAX_ENTRIES || !uids.every((uid) => isNonEmptyLine(uid, MAX_UID_LENGTH)))
     throw invalidImport('Import supports up to 5,000 entries with stable identities.')
   return new Set(uids)
 }
 
-async function parsed(connection: JmapConnection, accountId: string, blobId: string): Promise<unknown[]> {
+async function parseOnServer(connection: JmapConnection, accountId: string, blobId: string): Promise<unknown[]> {
   const outcome = await callMethod(connection, {
     method: 'CalendarEvent/parse',
     accountId,
     args: { blobIds: [blobId] },
     using: [CALENDARS, CALENDAR_PARSE],
     callId: 'import',
-    limit: LARGEST_ANSWER,
+    limit: MAX_RESPONSE_BYTES,
   }).catch((error: unknown) => {
     const isUnreadable = error instanceof Failure && error.code === 'INVALID_RESPONSE'
     throw isUnreadable ? invalidImport('The server returned an unreadable calendar preview.') : error

@@ -112,7 +112,7 @@ function withAlertActions(change: JsonObject): JsonObject {
   }
 }
 
-/** Exceptions for this and all future occurrences stay so when exceptions are written. */
+/** Keeps the ranges of exceptions for this and all future occurrences, if a change writes exceptions. */
 function withRanges(entry: JsonObject, change: JsonObject, stored: JsonObject): JsonObject {
   const { recurrenceOverrides } = change
   const before = withDayKeys({ ...entry, recurrenceOverrides: stored.recurrenceOverrides })

@@ -3,30 +3,30 @@ import type {
   AddressBookManagerView,
   ContactActionResult,
 } from '../../../shared/contacts/contacts.ts'
-import { type JsonObject, asObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { asObject, isNonEmptyString, type JsonObject } from '../../../shared/lib/json.ts'
 import { variants } from '../../../shared/lib/record.ts'
-import { objectsIn, invalidResponse, isIdList } from '../../jmap/responses.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { destroyContainer } from '../../jmap/destroy-container.ts'
 import { isId } from '../../jmap/ids.ts'
 import { createObject, destroyObject, updateObject, type WriteFailures, writeOptions } from '../../jmap/object-write.ts'
+import { invalidResponse, isIdList, objectsIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
+import { isSingleLine } from '../cards/card-entries.ts'
 import { cardPatch } from '../cards/card-patch.ts'
-import { singleLine } from '../cards/card-rows.ts'
+import { readSnapshot } from '../cards/contact-snapshot.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
-import { contactSnapshot } from '../cards/snapshot.ts'
 
-const LONGEST_NAME = 255
+const MAX_NAME_BYTES = 255
 
 type Book = AddressBookManagerView['items'][number]
 
-const onBook = { id: isId, state: isId, expectedName: isText }
+const bookReference = { id: isId, state: isId, expectedName: isString }
 const isAddressBookAction = variants<AddressBookAction>({
   create: { state: isId, name: isBookName },
-  rename: { ...onBook, name: isBookName },
-  default: onBook,
-  delete: onBook,
+  rename: { ...bookReference, name: isBookName },
+  default: bookReference,
+  delete: bookReference,
 })
 
 /** Creates, renames and deletes the address books of one account, and says which is for new contacts. */
@@ -38,14 +38,14 @@ export class AddressBookActions {
     this.#contacts.checkWritable()
   }
 
-  async manager(): Promise<AddressBookManagerView> {
+  async readManagerView(): Promise<AddressBookManagerView> {
     const { connection, accountId } = this.#contacts
     const properties = ['id', 'name', 'isDefault', 'myRights']
-    const answer = await this.#contacts.call('AddressBook/get', { properties })
-    const items = objectsIn(answer, 'Address books could not load.').map(managedBook)
-    if (typeof answer.state !== 'string') throw invalidResponse('Address books could not load.')
+    const response = await this.#contacts.call('AddressBook/get', { properties })
+    const items = objectsIn(response, 'Address books could not load.').map(toManagedBook)
+    if (typeof response.state !== 'string') throw invalidResponse('Address books could not load.')
     const account = connection.session.contactAccounts.find(({ id }) => id === accountId)
-    return { state: answer.state, mayCreate: account?.mayCreateAddressBook === true, items }
+    return { state: response.state, mayCreate: account?.mayCreateAddressBook === true, items }
   }
 
   async manage(action: unknown): Promise<ContactActionResult> {
@@ -55,7 +55,7 @@ export class AddressBookActions {
         'INVALID_BOOK',
         'Enter an address-book name of at most 255 bytes and reload its current details.',
       )
-    const view = await this.manager()
+    const view = await this.readManagerView()
     if (action.kind === 'create') return this.#create(action, view)
     const book = view.items.find(({ id }) => id === action.id)
     if (!book && action.kind === 'delete') return { id: action.id, unchanged: true }
@@ -72,16 +72,16 @@ export class AddressBookActions {
 
   async #create({ name, state }: { name: string; state: string }, view: AddressBookManagerView) {
     if (view.state !== state) throw changed()
-    if (!view.mayCreate) throw denied('This account does not allow creating address books.')
+    if (!view.mayCreate) throw permissionDenied('This account does not allow creating address books.')
     checkName(name.trim(), view)
     const book = { name: name.trim(), isSubscribed: true }
-    const { id } = await createObject(this.#contacts.connection, this.#at(view), book, failures)
+    const { id } = await createObject(this.#contacts.connection, this.#target(view), book, failures)
     return { id }
   }
 
   async #rename({ id }: Book, name: string, view: AddressBookManagerView) {
     checkName(name, view)
-    await updateObject(this.#contacts.connection, this.#at(view), id, { name }, failures)
+    await updateObject(this.#contacts.connection, this.#target(view), id, { name }, failures)
     return { id }
   }
 
@@ -89,54 +89,59 @@ export class AddressBookActions {
   async #delete({ id, isDefault, myRights }: Book, view: AddressBookManagerView) {
     if (isDefault)
       throw new Failure(409, 'BOOK_DEFAULT', 'Choose another default address book before deleting this one.')
-    if (!myRights.mayDelete) throw denied('This address book cannot be deleted with your permissions.')
+    if (!myRights.mayDelete) throw permissionDenied('This address book cannot be deleted with your permissions.')
     const { ids } = await this.#contacts.call('ContactCard/query', { filter: { inAddressBook: id }, limit: 1 })
-    if (!isIdList(ids)) throw uncertain()
+    if (!isIdList(ids)) throw unconfirmed()
     if (ids.length > 0)
       throw notEmpty('This address book contains contacts. Move them to another book before deleting it.')
-    const written = { ...this.#at(view), options: { onDestroyRemoveContents: false } }
+    const target = { ...this.#target(view), options: { onDestroyRemoveContents: false } }
     await destroyContainer(
       id,
-      { call: this.#contacts.call, type: 'ContactCard', idsProperty: 'addressBookIds', defaultId: homeOf(view, id) },
-      () => destroyObject(this.#contacts.connection, written, id, failures),
-      (card, places) => this.#move(card, places),
+      {
+        call: this.#contacts.call,
+        type: 'ContactCard',
+        idsProperty: 'addressBookIds',
+        defaultId: fallbackBookId(view, id),
+      },
+      () => destroyObject(this.#contacts.connection, target, id, failures),
+      (cardId, patch) => this.#move(cardId, patch),
     )
     return { id }
   }
 
-  async #move(id: string, places: JsonObject): Promise<void> {
+  async #move(id: string, patch: JsonObject): Promise<void> {
     const { connection, accountId, isStalwart } = this.#contacts
-    const { state, list } = await contactSnapshot(this.#contacts, [id])
+    const { state, list } = await readSnapshot(this.#contacts, [id])
     const cards = { type: 'ContactCard', using: [CONTACTS], accountId, state }
-    for (const card of list) await updateObject(connection, cards, id, cardPatch(card, places, isStalwart), failures)
+    for (const card of list) await updateObject(connection, cards, id, cardPatch(card, patch, isStalwart), failures)
   }
 
   async #makeDefault({ id, myRights }: Book, view: AddressBookManagerView) {
-    if (!myRights.mayWrite) throw denied('Choose a writable address book for new contacts.')
+    if (!myRights.mayWrite) throw permissionDenied('Choose a writable address book for new contacts.')
     const options = { onSuccessSetIsDefault: id }
-    await writeOptions(this.#contacts.connection, { ...this.#at(view), options }, failures)
+    await writeOptions(this.#contacts.connection, { ...this.#target(view), options }, failures)
     // The answer does not tell whether it was done.
-    const { items } = await this.manager()
+    const { items } = await this.readManagerView()
     if (!items.some((book) => book.id === id && book.isDefault))
       throw new Failure(403, 'BOOK_DEFAULT_REJECTED', 'The server did not allow changing the default address book.')
     return { id }
   }
 
-  #at({ state }: AddressBookManagerView) {
+  #target({ state }: AddressBookManagerView) {
     return { type: 'AddressBook', using: [CONTACTS], accountId: this.#contacts.accountId, state }
   }
 }
 
 const failures: WriteFailures = {
   changed,
-  noResponse: uncertain,
+  noResponse: unconfirmed,
   rejected: ({ type }) =>
     type === 'addressBookHasContents'
       ? notEmpty('This address book now contains contacts. Reload before continuing.')
       : new Failure(403, 'BOOK_REJECTED', 'The server rejected this address-book change. Your entries are kept here.'),
 }
 
-function managedBook({ id, name, isDefault, myRights }: JsonObject): Book {
+function toManagedBook({ id, name, isDefault, myRights }: JsonObject): Book {
   const { mayShare, mayRead, mayWrite, mayDelete } = asObject(myRights)
   return {
     id: String(id),
@@ -152,8 +157,8 @@ function managedBook({ id, name, isDefault, myRights }: JsonObject): Book {
 }
 
 /** Where a contact goes whose address book has just been deleted. */
-function homeOf({ items }: AddressBookManagerView, deleted: string): string | undefined {
-  const writable = items.filter(({ id, myRights }) => id !== deleted && myRights.mayWrite)
+function fallbackBookId({ items }: AddressBookManagerView, deletedId: string): string | undefined {
+  const writable = items.filter(({ id, myRights }) => id !== deletedId && myRights.mayWrite)
   return (writable.find(({ isDefault }) => isDefault) ?? writable[0])?.id
 }
 
@@ -165,10 +170,10 @@ function checkName(name: string, { items }: AddressBookManagerView): void {
 function isBookName(value: unknown): value is string {
   if (!isNonEmptyString(value)) return false
   const name = value.trim()
-  return name !== '' && singleLine(name, LONGEST_NAME) && singleLine(value, Number.POSITIVE_INFINITY)
+  return name !== '' && isSingleLine(name, MAX_NAME_BYTES) && isSingleLine(value, Number.POSITIVE_INFINITY)
 }
 
-function isText(value: unknown): value is string {
+function isString(value: unknown): value is string {
   return typeof value === 'string'
 }
 
@@ -176,7 +181,7 @@ function changed(): Failure {
   return new Failure(409, 'BOOK_CHANGED', 'Address books changed elsewhere. Reload before making this change.')
 }
 
-function denied(message: string): Failure {
+function permissionDenied(message: string): Failure {
   return new Failure(403, 'BOOK_PERMISSION', message)
 }
 
@@ -184,7 +189,7 @@ function notEmpty(message: string): Failure {
   return new Failure(409, 'BOOK_NOT_EMPTY', message)
 }
 
-function uncertain(): Failure {
+function unconfirmed(): Failure {
   return new Failure(
     409,
     'BOOK_UNCERTAIN',

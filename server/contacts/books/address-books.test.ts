@@ -22,16 +22,16 @@ const books = new AddressBookActions(own, accountId)
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 
-const names = async () => (await books.manager()).items.map(({ name }) => name)
+const names = async () => (await books.readManagerView()).items.map(({ name }) => name)
 
 /** A change of a book as somebody asks for it who has just looked. */
 async function shown(name: string) {
-  const { state, items } = await books.manager()
+  const { state, items } = await books.readManagerView()
   const { id, name: expectedName } = items.find((book) => book.name === name)!
   return { state, id, expectedName }
 }
 async function create(name: string) {
-  const { state } = await books.manager()
+  const { state } = await books.readManagerView()
   return (await books.manage({ kind: 'create', state, name })).id
 }
 
@@ -62,7 +62,7 @@ describe('an address book', () => {
 
   test('leaves nothing behind that somebody was just writing into it', async () => {
     const [id, other] = [await create('Leaving'), await create('Staying')]
-    const home = (await books.manager()).items[0]!.id
+    const home = (await books.readManagerView()).items[0]!.id
     const late: ContactCard[] = []
     mail.faults.meanwhile = (method) => {
       if (method === 'ContactCard/changes' && late.length === 0)

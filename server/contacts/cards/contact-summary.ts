@@ -1,7 +1,7 @@
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
-import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { shortText } from '../../jmap/responses.ts'
-import { categoriesOf, entriesOf } from './card-rows.ts'
+import { categoriesOf, entriesOf } from './card-entries.ts'
 import { entryLabel } from './entry-label.ts'
 
 export const SUMMARY_PROPERTIES = [
@@ -16,10 +16,10 @@ export const SUMMARY_PROPERTIES = [
   'keywords',
 ]
 
-const MOST_ENTRIES = 50
-const MOST_ORGANIZATIONS = 20
+const MAX_ENTRIES = 50
+const MAX_ORGANIZATIONS = 20
 /** Where an e-mail address without a preference stands. */
-const LEAST_PREFERRED = 100
+const LOWEST_PREFERENCE = 100
 
 /** What lists show of a card: little, however much the card holds. */
 export function contactSummary(card: JsonObject): ContactSummary {
@@ -29,25 +29,25 @@ export function contactSummary(card: JsonObject): ContactSummary {
     uid: typeof uid === 'string' ? uid : '',
     name: displayName(name) || 'Unnamed contact',
     kind: shortText(kind) || 'individual',
-    givenName: componentOf(name, 'given'),
-    familyName: componentOf(name, 'surname'),
+    givenName: componentValue(name, 'given'),
+    familyName: componentValue(name, 'surname'),
     categories: categoriesOf(card),
     addressBookIds: trueKeys(addressBookIds),
     emails: entriesOf(emails)
-      .slice(0, MOST_ENTRIES)
+      .slice(0, MAX_ENTRIES)
       .map(([, entry]) => ({
         address: shortText(entry.address, 320),
         label: entryLabel(entry),
-        pref: Number.isInteger(entry.pref) ? (entry.pref as number) : LEAST_PREFERRED,
+        pref: Number.isInteger(entry.pref) ? (entry.pref as number) : LOWEST_PREFERENCE,
       }))
       .filter(({ address }) => address !== '')
       .sort((a, b) => a.pref - b.pref),
     phones: entriesOf(phones)
-      .slice(0, MOST_ENTRIES)
+      .slice(0, MAX_ENTRIES)
       .map(([, entry]) => ({ number: shortText(entry.number, 200).replace(/^tel:/i, ''), label: entryLabel(entry) }))
       .filter(({ number }) => number !== ''),
     organizations: entriesOf(organizations)
-      .slice(0, MOST_ORGANIZATIONS)
+      .slice(0, MAX_ORGANIZATIONS)
       .map(([, { name }]) => shortText(name))
       .filter((name) => name !== ''),
   }
@@ -59,7 +59,7 @@ export function displayName(name: unknown): string {
   return shortText(full) || parts.join(' ')
 }
 
-function componentOf(name: unknown, kind: string): string {
+function componentValue(name: unknown, kind: string): string {
   return shortText(componentsOf(name).find((component) => component.kind === kind)?.value)
 }
 

@@ -1,21 +1,21 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AddressBookItem } from '../../../shared/contacts/contacts.ts'
-import { type JsonObject, asObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
-import { objectsIn, orderByIds, invalidResponse } from '../../jmap/responses.ts'
+import { asObject, isNonEmptyString, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { resultReference } from '../../jmap/batched-reads.ts'
 import { withImpliedSubscriptions } from '../../jmap/implied-subscriptions.ts'
 import { type PageStart, refreshRequired } from '../../jmap/paged-read.ts'
-import { type ReadRules, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { type ReadCall, type ReadRules, readCall } from '../../jmap/read-call.ts'
+import { invalidResponse, objectsIn, orderByIds } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
-import { NOT_UNDERSTOOD, withOptionalVcard } from './optional-vcard.ts'
-import { tellingPhoneGroups } from './phone-groups.ts'
+import { recognizeAppleGroups } from './apple-groups.ts'
+import { INVALID_ARGUMENTS, withOptionalVcard } from './optional-vcard.ts'
 
 const NOT_LOADED = 'The server could not load contacts.'
 const LIST_CHANGED = 'Contacts changed. Refresh this list before continuing.'
 
-const PERMISSION = [403, 'PERMISSION_DENIED', 'This account does not permit reading these contacts.'] as const
+const PERMISSION_DENIED = [403, 'PERMISSION_DENIED', 'This account does not permit reading these contacts.'] as const
 const READ_RULES: ReadRules = {
   methods: {
     'AddressBook/get': [CONTACTS],
@@ -32,16 +32,16 @@ const READ_RULES: ReadRules = {
     ],
     anchorNotFound: [409, 'REFRESH_REQUIRED', LIST_CHANGED],
     cannotCalculateChanges: [409, 'CHANGES_EXPIRED', LIST_CHANGED],
-    invalidArguments: [502, NOT_UNDERSTOOD, NOT_LOADED],
-    forbidden: PERMISSION,
-    accountReadOnly: PERMISSION,
+    invalidArguments: [502, INVALID_ARGUMENTS, NOT_LOADED],
+    forbidden: PERMISSION_DENIED,
+    accountReadOnly: PERMISSION_DENIED,
   },
   failed: [502, 'CONTACTS_FAILED', NOT_LOADED],
 }
 
 /** Some mail servers sort by an index that learns of a new card a moment after it was saved. */
-const INDEX_DELAY = 50
-const MOST_TRIES = 3
+const INDEX_DELAY_MS = 50
+const MAX_ATTEMPTS = 3
 
 /** Some mail servers take more than the right to write for it. */
 export const DELETION_FORBIDDEN =
@@ -50,7 +50,7 @@ export const DELETION_FORBIDDEN =
 interface CardQuery {
   filter: JsonObject
   sort?: JsonObject[]
-  place: PageStart
+  start: PageStart
   limit: number
   properties: string[]
 }
@@ -87,7 +87,7 @@ export class ContactsJmap {
     this.accountId = account.id
     this.isStalwart = connection.isStalwart
     const call = withImpliedSubscriptions(connection, account.id, readCall(connection, account.id, READ_RULES))
-    this.call = tellingPhoneGroups(withOptionalVcard(connection, call))
+    this.call = recognizeAppleGroups(withOptionalVcard(connection, call))
   }
 
   /** Refuses an account whose contacts may not be changed. */
@@ -98,51 +98,56 @@ export class ContactsJmap {
       throw new Failure(403, 'CONTACTS_READ_ONLY', 'Contact changes are not enabled for this connection.')
   }
 
-  async books(): Promise<AddressBookItem[]> {
+  async readBooks(): Promise<AddressBookItem[]> {
     const properties = ['id', 'name', 'isDefault', 'isSubscribed', 'myRights']
-    const answer = await this.call('AddressBook/get', { properties })
-    return objectsIn(answer, 'Invalid address books.').map(addressBookItem)
+    const response = await this.call('AddressBook/get', { properties })
+    return objectsIn(response, 'Invalid address books.').map(toAddressBookItem)
   }
 
   /** The state that all contacts of the account share. */
-  async state(): Promise<string> {
+  async readState(): Promise<string> {
     return stateOf(await this.call('ContactCard/get', { ids: [], properties: ['id'] }))
   }
 
   /** Finds cards and reads them. */
-  async page(query: CardQuery): Promise<CardPage> {
-    for (let tries = 1; ; tries++) {
-      const { isLate, ...page } = await this.#page(query)
-      if (!isLate || tries === MOST_TRIES) return page
-      await sleep(INDEX_DELAY)
+  async readPage(query: CardQuery): Promise<CardPage> {
+    for (let attempt = 1; ; attempt++) {
+      const { isIncomplete, ...page } = await this.#page(query)
+      if (!isIncomplete || attempt === MAX_ATTEMPTS) return page
+      await sleep(INDEX_DELAY_MS)
     }
   }
 
-  async #page({ properties, place, ...query }: CardQuery): Promise<CardPage & { isLate: boolean }> {
+  async #page({ properties, start, ...query }: CardQuery): Promise<CardPage & { isIncomplete: boolean }> {
     const { filter, sort, limit } = query
-    const probe = this.call('ContactCard/get', { ids: [], properties: ['id'] })
-    const search = this.call('ContactCard/query', { ...query, ...place, calculateTotal: true })
-    const reading = this.call('ContactCard/get', { ids: resultReference(search, '/ids'), properties })
-    const counting = sort && this.call('ContactCard/query', { filter, limit: 1, calculateTotal: true })
-    const [before, { ids, position, total }, read, counted] = await Promise.all([probe, search, reading, counting])
-    if (!isDistinctList(ids) || ids.length > limit) throw invalidResponse('Invalid contacts list.')
-    const start = isWholeNumber(position) ? position : 'position' in place ? place.position : 0
+    const stateRead = this.call('ContactCard/get', { ids: [], properties: ['id'] })
+    const search = this.call('ContactCard/query', { ...query, ...start, calculateTotal: true })
+    const cardsRead = this.call('ContactCard/get', { ids: resultReference(search, '/ids'), properties })
+    const count = sort && this.call('ContactCard/query', { filter, limit: 1, calculateTotal: true })
+    const [stateResponse, { ids, position, total }, cardsResponse, countResponse] = await Promise.all([
+      stateRead,
+      search,
+      cardsRead,
+      count,
+    ])
+    if (!isListOfDistinctIds(ids) || ids.length > limit) throw invalidResponse('Invalid contacts list.')
+    const firstPosition = isWholeNumber(position) ? position : 'position' in start ? start.position : 0
     return {
       ids,
-      cards: orderByIds(ids, objectsIn<StoredCard>(read, 'Invalid contact details.')),
+      cards: orderByIds(ids, objectsIn<StoredCard>(cardsResponse, 'Invalid contact details.')),
       // Without a total only a page that is not full is the last one.
-      isLast: ids.length === 0 || (isWholeNumber(total) ? start + ids.length >= total : ids.length < limit),
-      state: stateOf(before),
+      isLast: ids.length === 0 || (isWholeNumber(total) ? firstPosition + ids.length >= total : ids.length < limit),
+      state: stateOf(stateResponse),
       total: isWholeNumber(total) ? total : null,
-      isLate: isWholeNumber(total) && isWholeNumber(counted?.total) && counted.total > total,
+      isIncomplete: isWholeNumber(total) && isWholeNumber(countResponse?.total) && countResponse.total > total,
     }
   }
 
   /** Those of these cards that are still there. */
-  async cards(ids: string[], properties: string[]): Promise<StoredCard[]> {
+  async readCards(ids: string[], properties: string[]): Promise<StoredCard[]> {
     if (ids.length === 0) return []
-    const answer = await this.call('ContactCard/get', { ids, properties })
-    return orderByIds(ids, objectsIn<StoredCard>(answer, 'Invalid contact details.'))
+    const response = await this.call('ContactCard/get', { ids, properties })
+    return orderByIds(ids, objectsIn<StoredCard>(response, 'Invalid contact details.'))
   }
 }
 
@@ -155,11 +160,11 @@ function stateOf({ state }: JsonObject): string {
   return state
 }
 
-function isDistinctList(ids: unknown): ids is string[] {
+function isListOfDistinctIds(ids: unknown): ids is string[] {
   return Array.isArray(ids) && ids.every((id) => isNonEmptyString(id)) && new Set(ids).size === ids.length
 }
 
-function addressBookItem({ id, name, isDefault, isSubscribed, myRights }: JsonObject): AddressBookItem {
+function toAddressBookItem({ id, name, isDefault, isSubscribed, myRights }: JsonObject): AddressBookItem {
   const { mayRead, mayWrite, mayDelete } = asObject(myRights)
   return {
     id: String(id),

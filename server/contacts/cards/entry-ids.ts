@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 
@@ -14,56 +14,57 @@ const withoutHyphen = (id: string) => (/^k\d+-\d+$/.test(id) ? id.replace('-', '
  * Thunderbird after 75 bytes and GNOME after as many signs, and the part whose place stands at the break is lost. So ids are
  * short, and just so much longer that no break comes there.
  */
-function unbroken(id: string, address: JsonObject): string {
+function toUnbreakableId(id: string, address: JsonObject): string {
   const { full, countryCode, timeZone, coordinates, contexts, components } = address
-  const own = id.replace(/(?<=[^_])_+$/, '')
+  const baseId = id.replace(/(?<=[^_])_+$/, '')
   // Addresses are shown in the order of their ids, which stays.
-  const short = own.length > 12 ? `a${own.slice(0, 3)}${hash('sha256', own).slice(0, 4)}` : own
-  const parts = Array.isArray(components) ? components.map(asObject) : []
-  const places = parts.map(({ kind, value }) => (kind === 'separator' ? `;s,${value}` : ';00')).join('')
-  const uses = trueKeys(contexts).join().replace('private', 'home')
-  const members = { LABEL: full, CC: countryCode, TZ: timeZone, GEO: coordinates, TYPE: uses, 'PROP-ID': short }
+  const shortId = baseId.length > 12 ? `a${baseId.slice(0, 3)}${hash('sha256', baseId).slice(0, 4)}` : baseId
+  const componentList = Array.isArray(components) ? components.map(asObject) : []
+  const positions = componentList.map(({ kind, value }) => (kind === 'separator' ? `;s,${value}` : ';00')).join('')
+  const types = trueKeys(contexts).join().replace('private', 'home')
+  const parameters = { LABEL: full, CC: countryCode, TZ: timeZone, GEO: coordinates, TYPE: types, 'PROP-ID': shortId }
   const quoted = (value: unknown) => (/[\s:;="]/.test(`${value}`) ? JSON.stringify(value) : value)
-  const written = Object.entries({ ...members, JSCOMPS: places }).map(
+  const parameterTexts = Object.entries({ ...parameters, JSCOMPS: positions }).map(
     ([name, value]) => value && `;${name}=${quoted(value)}`,
   )
   // The group of a label may stand before it.
-  const line = `label1.ADR${written.join('')}`
-  const [signs, bytes, end] = [[...line].length, byteLength(line), places.length + 12]
-  const isWhole = (more: number) => (signs + more) % 74 >= end && (bytes + more + 1) % 75 >= end
-  return short.padEnd(short.length + Math.max(0, [...Array(75).keys()].findIndex(isWhole)), '_')
+  const line = `label1.ADR${parameterTexts.join('')}`
+  const [characters, bytes, positionsEnd] = [[...line].length, byteLength(line), positions.length + 12]
+  const isUnbroken = (padding: number) =>
+    (characters + padding) % 74 >= positionsEnd && (bytes + padding + 1) % 75 >= positionsEnd
+  return shortId.padEnd(shortId.length + Math.max(0, [...Array(75).keys()].findIndex(isUnbroken)), '_')
 }
 
 /** A card whose entries have ids with which other programs lose nothing. */
-export function withLastingIds<Card extends JsonObject>(card: Card): Card {
-  const lasting = new Map<string, string>()
+export function withSafeIds<Card extends JsonObject>(card: Card): Card {
+  const newPaths = new Map<string, string>()
   // Translations name the addresses that they translate.
-  const addresses = card.localizations ? {} : { addresses: unbroken }
+  const addresses = card.localizations ? {} : { addresses: toUnbreakableId }
   const rules = Object.entries({ phones: withoutHyphen, emails: withoutHyphen, ...addresses })
   const maps = rules
     .filter(([map]) => isObject(card[map]))
-    .map(([map, lastingId]) => {
+    .map(([map, toSafeId]) => {
       const entries = Object.entries(asObject(card[map]))
-      const taken = new Set(entries.map(([id]) => id))
-      const renamed = entries.map(([id, entry]) => {
-        let name = lastingId(id, asObject(entry))
-        while (name !== id && taken.has(name)) name += '_'
-        if (name === id) return [id, entry]
-        taken.add(name)
-        lasting.set(`${map}/${escapePointer(id)}`, `${map}/${name}`)
-        return [name, entry]
+      const usedIds = new Set(entries.map(([id]) => id))
+      const newEntries = entries.map(([id, entry]) => {
+        let newId = toSafeId(id, asObject(entry))
+        while (newId !== id && usedIds.has(newId)) newId += '_'
+        if (newId === id) return [id, entry]
+        usedIds.add(newId)
+        newPaths.set(`${map}/${escapePointer(id)}`, `${map}/${newId}`)
+        return [newId, entry]
       })
-      return [map, Object.fromEntries(renamed)]
+      return [map, Object.fromEntries(newEntries)]
     })
-  if (lasting.size === 0) return card
+  if (newPaths.size === 0) return card
   const { convertedProperties, ...others } = asObject(card.vCard)
-  const origins = Object.entries(asObject(convertedProperties)).map(([path, origin]) => {
-    const [map, id, ...deeper] = path.split('/')
-    return [[lasting.get(`${map}/${id}`) ?? `${map}/${id}`, ...deeper].join('/'), origin]
+  const conversions = Object.entries(asObject(convertedProperties)).map(([path, conversion]) => {
+    const [map, id, ...rest] = path.split('/')
+    return [[newPaths.get(`${map}/${id}`) ?? `${map}/${id}`, ...rest].join('/'), conversion]
   })
   return {
     ...card,
     ...Object.fromEntries(maps),
-    ...(card.vCard !== undefined && { vCard: { ...others, convertedProperties: Object.fromEntries(origins) } }),
+    ...(card.vCard !== undefined && { vCard: { ...others, convertedProperties: Object.fromEntries(conversions) } }),
   }
 }

@@ -1,4 +1,4 @@
-import { type JsonObject, asObject } from '../../../shared/lib/json.ts'
+import { asObject, type JsonObject } from '../../../shared/lib/json.ts'
 
 const NAMES = ['fn', 'n']
 const isName = (row: unknown): row is unknown[] => Array.isArray(row) && NAMES.includes(String(row[0]).toLowerCase())

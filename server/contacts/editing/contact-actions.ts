@@ -1,30 +1,30 @@
 import type { AddressBookItem, ContactActionResult, ContactEditorView } from '../../../shared/contacts/contacts.ts'
-import { type JsonObject, isObject, asObject, isNonEmptyString } from '../../../shared/lib/json.ts'
-import { idsIn } from '../../jmap/responses.ts'
+import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
-import { awaitLater } from '../../jmap/batched-reads.ts'
 import { createObject, destroyObject, updateObject, type WriteFailures } from '../../jmap/object-write.ts'
+import { idsIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { contactStructure } from '../cards/card-details.ts'
+import { entryOf } from '../cards/card-entries.ts'
 import { cardPatch } from '../cards/card-patch.ts'
-import { entryOf } from '../cards/card-rows.ts'
+import { contactFingerprint } from '../cards/contact-fingerprint.ts'
+import { readSnapshot } from '../cards/contact-snapshot.ts'
 import { ContactsJmap, DELETION_FORBIDDEN, type StoredCard } from '../cards/contacts-jmap.ts'
-import { contactFingerprint } from '../cards/fingerprint.ts'
-import { contactSnapshot } from '../cards/snapshot.ts'
-import { photoMatches } from '../people/contact-photos.ts'
-import { contactGone, invalidContact } from '../people/one-contact.ts'
+import { isSamePhoto } from '../people/contact-photos.ts'
+import { contactGone, invalidContact } from '../people/read-contact.ts'
 import { desiredFields, desiredMembers } from './desired-card.ts'
 import { desiredKeywords } from './desired-details.ts'
-import { editable, editableKind, isKeptAs, isSameCard, usesOf } from './editable-card.ts'
+import { editableKind, editorFields, hasSameFields, matchesRequest, usageLabels } from './editable-card.ts'
 
 const KINDS = ['save', 'delete', 'categories', 'members'] as const
-const UID = /^urn:uuid:[0-9a-f-]{36}$/
+const UUID_URN = /^urn:uuid:[0-9a-f-]{36}$/
 
 /** A change whose form is sound; what it wants of the card is checked against the card. */
-type CheckedAction = JsonObject & { kind: (typeof KINDS)[number] } & (
+type ValidAction = JsonObject & { kind: (typeof KINDS)[number] } & (
     | { id: string; revision: string }
     | { id?: undefined; uid: string }
   )
@@ -38,25 +38,25 @@ export class ContactActions {
     this.#contacts.checkWritable()
   }
 
-  async editor(id: string): Promise<ContactEditorView> {
+  async readEditorView(id: string): Promise<ContactEditorView> {
     if (!isId(id)) throw invalidContact()
-    const { list } = await contactSnapshot(this.#contacts, [id])
+    const { list } = await readSnapshot(this.#contacts, [id])
     const card = list.find((each) => each.id === id)
     if (!card) throw contactGone()
     checkKind(card)
     const uid = isNonEmptyString(card.uid) ? { uid: card.uid } : {}
-    return { id, ...uid, revision: contactFingerprint(card), ...editable(card), uses: usesOf(card) }
+    return { id, ...uid, revision: contactFingerprint(card), ...editorFields(card), uses: usageLabels(card) }
   }
 
   /** Creates, changes or deletes one card. Whoever repeats a request after a lost answer finds its result. */
   async save(input: unknown): Promise<ContactActionResult> {
-    const action = checkedAction(input)
+    const action = validateAction(input)
     // What is wrong in itself is told before anything is read.
     if (action.id === undefined) desiredFields(action, undefined)
-    const id = action.id ?? (await this.#createdEarlier(action.uid))
+    const id = action.id ?? (await this.findCreated(action.uid))
     // Both travel in one request.
-    const books = awaitLater(this.#contacts.books())
-    const { state, list } = await contactSnapshot(this.#contacts, id === undefined ? [] : [id])
+    const books = awaitLater(this.#contacts.readBooks())
+    const { state, list } = await readSnapshot(this.#contacts, id === undefined ? [] : [id])
     const card = list.find((each) => each.id === id)
     if (!card) {
       if (action.id === undefined) return this.#create(action, await books)
@@ -69,33 +69,33 @@ export class ContactActions {
     if (action.kind === 'delete') {
       if (!isCurrent) throw changed()
       checkBooks(await books, card, {})
-      return this.#written(destroyObject(this.#contacts.connection, this.#at(state), card.id, deletionFailures))
+      return this.#resultOf(destroyObject(this.#contacts.connection, this.#target(state), card.id, deletionFailures))
     }
-    const wanted = isCurrent ? desiredPatch(action, card) : repeatedPatch(action, card)
-    const patch = await this.#withStoredPhoto(action, card, wanted, isCurrent)
+    const requested = isCurrent ? desiredPatch(action, card) : retriedPatch(action, card)
+    const patch = await this.#withStoredPhoto(action, card, requested, isCurrent)
     // Before the comparison with what was shown, so that a repeated request finds its own result.
-    const isThere = isCurrent ? isSameCard : isKeptAs
-    if (isThere(card, { ...card, ...patch })) return { id: card.id, unchanged: true }
+    const isUnchanged = isCurrent ? hasSameFields : matchesRequest
+    if (isUnchanged(card, { ...card, ...patch })) return { id: card.id, unchanged: true }
     if (!isCurrent) throw changed()
     checkBooks(await books, card, patch)
-    const change = { ...cardPatch(card, patch, this.#contacts.isStalwart), updated: timeNow() }
-    return this.#written(updateObject(this.#contacts.connection, this.#at(state), card.id, change, updateFailures))
+    const change = { ...cardPatch(card, patch, this.#contacts.isStalwart), updated: currentTime() }
+    return this.#resultOf(updateObject(this.#contacts.connection, this.#target(state), card.id, change, updateFailures))
   }
 
-  async #create(action: CheckedAction & { uid?: unknown }, books: AddressBookItem[]) {
+  async #create(action: ValidAction & { uid?: unknown }, books: AddressBookItem[]) {
     const fields = Object.entries(desiredFields(action, undefined)).filter(([, value]) => value !== null)
-    const now = timeNow()
-    const times = { created: now, updated: now }
-    const fixed = { '@type': 'Card', version: '1.0', uid: action.uid, ...times }
+    const now = currentTime()
+    const timestamps = { created: now, updated: now }
+    const fixed = { '@type': 'Card', version: '1.0', uid: action.uid, ...timestamps }
     const card = cardPatch({}, { ...fixed, ...Object.fromEntries(fields) }, this.#contacts.isStalwart)
     checkBooks(books, {}, card)
-    return this.#written(createObject(this.#contacts.connection, this.#at(), card, creationFailures))
+    return this.#resultOf(createObject(this.#contacts.connection, this.#target(), card, creationFailures))
   }
 
   /** The card that an earlier attempt at the same new contact has made. */
-  async #createdEarlier(uid: string): Promise<string | undefined> {
-    const answer = await this.#contacts.call('ContactCard/query', { filter: { uid }, limit: 2 })
-    const ids = idsIn(answer, 'Contact details could not load.')
+  async findCreated(uid: string): Promise<string | undefined> {
+    const response = await this.#contacts.call('ContactCard/query', { filter: { uid }, limit: 2 })
+    const ids = idsIn(response, 'Contact details could not load.')
     if (ids.length > 1) throw changed()
     return ids[0]
   }
@@ -106,48 +106,48 @@ export class ContactActions {
     if (isCurrent || !isObject(patch.media) || !isObject(photoChange)) return patch
     const { id, uri } = photoChange
     const stored = isObject(card.media) ? card.media[String(id)] : undefined
-    if (typeof uri !== 'string' || !(await photoMatches(this.#contacts, stored, uri))) return patch
+    if (typeof uri !== 'string' || !(await isSamePhoto(this.#contacts, stored, uri))) return patch
     return { ...patch, media: { ...patch.media, [String(id)]: stored } }
   }
 
-  #at(state?: string) {
+  #target(state?: string) {
     return { type: 'ContactCard', using: [CONTACTS], accountId: this.#contacts.accountId, state }
   }
 
-  async #written(write: Promise<{ id: string }>): Promise<ContactActionResult> {
+  async #resultOf(write: Promise<{ id: string }>): Promise<ContactActionResult> {
     const { id } = await write
     return { id }
   }
 }
 
 /** Mail servers do not note when a card was changed, and lists begin with the newest. */
-function timeNow(): string {
+function currentTime(): string {
   return new Date().toISOString().replace(/\.\d+/, '')
 }
 
 /** Every address book that holds the card, before or after, has to allow a change. */
 function checkBooks(books: AddressBookItem[], card: JsonObject, patch: JsonObject): void {
-  const held = [card.addressBookIds, patch.addressBookIds].flatMap((ids) => Object.keys(asObject(ids)))
-  if (!held.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite)))
+  const bookIds = [card.addressBookIds, patch.addressBookIds].flatMap((ids) => Object.keys(asObject(ids)))
+  if (!bookIds.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite)))
     throw new Failure(403, 'CONTACT_PERMISSION', 'An address book does not allow this contact change.')
 }
 
-function desiredPatch(action: CheckedAction, card: StoredCard): JsonObject {
+function desiredPatch(action: ValidAction, card: StoredCard): JsonObject {
   if (action.kind === 'save') return desiredFields(action, card)
   if (action.kind === 'categories') return { keywords: desiredKeywords(action.categories) }
-  const complaint = 'Choose up to 500 distinct members for an existing group. A group cannot contain itself.'
-  if (card.kind !== 'group') throw new Failure(400, 'INVALID_GROUP', complaint)
-  return { members: desiredMembers(action.members, card, complaint) }
+  const message = 'Choose up to 500 distinct members for an existing group. A group cannot contain itself.'
+  if (card.kind !== 'group') throw new Failure(400, 'INVALID_GROUP', message)
+  return { members: desiredMembers(action.members, card, message) }
 }
 
 /** The same for a card that has changed: the parts of its name and addresses may stand at other places now. */
-function repeatedPatch(action: CheckedAction, card: StoredCard): JsonObject {
+function retriedPatch(action: ValidAction, card: StoredCard): JsonObject {
   const { structuredName, addresses } = action
-  const found = (address: unknown) =>
-    isObject(address) ? foundAgain(address, entryOf(card.addresses, String(address.id))) : address
+  const withIndexes = (address: unknown) =>
+    isObject(address) ? withCurrentIndexes(address, entryOf(card.addresses, String(address.id))) : address
   const parts = {
-    ...(isObject(structuredName) ? { structuredName: foundAgain(structuredName, card.name) } : {}),
-    ...(Array.isArray(addresses) ? { addresses: addresses.map(found) } : {}),
+    ...(isObject(structuredName) ? { structuredName: withCurrentIndexes(structuredName, card.name) } : {}),
+    ...(Array.isArray(addresses) ? { addresses: addresses.map(withIndexes) } : {}),
   }
   try {
     return desiredPatch({ ...action, ...parts }, card)
@@ -157,25 +157,26 @@ function repeatedPatch(action: CheckedAction, card: StoredCard): JsonObject {
   }
 }
 
-function foundAgain(edited: JsonObject, stored: unknown): JsonObject {
+function withCurrentIndexes(edited: JsonObject, stored: unknown): JsonObject {
   if (!Array.isArray(edited.components)) return edited
-  const left = contactStructure(stored).components
+  const remaining = contactStructure(stored).components
   const components = edited.components.filter(isObject).map((part) => {
-    const place = left.findIndex(({ kind, value }) => kind === part.kind && value === part.value)
-    const [source] = place < 0 ? [] : left.splice(place, 1)
+    const index = remaining.findIndex(({ kind, value }) => kind === part.kind && value === part.value)
+    const [source] = index < 0 ? [] : remaining.splice(index, 1)
     return { ...part, sourceIndex: source?.sourceIndex ?? null }
   })
   return { ...edited, components }
 }
 
-function checkedAction(input: unknown): CheckedAction {
+function validateAction(input: unknown): ValidAction {
   const action = asObject(input)
-  const isKnown = KINDS.some((kind) => kind === action.kind)
-  const isOnCard = isId(action.id) && isRevision(action.revision)
-  const isNew = action.id === undefined && action.kind === 'save' && UID.test(String(action.uid))
-  const isSound = isKnown && (isOnCard || isNew) && (action.kind !== 'categories' || Array.isArray(action.categories))
-  if (!isSound) throw new Failure(400, 'INVALID_CONTACT', 'Reload this contact before changing it.')
-  return action as CheckedAction
+  const isKnownKind = KINDS.some((kind) => kind === action.kind)
+  const isForCard = isId(action.id) && isRevision(action.revision)
+  const isNew = action.id === undefined && action.kind === 'save' && UUID_URN.test(String(action.uid))
+  const isValid =
+    isKnownKind && (isForCard || isNew) && (action.kind !== 'categories' || Array.isArray(action.categories))
+  if (!isValid) throw new Failure(400, 'INVALID_CONTACT', 'Reload this contact before changing it.')
+  return action as ValidAction
 }
 
 function checkKind(card: JsonObject): void {
@@ -184,19 +185,19 @@ function checkKind(card: JsonObject): void {
 
 const failures: WriteFailures = {
   changed,
-  noResponse: uncertain,
+  noResponse: unconfirmed,
   rejected: () => rejected('The server rejected this contact change. Your edits are kept here.'),
 }
 const creationFailures: WriteFailures = {
   ...failures,
   // The mail server's index learns of a new card a little late: the uid is taken by an earlier attempt.
-  rejected: (error) => (namesUid(error) ? uncertain() : failures.rejected(error)),
+  rejected: (error) => (isUidConflict(error) ? unconfirmed() : failures.rejected(error)),
 }
 const updateFailures: WriteFailures = {
   ...failures,
   // Other programs copy a card with its uid into another address book, and none takes a uid twice.
   rejected: (error) =>
-    namesUid(error)
+    isUidConflict(error)
       ? rejected('A chosen address book already has a copy of this contact. Merge the two contacts instead.')
       : failures.rejected(error),
 }
@@ -205,7 +206,7 @@ const deletionFailures: WriteFailures = {
   rejected: (error) => (error.type === 'forbidden' ? rejected(DELETION_FORBIDDEN) : failures.rejected(error)),
 }
 
-function namesUid({ properties }: JsonObject): boolean {
+function isUidConflict({ properties }: JsonObject): boolean {
   return Array.isArray(properties) && properties.includes('uid')
 }
 
@@ -217,6 +218,6 @@ function changed(): Failure {
   return new Failure(409, 'CONTACT_CHANGED', 'This contact changed elsewhere. Reload before saving.')
 }
 
-function uncertain(): Failure {
+function unconfirmed(): Failure {
   return new Failure(409, 'CONTACT_UNCERTAIN', 'The change could not be confirmed. Retry to check its status.')
 }

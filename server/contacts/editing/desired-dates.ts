@@ -4,11 +4,11 @@ import {
   anniversaryKinds,
   type ContactAnniversary,
 } from '../../../shared/contacts/contact-dates.ts'
-import { type JsonObject, isObject, asObject } from '../../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { isString, record } from '../../../shared/lib/record.ts'
-import { type CardRow, entryOf, invalidDetails, isRowList, mapOf } from '../cards/card-rows.ts'
+import { type EditorRow, entryOf, invalidDetails, isRowList, mapOrNull } from '../cards/card-entries.ts'
 
-const SHOWN = ['dateType', 'year', 'month', 'day', 'utc'] as const
+const EDITABLE_FIELDS = ['dateType', 'year', 'month', 'day', 'utc'] as const
 
 const isDateRow = record<ContactAnniversary>({
   id: isString,
@@ -23,19 +23,20 @@ const isDateRow = record<ContactAnniversary>({
 /** The dates of a card after an edit. What the editor does not show of them stays. */
 export function desiredAnniversaries(rows: unknown, stored: unknown): JsonObject | null {
   if (!isRowList(rows)) throw invalidDetails('Choose up to 50 distinct contact dates.')
-  return mapOf(rows.map((row) => [row.id, desiredAnniversary(row, entryOf(stored, row.id))]))
+  return mapOrNull(rows.map((row) => [row.id, desiredAnniversary(row, entryOf(stored, row.id))]))
 }
 
-function desiredAnniversary(row: CardRow, base: JsonObject): JsonObject {
+function desiredAnniversary(row: EditorRow, base: JsonObject): JsonObject {
   const { kind } = row
-  const isKnown = kind === base.kind || anniversaryKinds.some((known) => known.kind === kind)
-  if (typeof kind !== 'string' || !isKnown) throw invalidDetails('Choose a kind for this date.')
-  const before = anniversaryInput(row.id, base)
-  if (isObject(base.date) && SHOWN.every((field) => row[field] === before[field])) return { ...base, kind }
+  const isKnownKind = kind === base.kind || anniversaryKinds.some((known) => known.kind === kind)
+  if (typeof kind !== 'string' || !isKnownKind) throw invalidDetails('Choose a kind for this date.')
+  const previousRow = anniversaryInput(row.id, base)
+  if (isObject(base.date) && EDITABLE_FIELDS.every((field) => row[field] === previousRow[field]))
+    return { ...base, kind }
   return { ...base, kind, date: desiredDate(row, asObject(base.date)) }
 }
 
-function desiredDate(date: CardRow, stored: JsonObject): JsonObject {
+function desiredDate(date: EditorRow, stored: JsonObject): JsonObject {
   if (!isDateRow(date)) throw invalidDetails('Use whole numbers for the year, month and day.')
   const error = anniversaryError(date)
   if (error) throw invalidDetails(error)

@@ -1,11 +1,11 @@
 import { addressContexts, addressKinds, nameKinds } from '../../../shared/contacts/contact-structures.ts'
-import { type JsonObject, isObject, asObject, trueKeys, isWholeNumber } from '../../../shared/lib/json.ts'
+import { asObject, isObject, isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { isPlainText } from '../../../shared/lib/plain-text.ts'
 import { contactStructure } from '../cards/card-details.ts'
-import { type CardRow, entryOf, invalidDetails, isRowList, mapOf, textOf } from '../cards/card-rows.ts'
+import { asString, type EditorRow, entryOf, invalidDetails, isRowList, mapOrNull } from '../cards/card-entries.ts'
 
-const MOST_COMPONENTS = 50
-const MOST_CONTEXTS = 20
+const MAX_COMPONENTS = 50
+const MAX_CONTEXTS = 20
 
 /** The structured fields of an edit; one that is left out stays as it is. */
 export interface StructuredFields {
@@ -20,26 +20,26 @@ export function desiredContactStructures(action: StructuredFields, card: JsonObj
   const patch: JsonObject = {}
   if (structuredName !== undefined) {
     const stored = asObject(card.name)
-    patch.name = { ...mergedStructure(structuredName, stored, nameKinds), full: action.name.trim() }
+    patch.name = { ...mergeStructure(structuredName, stored, nameKinds), full: action.name.trim() }
   }
   if (rows !== undefined) {
     if (!isRowList(rows)) throw invalidDetails('Choose up to 50 distinct postal addresses.')
-    patch.addresses = mapOf(rows.map((row) => [row.id, desiredAddress(row, entryOf(card.addresses, row.id))]))
+    patch.addresses = mapOrNull(rows.map((row) => [row.id, desiredAddress(row, entryOf(card.addresses, row.id))]))
   }
   return patch
 }
 
-function desiredAddress(row: CardRow, stored: JsonObject): JsonObject {
+function desiredAddress(row: EditorRow, stored: JsonObject): JsonObject {
   const { full, countryCode, contexts } = row
-  if (typeof full !== 'string' || (full !== textOf(stored.full) && !isPlainText(full, 10_000)))
+  if (typeof full !== 'string' || (full !== asString(stored.full) && !isPlainText(full, 10_000)))
     throw invalidDetails('Keep each formatted address under 10 KB.')
   const isCountry =
-    countryCode === textOf(stored.countryCode) || countryCode === '' || /^[A-Z]{2}$/.test(String(countryCode))
+    countryCode === asString(stored.countryCode) || countryCode === '' || /^[A-Z]{2}$/.test(String(countryCode))
   if (typeof countryCode !== 'string' || !isCountry)
     throw invalidDetails('Use a two-letter uppercase country code, or leave it blank.')
   if (!isContextList(contexts, stored.contexts)) throw invalidDetails('Choose how this address is used.')
 
-  const { full: _, countryCode: _code, contexts: _contexts, ...others } = mergedStructure(row, stored, addressKinds)
+  const { full: _, countryCode: _code, contexts: _contexts, ...others } = mergeStructure(row, stored, addressKinds)
   const isEmpty = !others.components && !full.trim() && !countryCode && !others.coordinates && !others.timeZone
   if (isEmpty) throw invalidDetails('Enter an address, or remove its empty entry.')
   return {
@@ -51,47 +51,47 @@ function desiredAddress(row: CardRow, stored: JsonObject): JsonObject {
 }
 
 function isContextList(value: unknown, stored: unknown): value is string[] {
-  const known = [...trueKeys(stored), ...addressContexts.map(({ context }) => context)]
+  const allowedContexts = [...trueKeys(stored), ...addressContexts.map(({ context }) => context)]
   return (
     Array.isArray(value) &&
-    value.length <= MOST_CONTEXTS &&
+    value.length <= MAX_CONTEXTS &&
     new Set(value).size === value.length &&
-    value.every((context) => known.includes(context))
+    value.every((context) => allowedContexts.includes(context))
   )
 }
 
 /** A stored name or address with the parts that the editor shows; all else of it stays. */
-function mergedStructure(edited: unknown, stored: JsonObject, kinds: readonly { kind: string }[]): JsonObject {
-  const { components, ordered, separator } = checkedStructure(edited)
-  const before = contactStructure(stored)
-  const isSame = (component: JsonObject, index: number) => {
-    const old = before.components[index]
-    return (['sourceIndex', 'kind', 'value'] as const).every((field) => component[field] === old?.[field])
+function mergeStructure(edited: unknown, stored: JsonObject, kinds: readonly { kind: string }[]): JsonObject {
+  const { components, ordered, separator } = validateStructure(edited)
+  const previous = contactStructure(stored)
+  const isUnchanged = (component: JsonObject, index: number) => {
+    const previousComponent = previous.components[index]
+    return (['sourceIndex', 'kind', 'value'] as const).every((field) => component[field] === previousComponent?.[field])
   }
-  const isUntouched =
-    ordered === before.ordered &&
-    separator === before.separator &&
-    components.length === before.components.length &&
-    components.every(isSame)
-  if (isUntouched) return stored
-  if (components.length > MOST_COMPONENTS || !isPlainText(separator, 100)) throw invalidStructure()
+  const isSameStructure =
+    ordered === previous.ordered &&
+    separator === previous.separator &&
+    components.length === previous.components.length &&
+    components.every(isUnchanged)
+  if (isSameStructure) return stored
+  if (components.length > MAX_COMPONENTS || !isPlainText(separator, 100)) throw invalidStructure()
 
   const parts = desiredParts(components, Array.isArray(stored.components) ? stored.components : [], kinds)
   checkSeparators(parts, ordered)
   const { components: _, isOrdered, defaultSeparator, sortAs, ...others } = stored
   if (parts.length === 0) return others
   const keepsSeparator = ordered && (defaultSeparator !== undefined || separator !== ' ')
-  const sorted = Object.entries(asObject(sortAs)).filter(([kind]) => parts.some((part) => part.kind === kind))
+  const sortKeys = Object.entries(asObject(sortAs)).filter(([kind]) => parts.some((part) => part.kind === kind))
   return {
     ...others,
     components: parts,
-    ...(ordered === before.ordered ? (isOrdered === undefined ? {} : { isOrdered }) : { isOrdered: ordered }),
+    ...(ordered === previous.ordered ? (isOrdered === undefined ? {} : { isOrdered }) : { isOrdered: ordered }),
     ...(keepsSeparator ? { defaultSeparator: separator } : {}),
-    ...(sorted.length > 0 ? { sortAs: Object.fromEntries(sorted) } : {}),
+    ...(sortKeys.length > 0 ? { sortAs: Object.fromEntries(sortKeys) } : {}),
   }
 }
 
-function checkedStructure(edited: unknown) {
+function validateStructure(edited: unknown) {
   const { components, ordered, separator } = asObject(edited)
   if (!Array.isArray(components) || typeof ordered !== 'boolean' || typeof separator !== 'string')
     throw invalidStructure()
@@ -104,14 +104,15 @@ function invalidStructure() {
 }
 
 function desiredParts(components: JsonObject[], stored: unknown[], kinds: readonly { kind: string }[]): JsonObject[] {
-  const used = new Set<unknown>()
+  const usedIndexes = new Set<unknown>()
   return components.map(({ sourceIndex, kind, value }) => {
-    const isKnown = sourceIndex === null || (isWholeNumber(sourceIndex, 0, stored.length - 1) && !used.has(sourceIndex))
-    if (!isKnown) throw invalidDetails('Reload this contact before editing its fields.')
+    const isValidIndex =
+      sourceIndex === null || (isWholeNumber(sourceIndex, 0, stored.length - 1) && !usedIndexes.has(sourceIndex))
+    if (!isValidIndex) throw invalidDetails('Reload this contact before editing its fields.')
     const source = sourceIndex === null ? undefined : stored[sourceIndex as number]
-    if (sourceIndex !== null) used.add(sourceIndex)
+    if (sourceIndex !== null) usedIndexes.add(sourceIndex)
     const base = asObject(source)
-    if (kind !== textOf(base.kind) && !kinds.some((known) => known.kind === kind))
+    if (kind !== asString(base.kind) && !kinds.some((known) => known.kind === kind))
       throw invalidDetails('Choose a kind for each contact field.')
     const isFilled = isPlainText(value, 2000) && (kind === 'separator' || value.trim() !== '')
     if (value !== base.value && !isFilled) throw invalidDetails('Fill each contact field, or remove the empty field.')
@@ -124,7 +125,7 @@ function checkSeparators(parts: JsonObject[], ordered: boolean): void {
   const separators = [...parts.keys()].filter(isSeparator)
   if (parts.length > 0 && separators.length === parts.length)
     throw invalidDetails('Keep at least one name or address field.')
-  const isLoose = (index: number) => index === 0 || index === parts.length - 1 || isSeparator(index + 1)
-  if (separators.length > 0 && (!ordered || separators.some(isLoose)))
+  const isMisplaced = (index: number) => index === 0 || index === parts.length - 1 || isSeparator(index + 1)
+  if (separators.length > 0 && (!ordered || separators.some(isMisplaced)))
     throw invalidDetails('Place each separator between ordered fields.')
 }

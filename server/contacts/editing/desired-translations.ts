@@ -1,7 +1,7 @@
 import type { ContactStructure } from '../../../shared/contacts/contact-structures.ts'
-import { type JsonObject, isObject, asObject } from '../../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
-import type { CardRow } from '../cards/card-rows.ts'
+import type { EditorRow } from '../cards/card-entries.ts'
 import type { StructuredFields } from './desired-structures.ts'
 
 /**
@@ -12,10 +12,13 @@ export function desiredTranslations(action: StructuredFields, card: JsonObject, 
   if (!isObject(card.localizations)) return {}
   const moved = movedParts(action)
   const removed = removedEntries(card, patch)
-  const translated = (translation: JsonObject) =>
-    Object.fromEntries(Object.entries(translation).flatMap((entry) => followed(entry, moved, removed)))
+  const updateTranslation = (translation: JsonObject) =>
+    Object.fromEntries(Object.entries(translation).flatMap((entry) => updatePath(entry, moved, removed)))
   const localizations = Object.fromEntries(
-    Object.entries(card.localizations).map(([locale, value]) => [locale, isObject(value) ? translated(value) : value]),
+    Object.entries(card.localizations).map(([locale, value]) => [
+      locale,
+      isObject(value) ? updateTranslation(value) : value,
+    ]),
   )
   return JSON.stringify(localizations) === JSON.stringify(card.localizations) ? {} : { localizations }
 }
@@ -23,15 +26,21 @@ export function desiredTranslations(action: StructuredFields, card: JsonObject, 
 /** The old places of the parts of a structure, by their new ones. */
 interface MovedParts {
   path: string
-  from: (number | null)[]
+  sourceIndexes: (number | null)[]
 }
 
 function movedParts({ structuredName, addresses }: StructuredFields): MovedParts[] {
-  const from = (edited: unknown) => (edited as ContactStructure).components.map(({ sourceIndex }) => sourceIndex)
-  const rows = (addresses ?? []) as CardRow[]
+  const sourceIndexes = (edited: unknown) =>
+    (edited as ContactStructure).components.map(({ sourceIndex }) => sourceIndex)
+  const rows = (addresses ?? []) as EditorRow[]
   return [
-    ...(structuredName === undefined ? [] : [{ path: 'name/components', from: from(structuredName) }]),
-    ...rows.map((row) => ({ path: `addresses/${escapePointer(row.id)}/components`, from: from(row) })),
+    ...(structuredName === undefined
+      ? []
+      : [{ path: 'name/components', sourceIndexes: sourceIndexes(structuredName) }]),
+    ...rows.map((row) => ({
+      path: `addresses/${escapePointer(row.id)}/components`,
+      sourceIndexes: sourceIndexes(row),
+    })),
   ]
 }
 
@@ -40,13 +49,13 @@ function removedEntries(card: JsonObject, patch: JsonObject): Set<string> {
   const paths = Object.entries(patch).flatMap(([member, after]) => {
     const before = member === 'name' ? undefined : card[member]
     const kept = asObject(after)
-    const gone = Object.keys(asObject(before)).filter((key) => !Object.hasOwn(kept, key))
-    return gone.map((key) => `${member}/${escapePointer(key)}`)
+    const removedKeys = Object.keys(asObject(before)).filter((key) => !Object.hasOwn(kept, key))
+    return removedKeys.map((key) => `${member}/${escapePointer(key)}`)
   })
   return new Set(paths)
 }
 
-function followed([path, value]: [string, unknown], moved: MovedParts[], removed: Set<string>): [string, unknown][] {
+function updatePath([path, value]: [string, unknown], moved: MovedParts[], removed: Set<string>): [string, unknown][] {
   const [member = '', key] = path.split('/')
   if (key === undefined && isObject(value)) {
     const kept = Object.entries(value).filter(([id]) => !removed.has(`${member}/${escapePointer(id)}`))
@@ -56,6 +65,6 @@ function followed([path, value]: [string, unknown], moved: MovedParts[], removed
   const parts = moved.find((each) => path.startsWith(`${each.path}/`))
   const [, index, rest = ''] = parts ? (/^(0|[1-9]\d*)(\/.*)?$/.exec(path.slice(parts.path.length + 1)) ?? []) : []
   if (!parts || index === undefined) return [[path, value]]
-  const place = parts.from.indexOf(Number(index))
-  return place < 0 ? [] : [[`${parts.path}/${place}${rest}`, value]]
+  const newIndex = parts.sourceIndexes.indexOf(Number(index))
+  return newIndex < 0 ? [] : [[`${parts.path}/${newIndex}${rest}`, value]]
 }

@@ -4,7 +4,7 @@ import { anna } from '../../../mailserver/test-people.ts'
 import { parseVcard } from '../../../mailserver/vcard/parse.ts'
 import type { ContactEditorView } from '../../../shared/contacts/contacts.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { withChanges, connectionFor } from '../../jmap/testing.ts'
+import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { emails, group, person } from '../testing.ts'
 import { ContactActions } from './contact-actions.ts'
 
@@ -25,7 +25,7 @@ const png = `data:image/png;base64,${Buffer.from('89504e470d0a1a0a00', 'hex').to
 /** A card on the mail server, and what the editor shows of it. */
 async function opened(card: JsonObject): Promise<ContactEditorView> {
   const added = contacts.addCard(['a'], structuredClone(card))
-  return actions.editor(added.id)
+  return actions.readEditorView(added.id)
 }
 const save = (view: ContactEditorView, more: JsonObject) => actions.save({ kind: 'save', ...view, ...more })
 
@@ -162,7 +162,7 @@ describe('an edit', () => {
     expect(view).toMatchObject({ organizations: [{ id: 'k1', name: '' }], categories: [] })
     await save(view, { notes: [{ id: 'n', note: 'x' }] })
     expect(content(view.id)).toMatchObject({ organizations, phones })
-    const now = await actions.editor(view.id)
+    const now = await actions.readEditorView(view.id)
     await expect(save(now, { organizations: [{ id: 'new', name: '' }] })).rejects.toMatchObject({ status: 400 })
   })
 
@@ -193,7 +193,7 @@ describe('an edit', () => {
     const birthday = { ...wedding!, id: 'b', kind: 'birth', dateType: 'partial', month: '4', day: '1', utc: '' }
     const anniversaries = [birthday, { ...birthday, id: 'w', kind: 'wedding' }]
     const { id } = await actions.save(newContact({ phones, anniversaries }))
-    expect((await actions.editor(id)).anniversaries).toEqual(anniversaries)
+    expect((await actions.readEditorView(id)).anniversaries).toEqual(anniversaries)
     const parameters = { group: expect.any(String) }
     expect(content(id)).toMatchObject({
       emails: { e1: { contexts: { private: true } } },
@@ -242,7 +242,7 @@ describe('an edit', () => {
     const addresses = { k1: address('Lake 5', 'private'), k2: address('Hill 7', 'work') }
     const view = await opened(person('Una Old', { addresses, vCard: { properties: lines } }))
     await save(view, { notes: [{ id: 'n', note: 'x' }] })
-    const next = await actions.editor(view.id)
+    const next = await actions.readEditorView(view.id)
     expect(new Set((content(view.id).vCard as JsonObject).properties as unknown[])).toEqual(new Set(lines))
     const [home, work] = next.addresses
     const moved = { ...home!, components: [{ ...home!.components[0]!, value: 'Lake 6' }] }
@@ -263,7 +263,7 @@ describe('an edit', () => {
     expect(view.addresses).toMatchObject([{ full: 'Lake 5\nBonn' }])
     await save(view, { addresses: [{ ...view.addresses[0], full: '"Villa"' }] })
     expect(content(view.id)).toMatchObject({ addresses: { k1: { full: "^'Villa^'" } } })
-    expect((await actions.editor(view.id)).addresses).toMatchObject([{ full: '"Villa"' }])
+    expect((await actions.readEditorView(view.id)).addresses).toMatchObject([{ full: '"Villa"' }])
   })
 
   test('leaves all that a phone has labelled its label, whatever else is changed', async () => {
@@ -297,7 +297,7 @@ describe('an edit', () => {
       change()
       await save(view, { [name]: rows, notes: [{ id: 'n', note: `Turn ${turn}` }] })
       const lines = (all: JsonObject[]) => all.map((row) => `${row[member]} ${row.label ?? ''}`).sort()
-      const after = await actions.editor(view.id)
+      const after = await actions.readEditorView(view.id)
       expect(lines(after[name] as unknown as JsonObject[])).toEqual(lines(rows))
       view = after
     }
@@ -328,7 +328,7 @@ describe('an edit', () => {
     const view = await opened(parseVcard(Buffer.from(['BEGIN:VCARD', ...lines, 'END:VCARD', ''].join('\r\n')))!)
     const phones = view.phones.map((phone) => ({ ...phone, label: phone.label || 'Boat' }))
     await save(view, { phones })
-    const after = await actions.editor(view.id)
+    const after = await actions.readEditorView(view.id)
     const labels = [...after.phones, ...after.emails].map(({ label, ...entry }) => [Object.values(entry)[1], label])
     expect(Object.fromEntries(labels)).toEqual({
       ...{ plain: 'Boat', named: 'Office' },
@@ -340,7 +340,7 @@ describe('an edit', () => {
     const left = ['label1.X-ABLABEL:Boat', 'LABEL2.X-ABLABEL:Pier']
     const view = await opened(parseVcard(Buffer.from(['BEGIN:VCARD', 'UID:left', ...left, 'END:VCARD'].join('\r\n')))!)
     await save(view, { name: 'Una', phones: [{ id: 'p', number: '1', label: 'School' }] })
-    expect((await actions.editor(view.id)).phones).toMatchObject([{ label: 'School' }])
+    expect((await actions.readEditorView(view.id)).phones).toMatchObject([{ label: 'School' }])
     const convertedProperties = { 'phones/p/label': { parameters: { group: 'label3' } } }
     expect(content(view.id).vCard).toMatchObject({ convertedProperties })
   })
@@ -349,10 +349,10 @@ describe('an edit', () => {
     const properties = [['fn', {}, 'unknown', 'Old Name']]
     const view = await opened({ uid: 'twice', name: { full: 'New Name' }, vCard: { properties } })
     await save(view, { notes: [{ id: 'n', note: 'x' }] })
-    const after = await actions.editor(view.id)
+    const after = await actions.readEditorView(view.id)
     expect(after.name).toBe(view.name)
     await save(after, { name: 'Third Name' })
-    expect((await actions.editor(view.id)).name).toBe('Third Name')
+    expect((await actions.readEditorView(view.id)).name).toBe('Third Name')
     expect(content(view.id).vCard).toMatchObject({ properties: [['x-fn', {}, 'unknown', expect.any(String)]] })
   })
 
@@ -429,13 +429,13 @@ describe('an edit', () => {
     expect(new Set(properties)).toEqual(
       new Set([row('kind', 'group'), row('member', 'urn:uuid:b'), row('member', 'urn:uuid:c')]),
     )
-    expect((await actions.editor(view.id)).members).toEqual(['urn:uuid:b', 'urn:uuid:c'])
+    expect((await actions.readEditorView(view.id)).members).toEqual(['urn:uuid:b', 'urn:uuid:c'])
   })
 
   test('sets categories and members alone', async () => {
     const { id, revision } = await opened({ ...group('Team', ['x']), language: 'de' })
     await actions.save({ kind: 'categories', id, revision, categories: ['a', 'A'] })
-    const { revision: next } = await actions.editor(id)
+    const { revision: next } = await actions.readEditorView(id)
     await actions.save({ kind: 'members', id, revision: next, members: ['y', 'x'] })
     expect(content(id)).toMatchObject({ keywords: { a: true, A: true }, members: { x: true, y: true }, language: 'de' })
   })
@@ -483,7 +483,7 @@ describe('an edit', () => {
     club.shareWith.set(benId, { mayRead: true, mayWrite: true, mayDelete: false, mayShare: false })
     const shared = contacts.addCard([club.id], person('Ida'))
     const ben = new ContactActions(await connectionFor(mail, { ...anna, login: 'ben@tavro.test' }), accountId)
-    const { revision } = await ben.editor(shared.id)
+    const { revision } = await ben.readEditorView(shared.id)
     const refusal = { code: 'CONTACT_REJECTED', message: expect.stringContaining('Ask its owner for the right') }
     await expect(ben.save({ kind: 'delete', id: shared.id, revision })).rejects.toMatchObject(refusal)
   })

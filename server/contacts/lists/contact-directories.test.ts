@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { linkSignIns } from '../../jmap/per-sign-in.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
-import { addView, directoryOf } from './contact-directories.ts'
+import { addView, getDirectory } from './contact-directories.ts'
 
 test('whoever reads large address books with many sign-ins leaves room for others', () => {
   const read = (session: object) => {
-    const directory = directoryOf({ connection: { session }, accountId: 'a' } as ContactsJmap, {})
+    const directory = getDirectory({ connection: { session }, accountId: 'a' } as ContactsJmap, {})
     Object.assign(directory, { bytes: 15_000_000, loading: new Promise(() => {}) })
     return () => addView(directory, 'by name')
   }

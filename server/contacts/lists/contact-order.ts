@@ -4,13 +4,13 @@ import type { ContactOrder, ContactSummary } from '../../../shared/contacts/cont
 const collator = new Intl.Collator('en', { sensitivity: 'base', numeric: true })
 
 /** Puts contacts in an order; "updated" is the one they come in. */
-export function inContactOrder(items: ContactSummary[], sort: ContactOrder, query: string): ContactSummary[] {
+export function sortContacts(items: ContactSummary[], sort: ContactOrder, query: string): ContactSummary[] {
   if (sort === 'updated') return items
   if (sort === 'closest') return closestFirst(items, query)
-  const [by, direction] = sort.split('-')
+  const [field, direction] = sort.split('-')
   const sign = direction === 'desc' ? -1 : 1
   const keyOf = ({ name, givenName, familyName }: ContactSummary) =>
-    (by === 'given' ? givenName : by === 'surname' ? familyName : '') || name
+    (field === 'given' ? givenName : field === 'surname' ? familyName : '') || name
   return items.toSorted(
     (a, b) =>
       sign * (collator.compare(keyOf(a), keyOf(b)) || collator.compare(a.name, b.name)) || (a.id < b.id ? -1 : 1),

@@ -2,9 +2,9 @@ import { type ContactOrder, type ContactSummary, contactSorts } from '../../../s
 import { isNonEmptyLine, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 
-const LONGEST_LIST = 10_000_000
-const LONGEST_CATEGORY = 200
-const LONGEST_STATE = 2048
+const MAX_POSITION = 10_000_000
+const MAX_CATEGORY_BYTES = 200
+const MAX_STATE_LENGTH = 2048
 
 export interface ContactListOptions {
   /** Words to look for. */
@@ -24,7 +24,7 @@ export interface ContactListOptions {
 }
 
 /** All subscribed contacts, the newest first. */
-export const wholeList: ContactListOptions = {
+export const defaultListOptions: ContactListOptions = {
   query: '',
   bookId: '',
   subscribedOnly: true,
@@ -39,41 +39,41 @@ export const wholeList: ContactListOptions = {
 }
 
 /** The order asked for, when the whole request is sound. */
-export function checkedSort(options: ContactListOptions): ContactOrder {
+export function validateOptions(options: ContactListOptions): ContactOrder {
   const { kind, category, uncategorized, query, bookId, position, state, viewId } = options
   const sort = (['closest', ...contactSorts] as const).find((known) => known === options.sort)
-  const isSound =
+  const isValid =
     ['', 'group'].includes(kind) &&
-    (category === '' || (isCategory(category) && !uncategorized)) &&
+    (category === '' || (isCategoryName(category) && !uncategorized)) &&
     (query === '' || isNonEmptyLine(query, 500)) &&
     bookId.length <= 1024 &&
-    isWholeNumber(position, 0, LONGEST_LIST) &&
-    isGivenState(state)
-  if (!sort || !isSound) throw invalidQuery('Invalid contacts search.')
+    isWholeNumber(position, 0, MAX_POSITION) &&
+    isValidState(state)
+  if (!sort || !isValid) throw invalidQuery('Invalid contacts search.')
   if (viewId !== undefined && !/^[0-9a-f-]{36}$/.test(viewId)) throw invalidQuery('Invalid contact list.')
   return sort
 }
 
 /** Whether a contact is one of those that a list shows. */
-export function isListed(
+export function matchesFilters(
   { kind, categories }: ContactSummary,
-  wanted: Pick<ContactListOptions, 'kind' | 'category' | 'uncategorized'>,
+  filters: Pick<ContactListOptions, 'kind' | 'category' | 'uncategorized'>,
 ): boolean {
   return (
-    (wanted.kind === '' || kind === wanted.kind) &&
-    (wanted.category === '' || categories.includes(wanted.category)) &&
-    (!wanted.uncategorized || categories.length === 0)
+    (filters.kind === '' || kind === filters.kind) &&
+    (filters.category === '' || categories.includes(filters.category)) &&
+    (!filters.uncategorized || categories.length === 0)
   )
 }
 
 /** Whether a text can name a category in lists and searches. */
-export function isCategory(value: unknown): value is string {
-  return isNonEmptyLine(value) && Buffer.byteLength(value) <= LONGEST_CATEGORY
+export function isCategoryName(value: unknown): value is string {
+  return isNonEmptyLine(value) && Buffer.byteLength(value) <= MAX_CATEGORY_BYTES
 }
 
 /** Whether a value can be a state as an earlier page has told it; the first page has none. */
-export function isGivenState(value: string | undefined): boolean {
-  return value === undefined || isNonEmptyString(value, LONGEST_STATE)
+export function isValidState(value: string | undefined): boolean {
+  return value === undefined || isNonEmptyString(value, MAX_STATE_LENGTH)
 }
 
 export function invalidQuery(message: string): Failure {

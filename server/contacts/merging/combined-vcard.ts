@@ -1,19 +1,19 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { originGroup, withOriginGroup } from '../cards/entry-groups.ts'
-import { canonicalJson } from '../cards/fingerprint.ts'
-import { isPreservedRow, rowContent } from '../transfer/preserved-rows.ts'
+import { canonicalJson } from '../../lib/revision.ts'
+import { vcardGroup, withVcardGroup } from '../cards/entry-groups.ts'
+import { isPreservedProperty, propertyContent } from '../transfer/preserved-properties.ts'
 
 /** What the vCard of a contact holds beside JSContact. */
 interface VcardExtras {
-  rows: unknown[]
+  properties: unknown[]
   /** How it wrote its entries. */
-  entries: WrittenEntry[]
+  entries: ConvertedEntry[]
 }
 
-interface WrittenEntry {
+interface ConvertedEntry {
   /** Names the entry in the combined card, as the paths of its origins do. */
-  name: string
-  origins: [path: string, origin: unknown][]
+  path: string
+  conversions: [path: string, conversion: unknown][]
 }
 
 /**
@@ -21,48 +21,56 @@ interface WrittenEntry {
  * a date and its label, stay together: where a group of another contact has the same name it gets a new one.
  */
 export function combinedVcard(vCards: VcardExtras[]): JsonObject {
-  const properties = new Map<string, unknown>()
-  const written = new Map<string, WrittenEntry['origins']>()
-  const taken = new Set<string>()
-  for (const { rows, entries } of vCards) {
-    const groupsOf = ({ origins }: WrittenEntry) => origins.map(([, origin]) => originGroup(origin))
-    const groups = new Set([...rows.map(rowGroup), ...entries.flatMap(groupsOf)])
+  const combinedProperties = new Map<string, unknown>()
+  const convertedEntries = new Map<string, ConvertedEntry['conversions']>()
+  const usedGroups = new Set<string>()
+  for (const { properties, entries } of vCards) {
+    const groupsOf = ({ conversions }: ConvertedEntry) => conversions.map(([, conversion]) => vcardGroup(conversion))
+    const groups = new Set([...properties.map(groupOf), ...entries.flatMap(groupsOf)])
     groups.delete('')
-    const names = new Map([...groups].sort().map((group) => [group, freeName(group, taken)]))
-    for (const row of rows) {
-      const group = rowGroup(row)
-      const isJoined = group !== ''
-      const lines = isJoined ? rows.filter((other) => rowGroup(other) === group).map(contentOf) : []
-      const beside = isJoined ? entries.filter((entry) => groupsOf(entry).includes(group)).map(({ name }) => name) : []
-      // The mail server gives the rows in another order each time.
-      const key = canonicalJson([contentOf(row), lines.sort(), beside.sort()])
-      if (!properties.has(key)) properties.set(key, inGroup(row, names.get(group)))
+    const newGroups = new Map([...groups].sort().map((group) => [group, unusedGroup(group, usedGroups)]))
+    for (const property of properties) {
+      const group = groupOf(property)
+      const hasGroup = group !== ''
+      const groupContent = hasGroup ? properties.filter((other) => groupOf(other) === group).map(comparableContent) : []
+      const entryPaths = hasGroup
+        ? entries.filter((entry) => groupsOf(entry).includes(group)).map(({ path }) => path)
+        : []
+      // The mail server gives the properties in another order each time.
+      const key = canonicalJson([comparableContent(property), groupContent.sort(), entryPaths.sort()])
+      if (!combinedProperties.has(key)) combinedProperties.set(key, withGroup(property, newGroups.get(group)))
     }
-    for (const { name, origins } of entries)
-      if (!written.has(name))
-        written.set(
-          name,
-          origins.map(([path, origin]) => [path, withOriginGroup(origin, names.get(originGroup(origin)))]),
+    for (const { path, conversions } of entries)
+      if (!convertedEntries.has(path))
+        convertedEntries.set(
+          path,
+          conversions.map(([each, conversion]) => [
+            each,
+            withVcardGroup(conversion, newGroups.get(vcardGroup(conversion))),
+          ]),
         )
   }
   return {
-    ...(written.size > 0 && { convertedProperties: Object.fromEntries([...written.values()].flat()) }),
-    ...(properties.size > 0 && { properties: [...properties.values()] }),
+    ...(convertedEntries.size > 0 && {
+      convertedProperties: Object.fromEntries([...convertedEntries.values()].flat()),
+    }),
+    ...(combinedProperties.size > 0 && { properties: [...combinedProperties.values()] }),
   }
 }
 
-function freeName(group: string, taken: Set<string>): string {
+function unusedGroup(group: string, usedGroups: Set<string>): string {
   let name = group
-  for (let number = 1; taken.has(name.toLowerCase()); number++) name = `joined${number}`
-  taken.add(name.toLowerCase())
+  for (let number = 1; usedGroups.has(name.toLowerCase()); number++) name = `joined${number}`
+  usedGroups.add(name.toLowerCase())
   return name
 }
 
-const contentOf = (row: unknown) => canonicalJson(Array.isArray(row) ? rowContent(row) : row)
-const rowGroup = (row: unknown) => (isPreservedRow(row) ? String(row[1].group ?? '') : '')
+const comparableContent = (property: unknown) =>
+  canonicalJson(Array.isArray(property) ? propertyContent(property) : property)
+const groupOf = (property: unknown) => (isPreservedProperty(property) ? String(property[1].group ?? '') : '')
 
-function inGroup(row: unknown, group: string | undefined): unknown {
-  if (group === undefined || !isPreservedRow(row)) return row
-  const [name, parameters, ...rest] = row
+function withGroup(property: unknown, group: string | undefined): unknown {
+  if (group === undefined || !isPreservedProperty(property)) return property
+  const [name, parameters, ...rest] = property
   return [name, { ...parameters, group }, ...rest]
 }

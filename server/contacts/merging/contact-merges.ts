@@ -7,34 +7,34 @@ import type {
   RemovalCheck,
   RemovalReview,
 } from '../../../shared/contacts/contact-merges.ts'
-import { type JsonObject, isObject, asObject, isNonEmptyString } from '../../../shared/lib/json.ts'
-import { outcomeOf } from '../../jmap/responses.ts'
+import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { type GuardFailures, guardedWrite } from '../../jmap/guarded-write.ts'
+import { outcomeOf } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { cardPatch } from '../cards/card-patch.ts'
+import { contactFingerprint } from '../cards/contact-fingerprint.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
 import { ContactsJmap, DELETION_FORBIDDEN } from '../cards/contacts-jmap.ts'
-import { contactFingerprint } from '../cards/fingerprint.ts'
 import {
   checkBooks,
-  hasBecome,
-  mergeCards,
+  findReferringCards,
+  isUpdated,
   mergeChanged,
-  portableCard,
-  referringCards,
-  stateWithoutReferences,
+  readMergeCards,
+  stateIfUnaffected,
+  withEmbeddedMedia,
 } from './merge-cards.ts'
-import { type MergeItem, type MergeJournal, nextStep } from './merge-journal.ts'
+import { type MergeItem, type MergeJournal, nextStepIndex } from './merge-journal.ts'
 import { type Card, invalidMerge, MERGE_RULES } from './merge-plan.ts'
-import { recoveryPlanApart, reviewApart } from './plan-apart.ts'
-import { goneUids, isTextId, type MergeInput, type MergeStep } from './recovery-plan.ts'
+import { planRecoveryInThread, planReviewInThread } from './plan-in-thread.ts'
+import { isTextId, type MergeInput, type MergeStep, removedUids } from './recovery-plan.ts'
 
-const MOST_CARDS = 10
+const MAX_CONTACTS = 10
 /** They prove that nothing was written; after anything else the card is read. */
-const REFUSALS = [
+const REJECTION_TYPES = [
   'stateMismatch',
   'forbidden',
   'accountReadOnly',
@@ -46,18 +46,18 @@ const REFUSALS = [
 const REJECTED = 'The server rejected this step.'
 const PHOTOS_TOO_LARGE =
   'The photos of these contacts are too large together for one contact. Remove one of them, then merge the contacts again.'
-const refused = (type: string) => new Failure(409, type, REJECTED)
-const REFUSED: GuardFailures = {
-  changed: () => refused('stateMismatch'),
+const rejection = (type: string) => new Failure(409, type, REJECTED)
+const GUARD_FAILURES: GuardFailures = {
+  changed: () => rejection('stateMismatch'),
   noResponse: () => new Failure(502, 'MERGE_UNCONFIRMED', 'This step is not confirmed.'),
-  methodError: refused,
+  methodError: rejection,
 }
 const BACKUP_NAME = 'Tavro-contact-merge-originals.json'
 const UNNAMED = 'Unnamed contact'
 const REFRESHED = 'Status refreshed. Review it before continuing.'
 
 /** What the mail server says of a step that it did not take. */
-interface Refusal extends JsonObject {
+interface Rejection extends JsonObject {
   type: string
 }
 
@@ -75,7 +75,7 @@ export class ContactMerges {
   }
 
   async review(selection: Partial<Record<keyof MergeSelection, unknown>>): Promise<MergeReview> {
-    const { input, plan, reviewHash } = await this.#build(selection)
+    const { input, plan, reviewHash } = await this.#plan(selection)
     return {
       reviewHash,
       complete: plan.complete,
@@ -94,33 +94,33 @@ export class ContactMerges {
 
   /** Notes a merge, when it is still the one that was reviewed. */
   async prepare(selection: Partial<Record<keyof MergeSelection, unknown>>, reviewHash: unknown): Promise<MergeView> {
-    const built = await this.#build(selection)
-    if (built.reviewHash !== reviewHash) throw mergeChanged()
-    return mergeView(this.#journal.prepare(this.#scope, await recoveryPlanApart(built.input)))
+    const currentPlan = await this.#plan(selection)
+    if (currentPlan.reviewHash !== reviewHash) throw mergeChanged()
+    return mergeView(this.#journal.prepare(this.#scope, await planRecoveryInThread(currentPlan.input)))
   }
 
   /** Makes the next write, or looks whether the last one has arrived. */
   async step(id: unknown, revision: unknown): Promise<MergeView> {
     this.#contacts.checkWritable()
     const item = this.#journal.get(this.#scope, id)
-    if (item.pending) return this.#settled(item)
+    if (item.pending) return this.#confirmPending(item)
     if (item.revision !== revision || ['complete', 'blocked', 'abandoned'].includes(item.phase))
       return mergeView(item, REFRESHED)
-    const index = nextStep(item)
+    const index = nextStepIndex(item)
     const step = item.plan.steps[index]
     if (!step) return mergeView(item)
     const { checked, cards } = await this.#check(item, step.kind === 'destroy')
     const { state } = checked
-    const begun = this.#journal.begin(this.#scope, item.id, item.revision, index, state)
-    const refusal = begun.send ? await this.#send(item.plan, step, state, cards) : undefined
-    if (refusal === undefined || !REFUSALS.includes(refusal.type)) return this.#settled(begun.item)
-    const blocked = this.#journal.reject(this.#scope, item.id, begun.item.revision, refusal.type)
-    return mergeView(blocked, `${reasonOf(step, refusal)} Originals and recovery data are retained.`)
+    const started = this.#journal.startStep(this.#scope, item.id, item.revision, index, state)
+    const setError = started.send ? await this.#send(item.plan, step, state, cards) : undefined
+    if (setError === undefined || !REJECTION_TYPES.includes(setError.type)) return this.#confirmPending(started.item)
+    const blocked = this.#journal.rejectStep(this.#scope, item.id, started.item.revision, setError.type)
+    return mergeView(blocked, `${rejectionNotice(step, setError)} Originals and recovery data are retained.`)
   }
 
   /** Looks whether the step that was sent has arrived. */
-  async resolve(id: unknown): Promise<MergeView> {
-    return this.#settled(this.#journal.get(this.#scope, id))
+  async check(id: unknown): Promise<MergeView> {
+    return this.#confirmPending(this.#journal.get(this.#scope, id))
   }
 
   async removalReview(id: unknown): Promise<RemovalReview> {
@@ -177,19 +177,19 @@ export class ContactMerges {
   }
 
   /** Reads all that a merge depends on, and plans it. */
-  async #build(selection: Partial<Record<keyof MergeSelection, unknown>>) {
+  async #plan(selection: Partial<Record<keyof MergeSelection, unknown>>) {
     this.#contacts.checkWritable()
     const { ids, keeperId, choices = {} } = selection
     if (!isSelection(ids) || !ids.includes(keeperId as string))
       throw invalidMerge('Select 2 to 10 contacts and choose the identity to keep.')
-    const { cards, notFound } = await mergeCards(this.#contacts, ids)
+    const { cards, notFound } = await readMergeCards(this.#contacts, ids)
     if (notFound.size > 0) throw mergeChanged()
     const originals = ids.map((id) => cards.find((card) => card.id === id)!)
     const keeperFirst = originals.toSorted((a, b) => Number(b.id === keeperId) - Number(a.id === keeperId))
-    const references = await referringCards(this.#contacts, goneUids(keeperFirst), new Set(ids))
+    const references = await findReferringCards(this.#contacts, removedUids(keeperFirst), new Set(ids))
     await checkBooks(this.#contacts, [...originals, ...references], keeperFirst.slice(1))
     const portable: Card[] = []
-    for (const card of [...originals, ...references]) portable.push(await portableCard(this.#contacts, card))
+    for (const card of [...originals, ...references]) portable.push(await withEmbeddedMedia(this.#contacts, card))
     const input: MergeInput = {
       cards: portable.slice(0, ids.length),
       originals,
@@ -199,10 +199,10 @@ export class ContactMerges {
       referenceBackups: portable.slice(ids.length),
       rules: MERGE_RULES,
     }
-    const planned = await reviewApart(input)
-    const after = await mergeCards(this.#contacts, ids)
-    const unchanged = originals.every((card) => isSame(card, after.cards))
-    if (!unchanged) throw mergeChanged()
+    const planned = await planReviewInThread(input)
+    const after = await readMergeCards(this.#contacts, ids)
+    const areUnchanged = originals.every((card) => isUnchanged(card, after.cards))
+    if (!areUnchanged) throw mergeChanged()
     return { input, ...planned }
   }
 
@@ -213,32 +213,32 @@ export class ContactMerges {
     const isDone = (id: string) => item.results[steps.findIndex((step) => step.id === id)] !== null
     const removed = removedIds(item)
     const remaining = originals.filter(({ id }) => !removed.has(id))
-    const merged = await mergeCards(this.#contacts, idsOf(remaining))
+    const merged = await readMergeCards(this.#contacts, idsOf(remaining))
     const [keeper] = originals
     const { state } = merged
-    const others = await mergeCards(this.#contacts, idsOf(references.map(({ card }) => card)))
+    const others = await readMergeCards(this.#contacts, idsOf(references.map(({ card }) => card)))
     if (merged.notFound.size > 0 || others.notFound.size > 0) throw mergeChanged()
     for (const card of remaining) {
       const isMerged = card === keeper && isDone(card.id)
-      if (!(isMerged ? await this.#hasBecome(card, merged.cards, patchOf(combined)) : isSame(card, merged.cards)))
+      if (!(isMerged ? await this.#isUpdated(card, merged.cards, patchOf(combined)) : isUnchanged(card, merged.cards)))
         throw mergeChanged()
     }
     for (const { card, patch } of references)
-      if (!(isDone(card.id) ? await this.#hasBecome(card, others.cards, patch) : isSame(card, others.cards)))
+      if (!(isDone(card.id) ? await this.#isUpdated(card, others.cards, patch) : isUnchanged(card, others.cards)))
         throw mergeChanged()
 
-    const holders = await referringCards(this.#contacts, goneUids(originals), new Set(idsOf(originals)))
+    const referringNow = await findReferringCards(this.#contacts, removedUids(originals), new Set(idsOf(originals)))
     const expected = references.filter(({ card }) => !isDone(card.id)).map(({ card }) => card.id)
-    const isExpected = holders.length === expected.length && holders.every(({ id }) => expected.includes(id))
-    if (!isExpected || (removal && holders.length > 0)) throw mergeChanged()
+    const isExpected = referringNow.length === expected.length && referringNow.every(({ id }) => expected.includes(id))
+    if (!isExpected || (removal && referringNow.length > 0)) throw mergeChanged()
     await checkBooks(this.#contacts, [...merged.cards, ...others.cards])
-    const seen = { contacts: byId(merged.cards), references: byId(others.cards), holders: [] }
-    const checked = { state, referenceFingerprint: contactFingerprint(seen) }
+    const checkedCards = { contacts: byId(merged.cards), references: byId(others.cards), holders: [] }
+    const checked = { state, referenceFingerprint: contactFingerprint(checkedCards) }
     return { checked, cards: [...merged.cards, ...others.cards] }
   }
 
-  #hasBecome({ id }: Card, cards: Card[], patch: JsonObject): Promise<boolean> {
-    return hasBecome(
+  #isUpdated({ id }: Card, cards: Card[], patch: JsonObject): Promise<boolean> {
+    return isUpdated(
       this.#contacts,
       cards.find((card) => card.id === id),
       patch,
@@ -246,38 +246,38 @@ export class ContactMerges {
   }
 
   /** Sends a step, once. Gives the refusal, if an answer has come with one. */
-  async #send(plan: MergeItem['plan'], step: MergeStep, state: string, cards: Card[]): Promise<Refusal | undefined> {
+  async #send(plan: MergeItem['plan'], step: MergeStep, state: string, cards: Card[]): Promise<Rejection | undefined> {
     const { connection, accountId } = this.#contacts
-    const card = await portableCard(this.#contacts, cards.find(({ id }) => id === step.id)!)
+    const card = await withEmbeddedMedia(this.#contacts, cards.find(({ id }) => id === step.id)!)
     const change =
       step.kind === 'update'
         ? { update: { [step.id]: cardPatch(card, step.patch, this.#contacts.isStalwart) } }
         : { destroy: [step.id] }
     const args = { ifInState: state, ...change }
     const call = { method: 'ContactCard/set', accountId, args, using: [CONTACTS], callId: 'contact-merge' }
-    const depends = { ids: idsOf(cards), uids: goneUids(plan.originals) }
+    const dependencies = { ids: idsOf(cards), uids: removedUids(plan.originals) }
     let since: string | undefined = state
     const reread = async () => {
-      since = since && (await stateWithoutReferences(this.#contacts, { since, ...depends }))
+      since = since && (await stateIfUnaffected(this.#contacts, { since, ...dependencies }))
       return since
     }
     try {
-      const answer = await guardedWrite(connection, call, REFUSED, { ids: 'all', reread })
-      const refusal = outcomeOf(answer, step.kind === 'update' ? 'notUpdated' : 'notDestroyed', step.id)?.value
-      return isObject(refusal) ? { ...refusal, type: String(refusal.type) } : undefined
+      const response = await guardedWrite(connection, call, GUARD_FAILURES, { ids: 'all', reread })
+      const setError = outcomeOf(response, step.kind === 'update' ? 'notUpdated' : 'notDestroyed', step.id)?.value
+      return isObject(setError) ? { ...setError, type: String(setError.type) } : undefined
     } catch (error) {
       return error instanceof Failure ? { type: error.code } : undefined
     }
   }
 
   /** Confirms the pending step when a read shows it. It is never sent again. */
-  async #settled(item: MergeItem): Promise<MergeView> {
+  async #confirmPending(item: MergeItem): Promise<MergeView> {
     if (!item.pending) return mergeView(item)
     const { index } = item.pending
     const step = item.plan.steps[index]!
-    const { state, cards, notFound } = await mergeCards(this.#contacts, [step.id])
+    const { state, cards, notFound } = await readMergeCards(this.#contacts, [step.id])
     const [card] = cards
-    const done = step.kind === 'destroy' ? notFound.has(step.id) : await hasBecome(this.#contacts, card, step.patch)
+    const done = step.kind === 'destroy' ? notFound.has(step.id) : await isUpdated(this.#contacts, card, step.patch)
     if (!done)
       return mergeView(
         item,
@@ -285,11 +285,11 @@ export class ContactMerges {
       )
     const observedFingerprint = contactFingerprint(card ?? { notFound: step.id })
     const proof = { id: step.id, state, observedFingerprint }
-    return mergeView(this.#journal.confirm(this.#scope, item.id, item.revision, index, proof))
+    return mergeView(this.#journal.confirmStep(this.#scope, item.id, item.revision, index, proof))
   }
 }
 
-function reasonOf(step: MergeStep, { type, properties }: Refusal): string {
+function rejectionNotice(step: MergeStep, { type, properties }: Rejection): string {
   if (step.kind === 'destroy') return type === 'forbidden' ? DELETION_FORBIDDEN : REJECTED
   // Of a card that is too large some mail servers only say that something is wrong with it.
   const isTooLarge = type === 'tooLarge' || (type === 'invalidProperties' && properties === undefined)
@@ -297,7 +297,7 @@ function reasonOf(step: MergeStep, { type, properties }: Refusal): string {
 }
 
 function isSelection(ids: unknown): ids is string[] {
-  const valid = Array.isArray(ids) && ids.length >= 2 && ids.length <= MOST_CARDS && new Set(ids).size === ids.length
+  const valid = Array.isArray(ids) && ids.length >= 2 && ids.length <= MAX_CONTACTS && new Set(ids).size === ids.length
   return valid && ids.every((id) => isTextId(id) && id.length <= 1024)
 }
 
@@ -313,9 +313,9 @@ function byId(cards: Card[]): Card[] {
   return cards.toSorted((a, b) => (a.id < b.id ? -1 : 1))
 }
 
-function isSame(card: Card, now: Card[]): boolean {
-  const found = now.find(({ id }) => id === card.id)
-  return found !== undefined && contactFingerprint(found) === contactFingerprint(card)
+function isUnchanged(card: Card, currentCards: Card[]): boolean {
+  const current = currentCards.find(({ id }) => id === card.id)
+  return current !== undefined && contactFingerprint(current) === contactFingerprint(card)
 }
 
 /** The contacts that a confirmed step has removed. */

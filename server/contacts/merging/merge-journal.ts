@@ -6,23 +6,23 @@ import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
-import { contactFingerprint } from '../cards/fingerprint.ts'
+import { contactFingerprint } from '../cards/contact-fingerprint.ts'
 import {
+  type HashedRecoveryPlan,
   invalidRecovery,
   isTextId,
   mergeRecoveryPlan,
-  type NamedRecoveryPlan,
   type RecoveryPlan,
 } from './recovery-plan.ts'
 
-const LARGEST_TEXT = 33_554_432
+const MAX_TEXT_BYTES = 33_554_432
 /** What encryption adds to it. */
-const SEAL = 28
-const MOST_ITEMS = 20
-const MOST_PROVEN = 100
+const ENCRYPTION_BYTES = 28
+const MAX_ITEMS = 20
+const MAX_VERIFIED_PLANS = 100
 /** Histories that stay in memory for a while. */
-const MOST_READ = 3
-const REASON = /^[A-Za-z][A-Za-z0-9]{0,79}$/
+const MAX_CACHED_HISTORIES = 3
+const ERROR_TYPE = /^[A-Za-z][A-Za-z0-9]{0,79}$/
 const PHASES: MergePhase[] = [
   'reviewed',
   'pending',
@@ -32,7 +32,7 @@ const PHASES: MergePhase[] = [
   'blocked',
   'abandoned',
 ]
-const ENDED: MergePhase[] = ['complete', 'abandoned']
+const FINAL_PHASES: MergePhase[] = ['complete', 'abandoned']
 
 export interface MergeItem {
   id: string
@@ -69,16 +69,16 @@ export class MergeJournal {
   readonly #files: ScopeFiles<Document>
   readonly #now: () => number
   /** Plans that were found to follow from their input: planning all of them anew at each read takes long. */
-  readonly #proven = new Set<string>()
+  readonly #verifiedPlans = new Set<string>()
   /** What was read last: a long history takes all people's time whenever it is read anew. */
-  readonly #read = new ExpiringCache<MergeItem[]>({ lifetimeMs: 60_000, maxSize: MOST_READ })
+  readonly #cachedItems = new ExpiringCache<MergeItem[]>({ lifetimeMs: 60_000, maxSize: MAX_CACHED_HISTORIES })
 
   constructor(directory: string, key: Buffer, now: () => number) {
     this.#now = now
     this.#files = new ScopeFiles(directory, key, {
       label: 'contact-merges-v1',
-      maxTextBytes: LARGEST_TEXT,
-      maxFileBytes: LARGEST_TEXT + SEAL,
+      maxTextBytes: MAX_TEXT_BYTES,
+      maxFileBytes: MAX_TEXT_BYTES + ENCRYPTION_BYTES,
       parse: (content) => (this.#isDocument(content) ? content : undefined),
       invalidScope: invalidRecovery,
       unreadable: () =>
@@ -93,32 +93,32 @@ export class MergeJournal {
   /** Nobody may change them. */
   list(scope: Scope): readonly MergeItem[] {
     const key = JSON.stringify(scope)
-    const items = this.#read.get(key, this.#now()) ?? this.#files.read(scope)?.items ?? []
-    this.#read.set(key, items, this.#now())
+    const items = this.#cachedItems.get(key, this.#now()) ?? this.#files.read(scope)?.items ?? []
+    this.#cachedItems.set(key, items, this.#now())
     return items
   }
 
   get(scope: Scope, id: unknown): MergeItem {
-    return found(this.list(scope), id)
+    return findItem(this.list(scope), id)
   }
 
   /** Notes a merge that was reviewed; the same once more gives the one that is there. */
-  prepare(scope: Scope, { plan, planHash }: NamedRecoveryPlan): MergeItem {
+  prepare(scope: Scope, { plan, planHash }: HashedRecoveryPlan): MergeItem {
     const items = this.list(scope)
-    const same = items.find((item) => item.planHash === planHash && item.phase !== 'abandoned')
-    if (same) return same
+    const existing = items.find((item) => item.planHash === planHash && item.phase !== 'abandoned')
+    if (existing) return existing
     const cards = new Set(plan.steps.map(({ id }) => id))
     const overlaps = ({ phase, plan: { steps } }: MergeItem) =>
-      !ENDED.includes(phase) && steps.some(({ id }) => cards.has(id))
+      !FINAL_PHASES.includes(phase) && steps.some(({ id }) => cards.has(id))
     if (items.some(overlaps))
       throw new Failure(
         409,
         'MERGE_OVERLAP',
         'Another unfinished merge affects these contacts or their references. Resolve that merge first.',
       )
-    const full = items.length >= MOST_ITEMS
-    const oldest = items.find(({ phase }) => ENDED.includes(phase))
-    if (full && !oldest)
+    const isFull = items.length >= MAX_ITEMS
+    const oldestFinished = items.find(({ phase }) => FINAL_PHASES.includes(phase))
+    if (isFull && !oldestFinished)
       throw new Failure(429, 'MERGE_HISTORY_FULL', 'Remove completed merge history before starting another merge.')
     const now = this.#now()
     const item: MergeItem = {
@@ -133,19 +133,25 @@ export class MergeJournal {
       pending: null,
       removal: null,
     }
-    this.#write(scope, [...items.filter((each) => !full || each !== oldest), item])
-    this.#noteProven(planHash)
+    this.#write(scope, [...items.filter((each) => !isFull || each !== oldestFinished), item])
+    this.#markVerified(planHash)
     return item
   }
 
   /** Notes that a step is about to be sent; `send` is false when it was noted before, and may have been. */
-  begin(scope: Scope, id: string, revision: string, index: number, state: string): { item: MergeItem; send: boolean } {
+  startStep(
+    scope: Scope,
+    id: string,
+    revision: string,
+    index: number,
+    state: string,
+  ): { item: MergeItem; send: boolean } {
     if (!isWholeNumber(index) || !isTextId(state)) throw invalidRecovery()
-    const now = this.get(scope, id)
-    if (now.pending?.index === index && now.pending.state === state) return { item: now, send: false }
+    const current = this.get(scope, id)
+    if (current.pending?.index === index && current.pending.state === state) return { item: current, send: false }
     const item = this.#change(scope, id, revision, (item) => {
-      const isNext = ['reviewed', 'updates-confirmed', 'removing'].includes(item.phase) && index === nextStep(item)
-      if (item.pending || !isNext) throw overtaken()
+      const isNext = ['reviewed', 'updates-confirmed', 'removing'].includes(item.phase) && index === nextStepIndex(item)
+      if (item.pending || !isNext) throw changedElsewhere()
       if (item.plan.steps[index]?.kind === 'destroy') {
         if (!item.removal)
           throw new Failure(
@@ -163,12 +169,18 @@ export class MergeJournal {
   }
 
   /** Notes that a read has shown the pending step to be done. */
-  confirm(scope: Scope, id: string, revision: string, index: number, proof: StepResult & { id: string }): MergeItem {
+  confirmStep(
+    scope: Scope,
+    id: string,
+    revision: string,
+    index: number,
+    proof: StepResult & { id: string },
+  ): MergeItem {
     const { id: cardId, state, observedFingerprint } = proof
     if (!isTextId(state) || !isRevision(observedFingerprint)) throw invalidRecovery()
     return this.#change(scope, id, revision, (item) => {
       const step = item.plan.steps[index]
-      if (item.pending?.index !== index || step?.id !== cardId) throw overtaken()
+      if (item.pending?.index !== index || step?.id !== cardId) throw changedElsewhere()
       item.results[index] = { state, observedFingerprint }
       item.pending = null
       if (step.kind === 'destroy' && item.removal) item.removal.state = state
@@ -182,18 +194,19 @@ export class MergeJournal {
   approveRemoval(scope: Scope, id: string, revision: string, { state, referenceFingerprint }: RemovalCheck): MergeItem {
     if (!isTextId(state) || !isRevision(referenceFingerprint)) throw invalidRecovery()
     return this.#change(scope, id, revision, (item) => {
-      const ready = !item.pending && ['updates-confirmed', 'removing'].includes(item.phase) && updatesDone(item)
-      if (!ready) throw overtaken()
+      const isReady =
+        !item.pending && ['updates-confirmed', 'removing'].includes(item.phase) && areUpdatesConfirmed(item)
+      if (!isReady) throw changedElsewhere()
       item.removal = { state, referenceFingerprint }
       item.phase = 'removing'
     })
   }
 
   /** Ends a merge whose step the mail server has refused. */
-  reject(scope: Scope, id: string, revision: string, reason: string): MergeItem {
-    if (!REASON.test(reason)) throw invalidRecovery()
+  rejectStep(scope: Scope, id: string, revision: string, reason: string): MergeItem {
+    if (!ERROR_TYPE.test(reason)) throw invalidRecovery()
     return this.#change(scope, id, revision, (item) => {
-      if (!item.pending) throw overtaken()
+      if (!item.pending) throw changedElsewhere()
       item.failure = { index: item.pending.index, reason }
       item.pending = null
       item.phase = 'blocked'
@@ -203,7 +216,7 @@ export class MergeJournal {
   /** Also with a step of which nobody knows: it can only arrive while nothing has changed, and does what was approved. */
   abandon(scope: Scope, id: string, revision: string): MergeItem {
     return this.#change(scope, id, revision, (item) => {
-      if (item.phase === 'complete') throw overtaken()
+      if (item.phase === 'complete') throw changedElsewhere()
       item.pending = null
       item.phase = 'abandoned'
     })
@@ -211,8 +224,8 @@ export class MergeJournal {
 
   forget(scope: Scope, id: string, revision: string): void {
     const items = this.list(scope)
-    const item = found(items, id)
-    if (item.revision !== revision || item.pending || !ENDED.includes(item.phase)) throw overtaken()
+    const item = findItem(items, id)
+    if (item.revision !== revision || item.pending || !FINAL_PHASES.includes(item.phase)) throw changedElsewhere()
     this.#write(
       scope,
       items.filter((each) => each !== item),
@@ -221,8 +234,8 @@ export class MergeJournal {
 
   #change(scope: Scope, id: string, revision: string, apply: (item: MergeItem) => void): MergeItem {
     const items = this.list(scope)
-    const before = found(items, id)
-    if (before.revision !== revision) throw overtaken()
+    const before = findItem(items, id)
+    if (before.revision !== revision) throw changedElsewhere()
     const { plan, ...progress } = before
     const item = { ...structuredClone(progress), plan }
     apply(item)
@@ -237,14 +250,14 @@ export class MergeJournal {
 
   #write(scope: Scope, items: MergeItem[]): void {
     this.#files.write(scope, { version: 1, items })
-    this.#read.set(JSON.stringify(scope), items, this.#now())
+    this.#cachedItems.set(JSON.stringify(scope), items, this.#now())
   }
 
   #isDocument(content: unknown): content is Document {
     if (!isObject(content) || content.version !== 1 || !Array.isArray(content.items)) return false
     const { items } = content
-    const distinct = new Set(items.map((item) => isObject(item) && item.id)).size === items.length
-    return items.length <= MOST_ITEMS && distinct && items.every((item) => this.#isItem(item))
+    const areDistinct = new Set(items.map((item) => isObject(item) && item.id)).size === items.length
+    return items.length <= MAX_ITEMS && areDistinct && items.every((item) => this.#isItem(item))
   }
 
   #isItem(value: unknown): value is MergeItem {
@@ -257,33 +270,33 @@ export class MergeJournal {
       Number.isSafeInteger(item.createdAt) &&
       Number.isSafeInteger(item.updatedAt) &&
       isObject(item.plan) &&
-      this.#follows(item as MergeItem) &&
+      this.#isValidPlan(item as MergeItem) &&
       isConsistent(item as MergeItem)
     )
   }
 
-  #noteProven(planHash: string): void {
-    if (this.#proven.size >= MOST_PROVEN) this.#proven.clear()
-    this.#proven.add(planHash)
+  #markVerified(planHash: string): void {
+    if (this.#verifiedPlans.size >= MAX_VERIFIED_PLANS) this.#verifiedPlans.clear()
+    this.#verifiedPlans.add(planHash)
   }
 
   /** Whether a stored plan is exactly what its stored input gives. */
-  #follows({ plan, planHash }: MergeItem): boolean {
+  #isValidPlan({ plan, planHash }: MergeItem): boolean {
     if (contactFingerprint(plan) !== planHash) return false
-    if (this.#proven.has(planHash)) return true
+    if (this.#verifiedPlans.has(planHash)) return true
     if (contactFingerprint(mergeRecoveryPlan(plan.input)) !== planHash) return false
-    this.#noteProven(planHash)
+    this.#markVerified(planHash)
     return true
   }
 }
 
 /** The first step that no read has shown to be done; -1 when none is left. */
-export function nextStep({ results }: MergeItem): number {
+export function nextStepIndex({ results }: MergeItem): number {
   return results.indexOf(null)
 }
 
 /** Whether all is written that has to be there before a contact goes. */
-function updatesDone({ plan, results }: MergeItem): boolean {
+function areUpdatesConfirmed({ plan, results }: MergeItem): boolean {
   const removal = plan.steps.findIndex(({ kind }) => kind === 'destroy')
   return results.slice(0, removal).every((result) => result !== null)
 }
@@ -292,16 +305,18 @@ function updatesDone({ plan, results }: MergeItem): boolean {
 function isConsistent(item: MergeItem): boolean {
   const { phase, plan, results, pending, removal } = item
   if (!Array.isArray(results) || results.length !== plan.steps.length) return false
-  const next = nextStep(item)
-  const done = next < 0 ? results : results.slice(0, next)
-  const isPrefix = results.slice(done.length).every((result) => result === null)
-  const areResults = done.every((each) => isObject(each) && isRevision(each.observedFingerprint) && isTextId(each.state))
-  if (!isPrefix || !areResults) return false
+  const next = nextStepIndex(item)
+  const confirmed = next < 0 ? results : results.slice(0, next)
+  const areOthersOpen = results.slice(confirmed.length).every((result) => result === null)
+  const areResultsValid = confirmed.every(
+    (each) => isObject(each) && isRevision(each.observedFingerprint) && isTextId(each.state),
+  )
+  if (!areOthersOpen || !areResultsValid) return false
   const kind = plan.steps[next]?.kind
   if ((phase === 'pending') !== (pending !== null)) return false
   if (pending && (pending.index !== next || !isTextId(pending.state))) return false
   if (phase === 'complete' && next >= 0) return false
-  if (removal && !(isTextId(removal.state) && isRevision(removal.referenceFingerprint) && updatesDone(item)))
+  if (removal && !(isTextId(removal.state) && isRevision(removal.referenceFingerprint) && areUpdatesConfirmed(item)))
     return false
   if (phase === 'reviewed' && (kind !== 'update' || removal)) return false
   if (phase === 'updates-confirmed' && (kind !== 'destroy' || removal)) return false
@@ -309,13 +324,13 @@ function isConsistent(item: MergeItem): boolean {
   return !(pending && kind === 'destroy') || removal?.state === pending.state
 }
 
-function found(items: readonly MergeItem[], id: unknown): MergeItem {
+function findItem(items: readonly MergeItem[], id: unknown): MergeItem {
   if (!isUuid(id)) throw invalidRecovery()
   const item = items.find((each) => each.id === id)
   if (!item) throw new Failure(404, 'MERGE_NOT_FOUND', 'This merge is not in the recovery history.')
   return item
 }
 
-function overtaken(): Failure {
+function changedElsewhere(): Failure {
   return new Failure(409, 'MERGE_RECOVERY_CHANGED', 'This merge changed in another request. Reload its status.')
 }

@@ -1,20 +1,25 @@
 import { NO_YEAR } from '../../../shared/contacts/contact-dates.ts'
 import type { MergeChoices, MergeConflict } from '../../../shared/contacts/contact-merges.ts'
-import { type JsonObject, isObject, asObject, isNonEmptyString, trueKeys } from '../../../shared/lib/json.ts'
+import { asObject, isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { escapePointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
-import { ALL_COLLECTIONS, COLLECTIONS, SETS } from '../cards/card-members.ts'
-import { markedEntry } from '../cards/entry-label.ts'
-import { contactFingerprint } from '../cards/fingerprint.ts'
-import { importMarker, rowContent, withImportMarker, withoutImportMarker } from '../transfer/preserved-rows.ts'
+import { ALL_COLLECTIONS, COLLECTIONS, SETS } from '../cards/card-properties.ts'
+import { contactFingerprint } from '../cards/contact-fingerprint.ts'
+import { withStandardUse } from '../cards/entry-label.ts'
+import {
+  importOperationId,
+  propertyContent,
+  withOperationId,
+  withoutOperationId,
+} from '../transfer/preserved-properties.ts'
 import { combinedVcard } from './combined-vcard.ts'
 
 const IDENTITY = ['id', 'uid', 'created', 'updated']
-const OWN_RULE = new Set([...IDENTITY, ...COLLECTIONS, ...SETS, 'name', 'localizations'])
-const MOST_CARDS = 10
-const MOST_CONFLICTS = 200
-const LARGEST_INPUT = 8_388_608
+const SPECIAL_PROPERTIES = new Set([...IDENTITY, ...COLLECTIONS, ...SETS, 'name', 'localizations'])
+const MAX_CONTACTS = 10
+const MAX_CONFLICTS = 200
+const MAX_INPUT_BYTES = 8_388_608
 const NAME_LABEL = 'Name and its translations'
 
 export type Card = JsonObject & { id: string; uid: string }
@@ -33,7 +38,7 @@ export interface MergePlan {
 }
 
 type Renames = Record<string, Record<string, string>>
-type Offer = { card: Card; value: unknown }
+type Candidate = { card: Card; value: unknown }
 
 /** Rises when the same contacts come out differently: a stored merge is planned by the rules that it was made with. */
 export const MERGE_RULES = 6
@@ -45,21 +50,21 @@ export function contactMergePlan(
   choices: unknown = {},
   rules = MERGE_RULES,
 ): MergePlan {
-  const { cards, chosen } = checkedInput(input, keeperId, choices)
-  return new Merge(cards, chosen, rules).plan()
+  const { cards, chosen: validChoices } = validateInput(input, keeperId, choices)
+  return new MergePlanner(cards, validChoices, rules).plan()
 }
 
-function checkedInput(input: unknown, keeperId: unknown, choices: unknown): { cards: Card[]; chosen: MergeChoices } {
+function validateInput(input: unknown, keeperId: unknown, choices: unknown): { cards: Card[]; chosen: MergeChoices } {
   const isCards =
     Array.isArray(input) &&
     input.length >= 2 &&
-    input.length <= MOST_CARDS &&
+    input.length <= MAX_CONTACTS &&
     // Other programs copy a card with its uid into another address book.
     input.every((card) => isObject(card) && isNonEmptyString(card.id) && isNonEmptyString(card.uid)) &&
     new Set(input.map(({ id }) => id)).size === input.length
   if (!isCards || !isObject(choices))
     throw invalidMerge('Choose between 2 and 10 distinct contacts with unique identities.')
-  if (byteLength(jsonOf(input)) > LARGEST_INPUT) throw mergeTooLarge()
+  if (byteLength(toJson(input)) > MAX_INPUT_BYTES) throw mergeTooLarge()
   const cards = structuredClone(input) as Card[]
   const keeper = cards.find(({ id }) => id === keeperId)
   if (!keeper) throw invalidMerge('Choose which contact identity to keep.')
@@ -69,7 +74,7 @@ function checkedInput(input: unknown, keeperId: unknown, choices: unknown): { ca
   return { cards: [keeper, ...cards.filter((card) => card !== keeper)], chosen: choices as MergeChoices }
 }
 
-function jsonOf(value: unknown): string {
+function toJson(value: unknown): string {
   try {
     return JSON.stringify(value)
   } catch {
@@ -81,11 +86,11 @@ function kindOf({ kind }: Card): string {
   return String(kind ?? 'individual')
 }
 
-class Merge {
+class MergePlanner {
   readonly #cards: Card[]
   readonly #choices: MergeChoices
   readonly #rules: number
-  readonly #used = new Set<string>()
+  readonly #usedChoices = new Set<string>()
   readonly #conflicts: MergeConflict[] = []
   readonly #renames: Renames[]
 
@@ -101,30 +106,30 @@ class Merge {
     const desired: JsonObject = { uid: keeper!.uid }
     const collections = this.#rules > 1 ? ALL_COLLECTIONS : COLLECTIONS
     for (const name of collections) {
-      const entries = this.#collection(name)
+      const entries = this.#mergeCollection(name)
       if (Object.keys(entries).length > 0) desired[name] = entries
     }
-    const nameTranslations = this.#name(desired)
-    const translations = this.#cards.map((card, index) => ({ card, value: this.#translations(card, index) }))
+    const nameTranslations = this.#mergeName(desired)
+    const translations = this.#cards.map((card, index) => ({ card, value: this.#otherTranslations(card, index) }))
     for (const name of new Set(this.#cards.flatMap((card) => Object.keys(card)))) {
-      if (name === 'vCard' && this.#rules > 2) desired.vCard = this.#joinedVcard()
-      else if (name === 'vCard' && this.#rules > 1) desired.vCard = this.#vCard()
-      else if (!OWN_RULE.has(name) && !collections.includes(name))
-        desired[name] = this.#merged([name], this.#offers(name))
+      if (name === 'vCard' && this.#rules > 2) desired.vCard = this.#combineVcards()
+      else if (name === 'vCard' && this.#rules > 1) desired.vCard = this.#mergeVcards()
+      else if (!SPECIAL_PROPERTIES.has(name) && !collections.includes(name))
+        desired[name] = this.#merge([name], this.#candidates(name))
     }
     for (const name of SETS) {
       const keys = new Set(this.#cards.flatMap((card) => trueKeys(card[name])))
       if (keys.size > 0) desired[name] = Object.fromEntries([...keys].map((key) => [key, true]))
     }
-    const localizations = this.#localizations(translations, nameTranslations)
+    const localizations = this.#mergeLocalizations(translations, nameTranslations)
     if (Object.keys(localizations).length > 0) desired.localizations = localizations
-    if (Object.keys(this.#choices).some((key) => !this.#used.has(key)))
+    if (Object.keys(this.#choices).some((key) => !this.#usedChoices.has(key)))
       throw invalidMerge('A merge choice no longer matches a conflict. Review the contacts again.')
-    const imported = importMarker(keeper!)
+    const operationId = importOperationId(keeper!)
     return {
       keeperId: keeper!.id,
       sourceIds: sources.map(({ id }) => id),
-      desired: imported === undefined ? desired : withImportMarker(desired, imported),
+      desired: operationId === undefined ? desired : withOperationId(desired, operationId),
       conflicts: this.#conflicts,
       complete: this.#conflicts.every(({ selected }) => selected !== null),
       renames: this.#renames,
@@ -133,9 +138,9 @@ class Merge {
   }
 
   /** All different entries of a collection; an entry whose id is taken gets a new one. */
-  #collection(name: string): JsonObject {
+  #mergeCollection(name: string): JsonObject {
     const combined = new Map<string, unknown>()
-    const known = new Map<string, string>()
+    const idsByFingerprint = new Map<string, string>()
     let counter = 0
     for (const [index, card] of this.#cards.entries()) {
       const renames: Record<string, string> = {}
@@ -145,16 +150,16 @@ class Merge {
       for (const id of Object.keys(entries).sort()) {
         if (entries[id] === null) continue
         if (!isObject(entries[id])) throw invalidMerge(`An entry in ${name} is not supported by the merge planner.`)
-        const entry = asObject(this.#relinked(entries[id], index))
-        const fingerprint = contactFingerprint(this.#rules > 5 ? meaningOf(name, entry) : entry)
-        let taken = known.get(fingerprint)
-        if (taken === undefined) {
-          taken = id
-          while (combined.has(taken)) taken = `merge_${index}_${++counter}`
-          combined.set(taken, entry)
-          known.set(fingerprint, taken)
+        const entry = asObject(this.#withRenamedOrganizations(entries[id], index))
+        const fingerprint = contactFingerprint(this.#rules > 5 ? comparableEntry(name, entry) : entry)
+        let newId = idsByFingerprint.get(fingerprint)
+        if (newId === undefined) {
+          newId = id
+          while (combined.has(newId)) newId = `merge_${index}_${++counter}`
+          combined.set(newId, entry)
+          idsByFingerprint.set(fingerprint, newId)
         }
-        renames[id] = taken
+        renames[id] = newId
       }
       if (Object.keys(renames).length > 0) this.#renames[index]![name] = renames
     }
@@ -162,44 +167,44 @@ class Merge {
   }
 
   /** A copy in which references to organizations of the card name them as in the combined card. */
-  #relinked(value: unknown, index: number): unknown {
-    if (Array.isArray(value)) return value.map((item) => this.#relinked(item, index))
+  #withRenamedOrganizations(value: unknown, index: number): unknown {
+    if (Array.isArray(value)) return value.map((item) => this.#withRenamedOrganizations(item, index))
     if (!isObject(value)) return value
     const organizations = this.#renames[index]!.organizations ?? {}
     return Object.fromEntries(
       Object.entries(value).map(([name, member]) => {
         const isLink = name === 'organizationId' && typeof member === 'string' && Object.hasOwn(organizations, member)
-        return [name, isLink ? organizations[member] : this.#relinked(member, index)]
+        return [name, isLink ? organizations[member] : this.#withRenamedOrganizations(member, index)]
       }),
     )
   }
 
   /** Sets the name and gives its translations: a name never comes with those of another. */
-  #name(desired: JsonObject): JsonObject {
-    const all = this.#cards
+  #mergeName(desired: JsonObject): JsonObject {
+    const allNames = this.#cards
       .filter(({ name }) => isObject(name))
       .map((card) => ({ card, value: { name: asObject(card.name), translations: nameTranslations(card) } }))
-    const named = this.#rules > 1 ? withoutLesserNames(all) : all
-    const [first] = named
+    const candidates = this.#rules > 1 ? withoutRedundantNames(allNames) : allNames
+    const [first] = candidates
     if (!first) return {}
-    if (new Set(named.map(({ value }) => contactFingerprint(value.name))).size === 1) {
+    if (new Set(candidates.map(({ value }) => contactFingerprint(value.name))).size === 1) {
       desired.name = first.value.name
-      const given = named.map(({ card, value }) => ({ card, value: value.translations }))
-      return asObject(this.#merged(['name', 'translations'], given))
+      const translationCandidates = candidates.map(({ card, value }) => ({ card, value: value.translations }))
+      return asObject(this.#merge(['name', 'translations'], translationCandidates))
     }
-    const { name, translations } = asObject(this.#chosen(['name'], named, NAME_LABEL))
+    const { name, translations } = asObject(this.#choose(['name'], candidates, NAME_LABEL))
     desired.name = name
     return asObject(translations)
   }
 
   /** The translations of all but the name, pointing at the entries of the combined card. */
-  #translations(card: Card, index: number): JsonObject {
+  #otherTranslations(card: Card, index: number): JsonObject {
     const languages: JsonObject = {}
     for (const [language, patch] of Object.entries(asObject(card.localizations))) {
       if (!isObject(patch)) throw invalidMerge('A contact translation is invalid.')
       const paths = Object.entries(patch)
         .filter(([path]) => !isNamePath(path))
-        .map(([path, value]) => [this.#renamedPath(path, index), this.#relinked(value, index)])
+        .map(([path, value]) => [this.#renamedPath(path, index), this.#withRenamedOrganizations(value, index)])
       if (paths.length > 0) languages[language] = Object.fromEntries(paths)
     }
     return languages
@@ -212,48 +217,53 @@ class Merge {
     return [name, escapePointer(renames[unescapePointer(id)]!), ...rest].join('/')
   }
 
-  #localizations(given: Offer[], names: JsonObject): JsonObject {
-    const localizations = asObject(this.#merged(['localizations'], given))
+  #mergeLocalizations(candidates: Candidate[], names: JsonObject): JsonObject {
+    const localizations = asObject(this.#merge(['localizations'], candidates))
     for (const [language, patch] of Object.entries(names))
       localizations[language] = { ...asObject(localizations[language]), ...asObject(patch) }
     return localizations
   }
 
   /** All that the vCards hold, each thing once: nobody could choose between them. */
-  #joinedVcard(): JsonObject {
+  #combineVcards(): JsonObject {
     const vCards = this.#cards.map((card, index) => {
-      const { properties, convertedProperties } = asObject(withoutImportMarker(card).vCard)
-      const origins = Object.entries(asObject(convertedProperties))
+      const { properties, convertedProperties } = asObject(withoutOperationId(card).vCard)
+      const conversions = Object.entries(asObject(convertedProperties))
         .filter(
           ([path]) =>
             ALL_COLLECTIONS.includes(path.split('/')[0]!) || (this.#rules > 4 && path.startsWith('relatedTo/')),
         )
         .sort(([a], [b]) => (a < b ? -1 : 1))
-      const byEntry = Map.groupBy(origins, ([path]) => path.split('/', 2).join('/'))
+      const byEntry = Map.groupBy(conversions, ([path]) => path.split('/', 2).join('/'))
       const entries = [...byEntry].map(([path, own]) => ({
-        name: this.#renamedPath(path, index),
-        origins: own.map(([each, origin]): [string, unknown] => [this.#renamedPath(each, index), origin]),
+        path: this.#renamedPath(path, index),
+        conversions: own.map(([each, conversion]): [string, unknown] => [this.#renamedPath(each, index), conversion]),
       }))
-      return { rows: Array.isArray(properties) ? properties : [], entries }
+      return { properties: Array.isArray(properties) ? properties : [], entries }
     })
     return combinedVcard(vCards)
   }
 
   /** All rows of the vCards, each once, by the second rules. */
-  #vCard(): JsonObject {
-    const offers = this.#offers('vCard').map(({ card, value }) => ({ card, value: asObject(value) }))
-    const rows = offers.flatMap(({ value: { properties } }) => (Array.isArray(properties) ? properties : []))
-    const distinct = new Map(rows.map((row) => [contactFingerprint(Array.isArray(row) ? rowContent(row) : row), row]))
-    const others = offers.map(({ card, value: { properties: _, ...value } }) => ({ card, value }))
-    const merged = asObject(this.#merged(['vCard'], others))
-    return distinct.size > 0 ? { ...merged, properties: [...distinct.values()] } : merged
+  #mergeVcards(): JsonObject {
+    const vCards = this.#candidates('vCard').map(({ card, value }) => ({ card, value: asObject(value) }))
+    const properties = vCards.flatMap(({ value: { properties } }) => (Array.isArray(properties) ? properties : []))
+    const distinctProperties = new Map(
+      properties.map((row) => [contactFingerprint(Array.isArray(row) ? propertyContent(row) : row), row]),
+    )
+    const others = vCards.map(({ card, value: { properties: _, ...value } }) => ({ card, value }))
+    const merged = asObject(this.#merge(['vCard'], others))
+    return distinctProperties.size > 0 ? { ...merged, properties: [...distinctProperties.values()] } : merged
   }
 
-  #offers(name: string): Offer[] {
+  #candidates(name: string): Candidate[] {
     return this.#cards.flatMap((card, index) => {
       if (!Object.hasOwn(card, name)) return []
       // Which import has written a contact is nothing that people could choose.
-      return { card, value: name === 'vCard' ? this.#ownVcard(withoutImportMarker(card).vCard, index) : card[name] }
+      return {
+        card,
+        value: name === 'vCard' ? this.#vcardWithOwnDates(withoutOperationId(card).vCard, index) : card[name],
+      }
     })
   }
 
@@ -261,7 +271,7 @@ class Merge {
    * How the vCard of a contact wrote its entries means nothing for those of the combined card, where it would put labels
    * on others. Only a birthday without a year keeps it, or phones show the year 1604.
    */
-  #ownVcard(vCard: unknown, index: number): unknown {
+  #vcardWithOwnDates(vCard: unknown, index: number): unknown {
     if (!isObject(vCard) || !isObject(vCard.convertedProperties)) return vCard
     const { convertedProperties, ...others } = vCard
     const kept = Object.entries(convertedProperties)
@@ -271,69 +281,71 @@ class Merge {
   }
 
   /** Objects are merged member by member; anything else that differs has to be chosen. */
-  #merged(path: string[], given: Offer[]): unknown {
-    const present = given.filter(({ value }) => value !== undefined && value !== null)
+  #merge(path: string[], candidates: Candidate[]): unknown {
+    const present = candidates.filter(({ value }) => value !== undefined && value !== null)
     if (present.length === 0) return null
-    if (!present.every(({ value }) => isObject(value))) return this.#chosen(path, present)
+    if (!present.every(({ value }) => isObject(value))) return this.#choose(path, present)
     const names = new Set(present.flatMap(({ value }) => Object.keys(asObject(value))))
     return Object.fromEntries(
       [...names].map((name) => {
         const members = present
           .filter(({ value }) => Object.hasOwn(asObject(value), name))
           .map(({ card, value }) => ({ card, value: asObject(value)[name] }))
-        return [name, this.#merged([...path, name], members)]
+        return [name, this.#merge([...path, name], members)]
       }),
     )
   }
 
-  #chosen(path: string[], given: Offer[], label = path.join(' / ')): unknown {
-    const [first] = given
-    if (new Set(given.map(({ value }) => contactFingerprint(value))).size === 1) return structuredClone(first!.value)
+  #choose(path: string[], candidates: Candidate[], label = path.join(' / ')): unknown {
+    const [first] = candidates
+    if (new Set(candidates.map(({ value }) => contactFingerprint(value))).size === 1)
+      return structuredClone(first!.value)
     const key = path.map(escapePointer).join('/')
     const selected = Object.hasOwn(this.#choices, key) ? this.#choices[key] : undefined
-    const choice = given.find(({ card }) => card.id === selected)
+    const choice = candidates.find(({ card }) => card.id === selected)
     if (selected !== undefined && !choice)
       throw invalidMerge('A merge conflict choice does not belong to these contacts.')
-    if (selected !== undefined) this.#used.add(key)
-    const options = given.map(({ card, value }) => ({ contactId: card.id, value: structuredClone(value) }))
+    if (selected !== undefined) this.#usedChoices.add(key)
+    const options = candidates.map(({ card, value }) => ({ contactId: card.id, value: structuredClone(value) }))
     this.#conflicts.push({ key, label, selected: selected ?? null, options })
-    if (this.#conflicts.length > MOST_CONFLICTS)
+    if (this.#conflicts.length > MAX_CONFLICTS)
       throw new Failure(413, 'CONTACT_MERGE_LIMIT', 'Too many conflicting fields. Review fewer contacts at once.')
     return structuredClone((choice ?? first!).value)
   }
 }
 
 /** An entry as it is compared with others: the same number or day is written in one way or another. */
-function meaningOf(collection: string, entry: JsonObject): JsonObject {
-  if (collection === 'phones' || collection === 'emails') return markedEntry(entry, collection === 'phones')
+function comparableEntry(collection: string, entry: JsonObject): JsonObject {
+  if (collection === 'phones' || collection === 'emails') return withStandardUse(entry, collection === 'phones')
   const { year, ...day } = asObject(entry.date)
   return collection === 'anniversaries' && year === NO_YEAR ? { ...entry, date: day } : entry
 }
 
-interface NameOffer {
+interface NameCandidate {
   card: Card
   value: { name: JsonObject; translations: JsonObject }
 }
 
 /** Without names that are empty, or read the same as another and say less of it. */
-function withoutLesserNames(named: NameOffer[]): NameOffer[] {
+function withoutRedundantNames(named: NameCandidate[]): NameCandidate[] {
   const partsOf = ({ components }: JsonObject) =>
     (Array.isArray(components) ? components.filter(isObject) : []).map(({ kind, value }) => [kind, value])
-  const isEmpty = ({ name }: NameOffer['value']) => !name.full && partsOf(name).length === 0
-  const isLess = ({ value: a }: NameOffer, { value: b }: NameOffer) => {
-    const [less, more] = [partsOf(a.name), partsOf(b.name)]
+  const isEmpty = ({ name }: NameCandidate['value']) => !name.full && partsOf(name).length === 0
+  const isRedundant = ({ value: a }: NameCandidate, { value: b }: NameCandidate) => {
+    const [components, otherComponents] = [partsOf(a.name), partsOf(b.name)]
     if (isEmpty(a)) return !isEmpty(b)
-    const sameParts = contactFingerprint(less) === contactFingerprint(more)
-    const saysMore = (less.length === 0 && more.length > 0) || Object.keys(b.name).length > Object.keys(a.name).length
+    const areSameComponents = contactFingerprint(components) === contactFingerprint(otherComponents)
+    const hasMoreDetail =
+      (components.length === 0 && otherComponents.length > 0) || Object.keys(b.name).length > Object.keys(a.name).length
     return (
       a.name.full === b.name.full &&
-      (less.length === 0 || sameParts) &&
-      saysMore &&
+      (components.length === 0 || areSameComponents) &&
+      hasMoreDetail &&
       (Object.keys(a.translations).length === 0 ||
         contactFingerprint(a.translations) === contactFingerprint(b.translations))
     )
   }
-  return named.filter((offer) => !named.some((other) => isLess(offer, other)))
+  return named.filter((offer) => !named.some((other) => isRedundant(offer, other)))
 }
 
 function nameTranslations({ localizations }: Card): JsonObject {

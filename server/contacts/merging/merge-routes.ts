@@ -1,5 +1,5 @@
-import { body, csrf, bufferedDownloadGate, longWork, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
-import { type Route, get, type SignedInExchange, post } from '../../http/route.ts'
+import { body, bufferedDownloadGate, csrf, longWork, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
+import { get, post, type Route, type SignedInExchange } from '../../http/route.ts'
 import { ContactMerges } from './contact-merges.ts'
 import type { MergeJournal } from './merge-journal.ts'
 
@@ -31,7 +31,7 @@ export function mergeRoutes(journal: MergeJournal | undefined): Route[] {
       merges(exchange, exchange.body.accountId).step(exchange.body.id, exchange.body.revision),
     ),
     post('api/contact-merge-check', merging, (exchange) =>
-      merges(exchange, exchange.body.accountId).resolve(exchange.body.id),
+      merges(exchange, exchange.body.accountId).check(exchange.body.id),
     ),
     post('api/contact-merge-removal-review', merging, (exchange) =>
       merges(exchange, exchange.body.accountId).removalReview(exchange.body.id),

@@ -11,7 +11,7 @@ import { connectionFor } from '../../jmap/testing.ts'
 import { emails, group, person } from '../testing.ts'
 import { ContactImport } from '../transfer/contact-import.ts'
 import { contactVCard } from '../transfer/contact-vcard.ts'
-import { MARKER } from '../transfer/preserved-rows.ts'
+import { IMPORT_PROPERTY } from '../transfer/preserved-properties.ts'
 import { ContactMerges } from './contact-merges.ts'
 import { MergeJournal } from './merge-journal.ts'
 import { contactMergePlan, MERGE_RULES } from './merge-plan.ts'
@@ -331,7 +331,7 @@ describe('the plan', () => {
   test('asks nobody which import has written a contact', () => {
     const shoe = ['x-shoe', {}, 'text', '39']
     const imported = (id: string, ...rows: unknown[]) => ({
-      vCard: { properties: [...rows, [MARKER, {}, 'text', id]] },
+      vCard: { properties: [...rows, [IMPORT_PROPERTY, {}, 'text', id]] },
     })
     const plan = desired(imported('first'), imported('second', shoe))
     expect(plan).toMatchObject({ conflicts: [], desired: imported('first', shoe) })

@@ -1,23 +1,23 @@
 import { hash } from 'node:crypto'
 import type { GroupMembersPage, GroupRecipients } from '../../../shared/contacts/contacts.ts'
 import { formsOfUid, longUid } from '../../../shared/contacts/uid-forms.ts'
-import { type JsonObject, trueKeys, isWholeNumber } from '../../../shared/lib/json.ts'
-import { usableAddress } from '../../../shared/mail/mail-address.ts'
-import { objectsIn } from '../../jmap/responses.ts'
+import { isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
 import { batches, isId } from '../../jmap/ids.ts'
+import { objectsIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
 
 const PROPERTIES = ['id', 'uid', 'kind', 'name', 'members', 'addressBookIds', 'emails', 'phones', 'organizations']
-const PAGE = 25
-const MOST_MEMBERS = 500
-const MOST_RECIPIENTS = 100
-const LONGEST_GROUP = 100_000
+const PAGE_SIZE = 25
+const MAX_MEMBERS = 500
+const MAX_RECIPIENTS = 100
+const MAX_POSITION = 100_000
 /** The same card can lie in some address books, but hardly in more than these for each member. */
-const MOST_COPIES = 20
+const MAX_COPIES = 20
 
-interface Match {
+interface MatchingCard {
   accountId: string
   card: JsonObject
 }
@@ -30,78 +30,77 @@ export class ContactGroups {
     this.#contacts = contacts
   }
 
-  async members(id: string, position: number, state: string | undefined): Promise<GroupMembersPage> {
-    if (!isWholeNumber(position, 0, LONGEST_GROUP)) throw new Failure(400, 'INVALID_GROUP', 'Invalid group page.')
-    const uids = memberIds(await this.#group(id))
+  async readMembers(id: string, position: number, state: string | undefined): Promise<GroupMembersPage> {
+    if (!isWholeNumber(position, 0, MAX_POSITION)) throw new Failure(400, 'INVALID_GROUP', 'Invalid group page.')
+    const uids = memberUids(await this.#readGroup(id))
     const revision = hash('sha256', JSON.stringify([id, uids]))
     if (position !== 0 && state !== revision)
       throw new Failure(409, 'GROUP_CHANGED', 'Group membership changed. Refresh before loading more.')
-    const shown = uids.slice(position, position + PAGE)
-    const { matches, unavailable } = await this.#resolve(shown)
-    const next = position + shown.length
+    const pageUids = uids.slice(position, position + PAGE_SIZE)
+    const { matches, unavailable } = await this.#findCards(pageUids)
+    const nextPosition = position + pageUids.length
     return {
-      items: shown.map((uid) => ({
+      items: pageUids.map((uid) => ({
         uid,
         contacts: (matches.get(uid) ?? []).map(({ accountId, card }) => ({ accountId, ...contactSummary(card) })),
       })),
       total: uids.length,
       state: revision,
-      nextPosition: next < uids.length ? next : null,
+      nextPosition: nextPosition < uids.length ? nextPosition : null,
       unavailableAccounts: unavailable,
     }
   }
 
   /** Everybody whom mail to the group goes to, also through groups in it. */
-  async recipients(id: string): Promise<GroupRecipients> {
-    const root = await this.#group(id)
+  async readRecipients(id: string): Promise<GroupRecipients> {
+    const root = await this.#readGroup(id)
     const rootUid = longUid(String(root.uid))
     const seen = new Set([rootUid])
-    const pending = memberIds(root).map(longUid)
+    const pending = memberUids(root).map(longUid)
     const recipients = new Map<string, { name: string; email: string }>()
     const unavailable = new Set<string>()
-    const told = { unresolved: 0, withoutEmail: 0, circular: false }
+    const counts = { unresolved: 0, withoutEmail: 0, circular: false }
     while (pending.length > 0) {
-      const uids = [...new Set(pending.splice(0, PAGE))].filter((uid) => !seen.has(uid))
+      const uids = [...new Set(pending.splice(0, PAGE_SIZE))].filter((uid) => !seen.has(uid))
       for (const uid of uids) seen.add(uid)
-      if (seen.size - 1 > MOST_MEMBERS)
-        throw tooLarge('This group expands beyond 500 contacts. Choose a smaller group.')
-      const found = await this.#resolve(uids)
-      for (const account of found.unavailable) unavailable.add(account)
+      if (seen.size - 1 > MAX_MEMBERS) throw tooLarge('This group expands beyond 500 contacts. Choose a smaller group.')
+      const result = await this.#findCards(uids)
+      for (const account of result.unavailable) unavailable.add(account)
       for (const uid of uids) {
-        const card = found.matches.get(uid)?.[0]?.card
-        if (!card) told.unresolved++
+        const card = result.matches.get(uid)?.[0]?.card
+        if (!card) counts.unresolved++
         else if (card.kind === 'group') {
-          const inner = memberIds(card).map(longUid)
-          told.circular ||= inner.includes(rootUid)
-          pending.push(...inner.filter((each) => !seen.has(each)))
+          const innerUids = memberUids(card).map(longUid)
+          counts.circular ||= innerUids.includes(rootUid)
+          pending.push(...innerUids.filter((each) => !seen.has(each)))
         } else {
           const { name, emails } = contactSummary(card)
-          const email = emails.map(({ address }) => address).find(usableAddress)
-          if (!email) told.withoutEmail++
+          const email = emails.map(({ address }) => address).find(isUsableAddress)
+          if (!email) counts.withoutEmail++
           else if (!recipients.has(email.toLowerCase())) recipients.set(email.toLowerCase(), { name, email })
         }
       }
-      if (recipients.size > MOST_RECIPIENTS)
+      if (recipients.size > MAX_RECIPIENTS)
         throw tooLarge('This group has more than 100 email recipients. Choose a smaller group.')
     }
-    return { recipients: [...recipients.values()], ...told, unavailableAccounts: [...unavailable] }
+    return { recipients: [...recipients.values()], ...counts, unavailableAccounts: [...unavailable] }
   }
 
-  async #group(id: string): Promise<JsonObject> {
+  async #readGroup(id: string): Promise<JsonObject> {
     if (!isId(id)) throw new Failure(400, 'INVALID_GROUP', 'Choose a contact group.')
-    const answer = await this.#contacts.call('ContactCard/get', { ids: [id], properties: PROPERTIES })
-    const group = objectsIn(answer, 'Group members could not load.').find((card) => card.id === id)
+    const response = await this.#contacts.call('ContactCard/get', { ids: [id], properties: PROPERTIES })
+    const group = objectsIn(response, 'Group members could not load.').find((card) => card.id === id)
     if (group?.kind !== 'group') throw new Failure(404, 'GROUP_GONE', 'This contact group is no longer available.')
     return group
   }
 
   /** All cards with these uids, those of the group's own account first. */
-  async #resolve(uids: string[]): Promise<{ matches: Map<string, Match[]>; unavailable: string[] }> {
+  async #findCards(uids: string[]): Promise<{ matches: Map<string, MatchingCard[]>; unavailable: string[] }> {
     const unavailable: string[] = []
-    const found = await Promise.all(
-      this.#accounts().map(async (accountId) => {
+    const cardsPerAccount = await Promise.all(
+      this.#accountIds().map(async (accountId) => {
         try {
-          const cards = await cardsWith(new ContactsJmap(this.#contacts.connection, accountId), uids)
+          const cards = await findCards(new ContactsJmap(this.#contacts.connection, accountId), uids)
           return cards.map((card) => ({ accountId, card }))
         } catch (error) {
           if (!(error instanceof Failure) || error.code !== 'PERMISSION_DENIED') throw error
@@ -110,12 +109,12 @@ export class ContactGroups {
         }
       }),
     )
-    const byUid = Map.groupBy(found.flat(), ({ card }) => String(card.uid))
+    const byUid = Map.groupBy(cardsPerAccount.flat(), ({ card }) => String(card.uid))
     const matches = new Map(uids.map((uid) => [uid, formsOfUid(uid).flatMap((form) => byUid.get(form) ?? [])]))
     return { matches, unavailable }
   }
 
-  #accounts(): string[] {
+  #accountIds(): string[] {
     const { accountId, connection } = this.#contacts
     const { contactAccounts, primaryContactAccountId } = connection.session
     const all = [accountId, primaryContactAccountId, ...contactAccounts.map(({ id }) => id)]
@@ -124,24 +123,24 @@ export class ContactGroups {
 }
 
 /** Other programs copy a card with its uid into another address book, so there can be more cards than uids. */
-async function cardsWith(contacts: ContactsJmap, uids: string[]): Promise<StoredCard[]> {
-  const limit = Math.min(contacts.connection.session.batchSize, PAGE)
+async function findCards(contacts: ContactsJmap, uids: string[]): Promise<StoredCard[]> {
+  const limit = Math.min(contacts.connection.session.batchSize, PAGE_SIZE)
   const cards: StoredCard[] = []
   for (const batch of batches(uids, limit)) {
     const filter = { operator: 'OR', conditions: batch.flatMap(formsOfUid).map((uid) => ({ uid })) }
     for (let position = 0; ; ) {
-      const page = await contacts.page({ filter, place: { position }, limit, properties: PROPERTIES })
+      const page = await contacts.readPage({ filter, start: { position }, limit, properties: PROPERTIES })
       cards.push(...page.cards)
       position += page.ids.length
       if (page.isLast) break
-      if (position > batch.length * MOST_COPIES)
+      if (position > batch.length * MAX_COPIES)
         throw new Failure(502, 'GROUP_LOOKUP_FAILED', 'Group members could not be resolved completely.')
     }
   }
   return cards
 }
 
-function memberIds({ members }: JsonObject): string[] {
+function memberUids({ members }: JsonObject): string[] {
   return trueKeys(members).sort()
 }
 

@@ -1,33 +1,40 @@
 import type { ContactPhotoRow, ContactPhotoView } from '../../../shared/contacts/contacts.ts'
 import { RASTER_TYPES } from '../../../shared/lib/image-bytes.ts'
-import { type JsonObject, isNonEmptyLine, isObject, asObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { asObject, isNonEmptyLine, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../lib/failure.ts'
-import { entriesOf } from '../cards/card-rows.ts'
+import { entriesOf } from '../cards/card-entries.ts'
+import { contactFingerprint } from '../cards/contact-fingerprint.ts'
+import { readSnapshot } from '../cards/contact-snapshot.ts'
 import type { ContactsJmap, StoredCard } from '../cards/contacts-jmap.ts'
-import { contactFingerprint } from '../cards/fingerprint.ts'
-import { contactSnapshot } from '../cards/snapshot.ts'
-import { contactGone, invalidContact } from './one-contact.ts'
-import { CONTACT_PHOTO_LIMIT, invalidPhoto, photoData, photoUri, storedPhotoData, UNAVAILABLE } from './photo-data.ts'
+import {
+  invalidPhoto,
+  MAX_PHOTO_BYTES,
+  parsePhoto,
+  parseStoredPhoto,
+  photoUri,
+  UNAVAILABLE_FORMAT,
+} from './photo-data.ts'
+import { contactGone, invalidContact } from './read-contact.ts'
 
-const LONGEST_LABEL = 120
-const LONGEST_KEY = 1024
+const MAX_LABEL_LENGTH = 120
+const MAX_KEY_LENGTH = 1024
 
-interface PhotoChoice {
+interface PhotoSelection {
   /** Undefined for the first that can be shown. */
   photoId: string | undefined
   metadataOnly: boolean
 }
 
 /** The pictures of a contact, and one of them with its bytes. Those that lie elsewhere on the web are never fetched. */
-export async function contactPhoto(
+export async function readPhoto(
   contacts: ContactsJmap,
   id: string,
-  { photoId, metadataOnly }: PhotoChoice,
+  { photoId, metadataOnly }: PhotoSelection,
 ): Promise<ContactPhotoView> {
   if (!isKey(id)) throw invalidContact()
   if (photoId !== undefined && !isKey(photoId)) throw invalidPhoto('Choose a photo from this contact.')
-  const card = await wholeCard(contacts, id)
+  const card = await readCard(contacts, id)
   const photos = photoEntries(card)
   const selected =
     photoId === undefined
@@ -51,11 +58,13 @@ export async function contactPhoto(
   }
   if (!selected) return view
   const [selectedId, entry] = selected
-  const chosen = { ...view, selectedId, selectedExternal: isRemote(entry) && !isEmbedded(entry) }
-  if (metadataOnly || !isEmbedded(entry)) return chosen
+  const selectedView = { ...view, selectedId, selectedExternal: isRemote(entry) && !isEmbedded(entry) }
+  if (metadataOnly || !isEmbedded(entry)) return selectedView
   return {
-    ...chosen,
-    uri: isNonEmptyString(entry.blobId) ? await storedPhoto(contacts, card, entry) : photoUri(storedPhotoData(entry.uri)),
+    ...selectedView,
+    uri: isNonEmptyString(entry.blobId)
+      ? await downloadPhoto(contacts, card, entry)
+      : photoUri(parseStoredPhoto(entry.uri)),
   }
 }
 
@@ -78,41 +87,42 @@ export function desiredMedia(change: unknown, card: JsonObject): JsonObject | nu
     throw invalidPhoto('This media entry is not a photo.')
   if (uri === null) return Object.keys(media).length > 0 ? media : null
   const { blobId: _, ...entry } = stored ?? {}
-  return { ...media, [id]: { ...entry, kind: 'photo', mediaType: photoData(uri).type, uri } }
+  return { ...media, [id]: { ...entry, kind: 'photo', mediaType: parsePhoto(uri).type, uri } }
 }
 
 /** Whether a stored picture has the same bytes as one that was sent, however the mail server keeps it. */
-export async function photoMatches(contacts: ContactsJmap, entry: unknown, uri: string): Promise<boolean> {
+export async function isSamePhoto(contacts: ContactsJmap, entry: unknown, uri: string): Promise<boolean> {
   if (!isObject(entry) || entry.kind !== 'photo') return false
-  const sent = photoData(uri)
-  if (isNonEmptyString(entry.blobId)) return sent.bytes.equals(await photoBlob(contacts, entry.blobId, sent.type))
+  const photo = parsePhoto(uri)
+  if (isNonEmptyString(entry.blobId))
+    return photo.bytes.equals(await downloadPhotoBlob(contacts, entry.blobId, photo.type))
   try {
-    return storedPhotoData(entry.uri).bytes.equals(sent.bytes)
+    return parseStoredPhoto(entry.uri).bytes.equals(photo.bytes)
   } catch {
     return false
   }
 }
 
-async function storedPhoto(contacts: ContactsJmap, card: StoredCard, { blobId, mediaType }: JsonObject) {
+async function downloadPhoto(contacts: ContactsJmap, card: StoredCard, { blobId, mediaType }: JsonObject) {
   const type = String(mediaType)
   if (!RASTER_TYPES.has(type) || !contacts.connection.session.downloadUrl)
-    throw new Failure(403, 'CONTACT_PHOTO_UNAVAILABLE', UNAVAILABLE)
-  const bytes = await photoBlob(contacts, String(blobId), type)
+    throw new Failure(403, 'CONTACT_PHOTO_UNAVAILABLE', UNAVAILABLE_FORMAT)
+  const bytes = await downloadPhotoBlob(contacts, String(blobId), type)
   const uri = photoUri({ type, bytes })
-  storedPhotoData(uri)
-  const { list } = await contactSnapshot(contacts, [card.id])
+  parseStoredPhoto(uri)
+  const { list } = await readSnapshot(contacts, [card.id])
   if (contactFingerprint(list) !== contactFingerprint([card]))
     throw new Failure(409, 'CONTACT_CHANGED', 'This contact changed while loading its photo. Refresh it.')
   return uri
 }
 
-function photoBlob({ connection, accountId }: ContactsJmap, blobId: string, type: string): Promise<Buffer> {
+function downloadPhotoBlob({ connection, accountId }: ContactsJmap, blobId: string, type: string): Promise<Buffer> {
   const blob = { accountId, blobId, type, name: 'contact-photo' }
-  return downloadBlob(connection, blob, { limit: CONTACT_PHOTO_LIMIT })
+  return downloadBlob(connection, blob, { limit: MAX_PHOTO_BYTES })
 }
 
-async function wholeCard(contacts: ContactsJmap, id: string): Promise<StoredCard> {
-  const { list } = await contactSnapshot(contacts, [id])
+async function readCard(contacts: ContactsJmap, id: string): Promise<StoredCard> {
+  const { list } = await readSnapshot(contacts, [id])
   const card = list.find((each) => each.id === id)
   if (!card) throw contactGone()
   return card
@@ -131,9 +141,9 @@ function isRemote({ uri }: JsonObject): boolean {
 }
 
 function labelOf({ label }: JsonObject): string {
-  return typeof label === 'string' ? label.trim().slice(0, LONGEST_LABEL) : ''
+  return typeof label === 'string' ? label.trim().slice(0, MAX_LABEL_LENGTH) : ''
 }
 
 function isKey(value: unknown): value is string {
-  return isNonEmptyLine(value, LONGEST_KEY)
+  return isNonEmptyLine(value, MAX_KEY_LENGTH)
 }

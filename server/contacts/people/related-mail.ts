@@ -1,19 +1,19 @@
 import type { ContactSummary, RelatedMailPage } from '../../../shared/contacts/contacts.ts'
-import { type JsonObject, isObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
-import { usableAddress } from '../../../shared/mail/mail-address.ts'
-import { objectsIn, orderByIds, invalidResponse, isIdList } from '../../jmap/responses.ts'
-import { MAIL } from '../../jmap/capabilities.ts'
+import { isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
 import { resultReference } from '../../jmap/batched-reads.ts'
+import { MAIL } from '../../jmap/capabilities.ts'
 import { type ReadRules, readCall } from '../../jmap/read-call.ts'
+import { invalidResponse, isIdList, objectsIn, orderByIds } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { revisionOf } from '../../lib/revision.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
-import { contact } from './one-contact.ts'
+import { readContact } from './read-contact.ts'
 
-const LONGEST_LIST = 10_000_000
+const MAX_POSITION = 10_000_000
 const HEADERS = ['from', 'to', 'cc', 'bcc'] as const
 const PROPERTIES = ['id', 'subject', 'receivedAt', 'hasAttachment', ...HEADERS]
-const UNREADABLE = 'Related mail could not load.'
+const INVALID_RESPONSE = 'Related mail could not load.'
 
 const PERMISSION = [403, 'PERMISSION_DENIED', 'This account does not permit that read operation.'] as const
 const MAIL_READ_RULES: ReadRules = {
@@ -23,30 +23,30 @@ const MAIL_READ_RULES: ReadRules = {
   failed: [502, 'METHOD_FAILED', 'The mail server could not complete this read operation.'],
 }
 
-interface Place {
+interface Continuation {
   position: number
   queryState: string | undefined
   contactState: string | undefined
 }
 
 /** The mail of one account that a contact wrote or got, the newest first. */
-export async function relatedMail(
+export async function findRelatedMail(
   contacts: ContactsJmap,
   id: string,
   mailAccountId: string,
-  { position, queryState, contactState }: Place,
+  { position, queryState, contactState }: Continuation,
 ): Promise<RelatedMailPage> {
   const { accounts, batchSize } = contacts.connection.session
   if (!accounts.some((account) => account.id === mailAccountId))
     throw new Failure(400, 'INVALID_ACCOUNT', 'Choose an available account.')
-  if (!isWholeNumber(position, 0, LONGEST_LIST) || (position > 0 && !contactState))
+  if (!isWholeNumber(position, 0, MAX_POSITION) || (position > 0 && !contactState))
     throw new Failure(400, 'INVALID_CONTACT_MAIL', 'Refresh related mail before loading another page.')
 
-  const person = await contact(contacts, id)
+  const person = await readContact(contacts, id)
   const addresses = contactAddresses(person)
-  const now = revisionOf([contacts.accountId, id, person.uid, mailAccountId, addresses])
-  if (position > 0 && contactState !== now) throw changed()
-  if (addresses.length === 0) return { items: [], nextPosition: null, queryState: null, contactState: now }
+  const currentState = revisionOf([contacts.accountId, id, person.uid, mailAccountId, addresses])
+  if (position > 0 && contactState !== currentState) throw changed()
+  if (addresses.length === 0) return { items: [], nextPosition: null, queryState: null, contactState: currentState }
 
   const call = readCall(contacts.connection, mailAccountId, MAIL_READ_RULES)
   const search = call('Email/query', {
@@ -60,35 +60,36 @@ export async function relatedMail(
     position,
     limit: batchSize,
   })
-  const reading = call('Email/get', { ids: resultReference(search, '/ids'), properties: PROPERTIES })
-  const [found, answer] = await Promise.all([search, reading])
-  const { ids } = found
-  if (!isIdList(ids) || ids.length > batchSize || typeof found.queryState !== 'string') throw invalidResponse(UNREADABLE)
+  const messagesRead = call('Email/get', { ids: resultReference(search, '/ids'), properties: PROPERTIES })
+  const [queryResponse, messagesResponse] = await Promise.all([search, messagesRead])
+  const { ids } = queryResponse
+  if (!isIdList(ids) || ids.length > batchSize || typeof queryResponse.queryState !== 'string')
+    throw invalidResponse(INVALID_RESPONSE)
   // Past the end some servers answer an empty page at the beginning.
-  if (found.position !== position && ids.length > 0) throw invalidResponse(UNREADABLE)
-  if (position > 0 && queryState !== undefined && found.queryState !== queryState) throw changed()
-  const messages = orderByIds(ids, objectsIn(answer, UNREADABLE))
+  if (queryResponse.position !== position && ids.length > 0) throw invalidResponse(INVALID_RESPONSE)
+  if (position > 0 && queryState !== undefined && queryResponse.queryState !== queryState) throw changed()
+  const messages = orderByIds(ids, objectsIn(messagesResponse, INVALID_RESPONSE))
   return {
-    items: messages.filter((message) => isWith(message, addresses)).map(relatedMessage),
+    items: messages.filter((message) => involvesContact(message, addresses)).map(toRelatedMessage),
     nextPosition: ids.length === batchSize ? position + ids.length : null,
-    queryState: found.queryState,
-    contactState: now,
+    queryState: queryResponse.queryState,
+    contactState: currentState,
   }
 }
 
 /** The addresses that a contact can be written to, in lower case. */
 export function contactAddresses({ emails }: ContactSummary): string[] {
-  const usable = emails.map(({ address }) => address.toLowerCase()).filter(usableAddress)
+  const usable = emails.map(({ address }) => address.toLowerCase()).filter(isUsableAddress)
   return [...new Set(usable)].sort()
 }
 
-function isWith(message: JsonObject, addresses: string[]): boolean {
-  return HEADERS.flatMap((header) => people(message[header])).some(({ email }) =>
+function involvesContact(message: JsonObject, addresses: string[]): boolean {
+  return HEADERS.flatMap((header) => toAddressList(message[header])).some(({ email }) =>
     addresses.includes(email.toLowerCase()),
   )
 }
 
-function relatedMessage({
+function toRelatedMessage({
   id,
   subject,
   receivedAt,
@@ -99,15 +100,17 @@ function relatedMessage({
     id: String(id),
     subject: typeof subject === 'string' ? subject : '',
     receivedAt: typeof receivedAt === 'string' ? receivedAt : null,
-    from: people(from).filter(({ email }) => usableAddress(email)),
+    from: toAddressList(from).filter(({ email }) => isUsableAddress(email)),
     hasAttachment: hasAttachment === true,
   }
 }
 
-function people(list: unknown): { name: string; email: string }[] {
+function toAddressList(list: unknown): { name: string; email: string }[] {
   return (Array.isArray(list) ? list : [])
     .filter(isObject)
-    .flatMap(({ name, email }) => (isNonEmptyString(email) ? { name: typeof name === 'string' ? name : '', email } : []))
+    .flatMap(({ name, email }) =>
+      isNonEmptyString(email) ? { name: typeof name === 'string' ? name : '', email } : [],
+    )
 }
 
 function changed(): Failure {

@@ -1,44 +1,44 @@
 import type { ContactExportOptions, ContactExportPage } from '../../../shared/contacts/contact-files.ts'
-import { type JsonObject, isObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { type Check, listOf, optional, record } from '../../../shared/lib/record.ts'
-import { orderByIds } from '../../jmap/responses.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { isId } from '../../jmap/ids.ts'
-import { pageCursor, type PageStart, readFromCursor } from '../../jmap/paged-read.ts'
+import { type PageStart, pageCursor, readFromCursor } from '../../jmap/paged-read.ts'
+import { orderByIds } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
-import { addressText } from '../cards/card-details.ts'
+import { decodeAddressText } from '../cards/card-details.ts'
+import { contactFingerprint } from '../cards/contact-fingerprint.ts'
+import { readSnapshot } from '../cards/contact-snapshot.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
-import { contactFingerprint } from '../cards/fingerprint.ts'
-import { contactSnapshot } from '../cards/snapshot.ts'
-import { listFilter } from '../lists/contact-list.ts'
-import { checkTree } from './contact-file.ts'
+import { readListFilter } from '../lists/contact-list.ts'
+import { checkDepthAndNames } from './contact-file.ts'
 import { contactVCard } from './contact-vcard.ts'
 
-const PAGE = 10
-const LONGEST_LIST = 10_000_000
-const MOST_CHOSEN = 200
-const LARGEST_MEDIUM = 2 * 1024 * 1024
-const LARGEST_MEDIA = 8 * 1024 * 1024
+const PAGE_SIZE = 10
+const MAX_POSITION = 10_000_000
+const MAX_SELECTED = 200
+const MAX_FILE_BYTES = 2 * 1024 * 1024
+const MAX_MEDIA_BYTES = 8 * 1024 * 1024
 /** A page that has as much ends, and the next one begins with the contact after. */
-const FULL_PAGE = 4 * 1024 * 1024
+const MAX_PAGE_LENGTH = 4 * 1024 * 1024
 const MEDIA_TYPE = /^[a-z0-9.+-]+\/[a-z0-9.+-]+$/i
 
-const isPlace: Check<string | undefined> = optional((value): value is string => isNonEmptyString(value))
+const isState: Check<string | undefined> = optional((value): value is string => isNonEmptyString(value))
 const isExportOptions = record<ContactExportOptions>({
   format: (value): value is ContactExportOptions['format'] => value === 'vcard' || value === 'json',
   id: optional(isId),
   bookId: optional(isId),
-  ids: optional(listOf(isId, MOST_CHOSEN)),
-  position: optional((value): value is number => isWholeNumber(value, 0, LONGEST_LIST)),
-  queryState: isPlace,
-  state: isPlace,
+  ids: optional(listOf(isId, MAX_SELECTED)),
+  position: optional((value): value is number => isWholeNumber(value, 0, MAX_POSITION)),
+  queryState: isState,
+  state: isState,
 })
 
-interface Listed {
+interface ExportList {
   ids: string[]
   /** By the user, one by one: then none may be missing. */
-  isChosen: boolean
+  isSelection: boolean
   queryState: string
   isLast: boolean
 }
@@ -46,54 +46,55 @@ interface Listed {
 /** The next contacts of an export as text; the page puts the file together. */
 export async function exportPage(contacts: ContactsJmap, options: unknown): Promise<ContactExportPage> {
   if (!isExportOptions(options)) throw invalidExport('Choose a contact or address book to export.')
-  const { format, id, ids: chosen, bookId, position = 0, queryState, state } = options
+  const { format, id, ids: selectedIds, bookId, position = 0, queryState, state } = options
   if (id !== undefined && bookId !== undefined) throw invalidExport('Choose a contact or address book to export.')
-  const isDistinct = chosen === undefined || (chosen.length > 0 && new Set(chosen).size === chosen.length)
-  if (!isDistinct || (chosen && (id ?? bookId) !== undefined))
+  const isDistinct =
+    selectedIds === undefined || (selectedIds.length > 0 && new Set(selectedIds).size === selectedIds.length)
+  if (!isDistinct || (selectedIds && (id ?? bookId) !== undefined))
     throw invalidExport('Choose up to 200 distinct contacts from one account.')
   if (position > 0 && !(state && queryState))
     throw changed('Restart the export to read one consistent contact snapshot.')
-  if (bookId !== undefined && !(await contacts.books()).some((book) => book.id === bookId))
+  if (bookId !== undefined && !(await contacts.readBooks()).some((book) => book.id === bookId))
     throw new Failure(404, 'BOOK_GONE', 'This address book is no longer available.')
 
-  const listed = await listedContacts(contacts, options, position)
-  const snapshot = await contactSnapshot(contacts, listed.ids)
-  const cards = orderByIds(listed.ids, snapshot.list)
-  if (listed.isChosen && cards.length !== listed.ids.length)
+  const list = await listContactsToExport(contacts, options, position)
+  const snapshot = await readSnapshot(contacts, list.ids)
+  const cards = orderByIds(list.ids, snapshot.list)
+  if (list.isSelection && cards.length !== list.ids.length)
     throw changed('Selected contacts changed or are no longer accessible. Restart the export.')
 
-  const { texts, read, leftOut } = await exportTexts(contacts, cards, format)
+  const { texts, read: processedCount, leftOut } = await exportTexts(contacts, cards, format)
   // What has left in between is passed over with the contacts before it.
-  const passed = read < cards.length ? listed.ids.indexOf(cards[read]!.id) : listed.ids.length
+  const pageLength = processedCount < cards.length ? list.ids.indexOf(cards[processedCount]!.id) : list.ids.length
   return {
     text: format === 'json' ? `[${texts.join()}]` : texts.join(''),
     count: texts.length,
     leftOut,
-    queryState: listed.isChosen ? listed.queryState : pageCursor(listed.ids.slice(0, passed), position),
+    queryState: list.isSelection ? list.queryState : pageCursor(list.ids.slice(0, pageLength), position),
     state: snapshot.state,
-    nextPosition: listed.isLast && passed === listed.ids.length ? null : position + passed,
+    nextPosition: list.isLast && pageLength === list.ids.length ? null : position + pageLength,
   }
 }
 
-async function listedContacts(
+async function listContactsToExport(
   contacts: ContactsJmap,
   { id, ids, bookId, queryState = '' }: ContactExportOptions,
   position: number,
-): Promise<Listed> {
-  const limit = Math.min(contacts.connection.session.batchSize, PAGE)
-  if (id !== undefined) return { ids: [id], isChosen: true, queryState: 'single', isLast: true }
+): Promise<ExportList> {
+  const limit = Math.min(contacts.connection.session.batchSize, PAGE_SIZE)
+  if (id !== undefined) return { ids: [id], isSelection: true, queryState: 'single', isLast: true }
   if (ids) {
-    const chosen = `selection:${contactFingerprint(ids)}`
-    if (position > 0 && queryState !== chosen) throw listChanged()
+    const selectionState = `selection:${contactFingerprint(ids)}`
+    if (position > 0 && queryState !== selectionState) throw listChanged()
     const page = ids.slice(position, position + limit)
-    return { ids: page, isChosen: true, queryState: chosen, isLast: position + page.length >= ids.length }
+    return { ids: page, isSelection: true, queryState: selectionState, isLast: position + page.length >= ids.length }
   }
   // Without an order nobody moves while others write; one who went to the top would be missing in the file.
-  const filter = await listFilter(contacts, bookId ?? '', false)
-  if (!filter) return { ids: [], isChosen: false, queryState, isLast: true }
-  const read = (place: PageStart) => contacts.page({ filter, place, limit, properties: ['id'] })
+  const filter = await readListFilter(contacts, bookId ?? '', false)
+  if (!filter) return { ids: [], isSelection: false, queryState, isLast: true }
+  const read = (start: PageStart) => contacts.readPage({ filter, start, limit, properties: ['id'] })
   const page = await (position === 0 ? read({ position }) : readFromCursor(position, queryState, read, listChanged))
-  return { ...page, isChosen: false, queryState }
+  return { ...page, isSelection: false, queryState }
 }
 
 function listChanged(): Failure {
@@ -106,9 +107,9 @@ async function exportTexts(contacts: ContactsJmap, cards: JsonObject[], format: 
   const leftOut: string[] = []
   let size = 0
   for (const card of cards) {
-    if (size >= FULL_PAGE) break
+    if (size >= MAX_PAGE_LENGTH) break
     const text = await exportText(contacts, card, format).catch((error: unknown) => {
-      if (!isItsOwn(error)) throw error
+      if (!isContactError(error)) throw error
       leftOut.push(contactSummary(card).name)
     })
     if (text === undefined) continue
@@ -123,43 +124,48 @@ async function exportText(
   { id: _, addressBookIds: _books, ...card }: JsonObject,
   format: ContactExportOptions['format'],
 ): Promise<string> {
-  checkTree(card)
-  const portable = (await withMedia(contacts, card, { left: LARGEST_MEDIA })) as JsonObject
+  checkDepthAndNames(card)
+  const portable = (await embedMedia(contacts, card, { left: MAX_MEDIA_BYTES })) as JsonObject
   if (format === 'vcard') return contactVCard(portable)
   return JSON.stringify(portable, (name, value) => {
     // A category may have that name, too.
-    return name === 'full' && typeof value === 'string' ? addressText(value) : value
+    return name === 'full' && typeof value === 'string' ? decodeAddressText(value) : value
   })
 }
 
 /** Whether a contact failed by what is in it: data that no file can hold, or a photo that is too large or gone. */
-function isItsOwn(error: unknown): boolean {
+function isContactError(error: unknown): boolean {
   if (!(error instanceof Failure)) return true
   return [400, 413].includes(error.status) || error.code === 'RESPONSE_TOO_LARGE' || error.upstreamStatus === 404
 }
 
 /** A value with the files in it that lie on the mail server: elsewhere nobody could open them. */
-export async function withMedia(contacts: ContactsJmap, value: unknown, budget: { left: number }): Promise<unknown> {
+export async function embedMedia(contacts: ContactsJmap, value: unknown, budget: { left: number }): Promise<unknown> {
   if (Array.isArray(value)) {
     const items: unknown[] = []
-    for (const item of value) items.push(await withMedia(contacts, item, budget))
+    for (const item of value) items.push(await embedMedia(contacts, item, budget))
     return items
   }
   if (!isObject(value)) return value
   const { blobId, ...others } = value
-  const stored = typeof blobId === 'string' ? { ...others, uri: await dataUri(contacts, value, budget) } : value
+  const stored =
+    typeof blobId === 'string' ? { ...others, uri: await downloadAsDataUri(contacts, value, budget) } : value
   const members: [string, unknown][] = []
-  for (const [name, member] of Object.entries(stored)) members.push([name, await withMedia(contacts, member, budget)])
+  for (const [name, member] of Object.entries(stored)) members.push([name, await embedMedia(contacts, member, budget)])
   return Object.fromEntries(members)
 }
 
-async function dataUri({ connection, accountId }: ContactsJmap, medium: JsonObject, budget: { left: number }) {
+async function downloadAsDataUri(
+  { connection, accountId }: ContactsJmap,
+  medium: JsonObject,
+  budget: { left: number },
+) {
   if (!connection.session.downloadUrl)
     throw new Failure(502, 'CONTACT_MEDIA_UNAVAILABLE', 'Embedded contact media cannot be downloaded from this server.')
   const { blobId, mediaType } = medium
   const type = MEDIA_TYPE.test(String(mediaType)) ? String(mediaType) : 'application/octet-stream'
   const blob = { accountId, blobId: String(blobId), type, name: 'contact-media' }
-  const bytes = await downloadBlob(connection, blob, { limit: Math.min(LARGEST_MEDIUM, budget.left) })
+  const bytes = await downloadBlob(connection, blob, { limit: Math.min(MAX_FILE_BYTES, budget.left) })
   budget.left -= bytes.length
   return `data:${type};base64,${bytes.toString('base64')}`
 }

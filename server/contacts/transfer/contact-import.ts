@@ -4,36 +4,36 @@ import type {
   ContactImportResult,
   ContactPreviewItem,
 } from '../../../shared/contacts/contact-files.ts'
-import { type JsonObject, isObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { optional, record } from '../../../shared/lib/record.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
 import { createObject, updateObject, type WriteFailures } from '../../jmap/object-write.ts'
 import { memberPatch } from '../../jmap/patches.ts'
+import { waitForUserTurn } from '../../lib/concurrency.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { waitForUserTurn } from '../../lib/concurrency.ts'
-import { COLLECTIONS, FURTHER_COLLECTIONS, LINKS, SETS } from '../cards/card-members.ts'
-import { forOtherPrograms, originsIn, withLabelLines } from '../cards/card-patch.ts'
+import { toAppleGroup } from '../cards/apple-groups.ts'
+import { toCompatibleCard, validConversions, withLabelProperties } from '../cards/card-patch.ts'
+import { COLLECTIONS, LATER_COLLECTIONS, SETS, UID_MAPS } from '../cards/card-properties.ts'
+import { contactFingerprint, fingerprintJson } from '../cards/contact-fingerprint.ts'
+import { readSnapshot } from '../cards/contact-snapshot.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
-import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
 import { withOneName } from '../cards/one-name.ts'
-import { asPhoneGroup } from '../cards/phone-groups.ts'
-import { contactSnapshot } from '../cards/snapshot.ts'
-import { checkedVcard, checkUid, invalidFile, portableInput, recordError } from './contact-file.ts'
-import { parseVcards, uidInText, uidOfText } from './parse-vcard.ts'
-import { importMarker, preservedRows, withImportMarker } from './preserved-rows.ts'
-import { readContactFile } from './read-file.ts'
+import { checkUid, invalidFile, toErrorRecord, validateCard, validateVcard } from './contact-file.ts'
+import { deriveUid, findUid, parseVcards } from './parse-vcard.ts'
+import { importOperationId, preservedProperties, withOperationId } from './preserved-properties.ts'
+import { readContactFile } from './read-contact-file.ts'
 
-const MOST_PREVIEWED = 10
-const MOST_COPIES = 200
+const MAX_PREVIEWS = 10
+const MAX_COPIES = 200
 /** What belongs to a card itself (RFC 9553); mail servers may refuse everything else. */
-const KNOWN = new Set([
+const CARD_PROPERTIES = new Set([
   ...['@type', 'version', 'created', 'kind', 'language', 'prodId', 'uid', 'updated'],
   ...['name', 'speakToAs', 'localizations', 'vCard'],
-  ...[COLLECTIONS, FURTHER_COLLECTIONS, LINKS, SETS].flat(),
+  ...[COLLECTIONS, LATER_COLLECTIONS, UID_MAPS, SETS].flat(),
 ])
 
 const isImportAction = record<ContactImportAction>({
@@ -45,7 +45,7 @@ const isImportAction = record<ContactImportAction>({
 })
 
 /** What a record says by itself. */
-interface SoundRecord {
+interface ParsedRecord {
   uid: string
   /** The file named none. */
   assignedUid: boolean
@@ -57,7 +57,7 @@ interface SoundRecord {
 }
 
 /** The cards of the chosen address book that have certain uids. */
-interface FoundCards {
+interface ExistingCards {
   /** The earliest at which any of them was read. */
   state?: string
   cards: Map<string, StoredCard>
@@ -80,66 +80,72 @@ export class ContactImport {
 
   /** What each contact of a file is, and which one it would replace. One that cannot be read keeps no other back. */
   async preview(records: unknown, bookId?: unknown): Promise<{ items: ContactPreviewItem[] }> {
-    if (!Array.isArray(records) || records.length === 0 || records.length > MOST_PREVIEWED)
+    if (!Array.isArray(records) || records.length === 0 || records.length > MAX_PREVIEWS)
       throw invalidFile('Preview up to ten contacts at a time.')
-    const sound: ReturnType<typeof soundRecord>[] = []
+    const parsedRecords: ReturnType<typeof parseRecord>[] = []
     // Ten contacts that are as large as they may be would keep others waiting.
     for (const record of records) {
       await waitForUserTurn()
-      sound.push(soundRecord(record))
+      parsedRecords.push(parseRecord(record))
     }
-    const uids = sound.flatMap((each) => ('error' in each ? [] : each.uid))
-    const [found, books] = await Promise.all([this.#find(uids, isIn(bookId)), this.#contacts.books()])
+    const uids = parsedRecords.flatMap((each) => ('error' in each ? [] : each.uid))
+    const [existingCards, books] = await Promise.all([
+      this.#findCards(uids, isInBook(bookId)),
+      this.#contacts.readBooks(),
+    ])
     // Mail servers find some that lie in what the owner does not share.
-    for (const [uid, { addressBookIds }] of found.elsewhere)
-      if (!books.some(({ id }) => trueKeys(addressBookIds).includes(id))) found.elsewhere.delete(uid)
+    for (const [uid, { addressBookIds }] of existingCards.elsewhere)
+      if (!books.some(({ id }) => trueKeys(addressBookIds).includes(id))) existingCards.elsewhere.delete(uid)
     // Each vCard costs one of the few uploads of an hour: one that is there already would cost it for nothing.
-    const isUnread = ({ content, replaces, uid }: SoundRecord) =>
-      content !== undefined && (replaces || !(found.cards.has(uid) || found.elsewhere.has(uid)))
-    const texts = sound.flatMap((each) => ('error' in each || !isUnread(each) ? [] : each.content!))
-    const read = await parseVcards(this.#contacts, texts)
-    const items = sound.map(async (each) => {
+    const needsParsing = ({ content, replaces, uid }: ParsedRecord) =>
+      content !== undefined && (replaces || !(existingCards.cards.has(uid) || existingCards.elsewhere.has(uid)))
+    const texts = parsedRecords.flatMap((each) => ('error' in each || !needsParsing(each) ? [] : each.content!))
+    const parsedCards = await parseVcards(this.#contacts, texts)
+    const items = parsedRecords.map(async (each) => {
       if ('error' in each) return each
       await waitForUserTurn()
-      const parsed = isUnread(each) ? read[texts.indexOf(each.content!)] : each.card
-      return this.#previewed(each, parsed, found, bookId).catch(recordError)
+      const source = needsParsing(each) ? parsedCards[texts.indexOf(each.content!)] : each.card
+      return this.#toPreviewItem(each, source, existingCards, bookId).catch(toErrorRecord)
     })
     return { items: await Promise.all(items) }
   }
 
   /** Writes one contact, once: the card itself says which import it came with. */
   async import(action: unknown): Promise<ContactImportResult> {
-    const isSound = isImportAction(action) && (action.mode === 'create' || action.existing !== undefined)
-    if (!isSound) throw new Failure(400, 'INVALID_IMPORT', 'Preview this contact before importing it.')
-    const wanted = storable(portableInput(action.card))
+    const isValid = isImportAction(action) && (action.mode === 'create' || action.existing !== undefined)
+    if (!isValid) throw new Failure(400, 'INVALID_IMPORT', 'Preview this contact before importing it.')
+    const newCard = toStorableCard(validateCard(action.card))
     const { bookId, operationId, mode, existing } = action
-    const isMeant = existing ? ({ id }: StoredCard) => id === existing.id : isIn(bookId)
-    const [{ state, cards }, books] = await Promise.all([this.#find([wanted.uid], isMeant), this.#contacts.books()])
-    const card = cards.get(wanted.uid)
-    if (card && importMarker(card) === operationId) return { id: card.id, unchanged: true }
-    const isSame = card?.id === existing?.id && card && contactFingerprint(card) === existing?.revision
-    if (mode === 'create' ? card : !isSame) throw conflict()
+    const isMatch = existing ? ({ id }: StoredCard) => id === existing.id : isInBook(bookId)
+    const [{ state, cards }, books] = await Promise.all([
+      this.#findCards([newCard.uid], isMatch),
+      this.#contacts.readBooks(),
+    ])
+    const card = cards.get(newCard.uid)
+    if (card && importOperationId(card) === operationId) return { id: card.id, unchanged: true }
+    const isPreviewedVersion = card?.id === existing?.id && card && contactFingerprint(card) === existing?.revision
+    if (mode === 'create' ? card : !isPreviewedVersion) throw conflict()
 
     const bookIds = [...new Set([bookId, ...trueKeys(card?.addressBookIds)])]
     if (!bookIds.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite)))
       throw new Failure(403, 'IMPORT_PERMISSION', 'An affected address book does not allow this import.')
     const addressBookIds = Object.fromEntries(bookIds.map((id) => [id, true]))
-    return this.#write(state, card, { ...withImportMarker(wanted, operationId), addressBookIds })
+    return this.#write(state, card, { ...withOperationId(newCard, operationId), addressBookIds })
   }
 
-  async #previewed(
-    { uid: expected, assignedUid }: SoundRecord,
+  async #toPreviewItem(
+    { uid: expected, assignedUid }: ParsedRecord,
     source: JsonObject | { error: string } | undefined,
-    found: FoundCards,
+    existingCards: ExistingCards,
     bookId: unknown,
   ): Promise<ContactPreviewItem> {
     if (source && 'error' in source) return { error: String(source.error) }
-    const card = source && portableInput(source, expected)
+    const card = source && validateCard(source, expected)
     const uid = card?.uid ?? expected
-    const { cards, elsewhere } = uid === expected ? found : await this.#find([uid], isIn(bookId))
+    const { cards, elsewhere } = uid === expected ? existingCards : await this.#findCards([uid], isInBook(bookId))
     const existing = cards.get(uid)
-    const copied = elsewhere.get(uid)
-    const { name, emails } = contactSummary(card ?? existing ?? copied!)
+    const copyElsewhere = elsewhere.get(uid)
+    const { name, emails } = contactSummary(card ?? existing ?? copyElsewhere!)
     return {
       card,
       uid,
@@ -150,7 +156,7 @@ export class ContactImport {
       existing: existing
         ? { id: existing.id, name: contactSummary(existing).name, revision: contactFingerprint(existing) }
         : null,
-      ...(copied && { elsewhere: true }),
+      ...(copyElsewhere && { elsewhere: true }),
     }
   }
 
@@ -158,48 +164,60 @@ export class ContactImport {
    * Looks for all uids at once. Other programs copy cards with their uid into other address books: only the one in the
    * chosen book is meant.
    */
-  async #find(uids: string[], isMeant: (card: StoredCard) => boolean): Promise<FoundCards> {
+  async #findCards(uids: string[], isMatch: (card: StoredCard) => boolean): Promise<ExistingCards> {
     const conditions = [...new Set(uids)].map((uid) => ({ uid }))
     const [only] = conditions
     if (!only) return { cards: new Map(), elsewhere: new Map() }
     const filter = conditions.length > 1 ? { operator: 'OR', conditions } : only
-    const query = { filter, place: { position: 0 }, limit: MOST_COPIES, properties: SUMMARY_PROPERTIES }
-    const { cards } = await this.#contacts.page(query)
+    const query = { filter, start: { position: 0 }, limit: MAX_COPIES, properties: SUMMARY_PROPERTIES }
+    const { cards } = await this.#contacts.readPage(query)
     const byUid = (some: StoredCard[]) => new Map(some.map((card) => [String(card.uid), card]))
-    const chosen = cards.filter(isMeant)
-    const elsewhere = byUid(cards.filter(({ uid }) => !chosen.some((card) => card.uid === uid)))
-    if (chosen.length === 0) return { cards: new Map(), elsewhere }
-    const ids = chosen.map(({ id }) => id)
-    const { state, list } = await contactSnapshot(this.#contacts, ids)
+    const cardsInBook = cards.filter(isMatch)
+    const elsewhere = byUid(cards.filter(({ uid }) => !cardsInBook.some((card) => card.uid === uid)))
+    if (cardsInBook.length === 0) return { cards: new Map(), elsewhere }
+    const ids = cardsInBook.map(({ id }) => id)
+    const { state, list } = await readSnapshot(this.#contacts, ids)
     return { state, cards: byUid(list), elsewhere }
   }
 
   async #write(
     state: string | undefined,
     card: StoredCard | undefined,
-    wanted: JsonObject,
+    newCard: JsonObject,
   ): Promise<ContactImportResult> {
     try {
-      return { id: await this.#written(state, card, wanted) }
+      return { id: await this.#save(state, card, newCard) }
     } catch (error) {
       // Programs have fields of their own, which some mail servers refuse with the whole card.
-      const leftOut = error instanceof Refused ? error.properties.filter((name) => !KNOWN.has(name)) : []
-      if (!(error instanceof Refused) || leftOut.length === 0 || leftOut.length < error.properties.length) throw error
-      const rest = Object.fromEntries(Object.entries(wanted).filter(([name]) => KNOWN.has(name)))
-      const names = Object.keys(wanted).filter((name) => !KNOWN.has(name))
-      return { id: await this.#written(state, card, rest), leftOut: names }
+      const leftOut =
+        error instanceof RejectedContact ? error.properties.filter((name) => !CARD_PROPERTIES.has(name)) : []
+      if (!(error instanceof RejectedContact) || leftOut.length === 0 || leftOut.length < error.properties.length)
+        throw error
+      const standardProperties = Object.fromEntries(
+        Object.entries(newCard).filter(([name]) => CARD_PROPERTIES.has(name)),
+      )
+      const names = Object.keys(newCard).filter((name) => !CARD_PROPERTIES.has(name))
+      return { id: await this.#save(state, card, standardProperties), leftOut: names }
     }
   }
 
-  async #written(state: string | undefined, card: StoredCard | undefined, wanted: JsonObject): Promise<string> {
+  async #save(state: string | undefined, card: StoredCard | undefined, newCard: JsonObject): Promise<string> {
     const { connection, accountId, isStalwart } = this.#contacts
-    const at = { type: 'ContactCard', using: [CONTACTS], accountId }
-    const { uid, ...members } = asPhoneGroup(withLabelLines(forOtherPrograms(wanted, isStalwart)))
+    const target = { type: 'ContactCard', using: [CONTACTS], accountId }
+    const { uid, ...properties } = toAppleGroup(withLabelProperties(toCompatibleCard(newCard, isStalwart)))
     // The mail server itself refuses a second one with its uid.
-    if (!card) return (await createObject(connection, at, { ...members, uid }, creationFailures)).id
-    const { id: _id, uid: _uid, addressBookIds: _books, ...before } = asPhoneGroup(card)
-    const gone = Object.fromEntries(Object.keys(before).map((name) => [name, null]))
-    return (await updateObject(connection, { ...at, state }, card.id, memberPatch({ ...gone, ...members }), failures)).id
+    if (!card) return (await createObject(connection, target, { ...properties, uid }, creationFailures)).id
+    const { id: _id, uid: _uid, addressBookIds: _books, ...before } = toAppleGroup(card)
+    const removedProperties = Object.fromEntries(Object.keys(before).map((name) => [name, null]))
+    return (
+      await updateObject(
+        connection,
+        { ...target, state },
+        card.id,
+        memberPatch({ ...removedProperties, ...properties }),
+        failures,
+      )
+    ).id
   }
 }
 
@@ -207,44 +225,44 @@ export class ContactImport {
  * A card with how its vCard wrote the entries: the labels of phones, and a birthday without a year, for which phones would
  * show the year 1604. An old version would change all the rest.
  */
-function storable(given: JsonObject & { uid: string }): JsonObject & { uid: string } {
-  const { vCard, ...card } = withOneName(given)
-  const rows = preservedRows({ vCard }).filter(
+function toStorableCard(original: JsonObject & { uid: string }): JsonObject & { uid: string } {
+  const { vCard, ...card } = withOneName(original)
+  const properties = preservedProperties({ vCard }).filter(
     (row) => Array.isArray(row) && String(row[0]).toLowerCase() !== 'version',
   )
-  const convertedProperties = originsIn(card, isObject(vCard) ? vCard.convertedProperties : undefined)
-  const isTold = Object.keys(convertedProperties).length > 0
-  return { ...card, vCard: { ...(isTold && { convertedProperties }), properties: rows } }
+  const convertedProperties = validConversions(card, isObject(vCard) ? vCard.convertedProperties : undefined)
+  const hasConversions = Object.keys(convertedProperties).length > 0
+  return { ...card, vCard: { ...(hasConversions && { convertedProperties }), properties } }
 }
 
 /** Tells which cards lie in an address book, or in any. */
-function isIn(bookId: unknown): (card: StoredCard) => boolean {
+function isInBook(bookId: unknown): (card: StoredCard) => boolean {
   return ({ addressBookIds }) => bookId === undefined || trueKeys(addressBookIds).includes(String(bookId))
 }
 
 /** The record with the uid that it names, or that follows from its text. */
-function soundRecord(given: unknown): SoundRecord | { error: string } {
+function parseRecord(value: unknown): ParsedRecord | { error: string } {
   try {
-    if (!isObject(given)) throw invalidFile('Invalid contact record.')
-    const { content, card, error, replaces } = given
+    if (!isObject(value)) throw invalidFile('Invalid contact record.')
+    const { content, card, error, replaces } = value
     if (typeof error === 'string') return { error }
     if (typeof content === 'string') {
-      const text = checkedVcard(content)
-      const named = uidInText(text)
-      const uid = named ?? uidOfText(text)
+      const text = validateVcard(content)
+      const uidInFile = findUid(text)
+      const uid = uidInFile ?? deriveUid(text)
       checkUid(uid)
-      return { content: text, uid, assignedUid: named === undefined, replaces: replaces === true }
+      return { content: text, uid, assignedUid: uidInFile === undefined, replaces: replaces === true }
     }
-    const ownUid = uidOfText(canonicalJson(isObject(card) ? { ...card, media: undefined } : card))
-    const portable = portableInput(card, ownUid)
-    return { card: portable, uid: portable.uid, assignedUid: !(isObject(card) && card.uid) }
+    const derivedUid = deriveUid(fingerprintJson(isObject(card) ? { ...card, media: undefined } : card))
+    const validCard = validateCard(card, derivedUid)
+    return { card: validCard, uid: validCard.uid, assignedUid: !(isObject(card) && card.uid) }
   } catch (error) {
-    return recordError(error)
+    return toErrorRecord(error)
   }
 }
 
 /** The mail server names what it will not keep. */
-class Refused extends Failure {
+class RejectedContact extends Failure {
   readonly properties: string[]
 
   constructor(properties: unknown) {
@@ -255,15 +273,15 @@ class Refused extends Failure {
 
 const failures: WriteFailures = {
   changed: conflict,
-  noResponse: uncertain,
-  rejected: ({ properties }) => new Refused(properties),
+  noResponse: unconfirmed,
+  rejected: ({ properties }) => new RejectedContact(properties),
 }
 const creationFailures: WriteFailures = {
   ...failures,
   // The mail server's index learns of a new card a little late: it may be this one, whose answer was lost.
   rejected: ({ properties }) => {
-    const refused = new Refused(properties)
-    return refused.properties.includes('uid') ? uncertain() : refused
+    const rejection = new RejectedContact(properties)
+    return rejection.properties.includes('uid') ? unconfirmed() : rejection
   },
 }
 
@@ -275,7 +293,7 @@ function conflict(): Failure {
   )
 }
 
-function uncertain(): Failure {
+function unconfirmed(): Failure {
   return new Failure(
     409,
     'IMPORT_UNCERTAIN',

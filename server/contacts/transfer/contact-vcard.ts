@@ -1,9 +1,9 @@
-import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { type ContentLine, contentLine, escapeText, escapeUri } from '../../lib/content-line.ts'
-import { entriesOf, textOf } from '../cards/card-rows.ts'
-import { originGroup } from '../cards/entry-groups.ts'
-import { isPreservedRow, MARKER } from './preserved-rows.ts'
+import { asString, entriesOf } from '../cards/card-entries.ts'
+import { vcardGroup } from '../cards/entry-groups.ts'
+import { IMPORT_PROPERTY, isPreservedProperty } from './preserved-properties.ts'
 import { addressLine, nameLine } from './vcard-structures.ts'
 
 /** How the entries of a map become properties (RFC 9555): the member that is the value, and the name by kind. */
@@ -51,7 +51,7 @@ const FEATURES: Record<string, string> = { mobile: 'cell' }
 const CONTEXTS: Record<string, string> = { private: 'home' }
 const GROUP = /^[A-Za-z0-9-]+$/
 /** Steps to an entry: pronouns lie deeper than all others. */
-const LONGEST_PATH = 3
+const MAX_PATH_LENGTH = 3
 
 /** A stored card as a file that other address books read. What vCard has no word for goes along as JSON. */
 export function contactVCard({ id: _, addressBookIds: _books, ...card }: JsonObject): string {
@@ -61,36 +61,36 @@ export function contactVCard({ id: _, addressBookIds: _books, ...card }: JsonObj
 
 class CardWriter {
   readonly #card: JsonObject
-  readonly #rows: [string, JsonObject, unknown, ...unknown[]][]
+  readonly #properties: [string, JsonObject, unknown, ...unknown[]][]
   readonly #lines: ContentLine[] = []
   /** The groups that join a label to its entry. */
-  #groups: number
-  readonly #joinedGroups: ReadonlyMap<string, string>
+  #lastGroupNumber: number
+  readonly #groupsByEntry: ReadonlyMap<string, string>
 
   constructor({ vCard, ...card }: JsonObject) {
     this.#card = card
     const { properties, convertedProperties } = asObject(vCard)
-    this.#rows = Array.isArray(properties) ? properties.filter(isPreservedRow) : []
-    this.#converted = asObject(convertedProperties)
-    const given = [...this.#rows.map(([, { group }]) => group), ...Object.values(this.#converted).map(groupOf)]
-    const taken = given.map((group) => Number(/^item(\d+)$/i.exec(textOf(group))?.[1] ?? 0))
-    this.#groups = Math.max(0, ...taken)
-    this.#joinedGroups = joinedGroups(this.#converted, new Set(this.#rows.map(([, { group }]) => group)))
+    this.#properties = Array.isArray(properties) ? properties.filter(isPreservedProperty) : []
+    this.#conversions = asObject(convertedProperties)
+    const groups = [...this.#properties.map(([, { group }]) => group), ...Object.values(this.#conversions).map(groupOf)]
+    const groupNumbers = groups.map((group) => Number(/^item(\d+)$/i.exec(asString(group))?.[1] ?? 0))
+    this.#lastGroupNumber = Math.max(0, ...groupNumbers)
+    this.#groupsByEntry = sharedGroups(this.#conversions, new Set(this.#properties.map(([, { group }]) => group)))
   }
 
-  readonly #converted: JsonObject
+  readonly #conversions: JsonObject
 
   lines(): ContentLine[] {
     this.#addName()
     for (const [member, value] of Object.entries(this.#card)) this.#addMember(member, value)
-    for (const [name, { group, ...parameters }, , value] of this.#rows) {
-      if (['version', MARKER].includes(name.toLowerCase())) continue
+    for (const [name, { group, ...parameters }, , value] of this.#properties) {
+      if (['version', IMPORT_PROPERTY].includes(name.toLowerCase())) continue
       const values = [value].flat().map((part) => escapeText(String(part ?? '')))
-      const told = Object.entries(parameters).map(([key, given]) => [key, [given].flat().map(String)])
+      const parameterValues = Object.entries(parameters).map(([key, given]) => [key, [given].flat().map(String)])
       this.#lines.push({
         name,
-        group: GROUP.test(textOf(group)) ? textOf(group) : undefined,
-        parameters: Object.fromEntries(told),
+        group: GROUP.test(asString(group)) ? asString(group) : undefined,
+        parameters: Object.fromEntries(parameterValues),
         value: values.join(';'),
       })
     }
@@ -103,7 +103,7 @@ class CardWriter {
     const single = Object.hasOwn(SINGLES, member) ? SINGLES[member] : undefined
     const time = Object.hasOwn(TIMES, member) ? TIMES[member] : undefined
     if (single && typeof value === 'string') this.#lines.push({ name: single, value: escapeText(value) })
-    else if (time && typeof value === 'string') this.#lines.push({ name: time, value: basicTime(value) })
+    else if (time && typeof value === 'string') this.#lines.push({ name: time, value: toBasicTime(value) })
     else if (rule) this.#each(member, value, (id, entry) => this.#addEntry(member, id, entry, rule))
     else if (member === 'organizations') this.#each(member, value, (id, entry) => this.#addOrganization(id, entry))
     else if (member === 'addresses') this.#each(member, value, (id, entry) => this.#addAddress(id, entry))
@@ -129,10 +129,10 @@ class CardWriter {
     const { full, components, isOrdered: _, defaultSeparator: _separator, sortAs: _sort, ...others } = name
     const { phoneticSystem, phoneticScript, ...rest } = others
     const parts = Array.isArray(components) ? components.filter(isObject) : []
-    const shown = textOf(full) || parts.map(({ value }) => textOf(value)).join(' ')
-    this.#lines.push({ name: 'fn', value: escapeText(shown) })
+    const displayName = asString(full) || parts.map(({ value }) => asString(value)).join(' ')
+    this.#lines.push({ name: 'fn', value: escapeText(displayName) })
     const line = nameLine(name)
-    const phonetic = { phonetic: textOf(phoneticSystem) || undefined, script: textOf(phoneticScript) || undefined }
+    const phonetic = { phonetic: asString(phoneticSystem) || undefined, script: asString(phoneticScript) || undefined }
     if (line) this.#lines.push({ name: 'n', ...line, parameters: { ...phonetic, ...line.parameters } })
     else if (parts.length > 0) this.#addJson(['name', 'components'], components)
     this.#addRest(['name'], line ? rest : others, line ? components : undefined)
@@ -140,42 +140,42 @@ class CardWriter {
 
   #addEntry(member: string, id: string, entry: JsonObject, rule: EntryRule): void {
     const { [rule.value]: value, kind, level, ...others } = entry
-    const byKind =
+    const propertyName =
       (rule.kinds && typeof kind === 'string' && Object.hasOwn(rule.kinds, kind) && rule.kinds[kind]) || rule.name
-    if (typeof value !== 'string' || !byKind) {
+    if (typeof value !== 'string' || !propertyName) {
       this.#addJson([member, id], entry)
       return
     }
     // Phones know where to write to somebody by a line of its own, and by the service that it names.
-    const origin = asObject(this.#converted[`${member}/${escapePointer(id)}/${rule.value}`])
-    const isMessenger = member === 'onlineServices' && origin.name === 'impp'
-    const service = isMessenger ? textOf(asObject(origin.parameters)['x-service-type']) : ''
+    const conversion = asObject(this.#conversions[`${member}/${escapePointer(id)}/${rule.value}`])
+    const isMessenger = member === 'onlineServices' && conversion.name === 'impp'
+    const service = isMessenger ? asString(asObject(conversion.parameters)['x-service-type']) : ''
     const isExpertise = kind === 'expertise'
-    const told = isExpertise && typeof level === 'string' ? (EXPERTISE[level] ?? level) : textOf(level)
+    const levelText = isExpertise && typeof level === 'string' ? (EXPERTISE[level] ?? level) : asString(level)
     // A name on a service stands where its address would.
     const isText = rule.isUri && !isUri(value)
     const isNumberUri = member === 'phones' && isUri(value)
     const parameters = {
-      level: told || undefined,
+      level: levelText || undefined,
       value: isText ? 'text' : isNumberUri ? 'uri' : undefined,
       'x-service-type': service || undefined,
     }
-    const isTold = !rule.kinds || typeof kind !== 'string' || Object.hasOwn(rule.kinds, kind)
+    const isKnownKind = !rule.kinds || typeof kind !== 'string' || Object.hasOwn(rule.kinds, kind)
     this.#add(
       [member, id],
-      isMessenger ? 'impp' : byKind,
+      isMessenger ? 'impp' : propertyName,
       (rule.isUri && !isText) || isNumberUri ? escapeUri(value) : escapeText(value),
       {
         parameters,
-        rest: isTold ? others : { ...others, kind },
+        rest: isKnownKind ? others : { ...others, kind },
       },
     )
   }
 
   #addOrganization(id: string, { name, units, sortAs, ...rest }: JsonObject): void {
-    const names = (Array.isArray(units) ? units.filter(isObject) : []).map((unit) => textOf(unit.name))
-    const parameters = { 'sort-as': textOf(sortAs) || undefined }
-    this.#add(['organizations', id], 'org', [textOf(name), ...names].map(escapeText).join(';'), { parameters, rest })
+    const names = (Array.isArray(units) ? units.filter(isObject) : []).map((unit) => asString(unit.name))
+    const parameters = { 'sort-as': asString(sortAs) || undefined }
+    this.#add(['organizations', id], 'org', [asString(name), ...names].map(escapeText).join(';'), { parameters, rest })
   }
 
   #addAddress(id: string, address: JsonObject): void {
@@ -196,10 +196,10 @@ class CardWriter {
     } = address
     const parameters = {
       ...line.parameters,
-      label: textOf(full) || undefined,
-      cc: textOf(countryCode) || undefined,
-      geo: textOf(coordinates) || undefined,
-      tz: textOf(timeZone) || undefined,
+      label: asString(full) || undefined,
+      cc: asString(countryCode) || undefined,
+      geo: asString(coordinates) || undefined,
+      tz: asString(timeZone) || undefined,
     }
     this.#add(['addresses', id], 'adr', line.value, { parameters, rest, components })
   }
@@ -207,15 +207,15 @@ class CardWriter {
   #addAnniversary(id: string, anniversary: JsonObject): void {
     const { kind, date, place, ...rest } = anniversary
     const name = typeof kind === 'string' && Object.hasOwn(ANNIVERSARIES, kind) ? ANNIVERSARIES[kind] : undefined
-    const value = dateValue(date)
+    const value = toDateValue(date)
     if (!name || value === undefined) {
       this.#addJson(['anniversaries', id], anniversary)
       return
     }
     // Phones write the year 1604 for none, and say so beside it.
-    const converted = this.#converted[`anniversaries/${escapePointer(id)}/date`]
-    const { 'x-apple-omit-year': omitted } = asObject(asObject(converted).parameters)
-    const parameters = { 'x-apple-omit-year': textOf(omitted) || undefined }
+    const conversion = this.#conversions[`anniversaries/${escapePointer(id)}/date`]
+    const { 'x-apple-omit-year': omitted } = asObject(asObject(conversion).parameters)
+    const parameters = { 'x-apple-omit-year': asString(omitted) || undefined }
     const { full, ...placeRest } = asObject(place)
     const placeName = Object.hasOwn(PLACES, String(kind)) ? PLACES[String(kind)] : undefined
     const hasPlace = placeName !== undefined && typeof full === 'string' && Object.keys(placeRest).length === 0
@@ -225,7 +225,7 @@ class CardWriter {
 
   #addRelated(uri: string, { relation, ...rest }: JsonObject): void {
     const parameters = { type: trueKeys(relation), value: isUri(uri) ? undefined : 'text' }
-    const group = this.#joinedGroups.get(`relatedTo/${escapePointer(uri)}`)
+    const group = this.#groupsByEntry.get(`relatedTo/${escapePointer(uri)}`)
     this.#lines.push({ name: 'related', group, value: isUri(uri) ? escapeUri(uri) : escapeText(uri), parameters })
     this.#addRest(['relatedTo', uri], rest)
   }
@@ -234,7 +234,7 @@ class CardWriter {
     if (typeof grammaticalGender === 'string')
       this.#lines.push({ name: 'gramgender', value: escapeText(grammaticalGender) })
     for (const [id, { pronouns: value, ...others }] of entriesOf(pronouns))
-      this.#add(['speakToAs', 'pronouns', id], 'pronouns', escapeText(textOf(value)), { rest: others })
+      this.#add(['speakToAs', 'pronouns', id], 'pronouns', escapeText(asString(value)), { rest: others })
     this.#addRest(['speakToAs'], rest)
   }
 
@@ -243,31 +243,34 @@ class CardWriter {
     path: string[],
     name: string,
     value: string,
-    more: { parameters?: ContentLine['parameters']; rest: JsonObject; components?: unknown },
+    options: { parameters?: ContentLine['parameters']; rest: JsonObject; components?: unknown },
   ): void {
-    const { contexts, features, label, author, created, ...rest } = more.rest
+    const { contexts, features, label, author, created, ...rest } = options.rest
     const { uri, name: authorName } = asObject(author)
     const types = [
       ...trueKeys(contexts).map((context) => CONTEXTS[context] ?? context),
       ...trueKeys(features).map((feature) => FEATURES[feature] ?? feature),
     ]
-    const told = Object.keys(PARAMETERS).filter((member) => ['string', 'number'].includes(typeof rest[member]))
+    const parameterMembers = Object.keys(PARAMETERS).filter((member) =>
+      ['string', 'number'].includes(typeof rest[member]),
+    )
     const parameters = {
-      ...more.parameters,
-      ...Object.fromEntries(told.map((member) => [PARAMETERS[member]!, String(rest[member])])),
+      ...options.parameters,
+      ...Object.fromEntries(parameterMembers.map((member) => [PARAMETERS[member]!, String(rest[member])])),
       type: types,
-      author: textOf(uri) || undefined,
-      'author-name': textOf(authorName) || undefined,
-      created: typeof created === 'string' ? basicTime(created) : undefined,
+      author: asString(uri) || undefined,
+      'author-name': asString(authorName) || undefined,
+      created: typeof created === 'string' ? toBasicTime(created) : undefined,
       'prop-id': path.at(-1),
     }
     const isLabelled = typeof label === 'string' && label !== ''
     const group =
-      this.#joinedGroups.get(path.map(escapePointer).join('/')) ?? (isLabelled ? `item${++this.#groups}` : undefined)
+      this.#groupsByEntry.get(path.map(escapePointer).join('/')) ??
+      (isLabelled ? `item${++this.#lastGroupNumber}` : undefined)
     this.#lines.push({ name, group, value, parameters })
-    if (isLabelled) this.#lines.push({ name: 'x-ablabel', group, value: escapeText(textOf(label)) })
-    const left = Object.entries(rest).filter(([member]) => !told.includes(member))
-    this.#addRest(path, Object.fromEntries(left), more.components)
+    if (isLabelled) this.#lines.push({ name: 'x-ablabel', group, value: escapeText(asString(label)) })
+    const otherMembers = Object.entries(rest).filter(([member]) => !parameterMembers.includes(member))
+    this.#addRest(path, Object.fromEntries(otherMembers), options.components)
   }
 
   /** What no property or parameter says: unknown members, and those of the parts of a name or an address. */
@@ -290,19 +293,19 @@ class CardWriter {
  * The groups that join entries to further lines of their vCard, such as the country by which a phone writes an address, by
  * the paths of the entries.
  */
-function joinedGroups(converted: JsonObject, ofRows: ReadonlySet<unknown>): Map<string, string> {
+function sharedGroups(conversions: JsonObject, usedGroups: ReadonlySet<unknown>): Map<string, string> {
   const groups = new Map<string, string>()
-  for (const [path, origin] of Object.entries(converted)) {
-    const group = groupOf(origin)
-    if (!group || !ofRows.has(group)) continue
-    const steps = path.split('/', LONGEST_PATH)
+  for (const [path, conversion] of Object.entries(conversions)) {
+    const group = groupOf(conversion)
+    if (!group || !usedGroups.has(group)) continue
+    const steps = path.split('/', MAX_PATH_LENGTH)
     for (let length = 2; length <= steps.length; length++) groups.getOrInsert(steps.slice(0, length).join('/'), group)
   }
   return groups
 }
 
-function groupOf(origin: unknown): string | undefined {
-  const group = originGroup(origin)
+function groupOf(conversion: unknown): string | undefined {
+  const group = vcardGroup(conversion)
   return GROUP.test(group) ? group : undefined
 }
 
@@ -311,15 +314,15 @@ function isUri(value: string): boolean {
 }
 
 /** "2010-06-01T00:00:00Z" without what vCards leave out. */
-function basicTime(time: string): string {
+function toBasicTime(time: string): string {
   return escapeText(time.replace(/\.\d+/, '').replace(/[-:]/g, ''))
 }
 
-function dateValue(date: unknown): string | undefined {
-  const { '@type': given, utc, year, month, day, ...others } = asObject(date)
+function toDateValue(date: unknown): string | undefined {
+  const { '@type': storedType, utc, year, month, day, ...others } = asObject(date)
   if (Object.keys(others).length > 0) return undefined
-  const type = given ?? (utc === undefined ? 'PartialDate' : 'Timestamp')
-  if (type === 'Timestamp') return typeof utc === 'string' ? basicTime(utc) : undefined
+  const type = storedType ?? (utc === undefined ? 'PartialDate' : 'Timestamp')
+  if (type === 'Timestamp') return typeof utc === 'string' ? toBasicTime(utc) : undefined
   if (type !== 'PartialDate') return undefined
   const digits = (value: unknown, length: number) => String(value).padStart(length, '0')
   if (year !== undefined && month !== undefined && day !== undefined)

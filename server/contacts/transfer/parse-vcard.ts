@@ -1,65 +1,71 @@
 import { isUtf8 } from 'node:buffer'
 import { hash } from 'node:crypto'
-import { type JsonObject, isObject, asObject } from '../../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { CONTACTS, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
 import { callMethod } from '../../jmap/method-call.ts'
-import { ExpiringCache } from '../../lib/expiring-cache.ts'
-import { perUser, perSignIn } from '../../jmap/per-sign-in.ts'
+import { perSignIn, perUser } from '../../jmap/per-sign-in.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
-import { recordError } from './contact-file.ts'
-import { withSoundNames } from './preserved-rows.ts'
+import { toErrorRecord } from './contact-file.ts'
+import { withValidNames } from './preserved-properties.ts'
 
 const VCARD = 'text/vcard;charset=utf-8'
-const PART = `Content-Type: ${VCARD}\r\nContent-Transfer-Encoding: 8bit`
-const MOST_KEPT_BYTES = 16 * 1024 * 1024
-const SHORTEST_FILE = 1000
+const PART_HEADERS = `Content-Type: ${VCARD}\r\nContent-Transfer-Encoding: 8bit`
+const MAX_CACHE_BYTES = 16 * 1024 * 1024
+const MIN_FILE_LENGTH = 1000
 /** A text in UTF-8 whose bytes an old phone wrote as "=C3=BC", with lines that end in "=" when it goes on. */
 const ENCODED_TEXT = /(?<![^\n])(?=[^:\r\n]*QUOTED-PRINTABLE)(?=[^:\r\n]*UTF-8)[^:\r\n]*:(?:.*=\r\n)*.*/gi
 const ENCODED_BYTES = /(?:=[\dA-F]{2}(?:=\r\n(?==))?)+/gi
 /** The places of the parts of a name or an address. Stalwart loses the part whose place stands at a break of the line. */
-const PLACES = /JSCOMPS="[^"]*"/gi
+const COMPONENT_POSITIONS = /JSCOMPS="[^"]*"/gi
 const MEDIA = /^(?:[\w-]+\.)?(?:PHOTO|LOGO|SOUND|KEY)[;:].*(?:\r\n[ \t].*)*/gim
 
 /** A day with hyphens. */
-const DAY = /^((?:[\w-]+\.)?(?:BDAY|ANNIVERSARY|DEATHDATE)(?:;[^:\r\n]*)?:)(\d{4}|--)-?(\d\d?)-(\d\d?)(?!\d)(.*)/gim
+const HYPHENATED_DATE =
+  /^((?:[\w-]+\.)?(?:BDAY|ANNIVERSARY|DEATHDATE)(?:;[^:\r\n]*)?:)(\d{4}|--)-?(\d\d?)-(\d\d?)(?!\d)(.*)/gim
 
 /**
  * What the mail server made of the vCards of a person, by the hash of their text. Each costs an upload, of which
  * people have few in an hour, their mail's attachments included: a second look at a file must not ask again.
  */
-const kept = perUser(() => new ExpiringCache<string>({ maxSize: MOST_KEPT_BYTES, sizeOf: ({ length }) => length }))
+const cardCaches = perUser(
+  () => new ExpiringCache<string>({ maxSize: MAX_CACHE_BYTES, sizeOf: ({ length }) => length }),
+)
 
 /** The blobs that they were uploaded as: when the mail server wants a rest before it reads them, they are still good. */
-const uploads = perSignIn(() => new ExpiringCache<string>({ lifetimeMs: 30 * 60_000, maxSize: 1000 }))
+const uploadCaches = perSignIn(() => new ExpiringCache<string>({ lifetimeMs: 30 * 60_000, maxSize: 1000 }))
 
 /** The mail server reads vCards, ten at once; this gives the JSContact cards that it makes of them, or why there is none. */
 export async function parseVcards(
   contacts: ContactsJmap,
   texts: string[],
 ): Promise<(JsonObject | { error: string })[]> {
-  const known = kept(contacts.connection.session)
-  const cards = texts.map(withoutMedia)
-  const unread = [...new Set(cards.map(({ short }) => short))].filter((short) => !known.get(hash('sha256', short)))
-  const read = new Map(await parsedByServer(contacts, unread))
-  for (const [short, card] of read) if (!('error' in card)) known.set(hash('sha256', short), JSON.stringify(card))
+  const cardCache = cardCaches(contacts.connection.session)
+  const shortTexts = texts.map(withoutMedia)
+  const uncached = [...new Set(shortTexts.map(({ short }) => short))].filter(
+    (short) => !cardCache.get(hash('sha256', short)),
+  )
+  const parsedCards = new Map(await parseOnServer(contacts, uncached))
+  for (const [short, card] of parsedCards)
+    if (!('error' in card)) cardCache.set(hash('sha256', short), JSON.stringify(card))
   return Promise.all(
-    cards.map(async ({ short, media }, index) => {
-      const card = known.get(hash('sha256', short))
-      if (card === undefined) return read.get(short) ?? UNREADABLE
-      if (media.every((bytes, place) => card.includes(placeOf(bytes, place))))
-        return JSON.parse(media.reduce((whole, bytes, place) => whole.replace(placeOf(bytes, place), bytes), card))
-      const [whole] = await parsedByServer(contacts, [texts[index]!])
-      return whole && !('error' in whole[1]) ? whole[1] : UNREADABLE
+    shortTexts.map(async ({ short, media }, index) => {
+      const card = cardCache.get(hash('sha256', short))
+      if (card === undefined) return parsedCards.get(short) ?? UNREADABLE
+      if (media.every((bytes, index) => card.includes(placeholder(bytes, index))))
+        return JSON.parse(media.reduce((whole, bytes, index) => whole.replace(placeholder(bytes, index), bytes), card))
+      const [parsed] = await parseOnServer(contacts, [texts[index]!])
+      return parsed && !('error' in parsed[1]) ? parsed[1] : UNREADABLE
     }),
   )
 }
 
 /** The uid that a vCard names. */
-export function uidInText(text: string): string | undefined {
+export function findUid(text: string): string | undefined {
   const [, value = ''] = /(?<![^\n])UID(?:;[^:\r\n]*)?:(.*(?:\r\n[ \t].*)*)/i.exec(text) ?? []
   return (
     value
@@ -70,12 +76,12 @@ export function uidInText(text: string): string | undefined {
 }
 
 /** A uid that follows from the text of a vCard: whoever imports it again after a break makes no second contact. */
-export function uidOfText(text: string): string {
+export function deriveUid(text: string): string {
   const { short, media } = withoutMedia(text)
   // A photo that was made smaller is another one.
   const digits = hash(
     'sha256',
-    media.reduce((rest, bytes, index) => rest.replace(placeOf(bytes, index), ''), short),
+    media.reduce((rest, bytes, index) => rest.replace(placeholder(bytes, index), ''), short),
   )
   const groups = [digits.slice(0, 8), digits.slice(8, 12), `8${digits.slice(13, 16)}`, `a${digits.slice(17, 20)}`]
   return `urn:uuid:${groups.join('-')}-${digits.slice(20, 32)}`
@@ -87,15 +93,15 @@ function withoutMedia(text: string): { short: string; media: string[] } {
   const short = text.replace(MEDIA, (property) => {
     const line = property.replace(/\r\n[ \t]+/g, '')
     const bytes = line.slice(Math.max(line.lastIndexOf(':'), line.lastIndexOf(',')) + 1)
-    if (bytes.length < SHORTEST_FILE || !/^[A-Za-z0-9+/]+={0,2}$/.test(bytes)) return property
+    if (bytes.length < MIN_FILE_LENGTH || !/^[A-Za-z0-9+/]+={0,2}$/.test(bytes)) return property
     media.push(bytes)
-    return line.slice(0, -bytes.length) + placeOf(bytes, media.length - 1)
+    return line.slice(0, -bytes.length) + placeholder(bytes, media.length - 1)
   })
   return { short, media }
 }
 
 /** It begins as the file does, by which some programs know what it is. */
-function placeOf(bytes: string, index: number): string {
+function placeholder(bytes: string, index: number): string {
   return bytes.slice(0, 24) + Buffer.from(`Here stands file ${String(index).padStart(4, '0')}.`).toString('base64')
 }
 
@@ -115,22 +121,22 @@ function withoutCutCharacters(text: string): string {
 }
 
 /** Mail servers read no day with hyphens where a vCard has to write it without them, and make a month of it. */
-function withPlainDays(text: string): string {
+function withBasicDates(text: string): string {
   const isNew = /^VERSION:4/im.test(text)
-  return text.replace(DAY, (line, head: string, year: string, month: string, day: string, time: string) => {
+  return text.replace(HYPHENATED_DATE, (line, head: string, year: string, month: string, day: string, time: string) => {
     if (/VALUE=TEXT/i.test(head) || !(isNew || year === '--')) return line
     return head + year + month.padStart(2, '0') + day.padStart(2, '0') + time.replaceAll(':', '')
   })
 }
 
-function readable(text: string): string {
-  const whole = text.replace(PLACES, (places) => places.replace(/\r\n[ \t]/g, ''))
-  return withPlainDays(withoutCutCharacters(whole))
+function toParsableText(text: string): string {
+  const whole = text.replace(COMPONENT_POSITIONS, (places) => places.replace(/\r\n[ \t]/g, ''))
+  return withBasicDates(withoutCutCharacters(whole))
 }
 
 const UNREADABLE = { error: 'This vCard could not be parsed. It has not been imported.' }
 
-async function parsedByServer(
+async function parseOnServer(
   contacts: ContactsJmap,
   texts: string[],
 ): Promise<[text: string, card: JsonObject | { error: string }][]> {
@@ -138,21 +144,29 @@ async function parsedByServer(
   const { connection } = contacts
   // Some mail servers let nobody read what was uploaded into another's account.
   const accountId = connection.session.primaryContactAccountId ?? contacts.accountId
-  await uploadTogether(connection, accountId, texts).catch(recordError)
-  const stored = await Promise.all(texts.map((text) => uploaded(connection, accountId, text).catch(recordError)))
-  const blobIds = stored.filter((blobId) => typeof blobId === 'string')
-  const call = { method: 'ContactCard/parse', accountId, args: { blobIds }, using: [CONTACTS], callId: 'transfer' }
-  const outcome = blobIds.length > 0 ? await callMethod(connection, call) : undefined
+  await uploadAsMessage(connection, accountId, texts).catch(toErrorRecord)
+  const blobIdsOrErrors = await Promise.all(
+    texts.map((text) => uploadOnce(connection, accountId, text).catch(toErrorRecord)),
+  )
+  const storedBlobIds = blobIdsOrErrors.filter((blobId) => typeof blobId === 'string')
+  const call = {
+    method: 'ContactCard/parse',
+    accountId,
+    args: { blobIds: storedBlobIds },
+    using: [CONTACTS],
+    callId: 'transfer',
+  }
+  const outcome = storedBlobIds.length > 0 ? await callMethod(connection, call) : undefined
   const parsed = outcome?.kind === 'response' ? asObject(outcome.args.parsed) : {}
   // One that the mail server stumbles over must not cost the others.
   if (outcome && outcome.kind !== 'response' && texts.length > 1)
-    return (await Promise.all(texts.map((text) => parsedByServer(contacts, [text])))).flat()
+    return (await Promise.all(texts.map((text) => parseOnServer(contacts, [text])))).flat()
   return texts.map((text, index) => {
-    const blobId = stored[index]!
+    const blobId = blobIdsOrErrors[index]!
     if (typeof blobId !== 'string') return [text, blobId]
     const card = parsed[blobId]
-    if (isObject(card)) return [text, withSoundNames(card)]
-    uploads(connection.session).delete(hash('sha256', text))
+    if (isObject(card)) return [text, withValidNames(card)]
+    uploadCaches(connection.session).delete(hash('sha256', text))
     return [text, UNREADABLE]
   })
 }
@@ -161,33 +175,33 @@ async function parsedByServer(
  * People may upload only so many files in an hour: an address book would take many of them. As the parts of a letter, which
  * the mail server takes apart, ten vCards cost one. What does not come so is uploaded by itself.
  */
-async function uploadTogether(connection: JmapConnection, accountId: string, texts: string[]): Promise<void> {
-  const known = uploads(connection.session)
-  const left = texts.filter((text) => !known.get(hash('sha256', text)))
-  if (left.length < 2 || !connection.session.capabilities.includes(MAIL)) return
+async function uploadAsMessage(connection: JmapConnection, accountId: string, texts: string[]): Promise<void> {
+  const blobIds = uploadCaches(connection.session)
+  const newTexts = texts.filter((text) => !blobIds.get(hash('sha256', text)))
+  if (newTexts.length < 2 || !connection.session.capabilities.includes(MAIL)) return
   const boundary = crypto.randomUUID()
-  const parts = left.map((text) => `--${boundary}\r\n${PART}\r\n\r\n${readable(text)}\r\n`)
-  const letter = `Content-Type: multipart/mixed; boundary="${boundary}"\r\n\r\n${parts.join('')}--${boundary}--\r\n`
-  const blobId = await upload(connection, accountId, 'message/rfc822', letter)
+  const parts = newTexts.map((text) => `--${boundary}\r\n${PART_HEADERS}\r\n\r\n${toParsableText(text)}\r\n`)
+  const message = `Content-Type: multipart/mixed; boundary="${boundary}"\r\n\r\n${parts.join('')}--${boundary}--\r\n`
+  const blobId = await uploadText(connection, accountId, 'message/rfc822', message)
   const args = { blobIds: [blobId], properties: ['bodyStructure'], bodyProperties: ['blobId', 'subParts'] }
   const call = { method: 'Email/parse', accountId, args, using: [MAIL], callId: 'transfer' }
   const outcome = await callMethod(connection, call)
   const { bodyStructure } = outcome.kind === 'response' ? asObject(asObject(outcome.args.parsed)[blobId]) : {}
   const { subParts } = asObject(bodyStructure)
-  if (!Array.isArray(subParts) || subParts.length !== left.length) return
+  if (!Array.isArray(subParts) || subParts.length !== newTexts.length) return
   for (const [index, part] of subParts.entries())
-    if (isObject(part) && isId(part.blobId)) known.set(hash('sha256', left[index]!), part.blobId)
+    if (isObject(part) && isId(part.blobId)) blobIds.set(hash('sha256', newTexts[index]!), part.blobId)
 }
 
-async function uploaded(connection: JmapConnection, accountId: string, text: string): Promise<string> {
-  const known = uploads(connection.session)
+async function uploadOnce(connection: JmapConnection, accountId: string, text: string): Promise<string> {
+  const blobIds = uploadCaches(connection.session)
   const key = hash('sha256', text)
-  const blobId = known.get(key) ?? (await upload(connection, accountId, VCARD, readable(text)))
-  known.set(key, blobId)
+  const blobId = blobIds.get(key) ?? (await uploadText(connection, accountId, VCARD, toParsableText(text)))
+  blobIds.set(key, blobId)
   return blobId
 }
 
-async function upload(connection: JmapConnection, accountId: string, type: string, text: string): Promise<string> {
+async function uploadText(connection: JmapConnection, accountId: string, type: string, text: string): Promise<string> {
   if (!connection.session.uploadUrl)
     throw new Failure(403, 'CONTACT_PARSE_UNAVAILABLE', 'This server does not provide contact-file uploads.')
   const stored = await uploadBlob(connection, { accountId, type, bytes: Buffer.from(text) })

@@ -1,5 +1,5 @@
 import { csrf, largeBody, longWork, originCheck } from '../../http/guards.ts'
-import { type Route, post } from '../../http/route.ts'
+import { post, type Route } from '../../http/route.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { exportPage } from './contact-export.ts'
 import { ContactImport } from './contact-import.ts'

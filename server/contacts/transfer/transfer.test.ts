@@ -10,7 +10,7 @@ import { connectionFor } from '../../jmap/testing.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { person } from '../testing.ts'
 import { exportPage } from './contact-export.ts'
-import { prepareContactFile } from './contact-file.ts'
+import { splitContactFile } from './contact-file.ts'
 import { ContactImport } from './contact-import.ts'
 import { contactVCard } from './contact-vcard.ts'
 
@@ -74,19 +74,19 @@ test.each([
   ['END:VCARD', ['A vCard ends without a matching start.']],
   [`BEGIN:VCARD\nVERSION:4.0\nNOTE:${'x'.repeat(524_288)}\nEND:VCARD`, ['A contact exceeds the 512 KiB import limit.']],
 ])('the text %.40j keeps no contact back that follows', (text, errors) => {
-  const { records } = prepareContactFile('vcard', `${text}\n${SOUND}`)
+  const { records } = splitContactFile('vcard', `${text}\n${SOUND}`)
   expect(records.flatMap((record) => ('error' in record ? record.error : []))).toEqual(errors)
   expect(records.at(-1)).toEqual({ content: SOUND })
 })
 
 test('files that were joined without a line break lose no contact', () => {
-  const { records } = prepareContactFile('vcard', SOUND.trim() + SOUND)
+  const { records } = splitContactFile('vcard', SOUND.trim() + SOUND)
   expect(records).toEqual([{ content: SOUND }, { content: SOUND }])
 })
 
 test('a file without contacts is refused, and a contact that is cut off is told', () => {
-  expect(() => prepareContactFile('vcard', '\n')).toThrow('This file has no contacts.')
-  expect(prepareContactFile('vcard', 'BEGIN:VCARD')).toEqual({ records: [{ error: 'The last vCard is incomplete.' }] })
+  expect(() => splitContactFile('vcard', '\n')).toThrow('This file has no contacts.')
+  expect(splitContactFile('vcard', 'BEGIN:VCARD')).toEqual({ records: [{ error: 'The last vCard is incomplete.' }] })
 })
 
 describe('an import', () => {

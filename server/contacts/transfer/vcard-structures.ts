@@ -1,10 +1,10 @@
-import { type JsonObject, isObject, asObject } from '../../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { type ContentLine, escapeText } from '../../lib/content-line.ts'
-import { textOf } from '../cards/card-rows.ts'
+import { asString } from '../cards/card-entries.ts'
 
 /** What stands at each place of N and ADR (RFC 9554, sections 2.1 and 2.2). */
-const NAME = ['surname', 'given', 'given2', 'title', 'credential', 'surname2', 'generation']
-const ADDRESS = [
+const NAME_KINDS = ['surname', 'given', 'given2', 'title', 'credential', 'surname2', 'generation']
+const ADDRESS_KINDS = [
   'postOfficeBox',
   '',
   '',
@@ -37,16 +37,16 @@ const ADDRESS_REPEATS = new Map([
 export function nameLine(name: JsonObject): Pick<ContentLine, 'parameters' | 'value'> | undefined {
   const { sortAs } = name
   const { surname = '', given = '' } = asObject(sortAs)
-  const sorted = surname || given ? [[surname, given].filter(Boolean).join()] : undefined
-  const line = structuredLine(name, NAME, NAME_REPEATS)
-  return line && { value: line.value, parameters: { 'sort-as': sorted, ...line.parameters } }
+  const sortAsValue = surname || given ? [[surname, given].filter(Boolean).join()] : undefined
+  const line = structuredLine(name, NAME_KINDS, NAME_REPEATS)
+  return line && { value: line.value, parameters: { 'sort-as': sortAsValue, ...line.parameters } }
 }
 
 /** An address may have no parts, and then still a place on earth. */
 export function addressLine(address: JsonObject): Pick<ContentLine, 'parameters' | 'value'> | undefined {
   const { components } = address
   if (!Array.isArray(components) || components.length === 0) return { value: ';;;;;;' }
-  return structuredLine(address, ADDRESS, ADDRESS_REPEATS)
+  return structuredLine(address, ADDRESS_KINDS, ADDRESS_REPEATS)
 }
 
 /** The parts at their places, and beside them the order in which they belong; nothing when one has no place. */
@@ -57,25 +57,28 @@ function structuredLine(
 ): Pick<ContentLine, 'parameters' | 'value'> | undefined {
   const parts = Array.isArray(components) ? components.filter(isObject) : []
   if (parts.length === 0) return undefined
-  const places = kinds.map((): string[] => [])
-  const order = [typeof defaultSeparator === 'string' ? separatorStep(defaultSeparator) : '']
+  const fields = kinds.map((): string[] => [])
+  const positions = [typeof defaultSeparator === 'string' ? toSeparatorPosition(defaultSeparator) : '']
   for (const { kind, value } of parts) {
     if (kind === 'separator') {
-      order.push(separatorStep(textOf(value)))
+      positions.push(toSeparatorPosition(asString(value)))
       continue
     }
-    const place = kinds.indexOf(textOf(kind))
-    if (place < 0 || kind === '') return undefined
-    const index = places[place]!.push(textOf(value)) - 1
-    order.push(index === 0 ? String(place) : `${place},${index}`)
+    const field = kinds.indexOf(asString(kind))
+    if (field < 0 || kind === '') return undefined
+    const index = fields[field]!.push(asString(value)) - 1
+    positions.push(index === 0 ? String(field) : `${field},${index}`)
   }
-  const values = places.map((own, place) => [...own, ...(repeats.get(place) ?? []).flatMap((later) => places[later]!)])
+  const values = fields.map((values, index) => [
+    ...values,
+    ...(repeats.get(index) ?? []).flatMap((repeated) => fields[repeated]!),
+  ])
   return {
     value: values.map((each) => each.map(escapeText).join()).join(';'),
-    parameters: { jscomps: order.join(';') },
+    parameters: { jscomps: positions.join(';') },
   }
 }
 
-function separatorStep(separator: string): string {
+function toSeparatorPosition(separator: string): string {
   return `s,${separator.replace(/[\\,;]/g, '\\$&')}`
 }

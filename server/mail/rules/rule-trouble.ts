@@ -1,4 +1,4 @@
-import type { RuleTrouble } from '../../../shared/mail/mail-rules.ts'
+import type { RuleWarning } from '../../../shared/mail/mail-rules.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { AutomaticReplies } from './automatic-replies.ts'
 import type { PausedRules } from './paused-rules.ts'
@@ -11,7 +11,7 @@ export async function ruleTrouble(
   accountId: unknown,
   paused: PausedRules | undefined,
   now: number,
-): Promise<RuleTrouble | null> {
+): Promise<RuleWarning | null> {
   const sets = new RuleSets(connection, accountId)
   const list = await sets.inspect()
   if (!list.writable) return null

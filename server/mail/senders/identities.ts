@@ -3,7 +3,7 @@ import { isPlainTextLine, isPlainText } from '../../../shared/lib/plain-text.ts'
 import { record } from '../../../shared/lib/record.ts'
 import type { IdentityActionResult, IdentityCreateAction, IdentityValues } from '../../../shared/mail/identities.ts'
 import type { MailAddress } from '../../../shared/mail/mail.ts'
-import { identityAllows, validAddress } from '../../../shared/mail/mail-address.ts'
+import { identityAllows, isEmailAddress } from '../../../shared/mail/mail-address.ts'
 import { SIGNATURE_HTML_LIMIT } from '../../../shared/mail/signature-images.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -194,7 +194,7 @@ function addresses(value: unknown): MailAddress[] | null {
     throw invalid('Use at most 100 valid addresses for Reply-To and Bcc.')
   const checked = list.map((entry: unknown) => {
     const named = isObject(entry) && (entry.name ?? '')
-    if (!isObject(entry) || !validAddress(entry.email) || !isPlainTextLine(named, LONGEST_NAME))
+    if (!isObject(entry) || !isEmailAddress(entry.email) || !isPlainTextLine(named, LONGEST_NAME))
       throw invalid('Check the Reply-To and Bcc addresses.')
     return { name: named || null, email: entry.email }
   })

@@ -1,7 +1,7 @@
 import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
 import type { RefusedRecipient, SendStatus } from '../../../shared/mail/drafts.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
-import { refusedRecipientsText } from '../../../shared/mail/refused-recipients.ts'
+import { describeRefusedRecipients } from '../../../shared/mail/refused-recipients.ts'
 import { NOT_REACHED } from '../../bridge/sending/submissions.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -101,7 +101,7 @@ export function refusedSubmission(
   const refused = explained.length
     ? explained
     : invalidRecipients(error, recipients).map((email) => ({ email, reason: '' }))
-  const whom = refused.length > 0 ? ` because of ${refusedRecipientsText(refused)}` : ''
+  const whom = refused.length > 0 ? ` because of ${describeRefusedRecipients(refused)}` : ''
   return sendRejected(
     `The server rejected this message before sending${whom}. Check the sender, recipients and account permissions, then retry.`,
   )
@@ -116,7 +116,7 @@ function invalidRecipients({ invalidRecipients, description }: JsonObject, recip
 }
 
 export function notDelivered(refused: RefusedRecipient[]): Failure {
-  const whom = refused.length > 0 ? `: ${refusedRecipientsText(refused)}` : ''
+  const whom = refused.length > 0 ? `: ${describeRefusedRecipients(refused)}` : ''
   return sendRejected(`The server did not take this message for anybody${whom}. It is a draft again.`)
 }
 

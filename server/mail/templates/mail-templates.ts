@@ -5,7 +5,7 @@ import {
   type MailTemplate,
   type MailTemplateLibrary,
   type MailTemplateResult,
-  MOST_TEMPLATES,
+  MAX_TEMPLATES,
   type TemplateContent,
 } from '../../../shared/mail/templates.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -54,7 +54,7 @@ type Change = (library: MailTemplateLibrary, now: number) => MailTemplateResult
 async function imported(given: unknown): Promise<Change> {
   const entries = Array.isArray(given) ? given.filter(isObject) : []
   const ids = new Set(entries.map(({ id }) => id))
-  const valid = Array.isArray(given) && given.length > 0 && given.length <= MOST_TEMPLATES && ids.size === given.length
+  const valid = Array.isArray(given) && given.length > 0 && given.length <= MAX_TEMPLATES && ids.size === given.length
   if (!valid || ![...ids].every(isUuid)) throw invalid('Choose between 1 and 100 valid templates to import.')
   const contents = await templateContents(entries.map(({ template }) => template))
   const wanted = contents.map((content, index) => ({ id: entries[index]!.id as string, content }))
@@ -70,7 +70,7 @@ async function imported(given: unknown): Promise<Change> {
       known.add(fingerprint(content))
       all.push({ id, revision: randomUUID(), ...content, updatedAt: now, lastUsedAt: 0 })
     }
-    if (all.length > MOST_TEMPLATES)
+    if (all.length > MAX_TEMPLATES)
       throw full('This import would exceed 100 templates. Select fewer templates or remove unused ones.')
     const added = all.length - items.length
     const skipped = wanted.length - added
@@ -108,7 +108,7 @@ async function changed(action: unknown): Promise<Change> {
       throw overtaken('This template changed elsewhere. Your edits are kept; reload to review the current version.')
     const saved = { id, revision: randomUUID(), ...content, updatedAt: now, lastUsedAt: stored?.lastUsedAt ?? 0 }
     if (stored) return replaced(saved)
-    if (items.length >= MOST_TEMPLATES)
+    if (items.length >= MAX_TEMPLATES)
       throw full('Keep at most 100 templates per account. Remove an unused template first.')
     return { version: 1, items: [...items, saved] }
   }
@@ -119,7 +119,7 @@ function library(content: unknown): MailTemplateLibrary | undefined {
   if (!isObject(content) || content.version !== 1 || !Array.isArray(content.items)) return undefined
   const items = content.items.flatMap((item) => storedTemplate(item) ?? [])
   const distinct = new Set(items.map(({ id }) => id)).size === content.items.length
-  return distinct && items.length <= MOST_TEMPLATES ? { version: 1, items } : undefined
+  return distinct && items.length <= MAX_TEMPLATES ? { version: 1, items } : undefined
 }
 
 function storedTemplate(item: unknown): MailTemplate | undefined {

@@ -1,6 +1,6 @@
 import { asObject } from '../../../shared/lib/json.ts'
 import { isPlainTextLine, isPlainText } from '../../../shared/lib/plain-text.ts'
-import { isBlankTemplate, TEMPLATE_TEXT, type TemplateContent } from '../../../shared/mail/templates.ts'
+import { isBlankTemplate, TEMPLATE_TEXT_LIMITS, type TemplateContent } from '../../../shared/mail/templates.ts'
 import { Failure } from '../../lib/failure.ts'
 import { draftHtml } from '../drafts/draft-html.ts'
 
@@ -11,12 +11,12 @@ import { draftHtml } from '../drafts/draft-html.ts'
 export function templateContent(given: unknown, { stored = false } = {}): TemplateContent {
   const { title, category, subject, body, html, favorite } = asObject(given)
   if (
-    !isPlainTextLine(title, TEMPLATE_TEXT.title) ||
+    !isPlainTextLine(title, TEMPLATE_TEXT_LIMITS.title) ||
     title.trim() === '' ||
-    !isPlainTextLine(category, TEMPLATE_TEXT.category) ||
-    !isPlainTextLine(subject, TEMPLATE_TEXT.subject) ||
-    !isPlainText(body, TEMPLATE_TEXT.body) ||
-    (html !== undefined && !isPlainText(html, TEMPLATE_TEXT.html)) ||
+    !isPlainTextLine(category, TEMPLATE_TEXT_LIMITS.category) ||
+    !isPlainTextLine(subject, TEMPLATE_TEXT_LIMITS.subject) ||
+    !isPlainText(body, TEMPLATE_TEXT_LIMITS.body) ||
+    (html !== undefined && !isPlainText(html, TEMPLATE_TEXT_LIMITS.html)) ||
     typeof favorite !== 'boolean'
   )
     throw tooLong()
@@ -42,7 +42,7 @@ export function cleanedContents(given: unknown[]): TemplateContent[] {
 function harmless(html: string): string {
   try {
     const clean = draftHtml(html)
-    if (isPlainText(clean, TEMPLATE_TEXT.html)) return clean
+    if (isPlainText(clean, TEMPLATE_TEXT_LIMITS.html)) return clean
   } catch (error) {
     if (!(error instanceof Failure) || error.code !== 'INVALID_DRAFT') throw error
   }

@@ -7,7 +7,7 @@ import {
   type BackupScope,
   type MailBackup,
   NO_CHECKSUM,
-  utcTime,
+  toUtcTime,
   validateMailBackup,
 } from '../../../shared/mail/mail-backup.ts'
 import type { ExportScope } from '../../../shared/mail/mail-transfer.ts'
@@ -221,7 +221,7 @@ class ExportList {
     const backup = validated({
       format: 'tavro-mail-backup',
       version: 1,
-      createdAt: utcTime(Date.now()),
+      createdAt: toUtcTime(Date.now()),
       scope,
       mailboxes: withParents(folders, this.#foldersWith(included)),
       messages: [...this.#messages.values()],

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { type JsonObject, isObject } from '../../../shared/lib/json.ts'
 import { isUuid } from '../../../shared/lib/uuid.ts'
-import { backupKeyword, distinct, MOST_KEYWORDS } from '../../../shared/mail/mail-backup.ts'
+import { backupKeyword, isDistinctList, MAX_KEYWORDS } from '../../../shared/mail/mail-backup.ts'
 import type { ImportPhase, ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
 import { isSettled } from '../../../shared/mail/mail-transfer.ts'
 import { isId } from '../../jmap/ids.ts'
@@ -261,7 +261,7 @@ function isSameWork(a: ImportPlan, b: ImportPlan): boolean {
 function cleanOutcome({ phase, emailId, reason, lostKeywords = [] }: JsonObject): ImportOutcome | undefined {
   if (phase === 'rejected') return isRefusal(reason) ? { phase, reason } : undefined
   const isKnown = phase === 'imported' || phase === 'present'
-  if (!isKnown || !isId(emailId) || !distinct(lostKeywords, backupKeyword, 0, MOST_KEYWORDS)) return undefined
+  if (!isKnown || !isId(emailId) || !isDistinctList(lostKeywords, backupKeyword, 0, MAX_KEYWORDS)) return undefined
   return { phase, emailId, ...(lostKeywords.length > 0 && { lostKeywords }) }
 }
 

@@ -2,9 +2,9 @@ import { isNonEmptyLine, isObject, isWholeNumber } from '../../../shared/lib/jso
 import {
   BACKUP_MAILBOX_LIMIT,
   backupKeyword,
-  distinct,
+  isDistinctList,
   isUtcTime,
-  MOST_KEYWORDS,
+  MAX_KEYWORDS,
 } from '../../../shared/mail/mail-backup.ts'
 import type { ImportOrganization } from '../../../shared/mail/mail-transfer.ts'
 import { isId } from '../../jmap/ids.ts'
@@ -78,7 +78,7 @@ function isFileName(value: unknown): value is string {
 function isOrganization(value: unknown): value is ImportOrganization {
   return (
     isObject(value) &&
-    distinct(value.mailboxIds, isId, 1, BACKUP_MAILBOX_LIMIT) &&
-    distinct(value.keywords, backupKeyword, 0, MOST_KEYWORDS)
+    isDistinctList(value.mailboxIds, isId, 1, BACKUP_MAILBOX_LIMIT) &&
+    isDistinctList(value.keywords, backupKeyword, 0, MAX_KEYWORDS)
   )
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { Readable } from 'node:stream'
 import { isObject, isWholeNumber } from '../../../shared/lib/json.ts'
-import { utcTime } from '../../../shared/mail/mail-backup.ts'
+import { toUtcTime } from '../../../shared/mail/mail-backup.ts'
 import type { ImportUpload } from '../../../shared/mail/mail-transfer.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 import { sendBlob } from '../../jmap/blobs.ts'
@@ -104,7 +104,7 @@ async function read(mail: TransferMail, blobId: string) {
     subject: shownSubject(subject),
     from: shownAddresses(from, 20),
     to: shownAddresses(to, 20),
-    sentAt: utcTime(Date.parse(String(sentAt))) ?? null,
+    sentAt: toUtcTime(Date.parse(String(sentAt))) ?? null,
     hasAttachment: hasAttachment === true,
   }
 }

@@ -1,4 +1,4 @@
-import { BACKUP_MAILBOX_LIMIT, MOST_KEYWORDS } from '../../../shared/mail/mail-backup.ts'
+import { BACKUP_MAILBOX_LIMIT, MAX_KEYWORDS } from '../../../shared/mail/mail-backup.ts'
 import { ExportTickets } from '../../http/export-tickets.ts'
 import {
   body,
@@ -25,7 +25,7 @@ import { TransferMail } from './transfer-mail.ts'
 
 const SELECTION_BYTES = 1_048_576
 /** A message may come with so many folders and marks, each name in quotes and with a comma. */
-const REVIEW_BYTES = 8192 + BACKUP_MAILBOX_LIMIT * 1027 + MOST_KEYWORDS * 258
+const REVIEW_BYTES = 8192 + BACKUP_MAILBOX_LIMIT * 1027 + MAX_KEYWORDS * 258
 
 const storage = vault('IMPORT_UNAVAILABLE', 'Mail import requires persistent storage on this Tavro installation.')
 const importGuards = [

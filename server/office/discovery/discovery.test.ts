@@ -26,7 +26,7 @@ test.each([
   ['a misspelt setting', { discoverUrl: discoveryUrl }, 'unknown setting "discoverUrl"'],
   ['an editor without https', { discoveryUrl: 'http://office.test/' }, 'discoveryUrl must'],
   ['an origin with a path', { discoveryUrl, editorOrigins: ['https://office.test/x'] }, 'editorOrigins must'],
-  ['an editor on the pages of Tavro', { discoveryUrl: 'https://mail.test/hosting/discovery' }, 'host name of its own'],
+  ['an editor on the pages of Tavro', { discoveryUrl: 'https://mail.test/hosting/discovery' }, 'its own host name'],
   [
     'an address of another route',
     { discoveryUrl, publicBaseUrl: 'https://mail.test/wopi/files/' },
@@ -39,7 +39,7 @@ test.each([
 test('an editor at another port of Tavro gets no documents, and keeps nobody from their mail', () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   expect(officeHostConfig({ discoveryUrl: 'https://mail.test:9980/hosting/discovery' }, server)).toBeUndefined()
-  expect(logged.mock.calls).toEqual([[expect.stringContaining('host name of its own')]])
+  expect(logged.mock.calls).toEqual([[expect.stringContaining('its own host name')]])
   logged.mockRestore()
 })
 

@@ -61,7 +61,7 @@ function DueReminderCard({ notice, about, alerts }: Card) {
         <button type="button" onClick={open}>
           Open
         </button>
-        <IconButton name="x" label={`Close the reminder of ${title}`} onClick={close} />
+        <IconButton name="x" label={`Close reminder: ${title}`} onClick={close} />
       </header>
       <ReminderAlertPanel source={source} target={notice} timeZone={zone} onBusy={() => {}} />
     </article>

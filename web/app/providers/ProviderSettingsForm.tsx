@@ -92,7 +92,7 @@ function Review({ provider, busy, privateHosts }: ProviderSettingsFormProps) {
           ))}
         </select>
       </ServerFields>
-      <Field label="User name, if it is not your address">
+      <Field label="Username, if it is not your email address">
         <input
           type="text"
           maxLength={320}

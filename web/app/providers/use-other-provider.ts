@@ -80,7 +80,7 @@ export function useOtherProvider(email: string, { privateHosts, onPreset, onBrid
     change({ phase: { name: 'review', origin, label }, servers: serversOf(imap, smtp), typed: false, guide })
   }
   const find = async () => {
-    if (!domain) return change({ phase: { name: 'failed', message: 'Enter your whole email address.' } })
+    if (!domain) return change({ phase: { name: 'failed', message: 'Enter your full email address.' } })
     lookup.current.abort()
     lookup.current = new AbortController()
     const { signal } = lookup.current

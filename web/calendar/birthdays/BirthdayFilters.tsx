@@ -23,7 +23,7 @@ export function BirthdayFilters() {
         <>
           <AccountSelect
             label="Birthday contacts"
-            name="Birthday contacts account"
+            ariaLabel="Birthday contacts account"
             accounts={contacts.accounts}
             value={accountId}
             onChange={(chosen) => birthdays.show({ chosen })}

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { AvailabilityResult, BusyPeriod } from '../../../shared/calendar/calendar.ts'
-import { usableAddress } from '../../../shared/mail/mail-address.ts'
+import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
 import { errorMessage } from '../../lib/error-message.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { availabilityWindow } from './availability-window.ts'
@@ -36,7 +36,7 @@ export function AvailabilityPanel({ source, account, fields, zone }: Availabilit
 
   const look = async (email: string, signal: AbortSignal): Promise<Result> => {
     if (window.error !== undefined) return unknown(window.error)
-    if (!usableAddress(email)) return unknown('Enter a valid email address')
+    if (!isUsableAddress(email)) return unknown('Enter a valid email address')
     const { utcStart, utcEnd } = window
     try {
       return await source.availability(account, { email, utcStart, utcEnd }, signal)

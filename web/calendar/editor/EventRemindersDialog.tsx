@@ -74,7 +74,7 @@ function ScopedReminders(props: EventRemindersDialogProps & { scope: EventScope 
       hasUnsavedWork={form.changed}
       onClose={close}
       footer={
-        form.leaving ? (
+        form.pendingLeave ? (
           <DiscardConfirmation form={form} disabled={busy} />
         ) : (
           <>

@@ -14,7 +14,7 @@ interface EntryDialogProps {
   editor: Pick<EntryEditor<unknown, object, never>, 'busy' | 'error' | 'isOpen' | 'reload'> & {
     form: Pick<
       FormState<{ title: string; calendarIds: string[] }>,
-      'values' | 'changed' | 'leave' | 'leaving' | 'keepEditing'
+      'values' | 'changed' | 'leave' | 'pendingLeave' | 'keepEditing'
     >
   }
   /** "event", for "Close event editor" and "Reload event". */
@@ -95,7 +95,7 @@ export function EntryDialog(props: EntryDialogProps) {
           </button>
         </Confirmation>
       )
-    if (form.leaving) return <DiscardConfirmation form={form} disabled={busy} />
+    if (form.pendingLeave) return <DiscardConfirmation form={form} disabled={busy} />
     return (
       <>
         {onRemove && (

@@ -41,7 +41,7 @@ const WORDS: ManagerWords = {
 export function CalendarManagerDialog({ source, account, onClose, onChanged }: CalendarManagerDialogProps) {
   const manager = useManager<CalendarItem, Required<CalendarSettings>>({
     words: WORDS,
-    formOf,
+    toForm,
     read: (signal) => source.manager(account, signal),
     write: (change) => source.manage(account, change),
     onChanged,
@@ -64,7 +64,7 @@ export function CalendarManagerDialog({ source, account, onClose, onChanged }: C
   )
 }
 
-function formOf(calendar?: CalendarItem): Required<CalendarSettings> {
+function toForm(calendar?: CalendarItem): Required<CalendarSettings> {
   if (!calendar)
     return { name: '', color: NEW_CALENDAR_COLOR, timeZone: localTimeZone(), isSubscribed: true, isVisible: true }
   const { name, color, timeZone, isSubscribed, isVisible } = calendar

@@ -110,11 +110,11 @@ export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: stri
 
 function textState({ editor }: { editor: Editor }) {
   const { fontSize, fontFamily, color, backgroundColor } = editor.getAttributes('textStyle')
-  const offered = (options: { value: string }[], value?: string) =>
+  const withCurrent = (options: { value: string }[], value?: string) =>
     options.some((option) => option.value === value) ? value! : ''
   return {
-    fontSize: offered(SIZES, fontSize),
-    fontFamily: offered(FONTS, fontFamily),
+    fontSize: withCurrent(SIZES, fontSize),
+    fontFamily: withCurrent(FONTS, fontFamily),
     alignment: ALIGNMENTS.find(({ value }) => editor.isActive({ textAlign: value }))?.value ?? 'left',
     color: color as string | undefined,
     backgroundColor: backgroundColor as string | undefined,
@@ -200,8 +200,8 @@ function TableActions({ editor: { framework }, disabled }: PanelProps) {
       value=""
       options={[{ value: '', label: 'Choose action' }, ...options]}
       disabled={disabled}
-      onChoose={(chosen) => {
-        const command = TABLE_ACTIONS.find(([label]) => label === chosen)?.[1]
+      onChoose={(color) => {
+        const command = TABLE_ACTIONS.find(([label]) => label === color)?.[1]
         if (command) command(asUndoStep(framework.chain())).run()
       }}
     />

@@ -85,10 +85,10 @@ test('keeps empty lines and trailing spaces, also when the message is opened aga
   expect(written()).toBe(html)
   expect(await isStoredUnchanged(html)).toBe(true)
   await unmount()
-  const again = await open(html)
-  await again.text.click()
+  const reopened = await open(html)
+  await reopened.text.click()
   await userEvent.keyboard('{Control>}{End}{/Control}c')
-  expect(again.onChange).toHaveBeenLastCalledWith('<p>a&nbsp;</p><p><br></p><p>b<br>c</p>', 'a \n\n\n\nb\nc')
+  expect(reopened.onChange).toHaveBeenLastCalledWith('<p>a&nbsp;</p><p><br></p><p>b<br>c</p>', 'a \n\n\n\nb\nc')
 })
 
 test("sets the direction of right-to-left text, because mail programs don't detect it", async () => {
@@ -139,7 +139,7 @@ test.each([
 ])('a message that was copied from the reader in %s keeps its lines', async (_, copied) => {
   const { text, written } = await open('')
   await text.click()
-  const link = (shown: string) => `<a href="https://a.test/">${shown}</a>`
+  const link = (text: string) => `<a href="https://a.test/">${text}</a>`
   const quote = `<blockquote>${copied('a\nb')}</blockquote>`
   const html = copied('Hello,\n') + quote + copied('  see ') + link('this') + copied('\n') + link('that')
   paste(text.element(), html, 'text/html', 'Hello,\n\n    a\n    b\n\n  see this\nthat')

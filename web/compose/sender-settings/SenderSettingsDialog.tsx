@@ -2,9 +2,9 @@ import { useId, useLayoutEffect, useState } from 'react'
 import type { SenderIdentity } from '../../../shared/mail/mail.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
+import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
-import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { workspaceScope } from '../../workspace/account.ts'
@@ -44,9 +44,9 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
   const { changed } = form
   const busy = loading || imageBusy
   const locked = loading || !identity
-  const select = (chosen: SenderIdentity | undefined) => {
-    setIdentity(chosen)
-    form.reset(chosen ? formOf(chosen) : EMPTY_FORM)
+  const select = (identity: SenderIdentity | undefined) => {
+    setIdentity(identity)
+    form.reset(identity ? formOf(identity) : EMPTY_FORM)
     setError('')
   }
   const load = () =>
@@ -81,7 +81,7 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
         onClose={close}
         footer={
           <>
-            {changed && !form.leaving && <small>Save or discard your changes before switching senders.</small>}
+            {changed && !form.pendingLeave && <small>Save or discard your changes before switching senders.</small>}
             {error && <Alert>{error}</Alert>}
             <DiscardConfirmation form={form} />
             <button type="button" className="quiet" disabled={busy} onClick={load}>

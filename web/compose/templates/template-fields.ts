@@ -30,7 +30,7 @@ export function builtInTemplateFields(
 export function fillTemplate(template: TemplateText, builtIn: FieldValues, typed: FieldValues): TemplateText {
   const values = new Map<string, string>()
   for (const name of templateFields(template)) {
-    const value = [builtIn, typed].map((given) => fieldValue(given, name)).find((text) => text.trim())
+    const value = [builtIn, typed].map((source) => fieldValue(source, name)).find((text) => text.trim())
     if (!value) throw new Error(`Fill in ${name.replaceAll('_', ' ')} before inserting.`)
     if (value.length > MAX_VALUE_LENGTH) throw new Error('Keep each field under 4,000 characters.')
     values.set(name, value)

@@ -2,9 +2,9 @@ import { asObject, isObject } from '../../../shared/lib/json.ts'
 import { byteLength, isPlainText, isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import {
   isBlankTemplate,
+  MAX_TEMPLATES,
   type MailTemplate,
-  MOST_TEMPLATES,
-  TEMPLATE_TEXT,
+  TEMPLATE_TEXT_LIMITS,
   type TemplateContent,
 } from '../../../shared/mail/templates.ts'
 import { randomUuid } from '../../lib/random-id.ts'
@@ -61,7 +61,7 @@ function parsed(text: string): unknown {
 }
 
 function isShortList(items: unknown): items is unknown[] {
-  return Array.isArray(items) && items.length <= MOST_TEMPLATES
+  return Array.isArray(items) && items.length <= MAX_TEMPLATES
 }
 
 function importedTemplate(item: unknown, number: number): TemplateContent {
@@ -69,12 +69,13 @@ function importedTemplate(item: unknown, number: number): TemplateContent {
   // Sanitizing can make the HTML longer, and the server would then reject the whole import without naming the template.
   const sanitized = typeof html === 'string' ? sanitizeComposerHtml(html) : undefined
   if (
-    !isPlainTextLine(title, TEMPLATE_TEXT.title) ||
+    !isPlainTextLine(title, TEMPLATE_TEXT_LIMITS.title) ||
     title.trim() === '' ||
-    !isPlainTextLine(category, TEMPLATE_TEXT.category) ||
-    !isPlainTextLine(subject, TEMPLATE_TEXT.subject) ||
-    !isPlainText(body, TEMPLATE_TEXT.body) ||
-    (html !== undefined && !(isPlainText(html, TEMPLATE_TEXT.html) && isPlainText(sanitized, TEMPLATE_TEXT.html))) ||
+    !isPlainTextLine(category, TEMPLATE_TEXT_LIMITS.category) ||
+    !isPlainTextLine(subject, TEMPLATE_TEXT_LIMITS.subject) ||
+    !isPlainText(body, TEMPLATE_TEXT_LIMITS.body) ||
+    (html !== undefined &&
+      !(isPlainText(html, TEMPLATE_TEXT_LIMITS.html) && isPlainText(sanitized, TEMPLATE_TEXT_LIMITS.html))) ||
     typeof favorite !== 'boolean'
   )
     throw new Error(`Template ${number} has missing, invalid, or oversized fields. Nothing was imported.`)

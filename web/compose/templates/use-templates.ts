@@ -62,10 +62,10 @@ export function useTemplates(source: TemplateMembers) {
 
   const load = (signal?: AbortSignal) =>
     run(async (stop) => {
-      const answer = await source.list(signal ?? stop)
-      setItems(answer.items)
+      const response = await source.list(signal ?? stop)
+      setItems(response.items)
       if (step.kind !== 'edit') return
-      const template = answer.items.find(({ id }) => id === step.id)
+      const template = response.items.find(({ id }) => id === step.id)
       if (template) edit(template)
       else setStep(LIST)
     }, 'Templates could not load.')
@@ -83,18 +83,18 @@ export function useTemplates(source: TemplateMembers) {
 
   const send = (action: MailTemplateAction) =>
     run(async () => {
-      const sent = pending ?? action
-      const answer = await attempt.send(sent, async (request) => {
+      const request = pending ?? action
+      const response = await attempt.send(request, async (request) => {
         const result = await source.act(request)
         const saved = request.kind !== 'save' || result.items.some(({ id }) => id === request.id)
         if (!saved) throw new Error('The saved template could not be confirmed.')
         return result
       })
-      setItems(answer.items)
-      if (sent.kind === 'save') return edit(answer.items.find(({ id }) => id === sent.id))
-      if (sent.kind === 'import') {
+      setItems(response.items)
+      if (request.kind === 'save') return edit(response.items.find(({ id }) => id === request.id))
+      if (request.kind === 'import') {
         setFilter(NO_FILTER)
-        setStatus(`${answer.added ?? 0} templates added; ${answer.skipped ?? 0} already present.`)
+        setStatus(`${response.added ?? 0} templates added; ${response.skipped ?? 0} already present.`)
       }
       setStep(LIST)
     }, 'The template could not save. Your edits are kept here.')
@@ -143,8 +143,8 @@ export function useTemplates(source: TemplateMembers) {
     },
     importChosen() {
       if (step.kind !== 'import') return
-      const chosen = step.rows.filter(({ id }) => step.chosen.has(id))
-      send({ kind: 'import', items: chosen.map(({ id, template }) => ({ id, template })) })
+      const selectedRows = step.rows.filter(({ id }) => step.chosen.has(id))
+      send({ kind: 'import', items: selectedRows.map(({ id, template }) => ({ id, template })) })
     },
     retry: () => pending && send(pending),
     readFile: (file: File) =>
@@ -152,15 +152,15 @@ export function useTemplates(source: TemplateMembers) {
         setStatus('')
         const text = await readTextFile(file, { maxBytes: MAX_TEMPLATE_FILE_BYTES, tooLarge: TEMPLATE_FILE_TOO_LARGE })
         const rows = parseTemplateFile(text, items)
-        const chosen = new Set(rows.filter(({ duplicate }) => !duplicate).map(({ id }) => id))
-        setStep({ kind: 'import', name: file.name, rows, chosen })
+        const selectedIds = new Set(rows.filter(({ duplicate }) => !duplicate).map(({ id }) => id))
+        setStep({ kind: 'import', name: file.name, rows, chosen: selectedIds })
       }, 'The template file could not be read.'),
     exportAll: () =>
       run(async (signal) => {
-        const answer = await source.list(signal)
-        setItems(answer.items)
+        const response = await source.list(signal)
+        setItems(response.items)
         const day = new Date().toISOString().slice(0, 10)
-        const content = new Blob([serializeTemplates(answer.items)], { type: 'application/json' })
+        const content = new Blob([serializeTemplates(response.items)], { type: 'application/json' })
         downloadBlob(`tavro-mail-templates-${day}.json`, content)
       }, 'Templates could not be exported.'),
     use: (template: MailTemplate, insert: () => void) =>

@@ -35,7 +35,7 @@ export function AddressBooksDialog({ onClose }: { onClose(): void }) {
   const [sharing, setSharing] = useState(false)
   const manager = useManager<AddressBookManagerView['items'][number], { name: string }>({
     words: WORDS,
-    formOf: (book) => ({ name: book?.name ?? '' }),
+    toForm: (book) => ({ name: book?.name ?? '' }),
     read: (signal) => source.bookManager(accountId, signal),
     write: (change) => source.manageBook(accountId, actionOf(change)),
     onChanged: contacts.booksChanged,

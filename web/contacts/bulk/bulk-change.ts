@@ -91,7 +91,7 @@ export async function applyBulkChange(
     send: (_, action) => source.save(accountId, action),
     fallbackError: 'This contact could not be checked.',
     stopsRun: isSessionExpired,
-    follow: (rows, { action, status, error }) =>
+    updateOthers: (rows, { action, status, error }) =>
       rows.map((row) => (row.action === action ? { ...row, status, error } : row)),
   }
   const rows = await writeSequentially(reviewed, steps, context)

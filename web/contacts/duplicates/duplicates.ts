@@ -1,5 +1,5 @@
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
-import { usableAddress } from '../../../shared/mail/mail-address.ts'
+import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
 
 const REASONS = ['email', 'phone', 'name'] as const
 
@@ -44,7 +44,7 @@ function matchKeys({ kind, name, emails, phones }: ContactSummary): Omit<Duplica
     reason,
     value,
   })
-  const addresses = emails.map(({ address }) => normalized(address)).filter(usableAddress)
+  const addresses = emails.map(({ address }) => normalized(address)).filter(isUsableAddress)
   const numbers = phones.flatMap(({ number }) => normalizedPhone(number.trim()) ?? [])
   const named = normalized(name)
   return [

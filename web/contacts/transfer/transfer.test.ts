@@ -84,7 +84,7 @@ test('a file is looked at in batches, also when the mail server wants a rest, an
   expect(rows[11]).toMatchObject({ duplicate: true, selected: false })
   const other = withSelected(rows, rows[11]!, true)
   expect([3, 4, 11].map((place) => other[place]?.selected)).toEqual([false, true, true])
-  expect(told).toContainEqual(expect.stringMatching(/goes on at/))
+  expect(told).toContainEqual(expect.stringMatching(/continues at/))
   expect(told.at(-1)).toBe('13 contacts reviewed. Nothing has been imported yet.')
 })
 

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import type { EventAttachment } from '../../../shared/calendar/calendar.ts'
-import type { CalendarAnswers } from '../../../shared/calendar/calendar-answers.ts'
+import type { CalendarResponses } from '../../../shared/calendar/calendar-api.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { errorMessage } from '../../lib/error-message.ts'
 import { FileButton } from '../../ui/FileButton.tsx'
@@ -12,7 +12,7 @@ import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { attachmentSizeLabel, checkFiles } from './event-files.ts'
 import './event-attachments.css'
 
-export type AttachableEvent = CalendarAnswers['calendar-event']
+export type AttachableEvent = CalendarResponses['calendar-event']
 
 interface EventAttachmentsSectionProps {
   source: CalendarSource

@@ -13,7 +13,7 @@ export function CompactNavigation() {
   return (
     <>
       <AccountSelect
-        name="File account"
+        ariaLabel="File account"
         accounts={useFilesSource().accounts}
         value={accountId}
         onChange={(id) => files.showAccount(id)}

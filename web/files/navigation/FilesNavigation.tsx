@@ -14,7 +14,7 @@ export function FilesNavigation() {
   return (
     <div className="files-navigation">
       <AccountSelect
-        name="File account"
+        ariaLabel="File account"
         accounts={useFilesSource().accounts}
         value={accountId}
         onChange={(id) => files.showAccount(id)}

@@ -111,13 +111,13 @@ export async function applyCopy(
           return { kind: 'copy', operationId: randomUuid(), id, revision, name, parentId: parentId! }
         })
       },
-      applyResponse: ({ id }) => ({ createdId: id }),
+      applyResult: ({ id }) => ({ createdId: id }),
       retry(row, { code }) {
         const overtaken = (row.overtaken ?? 0) + 1
         const isMeant = code === 'FILES_CHANGED' && overtaken < MOST_OVERTAKEN
         return isMeant ? { ...row, status: 'ready', error: undefined, overtaken } : undefined
       },
-      follow: settleContents,
+      updateOthers: settleContents,
     },
     context,
   )

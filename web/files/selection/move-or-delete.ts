@@ -87,7 +87,7 @@ export async function applyMoveOrDelete(
         if (destination) await readPlaces(account, destination, [destination.id])
         return due.map(actionOf)
       },
-      follow: settleCovered,
+      updateOthers: settleCovered,
     },
     context,
   )

@@ -68,9 +68,9 @@ export async function uploadFolder(run: FolderRun, rows: FolderRow[], context: R
       },
       fallbackError: 'The upload could not be confirmed.',
       isRejection: isRefused,
-      refused: 'ready',
+      rejectedStatus: 'ready',
       stopsRun: (error, row) => endsUploads(error, row) || isOfWhole(error),
-      follow(rows, settled) {
+      updateOthers(rows, settled) {
         if (settled.size !== null || settled.status === 'done') return rows
         const passedOver = withContents(rows, settled)
         return rows.map((row) => (row !== settled && passedOver.has(row) ? { ...row } : row))

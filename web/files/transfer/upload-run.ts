@@ -97,7 +97,7 @@ export async function uploadFiles(
         }),
       fallbackError: 'This upload could not be confirmed.',
       isRejection: isRefused,
-      refused: 'ready',
+      rejectedStatus: 'ready',
       stopsRun: endsUploads,
     },
     context,

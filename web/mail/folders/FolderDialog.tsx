@@ -80,10 +80,10 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
     busy,
     saving: busy,
     error,
-    done: '',
+    doneMessage: '',
     choose: (id) => {
-      const chosen = folders.find((one) => one.id === id)
-      show(chosen ? folderForm(chosen, values.account) : newFolderForm(values.account))
+      const selectedFolder = folders.find((one) => one.id === id)
+      show(selectedFolder ? folderForm(selectedFolder, values.account) : newFolderForm(values.account))
     },
     save: () => manage(saveAction(values, initialValues)),
     send: () => manage(deleteAction(folder!.id, initialValues)),

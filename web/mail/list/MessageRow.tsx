@@ -43,7 +43,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const unread = threadHasUnread(message)
   const count = threadBadgeCount(message)
   const terms = search?.terms ?? null
-  const place = search ? read().messageFolderName(message) : folder
+  const location = search ? read().messageFolderName(message) : folder
   const tags = tagsFor?.(message) ?? []
   const classes = [
     CLASS.messageRow,
@@ -96,11 +96,11 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       {search && (
         <span className="row-folder">
           <Icon name="folder" />
-          {place}
+          {location}
         </span>
       )}
       {origin && <span className="message-source">{origin.name}</span>}
-      <RowExtras message={message} labels={otherLabels(place, read().messageLabels(message))} />
+      <RowExtras message={message} labels={otherLabels(location, read().messageLabels(message))} />
       <StarButton message={message} permitted={starrable} />
       <time className="row-time">{message.time}</time>
       {tags.length > 0 && <TagChips tags={tags} />}

@@ -4,7 +4,7 @@ import { CLASS } from '../../ui/class-names.ts'
 import type { Organize } from '../actions.ts'
 import { useTagsFor } from '../tags/use-tags.ts'
 import { useMail, useMailReader } from '../use-mail.ts'
-import { BlockRenderer } from './drawing-turns.ts'
+import { BlockRenderer } from './block-renderer.ts'
 import { searchTermPattern } from './HighlightedText.tsx'
 import { MessageRow } from './MessageRow.tsx'
 import { type RowBlock, rowBlocks } from './row-blocks.ts'
@@ -30,11 +30,11 @@ interface MessageRowsProps {
  * page.
  */
 function useStarRights(): (message: MailMessage) => boolean {
-  const read = useMailReader()
+  const getMail = useMailReader()
   useMail(({ organizationEnabled, outdated, mailboxes }) => {
     return organizationEnabled && !outdated && mailboxes.map(({ myRights }) => Number(myRights.maySetKeywords)).join('')
   })
-  return (message) => read().permittedFlag(message, '$flagged')
+  return (message) => getMail().permittedFlag(message, '$flagged')
 }
 
 /** Memoized, because the mail state changes several times per click, mostly without affecting the rows. */

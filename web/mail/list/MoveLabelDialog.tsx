@@ -54,9 +54,9 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
   const targets = candidates.filter((box) => isTarget(box) && isPossible(box))
   const apply = (kind: 'move' | 'add' | 'remove', id: string) =>
     bulk && kind !== 'remove' ? mail.bulkOrganize(kind, id) : mail.organize(kind, id, from)
-  const run = async (change: () => Promise<void>, otherwise: string) => {
+  const run = async (change: () => Promise<void>, fallbackError: string) => {
     setSaved(current)
-    if (await save(change, otherwise)) onClose()
+    if (await save(change, fallbackError)) onClose()
   }
   const choose = () => run(() => apply(moves ? 'move' : 'add', target), 'The change could not be saved.')
   const createAndAdd = () => {

@@ -7,15 +7,15 @@ import { useMail } from '../use-mail.ts'
 /** The unfinished message of the sample mailbox, if its Drafts folder is shown. */
 export function useSampleDraft(): SampleDraft | undefined {
   const { compose } = useSampleTexts()
-  const shown = useMail((mail) => !mail.live && mail.folder === 'Drafts' && !mail.searching)
-  return shown && !isEmptyDraft(compose) ? compose : undefined
+  const isVisible = useMail((mail) => !mail.live && mail.folder === 'Drafts' && !mail.searching)
+  return isVisible && !isEmptyDraft(compose) ? compose : undefined
 }
 
 export function SampleDraftRow({ subject }: SampleDraft) {
-  const write = useStore(useWorkspace().commands, (offered) => offered.compose)
+  const compose = useStore(useWorkspace().commands, (state) => state.compose)
   return (
     <div role="listitem">
-      <button type="button" className="draft-row" onClick={() => write?.()}>
+      <button type="button" className="draft-row" onClick={() => compose?.()}>
         <Icon name="file-pen-line" />
         <strong>{subject || 'New message'}</strong>
         <small>Continue saved draft</small>

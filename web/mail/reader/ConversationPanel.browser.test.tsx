@@ -4,7 +4,7 @@ import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
 import { ConversationPanel } from './ConversationPanel.tsx'
 
-test('an answer that has come since the conversation was read is in it, too', async () => {
+test('a reply that arrived after the conversation was loaded is shown', async () => {
   let total = 1
   const conversation = vi.fn(async () => {
     const items = ['m1', 'm2'].slice(0, total).map((id) => testMessage({ id, threadId: 't1' }))
@@ -22,7 +22,7 @@ test('an answer that has come since the conversation was read is in it, too', as
   await expect.element(screen.getByRole('button', { name: '2 messages in this conversation' })).toBeInTheDocument()
 })
 
-test('the list stays while messages of one conversation are opened, and starts anew with another', async () => {
+test('the list stays open for messages of the same conversation, and is closed for another one', async () => {
   const items = ['m1', 'm2'].map((id) => testMessage({ id }))
   const loadConversation = vi.fn(async () => ({ items, total: 2, state: 's', nextPosition: null }))
   const workspace = testWorkspace({ conversation: loadConversation })
@@ -45,7 +45,7 @@ test('the list stays while messages of one conversation are opened, and starts a
   expect(loadConversation).toHaveBeenCalledTimes(2)
 })
 
-test('a message that was opened is never shown as unread again', async () => {
+test('a message that has been opened is no longer shown as unread', async () => {
   const items = ['m1', 'm2', 'm3'].map((id) => testMessage({ id, unread: true }))
   const workspace = testWorkspace({ conversation: async () => ({ items, total: 3, state: 's', nextPosition: null }) })
   const panel = (id: string) =>

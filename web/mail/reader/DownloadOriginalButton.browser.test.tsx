@@ -4,7 +4,7 @@ import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { withMail } from '../test-mail.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 
-test('a message that is still prepared can be cancelled, and a refusal is told where there is room', async () => {
+test('a download can be canceled while it is being prepared, and errors are shown next to the button or as a notice', async () => {
   const downloadOriginalMessage = vi.fn((..._: [string, AbortSignal?]) => new Promise<never>(() => {}))
   const workspace = testWorkspace({ originalMessage: downloadOriginalMessage })
   const notify = vi.spyOn(workspace.notices, 'notify')

@@ -12,26 +12,26 @@ beforeEach(() => localStorage.clear())
 
 const PIXEL = 'data:image/gif;base64,R0lGODlhAQABAAAAACw='
 
-async function frameOf(container: HTMLElement): Promise<HTMLIFrameElement> {
+async function getFrame(container: HTMLElement): Promise<HTMLIFrameElement> {
   const frame = container.querySelector('iframe')!
   await expect.poll(() => frame.offsetHeight).toBeGreaterThan(0)
   await expect.poll(() => frame.contentDocument?.body?.childElementCount).toBeGreaterThan(0)
   return frame
 }
 
-/** What a frame asked the network for, also in vain. */
-async function requestsOf(frame: HTMLIFrameElement): Promise<string[]> {
+/** The URLs that a frame has requested, including failed requests. */
+async function getRequests(frame: HTMLIFrameElement): Promise<string[]> {
   await new Promise((resolve) => setTimeout(resolve, 400))
   return frame.contentWindow!.performance.getEntriesByType('resource').map(({ name }) => name)
 }
 
-test('a hostile message runs nothing, asks for nothing and stays in its frame, until images are shown', async () => {
+test("a malicious message can't run scripts, load anything or leave its frame until images are shown", async () => {
   const message = testMessage({ html: HOSTILE })
   const screen = await render(withMail({}, <MessageBodyView message={message} />))
-  const frame = await frameOf(screen.container)
+  const frame = await getFrame(screen.container)
   const { body } = frame.contentDocument!
   body.querySelector('a')!.click()
-  expect(await requestsOf(frame)).toEqual([])
+  expect(await getRequests(frame)).toEqual([])
   expect(window).not.toHaveProperty('hacked')
   expect(frame.contentWindow!.location.href).toBe('about:srcdoc')
   expect(body.querySelector('script, form, input, button, iframe, object, video, svg, meta, link, base')).toBeNull()
@@ -40,14 +40,14 @@ test('a hostile message runs nothing, asks for nothing and stays in its frame, u
 
   await screen.getByRole('button', { name: 'Show images' }).click()
   await expect.element(screen.getByText('Images shown')).toBeVisible()
-  const shown = await frameOf(screen.container)
+  const shown = await getFrame(screen.container)
   const images = ['https://a.invalid/photo.png', 'https://a.invalid/pixel.gif']
-  await expect.poll(async () => (await requestsOf(shown)).sort()).toEqual(images)
+  await expect.poll(async () => (await getRequests(shown)).sort()).toEqual(images)
   await expect.element(screen.getByText('An image was blocked or unavailable.')).toBeVisible()
   expect(window).not.toHaveProperty('hacked')
 })
 
-test('pictures inside a letter are there at once, 8 at a time; in junk only from a sender who is always shown', async () => {
+test('embedded images are loaded automatically, 8 at a time, but in Junk only from trusted senders', async () => {
   const inlineImages = Array.from({ length: 10 }, (_, i) => ({ cid: `image${i}`, partId: String(i) }))
   const html = `<img src="https://a.invalid/a.png">${inlineImages.map(({ cid }) => `<img src="cid:${cid}">`).join('')}`
   const loadInlineImage = vi.fn(async (_: string, partId: string) => {
@@ -60,9 +60,9 @@ test('pictures inside a letter are there at once, 8 at a time; in junk only from
     const message = testMessage({ html, inlineImages, mailboxIds: { [folder]: true } })
     return render(withMail({ mailboxes }, <MessageBodyView message={message} />, workspace))
   }
-  const usual = await show('inbox')
-  await expect.element(usual.getByText('2 embedded images remaining.')).toBeVisible()
-  await usual.unmount()
+  const inboxScreen = await show('inbox')
+  await expect.element(inboxScreen.getByText('2 embedded images remaining.')).toBeVisible()
+  await inboxScreen.unmount()
   loadInlineImage.mockClear()
 
   const screen = await show('spam')
@@ -77,27 +77,27 @@ test('pictures inside a letter are there at once, 8 at a time; in junk only from
   await expect.element(screen.getByRole('button', { name: 'Hide embedded images' })).toHaveFocus()
 })
 
-test('who forges a sender that is always shown gets no images', async () => {
+test('images of a trusted sender stay hidden if the sender is forged', async () => {
   setSenderImageTrust('account', 'bo@example.org', true)
   const html = '<p>Look:</p><img src="https://a.invalid/a.png">'
   const message = testMessage({ html, authentication: { verdict: 'failed', server: 'mail.example.org', checks: [] } })
   const screen = await render(withMail({}, <MessageBodyView message={message} />))
   await expect.element(screen.getByRole('button', { name: 'Show images' })).toBeVisible()
-  expect(await requestsOf(await frameOf(screen.container))).toEqual([])
+  expect(await getRequests(await getFrame(screen.container))).toEqual([])
 })
 
-test('plain text between pictures keeps its columns', async () => {
+test('plain text between images keeps its spaces', async () => {
   const parts = [
     { partId: '1', type: 'text/plain' },
     { partId: '2', type: 'image/png', size: 9 },
   ]
   const body = buildMessageBody({ textBody: parts, htmlBody: parts, bodyValues: { 1: { value: 'Tea    2' } } })
   const screen = await render(withMail({}, <MessageBodyView message={testMessage(body)} />))
-  const frame = await frameOf(screen.container)
+  const frame = await getFrame(screen.container)
   expect(getComputedStyle(frame.contentDocument!.querySelector('div')!).whiteSpace).toBe('pre-wrap')
 })
 
-test('plain text has safe links, which write through the composer', async () => {
+test('links in plain text are safe, and email addresses open the composer', async () => {
   const composeEmailLink = vi.fn()
   const message = testMessage({ body: ['See https://example.org/a. Or ask cy@example.org!'] })
   const screen = await render(withMail({ composeEmailLink }, <MessageBodyView message={message} />))

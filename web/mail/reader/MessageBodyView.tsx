@@ -41,7 +41,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   const compose = useMail((mail) => mail.composeEmailLink)
   const reader = useMail((mail) => mail.readerScroll)
   const [textSize] = useMessageTextSize()
-  const plain = useReadingPreference(readPreferPlainText, scope) || !message.html
+  const showPlainText = useReadingPreference(readPreferPlainText, scope) || !message.html
 
   const trust = useImageTrust(scope, trustSource)
   // Somebody who forges a trusted sender must not learn that the message was opened.
@@ -49,7 +49,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   const trusted = !isForged && trust.permission(message.email) !== null
   const isJunk = useMail(({ mailboxes }) => isInRole('junk', message, mailboxes))
   // Embedded images don't tell the sender that the message was opened. They are hidden only in junk.
-  const embedded = useInlineImages(message, fetchImage, (trusted || !isJunk) && !plain)
+  const embedded = useInlineImages(message, fetchImage, (trusted || !isJunk) && !showPlainText)
   const [remoteChoice, setRemoteChoice] = useState<boolean>()
   const { error: trustError, run, setError: setTrustError } = useTask()
   const remoteImages = remoteChoice ?? trusted
@@ -63,10 +63,10 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   const html = message.html ?? ''
   const { images } = embedded
   const frameDocument = useMemo(
-    () => (plain ? '' : buildMessageDocument(html, images, remoteImages, originalColors, textSize)),
-    [plain, html, images, remoteImages, originalColors, textSize],
+    () => (showPlainText ? '' : buildMessageDocument(html, images, remoteImages, originalColors, textSize)),
+    [showPlainText, html, images, remoteImages, originalColors, textSize],
   )
-  const offersRemote = useMemo(() => !plain && hasRemoteImages(html), [plain, html])
+  const offersRemote = useMemo(() => !showPlainText && hasRemoteImages(html), [showPlainText, html])
 
   const displayTools = useRef<HTMLFieldSetElement>(null)
   useRestoreFocus(displayTools, embedded.loading, () => () => null)
@@ -83,7 +83,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
     }, 'Image permissions could not be saved.')
   }
   const canSavePermission = trust.mode === 'local' || (trust.mode === 'synced' && trust.writable)
-  const tools = !plain && (
+  const tools = !showPlainText && (
     <fieldset ref={displayTools} className="message-display-tools" aria-label="Message display">
       <ColorTool original={originalColors} onChange={setOriginalColors} />
       {wide && <FitTool fit={fit} onChange={setFit} />}
@@ -125,10 +125,12 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
         </Bar>
       )}
       <StatusLine error={trustError || embedded.error} />
-      {!plain && <RemainingImages embedded={embedded} onLoadMore={focusMessage} />}
-      {!plain && failed.count > 0 && <FailedImagesNotice failed={failed} onRetry={() => setAttempt(attempt + 1)} />}
+      {!showPlainText && <RemainingImages embedded={embedded} onLoadMore={focusMessage} />}
+      {!showPlainText && failed.count > 0 && (
+        <FailedImagesNotice failed={failed} onRetry={() => setAttempt(attempt + 1)} />
+      )}
       <BodyNotice message={message} />
-      {plain ? (
+      {showPlainText ? (
         <PlainBody paragraphs={message.body} compose={compose} />
       ) : (
         <MessageFrame
@@ -187,23 +189,23 @@ function FitTool({ fit, onChange }: { fit: boolean; onChange(fit: boolean): void
 }
 
 function EmbeddedImagesTool({ embedded: { images, loading, load, hide } }: { embedded: EmbeddedImages }) {
-  const shown = images.size > 0
-  const label = loading ? 'Loading images…' : shown ? 'Hide embedded images' : 'Show embedded images'
+  const areImagesShown = images.size > 0
+  const label = loading ? 'Loading images…' : areImagesShown ? 'Hide embedded images' : 'Show embedded images'
   // Without its images, a message can look broken. Until they are shown, the button has a label instead of just an
   // icon.
   return (
     <button
       type="button"
-      className={shown ? 'icon-btn' : 'show-embedded'}
+      className={areImagesShown ? 'icon-btn' : 'show-embedded'}
       title={label}
       data-action="image"
       aria-label={label}
-      aria-pressed={shown}
+      aria-pressed={areImagesShown}
       disabled={loading}
-      onClick={shown ? hide : load}
+      onClick={areImagesShown ? hide : load}
     >
       <Icon name="image" />
-      {!shown && label}
+      {!areImagesShown && label}
     </button>
   )
 }

@@ -85,9 +85,9 @@ interface RecipientsProps {
 
 function Recipients({ message: { recipients }, ...toggle }: RecipientsProps) {
   const live = useMail((mail) => mail.live)
-  const named = recipients.slice(0, MAX_NAMED_RECIPIENTS).join(', ') || 'undisclosed recipients'
-  const more = live ? Math.max(0, recipients.length - MAX_NAMED_RECIPIENTS) : 0
-  const summary = `to ${live ? named : 'me'}${more ? ` +${more}` : ''}`
+  const listedRecipients = recipients.slice(0, MAX_NAMED_RECIPIENTS).join(', ') || 'undisclosed recipients'
+  const remainingCount = live ? Math.max(0, recipients.length - MAX_NAMED_RECIPIENTS) : 0
+  const summary = `to ${live ? listedRecipients : 'me'}${remainingCount ? ` +${remainingCount}` : ''}`
   return (
     <button
       type="button"

@@ -48,7 +48,7 @@ const CLOSED: PaneState = { header: { addresses: false, checks: false }, menu: n
 export function MessageReader() {
   const message = useMail((mail) => mail.message)
   const selectedMessage = useMail((mail) => mail.selectedMessage)
-  const gone = useMail((mail) => mail.messageGone)
+  const isGone = useMail((mail) => mail.messageGone)
   const loading = useMail((mail) => mail.detailLoading)
   const account = useMail((mail) => `${mail.mailAccountId}:${mail.imageScope}`)
   const scroller = useMail((mail) => mail.readerScroll)
@@ -56,7 +56,7 @@ export function MessageReader() {
   const [{ header, menu, organizing }, setPane] = useScopedState(account, selectedMessage?.id, CLOSED)
   const [organizingChecked, organizeChecked] = useOrganizeChecked()
   const [tools, setTools] = useState<HTMLElement | null>(null)
-  const read = useMailReader()
+  const getMail = useMailReader()
   const { commands } = useWorkspace()
   const detailsToggle = useRef<HTMLButtonElement>(null)
   useReaderScrollMemory(scroller)
@@ -72,7 +72,7 @@ export function MessageReader() {
   }
 
   const contextActions = () => {
-    const mail = read()
+    const mail = getMail()
     const { selectedMessage } = mail
     if (!selectedMessage) return []
     const { addContact, addEvent } = commands.state
@@ -96,7 +96,7 @@ export function MessageReader() {
       />
       <div ref={scroller as RefObject<HTMLDivElement | null>} className={`${CLASS.readerScroll} scroller`}>
         <ConversationPanel />
-        {gone && <Alert>This message was moved or deleted on another device.</Alert>}
+        {isGone && <Alert>This message was moved or deleted on another device.</Alert>}
         {message ? (
           <ErrorBoundary
             key={message.id}

@@ -5,12 +5,12 @@ import { QuickReplyBox } from './QuickReplyBox.tsx'
 
 test.each([
   ['its sender', [], 'Bo Lind'],
-  ['the sender, who is named again', ['BO@example.org'], 'Bo Lind'],
-  ['somebody else in the name of the sender', ['eve@example.net'], 'eve@example.net'],
-  ['a whole list', ['club@example.org', 'bo@example.org'], 'club@example.org and 1 more'],
-])('the field names whom an answer goes to: %s', async (_, replyTo, named) => {
+  ['the sender, who is also the reply address', ['BO@example.org'], 'Bo Lind'],
+  ['a different reply address', ['eve@example.net'], 'eve@example.net'],
+  ['several reply addresses', ['club@example.org', 'bo@example.org'], 'club@example.org and 1 more'],
+])('the label names the recipient of the reply: %s', async (_, replyTo, recipient) => {
   const message = testMessage()
   message.addresses.replyTo = replyTo
   const screen = await render(withMail({ replyEnabled: true }, <QuickReplyBox message={message} />))
-  await expect.element(screen.getByRole('textbox', { name: `Quick reply to ${named}`, exact: true })).toBeVisible()
+  await expect.element(screen.getByRole('textbox', { name: `Quick reply to ${recipient}`, exact: true })).toBeVisible()
 })

@@ -28,7 +28,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   const [isActive, setIsActive] = useState(false)
   const open = isActive || body !== ''
   const busy = useMail((mail) => mail.actionBusy)
-  const composing = useStore(useWorkspace().navigation, (navigation) => navigation.composing)
+  const composing = useStore(useWorkspace().navigation, (navigation) => navigation.isComposing)
   const disabled = busy || composing
   const respond = useMail((mail) => mail.respond)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -114,8 +114,8 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
 
 /** The recipient of a reply: the sender or the Reply-To addresses or, for the user's own messages, their recipients. */
 function useReplyRecipient({ from, email, addresses }: MailMessage): string {
-  const own = new Set(useWritingOptions()?.identities.map((identity) => identity.email.toLowerCase()))
-  const others = (list: string[]) => list.filter((address) => !own.has(address.toLowerCase()))
+  const ownAddresses = new Set(useWritingOptions()?.identities.map((identity) => identity.email.toLowerCase()))
+  const others = (list: string[]) => list.filter((address) => !ownAddresses.has(address.toLowerCase()))
   const senders = others(addresses.replyTo.length > 0 ? addresses.replyTo : [email])
   const [first, ...more] = senders.length > 0 ? senders : others(addresses.to)
   if (first && more.length > 0) return `${first} and ${more.length} more`

@@ -13,7 +13,7 @@ function file(name: string, mediaType: string, bytes: number): MessageFile {
   return { name, mediaType, bytes, size: '1 KB', kind: 'file', partId: name }
 }
 
-test('opens the first small picture by itself, and offers what each file allows', async () => {
+test('previews the first small image automatically, and offers the actions that each file supports', async () => {
   const files = [
     file('large.png', 'image/png', 3 * MIB),
     file('small.gif', 'image/gif', GIF.length),
@@ -34,7 +34,7 @@ test('opens the first small picture by itself, and offers what each file allows'
   await expect.element(screen.getByText('2 KB')).toBeVisible()
 })
 
-test('what junk brings along is shown only to who asks for it', async () => {
+test('attachments in Junk are only previewed on request', async () => {
   const previewAttachment = vi.fn(async () => ({ name: '', blob: new Blob([GIF]) }))
   const message = testMessage({ files: [file('small.gif', 'image/gif', GIF.length)], mailboxIds: { spam: true } })
   const mail = { message, mailboxes: [{ id: 'spam', role: 'junk' } as MailFolder] }
@@ -47,7 +47,7 @@ test('what junk brings along is shown only to who asks for it', async () => {
   await expect.element(screen.getByAltText('Preview of small.gif')).toBeVisible()
 })
 
-test('one download is prepared at a time, and can be cancelled', async () => {
+test('only one download is prepared at a time, and it can be canceled', async () => {
   const downloadAttachment = vi.fn((..._: [string, string, AbortSignal?]) => new Promise<never>(() => {}))
   const workspace = testWorkspace({ attachmentDownload: downloadAttachment })
   const files = [file('a.bin', 'application/x-thing', 1), file('b.bin', 'application/x-thing', 1)]

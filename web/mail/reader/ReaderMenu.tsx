@@ -27,7 +27,7 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
   const { reply, forward, star, read, move, label, tag } = actions
   const moveActions = [actions.junk, actions.inbox, actions.drafts].filter(({ allowed }) => allowed)
   const openSettings = useOpenSettings()
-  const addContact = useStore(useWorkspace().commands, (offered) => offered.addContact)
+  const addContact = useStore(useWorkspace().commands, (state) => state.addContact)
 
   const close = (returnFocus = false) => {
     onClose()

@@ -45,7 +45,7 @@ interface SenderCardProps {
 
 function SenderCard({ message: { from, email }, anchor, onClose }: SenderCardProps) {
   const { commands, notices } = useWorkspace()
-  const { compose, addContact } = useStore(commands, (offered) => offered)
+  const { compose, addContact } = useStore(commands, (state) => state)
   const { contact, photo } = usePerson(email)
   const { notify } = notices
   const copy = async () => {

@@ -2,15 +2,18 @@ import { isObject } from '../../../shared/lib/json.ts'
 import type { ImageTrustDocument, ImageTrustRules } from '../../../shared/mail/organising.ts'
 import { readStoredList, writeStored } from '../../lib/browser-storage.ts'
 
-/** Who may show remote images: the lists that this device keeps, and the checks of what the mail server keeps. */
+/**
+ * The senders and domains that may load remote images on this device. Also validates the lists that the mail server
+ * stores.
+ */
 const SENDERS = 'tavro.remote-images.v1'
 const DOMAINS = 'tavro.remote-image-domains.v1'
 export const IMAGE_TRUST_KEYS = [SENDERS, DOMAINS]
 export const IMAGE_TRUST_CHANGED = 'tavro-image-preferences-changed'
 
-const MOST_RULES = 500
-const LONGEST_SENDER = 320
-const LONGEST_DOMAIN = 253
+const MAX_RULES = 500
+const MAX_SENDER_LENGTH = 320
+const MAX_DOMAIN_LENGTH = 253
 
 function imageTrustEntry(scope: string, value: string): string {
   return JSON.stringify([scope, value.trim().toLowerCase()])
@@ -19,7 +22,7 @@ function imageTrustEntry(scope: string, value: string): string {
 function readImageTrustList(key: string): string[] {
   return readStoredList(key)
     .filter((entry) => typeof entry === 'string')
-    .slice(-MOST_RULES)
+    .slice(-MAX_RULES)
 }
 
 function writeImageTrustList(key: string, scope: string, value: string, allow: boolean): boolean {
@@ -39,7 +42,10 @@ export function setDomainImageTrust(scope: string, name: string, allow: boolean)
   return domain !== null && writeImageTrustList(DOMAINS, scope, domain, allow)
 }
 
-/** Leaves the device without permissions of this account, in silence: the server's list takes their place. */
+/**
+ * Removes the permissions of an account from this device, without notifying anyone: the list on the server replaces
+ * them.
+ */
 export function clearImageTrust(scope: string): boolean {
   return IMAGE_TRUST_KEYS.every((key) => {
     const others = readImageTrustList(key).filter((entry) => {
@@ -58,14 +64,14 @@ export function imageTrustRulesOf(scope: string): ImageTrustRules {
   return { senders: values(SENDERS), domains: values(DOMAINS).filter(isImageDomain) }
 }
 
-/** The exact host name that a permission is for, or null for what is none. */
+/** Returns the host name that a permission is for, or null if it is invalid. */
 export function normalizeImageDomain(value: string): string | null {
   const name = value.trim().toLowerCase()
-  if (!name || name.length > LONGEST_DOMAIN || /[\s/@:*?#\\]/.test(name)) return null
+  if (!name || name.length > MAX_DOMAIN_LENGTH || /[\s/@:*?#\\]/.test(name)) return null
   const host = URL.parse(`https://${name}`)?.hostname ?? ''
   const labels = host.split('.')
-  const sound = labels.every((label) => /^(?!-)[a-z\d-]{1,63}(?<!-)$/.test(label))
-  return sound && labels.length > 1 && host.length <= LONGEST_DOMAIN && !/^[\d.]+$/.test(host) ? host : null
+  const isValid = labels.every((label) => /^(?!-)[a-z\d-]{1,63}(?<!-)$/.test(label))
+  return isValid && labels.length > 1 && host.length <= MAX_DOMAIN_LENGTH && !/^[\d.]+$/.test(host) ? host : null
 }
 
 export function domainOfAddress(address: string): string | null {
@@ -73,18 +79,19 @@ export function domainOfAddress(address: string): string | null {
   return at > 0 ? normalizeImageDomain(address.slice(at + 1)) : null
 }
 
-export function validateImageTrust(answer: unknown): ImageTrustDocument {
-  if (!isImageTrust(answer)) throw new Error('The server returned invalid image permissions.')
-  return answer
+export function validateImageTrust(response: unknown): ImageTrustDocument {
+  if (!isImageTrust(response)) throw new Error('The server returned invalid image permissions.')
+  return response
 }
 
-function isImageTrust(answer: unknown): answer is ImageTrustDocument {
-  if (!isObject(answer) || typeof answer.revision !== 'string' || !/^[\da-f]{64}$/.test(answer.revision)) return false
-  const { rules } = answer
+function isImageTrust(response: unknown): response is ImageTrustDocument {
+  if (!isObject(response) || typeof response.revision !== 'string' || !/^[\da-f]{64}$/.test(response.revision))
+    return false
+  const { rules } = response
   if (rules === null) return true
   return (
     isObject(rules) &&
-    isList(rules.senders, (sender) => sender.length <= LONGEST_SENDER && sender.includes('@')) &&
+    isList(rules.senders, (sender) => sender.length <= MAX_SENDER_LENGTH && sender.includes('@')) &&
     isList(rules.domains, isImageDomain)
   )
 }
@@ -92,13 +99,13 @@ function isImageTrust(answer: unknown): answer is ImageTrustDocument {
 function isList(value: unknown, allowed: (entry: string) => boolean): boolean {
   return (
     Array.isArray(value) &&
-    value.length <= MOST_RULES &&
+    value.length <= MAX_RULES &&
     value.every((each) => typeof each === 'string' && allowed(each))
   )
 }
 
 function isSender(sender: string): boolean {
-  return sender.trim() !== '' && sender.length <= LONGEST_SENDER
+  return sender.trim() !== '' && sender.length <= MAX_SENDER_LENGTH
 }
 
 function isImageDomain(name: string): boolean {
@@ -115,5 +122,5 @@ function parseEntry(entry: string): { scope: string; value: string } | null {
 }
 
 function storeList(key: string, entries: string[]): boolean {
-  return writeStored(key, JSON.stringify(entries.slice(-MOST_RULES)))
+  return writeStored(key, JSON.stringify(entries.slice(-MAX_RULES)))
 }

@@ -22,11 +22,11 @@ test.each([
   ['*.example.org', null],
   ['ann@example.org', null],
   [`${'a.'.repeat(126)}aa`, null],
-])('domain "%s"', (given, expected) => {
-  expect(normalizeImageDomain(given)).toBe(expected)
+])('domain "%s"', (domain, expected) => {
+  expect(normalizeImageDomain(domain)).toBe(expected)
 })
 
-test('the device keeps permissions for each account, and the newest 500', async () => {
+test('the device stores the newest 500 permissions for each account', async () => {
   setSenderImageTrust(SCOPE, ' Bo@Example.org', true)
   setDomainImageTrust(SCOPE, 'news.example.org', true)
   const trust = new ImageTrust(SCOPE)
@@ -42,9 +42,9 @@ test('the device keeps permissions for each account, and the newest 500', async 
   expect(imageTrustRulesOf(SCOPE)).toEqual({ senders: [], domains: ['news.example.org'] })
 })
 
-test('images once allowed stay while the permissions are checked again, and when that fails', async () => {
-  const answer = { rules, revision: REVISION }
-  const read = vi.fn().mockResolvedValueOnce(answer)
+test('allowed images stay visible while the permissions are reloaded, and if that fails', async () => {
+  const response = { rules, revision: REVISION }
+  const read = vi.fn().mockResolvedValueOnce(response)
   const trust = new ImageTrust(SCOPE, { writable: true, read, save: vi.fn() })
   const seen: (string | null)[] = []
   expect(imagePermission(trust.read(), 'bo@example.org')).toBeNull()
@@ -53,7 +53,7 @@ test('images once allowed stay while the permissions are checked again, and when
   expect(seen.at(-1)).toBe('sender')
 
   seen.length = 0
-  read.mockRejectedValueOnce(new Error('Offline')).mockResolvedValueOnce(answer)
+  read.mockRejectedValueOnce(new Error('Offline')).mockResolvedValueOnce(response)
   window.dispatchEvent(new Event('focus'))
   await tick()
   window.dispatchEvent(new StorageEvent('storage', { key: 'tavro.list-density.v1' }))
@@ -64,7 +64,7 @@ test('images once allowed stay while the permissions are checked again, and when
   stop()
 })
 
-test('a list on the server replaces the one on the device, and a refused save blocks until it is read again', async () => {
+test('a list on the server replaces the local one, and a rejected save locks it until it is reloaded', async () => {
   setSenderImageTrust(SCOPE, 'cy@example.org', true)
   const read = vi.fn().mockResolvedValue({ rules: null, revision: REVISION })
   const save = vi.fn().mockImplementation(async (action) => ({ ...action, revision: 'b'.repeat(64) }))
@@ -87,8 +87,8 @@ test('a list on the server replaces the one on the device, and a refused save bl
 test.each([
   ['an upper-case revision', { rules: null, revision: 'A'.repeat(64) }],
   ['501 domains', { rules: { senders: [], domains: Array(501).fill('example.org') }, revision: REVISION }],
-])('refuses an answer with %s', async (_, answer) => {
-  const trust = new ImageTrust(SCOPE, { writable: true, read: async () => answer, save: vi.fn() })
+])('rejects a response with %s', async (_, response) => {
+  const trust = new ImageTrust(SCOPE, { writable: true, read: async () => response, save: vi.fn() })
   await trust.refresh()
   expect(trust.read()).toMatchObject({ mode: 'unavailable', error: 'The server returned invalid image permissions.' })
 })

@@ -17,16 +17,16 @@ export type ImageTrustSource = NonNullable<LiveSource['imageTrust']>
 
 const NONE: ImageTrustRules = { senders: [], domains: [] }
 
-/** The image permissions of one account, shared by the open message and the settings. */
+/** The image permissions of an account. The open message and the settings share them. */
 export class ImageTrust extends SyncedSetting<ImageTrustRules> {
   readonly scope: string
   readonly source?: ImageTrustSource
 
   constructor(scope: string, source?: ImageTrustSource) {
-    /** The device's own list must not come back once the server kept one. */
-    const checked = (answer: ImageTrustDocument, saved = false): ServerValue<ImageTrustRules> => {
-      const { rules, revision } = validateImageTrust(answer)
-      if ((rules || saved) && !clearImageTrust(scope))
+    /** Once the server has stored a list, the one on this device must not be used again. */
+    const validated = (response: ImageTrustDocument, isSaved = false): ServerValue<ImageTrustRules> => {
+      const { rules, revision } = validateImageTrust(response)
+      if ((rules || isSaved) && !clearImageTrust(scope))
         throw new Error('Local image permissions could not be cleared. Images remain blocked.')
       return { value: rules, revision }
     }
@@ -36,11 +36,11 @@ export class ImageTrust extends SyncedSetting<ImageTrustRules> {
       localEvent: IMAGE_TRUST_CHANGED,
       server: source && {
         writable: source.writable,
-        read: async (signal) => checked(await source.read(signal)),
-        save: async (revision, rules) => checked(await source.save({ revision, rules }), true),
+        read: async (signal) => validated(await source.read(signal)),
+        save: async (revision, rules) => validated(await source.save({ revision, rules }), true),
       },
-      unknown: NONE,
-      words: {
+      whileUnknown: NONE,
+      messages: {
         notRead: 'Image permissions could not be checked.',
         notSaved: 'Image permissions could not be saved.',
         changed: 'Reload image permissions before saving.',
@@ -58,15 +58,15 @@ export class ImageTrust extends SyncedSetting<ImageTrustRules> {
       if (!set(this.scope, value, allow)) throw new Error('This device could not save image permissions.')
       return
     }
-    const wanted = kind === 'sender' ? value.trim().toLowerCase() : normalizeImageDomain(value)
-    if (!wanted) throw new Error('Enter a valid sender or domain.')
+    const entry = kind === 'sender' ? value.trim().toLowerCase() : normalizeImageDomain(value)
+    if (!entry) throw new Error('Enter a valid sender or domain.')
     const list = kind === 'sender' ? 'senders' : 'domains'
-    const others = rules[list].filter((each) => each !== wanted)
-    await this.save({ ...rules, [list]: allow ? [...others, wanted] : others })
+    const others = rules[list].filter((each) => each !== entry)
+    await this.save({ ...rules, [list]: allow ? [...others, entry] : others })
   }
 }
 
-/** How the sender is allowed to show remote images, if at all. */
+/** Whether the sender may load remote images, and because of which list. */
 export function imagePermission(
   state: SyncedSettingState<ImageTrustRules>,
   address: string,

@@ -15,7 +15,7 @@ const messageTextSize = storedPreference<MessageTextSize>(
   'tavro-message-text-size-changed',
 )
 
-/** The size, and the function that changes it; that gives false when the browser did not store it. */
+/** Returns the size and a function that changes it. That returns false if the browser could not store it. */
 export function useMessageTextSize() {
   return [useStoredPreference(messageTextSize), messageTextSize.write] as const
 }

@@ -15,17 +15,17 @@ test.each([
 })
 
 test.each([
-  ['no code word', 'Invoice 482910', 'Order 482910 shipped'],
+  ['no keyword', 'Invoice 482910', 'Order 482910 shipped'],
   ['a year', 'Your code is 2025', ''],
   ['a price', 'Verify your order', 'Total $482910, ref #482911'],
-  ['a short lone number in the body', 'Verify', 'Room 4829'],
-  ['a code far down', 'Hello', `${'word '.repeat(1_200)}your code is 482910`],
-  ['a code word that only seems to be one', 'Postcode: 482910', ''],
+  ['a short number in the body', 'Verify', 'Room 4829'],
+  ['a code at the end of a long message', 'Hello', `${'word '.repeat(1_200)}your code is 482910`],
+  ['a word that only contains a keyword', 'Postcode: 482910', ''],
 ])('%s is no code', (_, subject, body) => {
   expect(findOneTimeCode(subject, body)).toBeNull()
 })
 
-test('reads a code out of HTML in linear time', () => {
+test('finds a code in HTML in linear time', () => {
   const html = '<head><title>x</title></head><style>a{}</style><p>Your code is&nbsp;<b>482&#57;10</b></p>'
   expect(findOneTimeCode('', htmlToPlainForCode(html))?.copy).toBe('482910')
   const start = performance.now()

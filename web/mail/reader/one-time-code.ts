@@ -1,11 +1,11 @@
 export interface OneTimeCode {
-  /** As it stands in the mail. */
+  /** The code as it is written in the message. */
   display: string
-  /** What the clipboard gets. */
+  /** The text to copy. */
   copy: string
 }
 
-const BODY_PART = 6_000
+const MAX_BODY_LENGTH = 6_000
 
 const CODE_WORD = new RegExp(
   [
@@ -28,13 +28,13 @@ const CODE_AFTER = new RegExp(
     String.raw`(${PREFIXED}|\d{3,4}[ -]\d{3,4}|\d{4,8}|${MIXED})(?![\w%$/]|[.,]\d)`,
   'i',
 )
-const ALONE = /(?<![\w$#.,/:+-])\d{4,8}(?![\w%$/:-]|[.,]\d)/g
+const STANDALONE_NUMBER = /(?<![\w$#.,/:+-])\d{4,8}(?![\w%$/:-]|[.,]\d)/g
 
-/** The sign-in code that a message brings, when it talks about one. */
+/** Finds a sign-in code in a message that mentions one. */
 export function findOneTimeCode(subject: string, body: string): OneTimeCode | null {
-  const part = body.slice(0, BODY_PART)
+  const part = body.slice(0, MAX_BODY_LENGTH)
   if (!CODE_WORD.test(`${subject}\n${part}`)) return null
-  // Longer gaps mean nothing to the patterns, but cost them time.
+  // Long whitespace doesn't matter to the patterns, but slows them down.
   for (const text of [subject, part].map((text) => text.replace(/\s{3,}/g, '  '))) {
     for (const pattern of [CODE_BEFORE, CODE_AFTER]) {
       const code = acceptCodeCandidate(pattern.exec(text)?.[1])
@@ -44,9 +44,9 @@ export function findOneTimeCode(subject: string, body: string): OneTimeCode | nu
   return firstNumber(subject, 4) ?? firstNumber(part, 6)
 }
 
-function firstNumber(text: string, shortest: number): OneTimeCode | null {
-  for (const [number] of text.matchAll(ALONE)) {
-    const code = number.length >= shortest && acceptCodeCandidate(number)
+function firstNumber(text: string, minLength: number): OneTimeCode | null {
+  for (const [number] of text.matchAll(STANDALONE_NUMBER)) {
+    const code = number.length >= minLength && acceptCodeCandidate(number)
     if (code) return code
   }
   return null
@@ -74,16 +74,16 @@ export function htmlToPlainForCode(html: string): string {
     .replace(/\s+/g, ' ')
 }
 
-/** One pass over the text: a single pattern would start over at every unclosed tag. */
+/** Removes an element in a single pass. A single regular expression would start over at every unclosed tag. */
 function withoutElement(html: string, name: string): string {
   const closing = new RegExp(`</${name}\\s*>`, 'i')
   const [before = '', ...pieces] = html.split(new RegExp(`<${name}\\b[^<>]*>`, 'i'))
-  let kept = before
+  let result = before
   let unclosed = ''
   for (const piece of pieces) {
     const end = closing.exec(piece)
-    if (end) kept += piece.slice(end.index + end[0].length)
+    if (end) result += piece.slice(end.index + end[0].length)
     unclosed = end ? '' : unclosed + piece
   }
-  return kept + unclosed
+  return result + unclosed
 }

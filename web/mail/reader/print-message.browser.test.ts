@@ -3,7 +3,7 @@ import { buildMessageDocument } from '../../safe-html/message-document.ts'
 import { testMessage } from '../test-mail.ts'
 import { buildPrintDocument } from './print-message.ts'
 
-test('prints the document that is shown, with a header that cannot break out', () => {
+test("prints the displayed document with a header that can't inject HTML", () => {
   const message = testMessage({ subject: '<img src=x onerror=x()>' })
   const shown = buildMessageDocument('<img src="https://a.invalid/a.png"><p>Hello</p>', new Map(), true)
   const print = new DOMParser().parseFromString(buildPrintDocument(message, shown), 'text/html')
@@ -15,7 +15,7 @@ test('prints the document that is shown, with a header that cannot break out', (
   expect(print.body.lastElementChild!.outerHTML).toBe('<p>Hello</p>')
 })
 
-test('prints plain text without a document', () => {
+test('prints messages in plain text', () => {
   const print = buildPrintDocument(testMessage({ body: ['a < b', 'c'] }))
   expect(print).toContain('<p class="tavro-plain">a &lt; b</p><p class="tavro-plain">c</p>')
 })

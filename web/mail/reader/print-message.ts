@@ -3,8 +3,8 @@ import { receivedText } from '../../api/received-time.ts'
 import { isDesktopShell } from '../../lib/desktop-shell.ts'
 
 /**
- * A newsletter is one table of one row. Without any space above the row, Chromium moves it to the next page as a whole
- * and leaves the first one empty below the header. Wide letters are made smaller, so that a single pixel is none.
+ * Newsletters are often a table with a single row. Unless there is space above that row, Chromium moves it to the next
+ * page and leaves the first one empty. Wide messages are scaled down, so a single pixel is not enough.
  */
 const PRINT_STYLESHEET = `
 @page { margin: 16mm }
@@ -27,8 +27,8 @@ a { color: #0b4a9e !important }
 .tavro-plain { margin: 0 0 1em; font-size: 14px; line-height: 1.6; white-space: pre-wrap; overflow-wrap: anywhere }
 `
 
-/** In the desktop application the browser believes that it has printed before the application has read the copy. */
-const STILL_READ = 10_000
+/** In the desktop application, "afterprint" fires before the application has read the document. */
+const DESKTOP_PRINT_DELAY_MS = 10_000
 
 const PLAIN_POLICY = "default-src 'none'; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'"
 
@@ -39,9 +39,9 @@ export function escapeHtml(text: string): string {
 
 function printHeaderRows(message: MailMessage): [label: string, value: string][] {
   const { from, email, addresses, recipients } = message
-  const named = from && email && from !== email ? `${from} <${email}>` : ''
+  const sender = from && email && from !== email ? `${from} <${email}>` : ''
   const rows: [string, string][] = [
-    ['From', named || email || addresses.from.join(', ') || from],
+    ['From', sender || email || addresses.from.join(', ') || from],
     ['To', recipients.join(', ') || addresses.to.join(', ') || 'Undisclosed recipients'],
     ['Cc', addresses.cc.join(', ')],
     ['Date', receivedText(message)],
@@ -49,7 +49,7 @@ function printHeaderRows(message: MailMessage): [label: string, value: string][]
   return rows.filter(([, value]) => value)
 }
 
-/** `html` is the document that the reader shows; without it the plain text is printed. */
+/** `html` is the document in the reader. Without it, the plain text is printed. */
 export function buildPrintDocument(message: MailMessage, html?: string): string {
   const title = message.subject || '(no subject)'
   const rows = printHeaderRows(message).map(([label, value]) => `<dt>${label}</dt><dd>${escapeHtml(value)}</dd>`)
@@ -57,7 +57,7 @@ export function buildPrintDocument(message: MailMessage, html?: string): string 
   if (html !== undefined) {
     const copy = new DOMParser().parseFromString(html, 'text/html')
     copy.title = title
-    // The copy is never in sight, where pictures would load late or not at all.
+    // The copy is never visible, so lazy images would not load.
     for (const image of copy.images) image.removeAttribute('loading')
     copy.head.insertAdjacentHTML('beforeend', `<style>${PRINT_STYLESHEET}</style>`)
     copy.body.insertAdjacentHTML('afterbegin', header)
@@ -83,7 +83,9 @@ export function printMessage(message: MailMessage, html?: string): void {
   frame.addEventListener('load', () => {
     const { contentWindow: copy } = frame
     if (!copy) return
-    copy.addEventListener('afterprint', () => setTimeout(() => frame.remove(), isDesktopShell() ? STILL_READ : 0))
+    copy.addEventListener('afterprint', () =>
+      setTimeout(() => frame.remove(), isDesktopShell() ? DESKTOP_PRINT_DELAY_MS : 0),
+    )
     copy.focus()
     copy.print()
   })

@@ -3,10 +3,10 @@ import { ImageTrust, type ImageTrustSource, imagePermission } from './image-trus
 
 const accounts = new Map<string, ImageTrust>()
 
-/** One for each account, so that the next message of a checked account shows its images at once. */
+/** Shared by all messages of an account, so that the next one can show its images immediately. */
 function imageTrustOf(scope: string, source?: ImageTrustSource): ImageTrust {
-  const known = accounts.get(scope)
-  if (known && known.source === source) return known
+  const existing = accounts.get(scope)
+  if (existing && existing.source === source) return existing
   const trust = new ImageTrust(scope, source)
   accounts.set(scope, trust)
   return trust

@@ -3,7 +3,7 @@ import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource } from '../../api/source.ts'
 import type { InlineImages } from '../../safe-html/message-document.ts'
 
-const BATCH = 8
+const BATCH_SIZE = 8
 const NONE: InlineImages = new Map()
 
 export interface EmbeddedImages {
@@ -15,11 +15,14 @@ export interface EmbeddedImages {
   hide(): void
 }
 
-/** The pictures that a message brings along, fetched one after another: by themselves when `atOnce`. */
+/**
+ * Loads the embedded images of a message, one after another. With `loadsAutomatically`, the first ones are loaded
+ * without a click.
+ */
 export function useInlineImages(
   { id, inlineImages }: MailMessage,
   fetchImage: LiveSource['inlineImage'],
-  atOnce: boolean,
+  loadsAutomatically: boolean,
 ): EmbeddedImages {
   const [images, setImages] = useState(NONE)
   const [loading, setLoading] = useState(false)
@@ -36,7 +39,7 @@ export function useInlineImages(
     setError('')
     const loaded = new Map(images)
     let failed = 0
-    for (const { partId } of missing.slice(0, BATCH)) {
+    for (const { partId } of missing.slice(0, BATCH_SIZE)) {
       try {
         const image = await fetchImage(id, partId, signal)
         loaded.set(image.cid, image.dataUrl)
@@ -50,15 +53,15 @@ export function useInlineImages(
     setError(failed ? failureText(failed) : '')
   }
 
-  const loadByItself = useEffectEvent(loadInlineImages)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another loader or another list of images is a new start
+  const loadAutomatically = useEffectEvent(loadInlineImages)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: starts again for another source or another list of images
   useEffect(() => {
-    if (atOnce) loadByItself()
+    if (loadsAutomatically) loadAutomatically()
     return () => {
       running.current?.abort()
       setLoading(false)
     }
-  }, [atOnce, fetchImage, inlineImages])
+  }, [loadsAutomatically, fetchImage, inlineImages])
 
   return {
     images,

@@ -25,33 +25,33 @@ interface AutomaticReplyDialogProps {
   onClose(): void
 }
 
-const isRefused = isClientErrorExcept('AUTOMATIC_REPLY_UNCERTAIN')
+const isRejected = isClientErrorExcept('AUTOMATIC_REPLY_UNCERTAIN')
 
-/** What the mail server answers for the user, and when. */
+/** Edits the automatic reply of the mail server. */
 export function AutomaticReplyDialog({ source, accountName, onClose }: AutomaticReplyDialogProps) {
   const [timeZone] = useState(() => localTimeZone())
-  const [write] = useState(() => new UnconfirmedWrite<AutomaticReplyAction, AutomaticReplyResult>(isRefused))
+  const [attempt] = useState(() => new UnconfirmedWrite<AutomaticReplyAction, AutomaticReplyResult>(isRejected))
   const [settings, setSettings] = useState<AutomaticReplySettings>()
   const form = useForm(EMPTY_REPLY)
   const [pauseConfirmed, setPauseConfirmed] = useState(false)
   const [status, setStatus] = useState('')
   const { busy, target, error, run } = useTask()
   const formId = useId()
-  const pending = write.request
-  const isHeld = form.changed || pending !== undefined
+  const pending = attempt.request
+  const hasUnsavedWork = form.changed || pending !== undefined
 
-  const apply = (answer: AutomaticReplySettings) => {
-    write.forget()
-    setSettings(answer)
-    form.reset(replyFormOf(answer, timeZone))
+  const showSettings = (loaded: AutomaticReplySettings) => {
+    attempt.forget()
+    setSettings(loaded)
+    form.reset(replyFormOf(loaded, timeZone))
     setPauseConfirmed(false)
   }
   const load = (otherwise = 'Settings could not load.') => {
     setStatus('')
     return run(
       async (signal) => {
-        const [answer] = await Promise.all([source.load(signal), loadTemporal()])
-        apply(answer)
+        const [loaded] = await Promise.all([source.load(signal), loadTemporal()])
+        showSettings(loaded)
       },
       otherwise,
       'load',
@@ -59,7 +59,7 @@ export function AutomaticReplyDialog({ source, accountName, onClose }: Automatic
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, before the dialog is painted
   useLayoutEffect(() => {
-    // Shown again after a new sign-in, it has them already, and perhaps text that is not saved.
+    // When the dialog is shown again after signing in, the settings and unsaved text are still there.
     if (!settings) load('Automatic replies could not load.')
   }, [])
 
@@ -70,29 +70,29 @@ export function AutomaticReplyDialog({ source, accountName, onClose }: Automatic
     run(
       async () => {
         const action = pending ?? replyAction(settings, form.values, pauseConfirmed, timeZone)
-        apply(await write.send(action, source.save))
+        showSettings(await attempt.send(action, source.save))
         setStatus('Automatic reply settings saved.')
       },
       'Saving could not be confirmed.',
       'save',
     )
   }
-  const leave = (go: () => void, question: string, discard: string) => {
+  const leave = (proceed: () => void, question: string, discard: string) => {
     const warning = pending ? 'The server may already have saved these settings. ' : ''
-    if (!busy) form.leave(go, { question: warning + question, discard }, isHeld)
+    if (!busy) form.leave(proceed, { question: warning + question, discard }, hasUnsavedWork)
   }
   const close = () => leave(onClose, 'Close and discard local edits?', 'Discard changes')
   const reload = () => leave(load, 'Discard local edits and reload the server settings?', 'Discard and reload')
 
   const saving = busy && target === 'save'
-  const canSave = settings?.writable && isHeld && (pauseConfirmed || !pausesRules(settings, form.values))
+  const canSave = settings?.writable && hasUnsavedWork && (pauseConfirmed || !pausesRules(settings, form.values))
   return (
     <Dialog
       title="Automatic replies"
       closeLabel="Close automatic replies"
       className="automatic-replies"
       busy={busy}
-      hasUnsavedWork={isHeld || saving}
+      hasUnsavedWork={hasUnsavedWork || saving}
       onClose={close}
       footer={
         settings && (
@@ -163,14 +163,14 @@ interface ReplyFieldsProps {
 function ReplyFields({ settings, form, timeZone, pauseConfirmed, onPause }: ReplyFieldsProps) {
   const { active, canEnable, value } = settings
   const { isEnabled } = form.values
-  const keeps = keepsFormatting(settings, form.values)
+  const isFormattedKept = keepsFormatting(settings, form.values)
   const time = (field: 'start' | 'end') => ({
     type: 'datetime-local',
     step: 1,
     min: '1970-01-01T00:00',
     max: '9998-12-31T23:59',
     value: form.values[field],
-    // Browsers leave out seconds that are zero: unlike the time that was shown, though it is the same.
+    // Browsers omit seconds that are zero. Add them, so that the value equals the one in the form.
     onChange: ({ target }: ChangeEvent<HTMLInputElement>) =>
       form.change({ [field]: target.value.replace(/T\d\d:\d\d$/, '$&:00') }),
   })
@@ -202,15 +202,17 @@ function ReplyFields({ settings, form, timeZone, pauseConfirmed, onPause }: Repl
           <CheckField label="Replace the formatted reply with plain text" {...form.checkbox('replacesFormatting')} />
         </>
       )}
-      <Field label={keeps ? 'Existing plain-text alternative' : 'Reply message'}>
+      <Field label={isFormattedKept ? 'Existing plain-text alternative' : 'Reply message'}>
         <textarea
           aria-label="Automatic reply message"
           rows={6}
           maxLength={2047}
-          readOnly={keeps}
-          placeholder={keeps ? 'The formatted reply is preserved.' : 'Let people know when you will be available.'}
+          readOnly={isFormattedKept}
+          placeholder={
+            isFormattedKept ? 'The formatted reply is preserved.' : 'Let people know when you will be available.'
+          }
           {...form.text('message')}
-          {...(keeps && { value: value.textBody ?? '' })}
+          {...(isFormattedKept && { value: value.textBody ?? '' })}
         />
       </Field>
       <div className="reply-period">

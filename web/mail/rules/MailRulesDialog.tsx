@@ -17,7 +17,7 @@ interface MailRulesDialogProps {
   onClose(): void
 }
 
-/** The rule sets that the mail server keeps for an account, and the one that files its incoming mail. */
+/** Manages the rule sets that filter incoming mail on the server. */
 export function MailRulesDialog({ source, onClose }: MailRulesDialogProps) {
   const model = useRuleSets(source)
   const { set, list, busy, status, error, pending, form } = model
@@ -35,13 +35,13 @@ export function MailRulesDialog({ source, onClose }: MailRulesDialogProps) {
         <>
           {error && <Alert>{error}</Alert>}
           <StatusLine>{status}</StatusLine>
-          <Answers model={model} onClose={close} />
+          <FooterButtons model={model} onClose={close} />
         </>
       }
     >
       <p>Organize new mail before it reaches your inbox.</p>
       <RuleSetChoice model={model} />
-      {set && list ? <RuleSetEditor model={model} set={set} list={list} /> : <NoRuleSet model={model} />}
+      {set && list ? <RuleSetEditor model={model} set={set} list={list} /> : <RuleSetPlaceholder model={model} />}
     </Dialog>
   )
 }
@@ -108,7 +108,7 @@ function stateOf(item: RuleSetItem): string {
   return (item.isActive ? 'Active' : 'Inactive') + (isReplyScript(item) ? ' · Automatic replies' : '')
 }
 
-function NoRuleSet({ model: { list, busy } }: { model: RuleSetsModel }) {
+function RuleSetPlaceholder({ model: { list, busy } }: { model: RuleSetsModel }) {
   const active = activeSet(list?.items ?? [])
   const name = active?.name === 'vacation' ? 'Automatic replies' : active?.name
   return (
@@ -126,11 +126,11 @@ function NoRuleSet({ model: { list, busy } }: { model: RuleSetsModel }) {
   )
 }
 
-/** What can be done next, or the question that has to be answered before. */
-function Answers({ model, onClose }: { model: RuleSetsModel; onClose(): void }) {
-  const { form, asked, set, pending, busy } = model
-  if (form.leaving) return <DiscardConfirmation form={form} />
-  if (asked && set) return <ChangeQuestion model={model} kind={asked} set={set} />
+/** The footer buttons, or a question that has to be answered first. */
+function FooterButtons({ model, onClose }: { model: RuleSetsModel; onClose(): void }) {
+  const { form, question, set, pending, busy } = model
+  if (form.pendingLeave) return <DiscardConfirmation form={form} />
+  if (question && set) return <ChangeQuestion model={model} kind={question} set={set} />
   return (
     <>
       <button type="button" disabled={busy} onClick={onClose}>
@@ -153,7 +153,7 @@ function Answers({ model, onClose }: { model: RuleSetsModel; onClose(): void }) 
 
 interface ChangeQuestionProps {
   model: RuleSetsModel
-  kind: NonNullable<RuleSetsModel['asked']>
+  kind: NonNullable<RuleSetsModel['question']>
   set: RuleSetEdit
 }
 

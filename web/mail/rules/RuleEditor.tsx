@@ -4,13 +4,13 @@ import { CheckField, Field } from '../../ui/Field.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { folderOptions } from '../folder-options.tsx'
 import { flattenMailboxTree } from '../mailboxes.ts'
-import { isOffered, MOST_ACTIONS, MOST_CONDITIONS, NEW_CONDITION } from './rule-set-edit.ts'
+import { isSupported, MAX_ACTIONS, MAX_CONDITIONS, NEW_CONDITION } from './rule-set-edit.ts'
 
 interface RuleEditorProps {
   rule: MailRule
   number: number
   isLast: boolean
-  /** What the mail server knows of Sieve. */
+  /** The Sieve extensions that the mail server supports. */
   extensions: string[]
   folders: MailFolder[]
   onChange(changes: Partial<MailRule>): void
@@ -83,7 +83,7 @@ export function RuleEditor(props: RuleEditorProps) {
       </div>
       {conditions.map((condition, index) => (
         <ConditionLine
-          // biome-ignore lint/suspicious/noArrayIndexKey: a condition is its place, and all that it shows is handed in
+          // biome-ignore lint/suspicious/noArrayIndexKey: conditions have no id, and no state of their own
           key={index}
           condition={condition}
           number={index + 1}
@@ -94,7 +94,7 @@ export function RuleEditor(props: RuleEditorProps) {
       <button
         type="button"
         className="link"
-        disabled={conditions.length >= MOST_CONDITIONS}
+        disabled={conditions.length >= MAX_CONDITIONS}
         onClick={() => onChange({ conditions: [...conditions, NEW_CONDITION] })}
       >
         Add condition
@@ -102,7 +102,7 @@ export function RuleEditor(props: RuleEditorProps) {
       <h4>Then</h4>
       {actions.map((action, index) => (
         <ActionLine
-          // biome-ignore lint/suspicious/noArrayIndexKey: an action is its place, and all that it shows is handed in
+          // biome-ignore lint/suspicious/noArrayIndexKey: actions have no id, and no state of their own
           key={index}
           action={action}
           number={index + 1}
@@ -120,7 +120,7 @@ export function RuleEditor(props: RuleEditorProps) {
       <button
         type="button"
         className="link"
-        disabled={actions.length >= MOST_ACTIONS}
+        disabled={actions.length >= MAX_ACTIONS}
         onClick={() => onChange({ actions: [...actions, { type: 'keep' }] })}
       >
         Add action
@@ -136,7 +136,7 @@ export function RuleEditor(props: RuleEditorProps) {
 
 interface LineProps {
   number: number
-  /** Absent for the only one. */
+  /** Undefined for the last remaining one. */
   onRemove?(): void
 }
 
@@ -204,7 +204,7 @@ function ActionLine({ action, number, extensions, folders, onChange, onRemove }:
         onChange={({ target }) => choose(target.value as RuleAction['type'])}
       >
         {(Object.keys(ACTIONS) as RuleAction['type'][]).map((type) => (
-          <option key={type} value={type} disabled={!isOffered(type, extensions)}>
+          <option key={type} value={type} disabled={!isSupported(type, extensions)}>
             {ACTIONS[type]}
           </option>
         ))}
@@ -215,10 +215,10 @@ function ActionLine({ action, number, extensions, folders, onChange, onRemove }:
           value={action.mailboxId}
           onChange={({ target }) => onChange({ ...action, mailboxId: target.value })}
         >
-          {!folders.some((folder) => folder.id === action.mailboxId && takesMail(folder)) && (
+          {!folders.some((folder) => folder.id === action.mailboxId && canReceiveMail(folder)) && (
             <option value={action.mailboxId}>Choose an available folder</option>
           )}
-          {folderOptions(folders, takesMail)}
+          {folderOptions(folders, canReceiveMail)}
         </select>
       )}
       <IconButton name="x" label={`Remove action ${number}`} disabled={!onRemove} onClick={onRemove} />
@@ -226,11 +226,11 @@ function ActionLine({ action, number, extensions, folders, onChange, onRemove }:
   )
 }
 
-/** The one that the list of them begins with. */
+/** The first folder in the list. */
 function firstDestination(folders: MailFolder[]): string {
-  return flattenMailboxTree(folders).find(({ box }) => takesMail(box))?.box.id ?? ''
+  return flattenMailboxTree(folders).find(({ box }) => canReceiveMail(box))?.box.id ?? ''
 }
 
-function takesMail({ virtual, myRights }: MailFolder): boolean {
+function canReceiveMail({ virtual, myRights }: MailFolder): boolean {
   return !virtual && myRights?.mayAddItems === true
 }

@@ -4,7 +4,7 @@ import type { MailRule, RuleSetList } from '../../../shared/mail/mail-rules.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { useMail } from '../use-mail.ts'
 import { RuleEditor } from './RuleEditor.tsx'
-import { MOST_RULES, NEW_RULE, type RuleSetEdit } from './rule-set-edit.ts'
+import { MAX_RULES, NEW_RULE, type RuleSetEdit } from './rule-set-edit.ts'
 import type { RuleSetsModel } from './use-rule-sets.ts'
 
 interface RuleSetEditorProps {
@@ -33,7 +33,7 @@ export function RuleSetEditor({ model, set, list }: RuleSetEditorProps) {
         <Field label="Rule-set name">
           <input
             type="text"
-            // biome-ignore lint/a11y/noAutofocus: a new one cannot be saved before it has a name
+            // biome-ignore lint/a11y/noAutofocus: a new rule set needs a name first
             autoFocus={!set.id}
             value={set.name}
             onChange={({ target }) => model.edit({ name: target.value })}
@@ -122,22 +122,23 @@ interface RulesProps {
 }
 
 function Rules({ rules, extensions, onChange }: RulesProps) {
-  const shown = useRef<HTMLOListElement>(null)
+  const list = useRef<HTMLOListElement>(null)
   const folders = useMail((mail) => mail.mailboxes)
   const move = (from: number, to: number) => {
     flushSync(() => onChange(rules.with(to, rules[from]!).with(from, rules[to]!)))
-    // The keyboard goes along, so that the same key moves the rule on.
+    // Keep the focus on the same button, so that pressing it again moves the rule further.
     const button = (name: string) =>
-      shown.current?.children[to]?.querySelector<HTMLElement>(`[data-action="${name}"]:enabled`)
-    const [same, other] = to < from ? ['chevron-up', 'chevron-down'] : ['chevron-down', 'chevron-up']
-    const next = button(same) ?? button(other)
+      list.current?.children[to]?.querySelector<HTMLElement>(`[data-action="${name}"]:enabled`)
+    const [sameDirection, oppositeDirection] =
+      to < from ? ['chevron-up', 'chevron-down'] : ['chevron-down', 'chevron-up']
+    const next = button(sameDirection) ?? button(oppositeDirection)
     next?.focus()
   }
   return (
     <>
-      <ol ref={shown} className="rule-list">
+      <ol ref={list} className="rule-list">
         {rules.map((rule, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a rule is its place, and all that it shows is handed in
+          // biome-ignore lint/suspicious/noArrayIndexKey: rules have no id, and no state of their own
           <li key={index}>
             <RuleEditor
               rule={rule}
@@ -154,7 +155,7 @@ function Rules({ rules, extensions, onChange }: RulesProps) {
       </ol>
       {rules.length === 0 && <p className="note">An empty rule set leaves incoming mail unchanged.</p>}
       <div className="button-row">
-        <button type="button" disabled={rules.length >= MOST_RULES} onClick={() => onChange([...rules, NEW_RULE])}>
+        <button type="button" disabled={rules.length >= MAX_RULES} onClick={() => onChange([...rules, NEW_RULE])}>
           Add rule
         </button>
       </div>

@@ -1,14 +1,14 @@
 import type { AutomaticReplyAction, AutomaticReplySettings } from '../../../shared/mail/automatic-replies.ts'
 import { localReplyDate, utcReplyDate } from '../../lib/local-date-time.ts'
 
-/** The automatic reply as the dialog edits it, with times on the clock of the user. */
+/** The form of the automatic reply, with times in the time zone of the user. */
 export interface ReplyForm {
   isEnabled: boolean
   subject: string
   message: string
   start: string
   end: string
-  /** The text takes the place of a formatted reply. */
+  /** Whether the text replaces an existing formatted reply. */
   replacesFormatting: boolean
 }
 
@@ -21,9 +21,9 @@ export const EMPTY_REPLY: ReplyForm = {
   replacesFormatting: false,
 }
 
-/** In bytes, as mail servers count them. */
-const LONGEST_SUBJECT = 511
-const LONGEST_MESSAGE = 2047
+/** In bytes, which mail servers count. */
+const MAX_SUBJECT_BYTES = 511
+const MAX_MESSAGE_BYTES = 2047
 
 export function replyFormOf({ value }: AutomaticReplySettings, timeZone: string): ReplyForm {
   return {
@@ -40,12 +40,12 @@ export function keepsFormatting({ value }: AutomaticReplySettings, { replacesFor
   return Boolean(value.htmlBody) && !replacesFormatting
 }
 
-/** Whether turning replies on would stop rules that filter mail now. */
+/** Whether enabling replies would pause active filter rules. */
 export function pausesRules({ active }: AutomaticReplySettings, { isEnabled }: ReplyForm): boolean {
   return isEnabled && active !== null && active.name !== 'vacation'
 }
 
-/** What to ask the server for. Throws what the user has to mend first. */
+/** Returns the request that saves the form. Throws an error if the input is invalid. */
 export function replyAction(
   settings: AutomaticReplySettings,
   form: ReplyForm,
@@ -53,12 +53,12 @@ export function replyAction(
   timeZone: string,
 ): AutomaticReplyAction {
   const { revision, value: stored } = settings
-  const keeps = keepsFormatting(settings, form)
+  const isFormattedKept = keepsFormatting(settings, form)
   const value = {
     isEnabled: form.isEnabled,
     subject: changedText(form.subject, stored.subject),
-    textBody: keeps ? stored.textBody : changedText(form.message, stored.textBody),
-    htmlBody: keeps ? stored.htmlBody : null,
+    textBody: isFormattedKept ? stored.textBody : changedText(form.message, stored.textBody),
+    htmlBody: isFormattedKept ? stored.htmlBody : null,
     fromDate: utcReplyDate(form.start, timeZone, stored.fromDate),
     toDate: utcReplyDate(form.end, timeZone, stored.toDate),
   }
@@ -66,18 +66,18 @@ export function replyAction(
     throw new Error('End time must be after start time.')
   if (value.isEnabled && !value.textBody?.trim() && !value.htmlBody?.trim())
     throw new Error('Add a reply message before enabling automatic replies.')
-  if (bytes(value.subject) > LONGEST_SUBJECT || bytes(value.textBody) > LONGEST_MESSAGE)
+  if (byteCount(value.subject) > MAX_SUBJECT_BYTES || byteCount(value.textBody) > MAX_MESSAGE_BYTES)
     throw new Error(
       'Use a shorter subject or reply message. The server allows 511 bytes for the subject and 2,047 bytes for the message.',
     )
-  return { revision, bodyMode: keeps ? 'keep' : 'plain', pauseFiltersConfirmed, value }
+  return { revision, bodyMode: isFormattedKept ? 'keep' : 'plain', pauseFiltersConfirmed, value }
 }
 
-/** What is stored stays as it is, also where it is null. */
+/** Keeps the stored value if the text is unchanged, even if that is null instead of an empty text. */
 function changedText(text: string, stored: string | null): string | null {
   return text === (stored ?? '') ? stored : text || null
 }
 
-function bytes(text: string | null): number {
+function byteCount(text: string | null): number {
   return new TextEncoder().encode(text ?? '').length
 }

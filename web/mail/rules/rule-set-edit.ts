@@ -11,9 +11,9 @@ import type {
 } from '../../../shared/mail/mail-rules.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 
-/** A rule set as the dialog edits it. */
+/** A rule set that is being edited. */
 export interface RuleSetEdit {
-  /** Absent for a new one. */
+  /** Undefined when creating a rule set. */
   id?: string
   name: string
   mode: 'visual' | 'advanced'
@@ -22,15 +22,15 @@ export interface RuleSetEdit {
   source: string
   reserved: boolean
   active: boolean
-  /** That of the list which it was opened from. */
+  /** The revision of the list when it was opened. */
   revision: string
 }
 
 export type RuleSetChange = RuleSetAction['kind']
 
-export const MOST_RULES = 30
-export const MOST_CONDITIONS = 10
-export const MOST_ACTIONS = 8
+export const MAX_RULES = 30
+export const MAX_CONDITIONS = 10
+export const MAX_ACTIONS = 8
 
 export const NEW_CONDITION: RuleCondition = { field: 'from', operator: 'contains', not: false, value: '' }
 export const NEW_RULE: MailRule = {
@@ -58,9 +58,9 @@ export function programOf({ mode, model, source }: RuleSetEdit): RuleProgram {
 export function ruleSetAction(kind: RuleSetChange, set: RuleSetEdit, confirm: boolean): RuleSetAction {
   const { id = '', revision } = set
   const common = { operationId: randomUuid(), revision, confirm }
-  const written = { name: set.name.normalize(), ...programOf(set) }
-  if (kind === 'create') return { ...common, kind, ...written }
-  return kind === 'update' ? { ...common, kind, id, ...written } : { ...common, kind, id }
+  const content = { name: set.name.normalize(), ...programOf(set) }
+  if (kind === 'create') return { ...common, kind, ...content }
+  return kind === 'update' ? { ...common, kind, id, ...content } : { ...common, kind, id }
 }
 
 /** The rule set to show after a change, if there still is one. */
@@ -69,7 +69,7 @@ export function changedSet(action: RuleSetAction, items: RuleSetItem[]): string 
   return action.kind === 'delete' ? undefined : action.id
 }
 
-/** The mail server keeps the automatic replies as a script of this name. */
+/** The mail server stores automatic replies as a script with this name. */
 export function isReplyScript({ name }: { name: string }): boolean {
   return name.toLowerCase() === 'vacation'
 }
@@ -78,7 +78,7 @@ export function activeSet(items: readonly RuleSetItem[]): RuleSetItem | undefine
   return items.find(({ isActive }) => isActive)
 }
 
-/** What the user agrees to. */
+/** The question that the user has to confirm. */
 export function questionFor(kind: RuleSetChange, { name }: RuleSetEdit, active?: RuleSetItem): string {
   if (kind === 'delete') return `Delete ${name}? The stored script will be removed. Existing messages stay as they are.`
   if (kind === 'deactivate') return `Deactivate ${name}? Incoming mail will use normal delivery.`
@@ -87,7 +87,7 @@ export function questionFor(kind: RuleSetChange, { name }: RuleSetEdit, active?:
   return `Activate ${name}? This replaces ${replaced}. Only one rule set can be active.`
 }
 
-const NEEDS: Record<RuleAction['type'], string[]> = {
+const REQUIRED_EXTENSIONS: Record<RuleAction['type'], string[]> = {
   star: ['imap4flags'],
   read: ['imap4flags'],
   move: ['fileinto', 'mailboxid', 'mailbox', 'copy'],
@@ -96,7 +96,7 @@ const NEEDS: Record<RuleAction['type'], string[]> = {
   discard: [],
 }
 
-/** Whether the mail server knows how to do it. */
-export function isOffered(type: RuleAction['type'], extensions: readonly string[]): boolean {
-  return NEEDS[type].every((extension) => extensions.includes(extension))
+/** Whether the mail server supports the action. */
+export function isSupported(type: RuleAction['type'], extensions: readonly string[]): boolean {
+  return REQUIRED_EXTENSIONS[type].every((extension) => extensions.includes(extension))
 }

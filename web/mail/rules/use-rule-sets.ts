@@ -17,7 +17,7 @@ import {
 
 export type RuleSetsModel = ReturnType<typeof useRuleSets>
 
-const DONE: Record<RuleSetChange, string> = {
+const DONE_TEXTS: Record<RuleSetChange, string> = {
   create: 'Rule set saved, inactive. Activate it when you are ready.',
   update: 'Rule set saved.',
   activate: 'Rule set activated.',
@@ -32,72 +32,72 @@ const UNCONFIRMED = {
   discard: 'Discard changes',
 }
 
-function notReopened(): never {
+function failToReopen(): never {
   throw new Error('The change was confirmed, but the editor could not reload. Select the rule set again.')
 }
 
-const isKnown = isClientErrorExcept('RULE_SAVE_UNCERTAIN')
-/** These say nothing of the attempt before. */
-const UNRELATED = ['INVALID_CSRF', 'RULES_CHANGED']
+const isRejected = isClientErrorExcept('RULE_SAVE_UNCERTAIN')
+/** Errors that say nothing about an earlier attempt. */
+const UNRELATED_CODES = ['INVALID_CSRF', 'RULES_CHANGED']
 
-function settles(failure: ApiError, again: boolean): boolean {
+function isOutcomeKnown(failure: ApiError, isRepeated: boolean): boolean {
   const { status, code } = failure
-  const isUnrelated = status === 401 || status === 429 || UNRELATED.includes(code)
-  return isKnown(failure, again) && !(again && isUnrelated)
+  const isUnrelated = status === 401 || status === 429 || UNRELATED_CODES.includes(code)
+  return isRejected(failure, isRepeated) && !(isRepeated && isUnrelated)
 }
 
-/** The rule sets of an account while their dialog is open, and the one that is being edited. */
+/** The state of the rule dialog: the rule sets of an account, and the one that is being edited. */
 export function useRuleSets(source: RuleMembers) {
-  const [write] = useState(() => new UnconfirmedWrite<RuleSetAction, RuleSetResult>(settles))
+  const [attempt] = useState(() => new UnconfirmedWrite<RuleSetAction, RuleSetResult>(isOutcomeKnown))
   const [list, setList] = useState<RuleSetList>()
   const form = useForm<{ set: RuleSetEdit | null }>({ set: null })
   const [status, setStatus] = useState('')
-  const [asked, setAsked] = useState<RuleSetChange>()
+  const [question, setQuestion] = useState<RuleSetChange>()
   const [confirmed, setConfirmed] = useState(false)
   const { busy, error, run, setError } = useTask()
   const { set } = form.values
-  const pending = write.request
+  const pending = attempt.request
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, before the dialog is painted
   useLayoutEffect(() => void run(async (signal) => setList(await source.load(signal)), NOT_LOADED), [])
 
-  const ask = (kind?: RuleSetChange) => {
-    setAsked(kind)
+  const setConfirmation = (kind?: RuleSetChange) => {
+    setQuestion(kind)
     setConfirmed(false)
   }
   const show = (next: RuleSetEdit | null) => {
     form.reset({ set: next })
-    ask()
+    setConfirmation()
   }
   const edit = (changes: Partial<RuleSetEdit>) => {
     if (!set) return
     form.change({ set: { ...set, ...changes } })
     setStatus('')
-    ask()
+    setConfirmation()
   }
-  const read = async (id: string, { revision }: RuleSetList, signal: AbortSignal) => {
+  const readSet = async (id: string, { revision }: RuleSetList, signal: AbortSignal) => {
     const script = await source.read(id, signal)
     if (script.revision !== revision) throw new Error('Rules changed while opening. Reload the list.')
     return ruleSetEditOf(script)
   }
 
-  /** Leaves the open rule set, unless an answer is still to come or something would be lost. */
-  const leave = (go: () => void) => {
+  /** Closes the open rule set, unless a change is pending or the user wants to keep unsaved edits. */
+  const leave = (proceed: () => void) => {
     if (busy) return
-    const anew = () => {
+    const closeSet = () => {
       setStatus('')
       setError('')
-      ask()
-      go()
+      setConfirmation()
+      proceed()
     }
-    form.leave(anew, pending ? UNCONFIRMED : UNSAVED, form.changed || pending !== undefined)
+    form.leave(closeSet, pending ? UNCONFIRMED : UNSAVED, form.changed || pending !== undefined)
   }
   const load = (id?: string) =>
     run(async (signal) => {
-      const fresh = await source.load(signal)
-      setList(fresh)
-      const opened = id ? await read(id, fresh, signal) : null
-      write.forget()
+      const latestList = await source.load(signal)
+      setList(latestList)
+      const opened = id ? await readSet(id, latestList, signal) : null
+      attempt.forget()
       show(opened)
     }, NOT_LOADED)
 
@@ -106,14 +106,14 @@ export function useRuleSets(source: RuleMembers) {
     setStatus('')
     await run(async (signal) => {
       const action = pending ?? ruleSetAction(kind, set, confirmed)
-      const changed = await write.send(action, source.save)
+      const changed = await attempt.send(action, source.save)
       setList(changed)
       show(null)
-      setStatus(DONE[action.kind])
+      setStatus(DONE_TEXTS[action.kind])
       const id = changedSet(action, changed.items)
-      if (id) show(await read(id, changed, signal).catch(notReopened))
+      if (id) show(await readSet(id, changed, signal).catch(failToReopen))
     }, 'The result is unconfirmed. Retry this action.')
-    if (write.request) ask()
+    if (attempt.request) setConfirmation()
   }
 
   return {
@@ -124,22 +124,22 @@ export function useRuleSets(source: RuleMembers) {
     busy,
     error,
     pending,
-    asked,
+    question,
     confirmed,
     setConfirmed,
-    ask,
-    /** Nothing can be changed while an answer is awaited, or was lost. */
+    ask: setConfirmation,
+    /** Nothing can be edited while a change is being saved or its outcome is unknown. */
     locked: busy || pending !== undefined,
     editable: set !== null && list?.writable === true && !set.reserved && (set.mode === 'visual' || list.advanced),
     edit,
     save,
     retry: () => pending && save(pending.kind),
-    validate: (andEdit = false) =>
+    validate: (opensEditor = false) =>
       run(async () => {
         if (!set) return
         setStatus('')
         const { source: script, model } = await source.validate(programOf(set))
-        if (andEdit) edit({ mode: 'advanced', source: script, model })
+        if (opensEditor) edit({ mode: 'advanced', source: script, model })
         setStatus('Valid Sieve. Validation does not save or activate these rules.')
       }, 'Validation failed.'),
     leave,

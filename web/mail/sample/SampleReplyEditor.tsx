@@ -5,7 +5,7 @@ import { updateReply, useSampleTexts } from '../../workspace/sample-texts.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 
-/** A reply under a sample message, which is sent nowhere. */
+/** Writes a reply under a sample message. It is never sent. */
 export function SampleReplyEditor({ message }: { message: MailMessage }) {
   const { replies, storageFailed } = useSampleTexts()
   const setOpen = useMail((mail) => mail.setReplyOpen)
@@ -22,7 +22,7 @@ export function SampleReplyEditor({ message }: { message: MailMessage }) {
   const discardReply = () => {
     updateReply(message.id, '')
     setOpen(false)
-    // The message lies among the drafts for as long as there is a reply.
+    // The message is in the Drafts folder while there is a reply.
     reload()
   }
   return (

@@ -11,10 +11,10 @@ export interface SampleMessage {
   unread: boolean
   star: boolean
   label?: 'Family' | 'Homelab' | 'Receipts'
-  /** The latest of a conversation. */
+  /** Whether it is the latest message of a conversation. */
   thread?: true
   files: MessageFile[]
-  /** Paragraphs; a strong element is the only markup in them. */
+  /** The paragraphs. Their only markup is `<strong>`. */
   body: string[]
   sign: string
   folder: string

@@ -10,7 +10,7 @@ async function openSample() {
   return { clock, notices: workspace.notices, mail: store.read, ids: () => store.read().rows.map(({ id }) => id) }
 }
 
-test('the sample mailbox lists, searches and dates its mail', async () => {
+test('the sample mailbox can be searched, and its messages have current dates', async () => {
   const { clock, mail, ids } = await openSample()
   expect(mail()).toMatchObject({ live: false, folderName: 'Inbox', selected: '1', total: 16, hasMore: false })
   const today = new Date()
@@ -31,7 +31,7 @@ test('the sample mailbox lists, searches and dates its mail', async () => {
   expect(ids()).toEqual(['1', '5', '7'])
 })
 
-test('its changes stay in memory and can be undone', async () => {
+test('changes to it stay in memory and can be undone', async () => {
   const { clock, notices, mail, ids } = await openSample()
   mail().select('1')
   await clock.advance(1)

@@ -13,13 +13,13 @@ import { SAMPLE_MESSAGES, SAMPLE_USER, type SampleMessage } from './sample-messa
 
 const TRASH = 'Trash'
 const STARRED = 'Starred'
-/** Where messages lie that a reply was begun to. */
+/** Contains the messages that have an unfinished reply. */
 const DRAFTS = 'Drafts'
 const ROLE_FOLDERS = ['Inbox', 'Sent', 'Archive', TRASH, 'Snoozed']
 const LABELS = ['Homelab', 'Family', 'Receipts']
 const DAYS_AGO: Record<SampleMessage['day'], number> = { Today: 0, Yesterday: 1, 'Earlier this week': 3 }
 
-/** A mailbox to try the screens with. It answers as a live one does and keeps its changes until the page goes. */
+/** The sample mailbox. It behaves like a real one, and keeps its changes until the page is closed. */
 export function createSampleSource(): SampleSource {
   let folders = sampleMailboxes()
   let rows = sampleRows(folders)
@@ -53,8 +53,8 @@ export function createSampleSource(): SampleSource {
     async mailboxes() {
       const virtual = [STARRED, DRAFTS].map((name): MailFolder => ({ ...folder(name, null), virtual: true }))
       return [...folders, ...virtual].map((box) => {
-        const inside = rows.filter((row) => inMailbox(row, box.id))
-        return { ...box, totalEmails: inside.length, unreadEmails: inside.filter(({ unread }) => unread).length }
+        const members = rows.filter((row) => inMailbox(row, box.id))
+        return { ...box, totalEmails: members.length, unreadEmails: members.filter(({ unread }) => unread).length }
       })
     },
     async page(query) {
@@ -75,7 +75,7 @@ export function createSampleSource(): SampleSource {
     async manageMailbox(action) {
       const managed = managedFolders(folders, rows, action)
       folders = managed.folders
-      // Their folders go by the new names.
+      // Messages contain the names of their folders.
       rows = rows.map((row) => ({ ...row, ...folderFields(row.mailboxIds, folders) }))
       return { id: managed.id }
     },
@@ -86,19 +86,23 @@ function sampleMailboxes(): MailFolder[] {
   return [...ROLE_FOLDERS.map((name) => folder(name, name.toLowerCase())), ...LABELS.map((name) => folder(name, null))]
 }
 
-/** A search looks through every folder. */
+/** Filters the messages for a query. A search includes all folders. */
 function filterSampleRows(rows: MailMessage[], query: MailQuery): MailMessage[] {
-  const words = query.query.trim().toLocaleLowerCase()
+  const searchText = query.query.trim().toLocaleLowerCase()
   const searching = isSearch(query.query, query.search)
-  const kept = rows.filter((row) => {
+  const matches = rows.filter((row) => {
     if (!searching && !inMailbox(row, query.mailboxId)) return false
     const { filter } = query
-    const wanted = { unread: filter === 'unread', attachments: filter === 'attachments', starred: filter === 'starred' }
-    if (!matchesSearchCriteria(row, query.search) || !matchesSearchCriteria(row, wanted)) return false
-    const written = [row.from, row.email, row.subject, row.preview, ...row.labels, ...row.body].join(' ')
-    return written.toLocaleLowerCase().includes(words)
+    const filterCriteria = {
+      unread: filter === 'unread',
+      attachments: filter === 'attachments',
+      starred: filter === 'starred',
+    }
+    if (!matchesSearchCriteria(row, query.search) || !matchesSearchCriteria(row, filterCriteria)) return false
+    const text = [row.from, row.email, row.subject, row.preview, ...row.labels, ...row.body].join(' ')
+    return text.toLocaleLowerCase().includes(searchText)
   })
-  return query.reverse ? kept.reverse() : kept
+  return query.reverse ? matches.reverse() : matches
 }
 
 function inMailbox({ id, mailboxIds, star }: MailMessage, folderId: string): boolean {
@@ -139,7 +143,7 @@ function managedFolders(
 }
 
 function folder(name: string, role: string | null): MailFolder {
-  const changeable = role === null
+  const isEditable = role === null
   return {
     id: name,
     name,
@@ -155,8 +159,8 @@ function folder(name: string, role: string | null): MailFolder {
       maySetSeen: true,
       maySetKeywords: true,
       mayCreateChild: true,
-      mayRename: changeable,
-      mayDelete: changeable,
+      mayRename: isEditable,
+      mayDelete: isEditable,
       maySubmit: true,
     },
   }
@@ -190,7 +194,7 @@ function sampleRow(message: SampleMessage, folders: MailFolder[]): MailMessage {
   }
 }
 
-/** The message's day, counted back from today, at its clock time. */
+/** The date of a sample message, relative to today. */
 function receivedAt({ day, time }: SampleMessage): Date {
   const date = new Date()
   date.setDate(date.getDate() - DAYS_AGO[day])

@@ -44,7 +44,7 @@ async function open(items: ScheduledItem[], nextPosition: number | null = null) 
   return { ...screen, source, editDraft, reload, onClose, row }
 }
 
-test('each message says where it stands and what can be done', async () => {
+test('each message shows its status and the available actions', async () => {
   const { row, getByRole, getByText } = await open([
     item('a', { sendAt: '2001-01-01T00:00:00Z' }),
     item('b', { sendAt: '', draftId: undefined, to: [] }),
@@ -63,25 +63,25 @@ test('each message says where it stands and what can be done', async () => {
   await expect.element(getByText('No pending deliveries for this account.')).toBeVisible()
 })
 
-test('a canceled message is offered for editing once it is a draft again', async () => {
+test('a canceled message can be edited once it is a draft again', async () => {
   const { row, source, editDraft, reload, onClose, getByRole, getByText } = await open([item('a'), item('b')], 2)
-  source.cancelScheduled.mockRejectedValueOnce(new Error('Nobody knows.'))
+  source.cancelScheduled.mockRejectedValueOnce(new Error('No confirmation.'))
   const button = row('Subject a').getByRole('button')
   await button.click()
-  await expect.element(getByText('Nobody knows.')).toBeVisible()
+  await expect.element(getByText('No confirmation.')).toBeVisible()
 
   source.cancelScheduled.mockResolvedValueOnce({ restoredDraft: false, warning: 'Try to restore it.' })
   await button.click()
   await expect.element(getByText('Try to restore it.')).toBeVisible()
   await expect.element(button).toHaveTextContent('Restore draft')
 
-  let answer = (_: object) => {}
-  source.cancelScheduled.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  let respond = (_: object) => {}
+  source.cancelScheduled.mockReturnValueOnce(new Promise((resolve) => (respond = resolve)))
   await button.click()
   await expect.element(button).toHaveTextContent('Checking...')
   for (const name of ['Cancel delivery', 'Load more', 'Refresh', 'Close scheduled mail'])
     await expect.element(getByRole('button', { name })).toBeDisabled()
-  answer({ restoredDraft: true })
+  respond({ restoredDraft: true })
   await expect.element(button).toHaveTextContent('Edit / reschedule')
   const { id, emailId, draftId, sendAt } = item('a')
   expect(source.cancelScheduled).toHaveBeenLastCalledWith({ id, emailId, draftId, sendAt })
@@ -96,7 +96,7 @@ test('a canceled message is offered for editing once it is a draft again', async
   expect(onClose).toHaveBeenCalledOnce()
 })
 
-test('a list that changed keeps what it shows', async () => {
+test('a list that has changed on the server stays visible', async () => {
   const { row, source, getByRole, getByText } = await open([item('a')], 1)
   await expect.element(row('Subject a')).toBeVisible()
   source.scheduled.mockRejectedValueOnce(new Error('The list has changed. Refresh it.'))
@@ -109,17 +109,17 @@ test('a list that changed keeps what it shows', async () => {
   await expect.element(row('Subject a')).toBeVisible()
 })
 
-test('the keyboard stays on "Refresh" while the list loads', async () => {
+test('"Refresh" has the focus again after the list has loaded', async () => {
   const { source, getByRole, row } = await open([item('a')])
   const refresh = getByRole('button', { name: 'Refresh' })
   await expect.element(refresh).toBeEnabled()
-  let answer = (_: ScheduledPage) => {}
-  source.scheduled.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  let respond = (_: ScheduledPage) => {}
+  source.scheduled.mockReturnValueOnce(new Promise((resolve) => (respond = resolve)))
   await refresh.click()
   await expect.element(refresh).toBeDisabled()
-  // The browser takes the focus from a disabled button when it draws next.
+  // The browser removes the focus from a disabled button on the next repaint.
   await expect.poll(() => document.activeElement).toBe(document.body)
-  answer({ items: [item('b')], queryState: 's', nextPosition: null })
+  respond({ items: [item('b')], queryState: 's', nextPosition: null })
   await expect.element(row('Subject b')).toBeVisible()
   await expect.element(refresh).toHaveFocus()
 })

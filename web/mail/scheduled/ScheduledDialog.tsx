@@ -22,12 +22,12 @@ const NO_PAGE: ScheduledPage = { items: [], queryState: '', nextPosition: null }
 /** Lists the scheduled messages of one account at a time. */
 export function ScheduledDialog({ onClose }: { onClose(): void }) {
   const { account: shown, commands, navigation } = useWorkspace()
-  const { scheduledIn } = navigation.state
-  const sources = scheduledSources(useSource(), scheduledIn)
+  const { lastScheduledAccount } = navigation.state
+  const sources = scheduledSources(useSource(), lastScheduledAccount)
   const [account, setAccount] = useState(() =>
     Math.max(
       0,
-      sources.findIndex(({ draftScope }) => draftScope === scheduledIn),
+      sources.findIndex(({ draftScope }) => draftScope === lastScheduledAccount),
     ),
   )
   const [status, setStatus] = useState<ScheduledQuery['status']>('pending')
@@ -60,7 +60,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
         const result = draftId && (await source?.cancelScheduled?.({ id, emailId, draftId, sendAt }))
         if (!result) return
         list.set({ rows: list.state.rows.map((item) => (item.id === id ? canceled(item) : item)) })
-        setRestored((now) => new Map(now).set(id, result.restoredDraft))
+        setRestored((current) => new Map(current).set(id, result.restoredDraft))
         setNotice(result.warning ?? CANCELED)
         shown.reload()
       },

@@ -6,7 +6,7 @@ import { accountSources, allSources } from '../../workspace/account.ts'
  * The accounts whose scheduled mail can be listed and canceled: those that are shown, and the one with the given scope.
  */
 export function scheduledSources(source: MailSource, scope?: DraftScope): LiveSource[] {
-  const shown = accountSources(source)
-  const other = allSources(source).filter((one) => one.draftScope === scope && !shown.includes(one))
-  return [...shown, ...other].filter(({ scheduled, cancelScheduled }) => scheduled && cancelScheduled)
+  const visibleSources = accountSources(source)
+  const otherSource = allSources(source).filter((one) => one.draftScope === scope && !visibleSources.includes(one))
+  return [...visibleSources, ...otherSource].filter(({ scheduled, cancelScheduled }) => scheduled && cancelScheduled)
 }

@@ -31,8 +31,8 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
   // "All inboxes" isn't in the list. It can only be searched from its context menu.
   const unlisted = mail.mailboxes.find(({ id }) => id === mailboxId)
 
-  const apply = (words: string, criteria: SearchCriteria) => {
-    mail.applySearch(words, criteria)
+  const apply = (text: string, criteria: SearchCriteria) => {
+    mail.applySearch(text, criteria)
     onClose()
   }
   const search = (saveAs?: string) =>

@@ -31,8 +31,8 @@ export function ReadingSettings({ scopeOverride }: { scopeOverride?: string }) {
   const ownScope = preferenceScope(useSource())
   const scope = scopeOverride || ownScope
   const delay = useReadingPreference(readMarkReadDelay, scope)
-  const next = useReadingPreference(readOpenNextAfterMove, scope)
-  const plain = useReadingPreference(readPreferPlainText, scope)
+  const openNext = useReadingPreference(readOpenNextAfterMove, scope)
+  const preferPlainText = useReadingPreference(readPreferPlainText, scope)
   const quick = useReadingPreference(readQuickReplyEnabled, scope)
   const [saveFailed, setSaveFailed] = useState(false)
   const showResult = (isSaved: boolean) => setSaveFailed(!isSaved)
@@ -50,7 +50,7 @@ export function ReadingSettings({ scopeOverride }: { scopeOverride?: string }) {
         <SettingsSelectRow
           label="After archiving, deleting, or moving"
           note="What opens when the open message leaves the list"
-          value={next ? 'next' : 'none'}
+          value={openNext ? 'next' : 'none'}
           options={AFTER_MOVE}
           onChange={(value) => showResult(writeOpenNextAfterMove(scope, value === 'next'))}
         />
@@ -59,7 +59,7 @@ export function ReadingSettings({ scopeOverride }: { scopeOverride?: string }) {
         <SettingsSwitchRow
           label="Prefer plain text"
           note="Show the text version when a message has one"
-          checked={plain}
+          checked={preferPlainText}
           onChange={(on) => showResult(writePreferPlainText(scope, on))}
         />
         <SettingsSwitchRow

@@ -155,7 +155,12 @@ function TagForm({ edit: { original, name, color }, locked, busy, onChange, onCa
           onChange={(event) => onChange({ name: event.target.value })}
         />
       </Field>
-      <TagColorPicker name={name} color={color} disabled={locked} onChange={(chosen) => onChange({ color: chosen })} />
+      <TagColorPicker
+        name={name}
+        color={color}
+        disabled={locked}
+        onChange={(newColor) => onChange({ color: newColor })}
+      />
       <div className="button-row">
         <button type="button" disabled={busy} onClick={onCancel}>
           Cancel

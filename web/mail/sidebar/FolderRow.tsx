@@ -30,7 +30,7 @@ interface FolderRowProps {
 }
 
 export function FolderRow({ id, name, icon, count, depth = 0, onContextMenu, children }: FolderRowProps) {
-  const shown = useMail((mail) => mail.isShown && !mail.searching && mail.folder === id)
+  const isCurrent = useMail((mail) => mail.isShown && !mail.searching && mail.folder === id)
   const changeFolder = useMail((mail) => mail.changeFolder)
   const slots = useShellSlots()
   return (
@@ -43,8 +43,8 @@ export function FolderRow({ id, name, icon, count, depth = 0, onContextMenu, chi
       {children}
       <button
         type="button"
-        className={shown ? `${CLASS.navigationItem} ${CLASS.selected}` : CLASS.navigationItem}
-        aria-current={shown ? 'page' : undefined}
+        className={isCurrent ? `${CLASS.navigationItem} ${CLASS.selected}` : CLASS.navigationItem}
+        aria-current={isCurrent ? 'page' : undefined}
         onClick={() => {
           changeFolder(id)
           slots?.closeNavigation()

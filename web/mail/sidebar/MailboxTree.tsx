@@ -61,16 +61,16 @@ export function MailboxTree({ folders, icon, collapsed, onCollapse, onManage }: 
 }
 
 function useFolderActions(manage: MailboxTreeProps['onManage']): (row: VisibleMailboxRow) => ContextMenuAction[] {
-  const read = useMailReader()
+  const getMail = useMailReader()
   const slots = useShellSlots()
   const search = (id: string) => {
-    const { applySearch, searchInput } = read()
+    const { applySearch, searchInput } = getMail()
     applySearch('', { mailboxId: id })
     slots?.closeNavigation()
     requestAnimationFrame(() => searchInput.current?.focus())
   }
   return ({ box }) => {
-    const { actionBusy: disabled, mailboxManagementEnabled } = read()
+    const { actionBusy: disabled, mailboxManagementEnabled } = getMail()
     const managing = [
       ...mailboxMenuItems(box, disabled, (intent) => manage(box.id, intent)),
       { label: 'Folder settings', disabled, run: () => manage(box.id) },

@@ -14,7 +14,7 @@ async function openMailbox(source: LiveSource) {
   return { store, clock, account: workspace.account }
 }
 
-test('lists are read again only when an account has changed', async () => {
+test('lists are only reloaded when an account has changed', async () => {
   const { source, work, home } = twoAccounts()
   const { store, clock } = await openMailbox(source)
   const pages = () => [work, home].map(({ requests }) => requests.filter((request) => request === 'page').length)
@@ -25,51 +25,52 @@ test('lists are read again only when an account has changed', async () => {
   expect([pages(), store.read().total]).toEqual([[2, 2], 241])
 })
 
-test('an account that was away comes back by itself, at the start and later', async () => {
+test('an unavailable account reappears automatically, both at startup and later', async () => {
   const { peers, work } = twoAccounts()
-  const away = () => Promise.reject(new ApiError(503, 'CONNECTION_FAILED', 'No way.'))
-  const leave = () => Object.assign(work.before, { mailState: away, mailboxes: away, page: away })
-  const comeBack = () => {
-    work.before = {}
+  const fail = () => Promise.reject(new ApiError(503, 'CONNECTION_FAILED', 'No connection.'))
+  const disconnect = () => Object.assign(work.beforeResponse, { mailState: fail, mailboxes: fail, page: fail })
+  const reconnect = () => {
+    work.beforeResponse = {}
   }
-  leave()
+  disconnect()
   const { store, clock, account } = await openMailbox(createUnifiedSource(peers, 'Work'))
   const accounts = () => new Set(store.read().rows.map(({ origin }) => origin?.name))
-  const mayWrite = () => account.state.writingOptions?.draftsEnabled
-  expect([accounts(), store.read().sourceErrors.length, mayWrite()]).toEqual([new Set(['Home']), 1, false])
+  const canWrite = () => account.state.writingOptions?.draftsEnabled
+  expect([accounts(), store.read().sourceErrors.length, canWrite()]).toEqual([new Set(['Home']), 1, false])
 
-  comeBack()
+  reconnect()
   await clock.advance(20_000)
-  expect([accounts(), store.read().sourceErrors, mayWrite()]).toEqual([new Set(['Home', 'Work']), [], true])
+  expect([accounts(), store.read().sourceErrors, canWrite()]).toEqual([new Set(['Home', 'Work']), [], true])
   while (store.read().rows.length < 200) await store.read().loadMore()
   const before = store.read().rows.map(({ id }) => id)
-  leave()
+  disconnect()
   await clock.advance(10_000)
   expect(store.read().sourceErrors).toHaveLength(1)
-  comeBack()
+  reconnect()
   await clock.advance(20_000)
   expect(store.read().rows.map(({ id }) => id)).toEqual(before)
 })
 
-test('after a start without a connection the mail comes by itself, and can be answered', async () => {
+test('after starting offline, mail loads automatically and can be replied to', async () => {
   const { source, work, home } = twoAccounts()
-  const away = () => Promise.reject(new ApiError(503, 'CONNECTION_FAILED', 'No way.'))
-  for (const server of [work, home]) Object.assign(server.before, { mailState: away, mailboxes: away, page: away })
+  const fail = () => Promise.reject(new ApiError(503, 'CONNECTION_FAILED', 'No connection.'))
+  for (const server of [work, home])
+    Object.assign(server.beforeResponse, { mailState: fail, mailboxes: fail, page: fail })
   const { store, clock, account } = await openMailbox(source)
   expect([store.read().rows, store.read().error]).toEqual([[], expect.stringContaining('None')])
-  for (const server of [work, home]) server.before = {}
+  for (const server of [work, home]) server.beforeResponse = {}
   await clock.advance(30_000)
   expect(new Set(store.read().rows.map(({ origin }) => origin?.name))).toEqual(new Set(['Home', 'Work']))
   expect(account.state.writingOptions?.draftsEnabled).toBe(true)
 })
 
-test('the mail of an account that failed for one request is soon back, although nothing changed', async () => {
+test('after a single failed request, the mail of an account soon reappears, even without changes', async () => {
   const { source, work, home } = twoAccounts()
   const { store, clock } = await openMailbox(source)
   const before = store.read().rows
-  work.before.page = () => {
-    work.before = {}
-    throw new ApiError(503, 'CONNECTION_FAILED', 'No way.')
+  work.beforeResponse.page = () => {
+    work.beforeResponse = {}
+    throw new ApiError(503, 'CONNECTION_FAILED', 'No connection.')
   }
   home.change((messages) => messages)
   await clock.advance(10_000)
@@ -78,7 +79,7 @@ test('the mail of an account that failed for one request is soon back, although 
   expect(store.read()).toMatchObject({ sourceErrors: [], rows: before })
 })
 
-test('a message starred in a search of all inboxes stays among what was found', async () => {
+test('a message starred in a search of all inboxes stays in the results', async () => {
   const { store } = await openMailbox(twoAccounts(3).source)
   store.read().applySearch('', { mailboxId: UNIFIED_INBOX_ID })
   await flushPromises()
@@ -87,7 +88,7 @@ test('a message starred in a search of all inboxes stays among what was found', 
   expect(store.read().rows.map(({ star }) => star)).toEqual([false, false, true, false, false, false])
 })
 
-test('the mail screens scroll through all of it, also when mail arrives meanwhile', async () => {
+test('all mail can be scrolled through, even if more arrives in the meantime', async () => {
   const { source, home, work } = twoAccounts()
   const { store, clock } = await openMailbox(source)
   expect(store.read()).toMatchObject({ folderName: 'All inboxes', total: 240, loading: false })

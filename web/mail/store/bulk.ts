@@ -163,7 +163,7 @@ export async function bulkTag(
     const completed = outcomes.length - failed.length
     offerUndo(core, `${completed} of ${outcomes.length} tag changes confirmed.`, [...earlier, ...undosOf(outcomes)])
     if (failed.length)
-      core.workspace.notices.fail(
+      core.workspace.notices.showError(
         `${pluralize(failed.length, 'message')} could not be confirmed. Retry the remaining messages or close and refresh. Confirmed changes can be undone.`,
       )
     return { completed, failed: failed.map(({ message }) => message.id) }
@@ -215,9 +215,9 @@ async function changeAll(
   options?: ChangeOptions,
 ): Promise<Outcome[]> {
   let count = 0
-  const begin = () => core.set({ bulkProgress: `${++count} of ${targets.length}` })
+  const countUp = () => core.set({ bulkProgress: `${++count} of ${targets.length}` })
   core.workspace.notices.notify('', 'list')
-  const outcomes = await changeMessages(core, targets, createRequest, { ...options, begin })
+  const outcomes = await changeMessages(core, targets, createRequest, { ...options, begin: countUp })
   const done = new Set(outcomes.filter(({ error }) => !error).map(({ message }) => message.id))
   core.set({ bulkProgress: '', checked: core.state.checked.filter((id) => !done.has(id)) })
   return outcomes
@@ -243,7 +243,7 @@ function report(core: StoreCore, outcomes: Outcome[], done: string): void {
   if (core.rows.length === 0) core.list.loadMore()
   if (!failed.length) return
   const reason = errorMessage(failed[0]?.error, 'A message could not be changed.')
-  core.workspace.notices.fail(
+  core.workspace.notices.showError(
     `${pluralize(failed.length, 'message')} could not be confirmed. ${reason} Refresh before retrying; completed changes can be undone.`,
     cancellation(core, failed),
   )

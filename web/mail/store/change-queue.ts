@@ -185,7 +185,7 @@ async function send(core: StoreCore, sent: SentChange[]): Promise<void> {
       else finish(core, change, { message, result: response, undo: undoOf(change, message, request, response) })
     }
   }
-  core.list.together(() => core.together(finishAll))
+  core.list.batch(() => core.batch(finishAll))
   // The message was changed elsewhere, or the change was made and only the response was lost. The list shows which.
   if ([...responses.values()].some((response) => response instanceof Error)) core.checkMail()
 }
@@ -232,7 +232,7 @@ async function callSource(source: MailSource, requests: ChangeRequest[]): Promis
 function finish(core: StoreCore, change: QueuedChange, outcome: Outcome): void {
   const { message, shown, undone, automatic, done } = change
   if (shown) core.set({ pendingChanges: core.state.pendingChanges.filter((other) => other !== shown) })
-  if (outcome.result && core.running)
+  if (outcome.result && core.isRunning)
     applyChangeResult(core, undone?.item ?? message, outcome.result, { undone, automatic })
   done(outcome)
 }

@@ -36,7 +36,7 @@ const ROLE_DONE_TEXTS: Record<RoleMove, string> = {
   trash: 'Moved to Trash',
   junk: 'Moved to Junk',
   inbox: 'Moved to Inbox',
-  drafts: 'Put back into Drafts',
+  drafts: 'Move back to Drafts',
 }
 const ORGANIZE_DONE_TEXTS = { move: 'Message moved.', add: 'Label added.', remove: 'Label removed.' }
 
@@ -161,7 +161,7 @@ async function changeOne(
   options?: ChangeOptions,
 ): Promise<void> {
   const outcomes = await changeMessages(core, [message], createRequest, options)
-  if (core.running) reportOutcomes(core, outcomes, () => texts.done, `${texts.unchanged} Message refreshed.`)
+  if (core.isRunning) reportOutcomes(core, outcomes, () => texts.done, `${texts.unchanged} Message refreshed.`)
 }
 
 /** Offers to undo the successful changes, then throws the first error. */
@@ -200,7 +200,7 @@ async function markThreadRead(core: StoreCore, conversation: MailMessage): Promi
     changeMessages(core, unreadMembers(core, row!), createRequest, options),
   )
   const text = (count: number) => (count > 1 ? `Marked ${count} messages read.` : 'Marked read.')
-  if (core.running) reportOutcomes(core, outcomes, text, 'Read status already matches.')
+  if (core.isRunning) reportOutcomes(core, outcomes, text, 'Read status already matches.')
 }
 
 async function moveThreadToRole(core: StoreCore, conversation: MailMessage, role: RoleMove): Promise<void> {
@@ -213,6 +213,6 @@ async function moveThreadToRole(core: StoreCore, conversation: MailMessage, role
     })
   const outcomes = await withConversations(core, [conversation], createRequest, move, { next })
   const done = ROLE_DONE_TEXTS[role]
-  if (core.running)
+  if (core.isRunning)
     reportOutcomes(core, outcomes, (count) => (count > 1 ? `${done}: ${count} messages.` : `${done}.`), SAME_FOLDERS)
 }

@@ -96,7 +96,7 @@ export async function runInOrder<T>(
     await Promise.all([needed, ...earlier])
     let result: Promise<T> | undefined
     // The work needs the original rows, and shows them as changed itself.
-    core.together(() => {
+    core.batch(() => {
       hide()
       result = work()
     })

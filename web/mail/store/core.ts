@@ -21,7 +21,7 @@ export interface StorePage extends Environment {
   onPreferences(run: () => void): () => void
   focusRow(id: string): void
   /** Allows opening a message again that has crashed the page. */
-  forgetCrash(thing: string): void
+  forgetCrash(contentId: string): void
   /** Runs a change that may remove the focused row. The focus then moves to a row beside it. */
   keepFocus(change: () => void): void
 }
@@ -102,7 +102,7 @@ export class StoreCore extends Store<MailState> {
     const list = new PagedList<MailMessage, MailPage>(page, {
       key: rowKey,
       errorMessages: { first: 'Mail could not load.', more: 'More mail could not load.' },
-      watch: () => trackPageChanges(this),
+      startTracking: () => trackPageChanges(this),
       needsReload: (page, oldPage) => errorCount(page) < errorCount(oldPage),
     })
     super(state, account, navigation, changes, list)

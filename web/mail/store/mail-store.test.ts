@@ -28,7 +28,7 @@ async function openMailbox(server: TestServer, filter: MessageFilter = 'all') {
   }
 }
 
-test('every conversation appears once, whatever happens elsewhere while the list is scrolled', async () => {
+test('every conversation is listed once, also if mail arrives or is deleted while scrolling', async () => {
   const server = new TestServer(1200)
   const { clock, mail, ids, loadAll } = await openMailbox(server)
   for (let page = 1; page < 4; page++) await mail().loadMore()
@@ -50,15 +50,15 @@ test('every conversation appears once, whatever happens elsewhere while the list
 test.each([
   ['new mail', (server: TestServer) => server.arrive(500)],
   ['mail deleted at the top', (server: TestServer) => server.remove('m3')],
-])('a poll after %s needs no reload: the next page goes on below', async (_, happen) => {
+])('after %s, polling keeps the loaded rows and the next page continues below them', async (_, change) => {
   const server = new TestServer(300)
   const { clock, mail, ids, loadAll } = await openMailbox(server)
   await mail().loadMore()
   await flushPromises()
-  const held = mail().rows[60]
-  happen(server)
+  const loadedRow = mail().rows[60]
+  change(server)
   await clock.advance(10_000)
-  expect(mail().rows).toContain(held)
+  expect(mail().rows).toContain(loadedRow)
   server.requests.length = 0
   await mail().loadMore()
   expect(server.requests).toEqual(['page', 'conversations'])
@@ -66,7 +66,7 @@ test.each([
   expect(ids()).toEqual(server.conversations().map(({ id }) => id))
 })
 
-test('a list that was complete stays so when mail comes, and repairs itself when some of it went', async () => {
+test('a fully loaded list stays complete when mail arrives, and is corrected when mail is deleted', async () => {
   const server = new TestServer(120)
   const { clock, mail, ids, loadAll } = await openMailbox(server)
   await loadAll()
@@ -79,7 +79,7 @@ test('a list that was complete stays so when mail comes, and repairs itself when
   expect(ids()).toEqual(server.conversations().map(({ id }) => id))
 })
 
-test('what has just been read is not read again before something changes', async () => {
+test('a list is only reloaded after something has changed', async () => {
   const server = new TestServer(3)
   const { clock, mail, ids } = await openMailbox(server)
   const pages = () => server.requests.filter((request) => request === 'page').length
@@ -94,49 +94,49 @@ test('what has just been read is not read again before something changes', async
   expect([pages(), ids()[0]]).toEqual([3, 'm9'])
 })
 
-test('mail that came before the server could tell its state is not missed', async () => {
+test('mail that arrives before the first successful state request is not missed', async () => {
   const server = new TestServer(3)
-  server.before.mailState = () => {
+  server.beforeResponse.mailState = () => {
     throw new Error('Offline.')
   }
   const { clock, ids } = await openMailbox(server)
   server.arrive(9)
-  server.before = {}
+  server.beforeResponse = {}
   await clock.advance(10_000)
   expect(ids()).toEqual(['m9', 'm1', 'm2', 'm3'])
 })
 
-test('a start without a connection shows why, and the mail as soon as there is one', async () => {
+test('an app started offline shows the error, and the mail as soon as it is online', async () => {
   const server = new TestServer(3)
-  server.before.mailboxes = () => {
+  server.beforeResponse.mailboxes = () => {
     throw new Error('Offline.')
   }
   const { clock, mail, ids } = await openMailbox(server)
   await clock.advance(20_000)
   expect(mail()).toMatchObject({ error: 'Offline.', loading: false, rows: [] })
-  server.before = {}
+  server.beforeResponse = {}
   await clock.advance(30_000)
   expect(mail().error).toBe('')
   expect(ids()).toEqual(['m1', 'm2', 'm3'])
 })
 
-test('a folder that could not be listed is listed as soon as the mail server answers', async () => {
+test('a folder that failed to load is loaded as soon as the mail server responds', async () => {
   const server = new TestServer(3)
   const { clock, mail, ids } = await openMailbox(server)
   server.change((messages) => messages.map((one) => ({ ...one, mailboxIds: { archive: true } })))
   const fail = () => {
     throw new Error('Offline.')
   }
-  server.before = { page: fail, mailState: fail }
+  server.beforeResponse = { page: fail, mailState: fail }
   mail().changeFolder('archive')
   await clock.advance(20_000)
   expect(mail()).toMatchObject({ error: 'Offline.', loading: false })
-  server.before = {}
+  server.beforeResponse = {}
   await clock.advance(10_000)
   expect([mail().error, mail().selected, ids()]).toEqual(['', 'm1', ['m1', 'm2', 'm3']])
 })
 
-test('whoever goes from letter to letter keeps the place when others take the open one out of the list', async () => {
+test('navigation keeps its position when the open message is moved or deleted elsewhere', async () => {
   const server = new TestServer(6)
   const { clock, mail, ids } = await openMailbox(server)
   mail().select('m3')
@@ -154,36 +154,36 @@ test('whoever goes from letter to letter keeps the place when others take the op
   expect(mail().selected).toBe('m2')
 })
 
-test('a message that could not be read is read when the network comes back', async () => {
+test('a message that failed to load is loaded when the network is back', async () => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)
-  server.before.message = () => {
+  server.beforeResponse.message = () => {
     throw new Error('Offline.')
   }
   mail().select('m2')
   await flushPromises()
   expect(mail().detailError).toBe('Offline.')
-  server.before = {}
+  server.beforeResponse = {}
   await clock.triggerReturn()
   expect(mail()).toMatchObject({ detailError: '', message: { id: 'm2' } })
 })
 
-test('a message that cannot be shown can be moved away, and is read again only for who asks', async () => {
+test("a message that can't be displayed can be moved, and is only loaded again on request", async () => {
   const server = new TestServer(3)
   const { clock, mail, ids } = await openMailbox(server)
-  server.before.message = () => {
+  server.beforeResponse.message = () => {
     throw new ApiError(502, 'RESPONSE_TOO_LARGE', 'Too large.')
   }
   mail().select('m2')
   await flushPromises()
-  server.before = {}
+  server.beforeResponse = {}
   await clock.triggerReturn()
   expect(mail()).toMatchObject({ detailUnshowable: true, message: undefined, selectedMessage: { id: 'm2' } })
   mail().retryDetail()
   await flushPromises()
   expect(mail()).toMatchObject({ detailUnshowable: false, message: { id: 'm2' } })
 
-  server.before.message = () => {
+  server.beforeResponse.message = () => {
     throw new MessageDisplayError()
   }
   mail().select('m3')
@@ -193,7 +193,7 @@ test('a message that cannot be shown can be moved away, and is read again only f
   expect(ids()).not.toContain('m3')
 })
 
-test('mail that the server lists only a moment after it told of a change is not missed', async () => {
+test('mail that the server lists only after it has reported the change is not missed', async () => {
   const server = new TestServer(3)
   const { clock, ids } = await openMailbox(server)
   const before = server.messages
@@ -218,7 +218,7 @@ test('the first message is selected but not opened, and stays unread', async () 
   expect(server.messages.map(({ unread }) => unread)).toEqual([true, false, true])
 })
 
-test('a message read in the list of unread mail stays until another is selected', async () => {
+test('a message opened in the unread list stays there until another one is selected', async () => {
   const server = new TestServer(80, true)
   const { clock, mail, ids } = await openMailbox(server, 'unread')
   mail().select('m2')
@@ -241,11 +241,11 @@ test('a message read in the list of unread mail stays until another is selected'
   expect(server.requests.filter((request) => request === 'flag')).toHaveLength(2)
 })
 
-test('a message that is archived while it is being marked read leaves the list at once, and is both in the end', async () => {
+test('archiving a message while it is being marked as read removes it from the list immediately, and both changes are saved', async () => {
   const server = new TestServer(3, true)
   const { clock, mail, ids } = await openMailbox(server)
   const marking = Promise.withResolvers<void>()
-  server.before.flag = () => marking.promise
+  server.beforeResponse.flag = () => marking.promise
   mail().select('m2')
   await clock.advance(1)
   const archived = mail().moveToRole('archive')
@@ -256,7 +256,7 @@ test('a message that is archived while it is being marked read leaves the list a
   expect([ids(), mail().total]).toEqual([['m1', 'm3'], 2])
 })
 
-test('what was found by its files stays in the list when it is starred, whatever its row knows of them', async () => {
+test('a message found by its attachments stays in the list when it is starred', async () => {
   const { clock, mail, ids } = await openMailbox(new TestServer(2))
   mail().applySearch('', { attachments: true })
   await clock.advance(1000)
@@ -264,7 +264,7 @@ test('what was found by its files stays in the list when it is starred, whatever
   expect(ids()).toEqual(['m1', 'm2'])
 })
 
-test('an open message follows what happens to it elsewhere, and stays unread when somebody wants it so', async () => {
+test('an open message shows changes made elsewhere, and stays unread if the user marks it so', async () => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)
   mail().select('m2')
@@ -279,7 +279,7 @@ test('an open message follows what happens to it elsewhere, and stays unread whe
   expect(server.messages.map(({ star, unread }) => [star, unread])[1]).toEqual([false, true])
 })
 
-test('a message closes when its id is that of another one, as after a mail server was restored from a backup', async () => {
+test('a message is closed if its id now belongs to another one, as after restoring a mail server from a backup', async () => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)
   mail().select('m2')
@@ -294,38 +294,38 @@ test('a message closes when its id is that of another one, as after a mail serve
   expect(mail().message?.subject).toBe('New')
 })
 
-test('whoever goes from message to message finds the next one read, as it is by then', async () => {
+test('the next message is prefetched, and shows changes made since', async () => {
   const server = new TestServer(6)
   const { clock, mail } = await openMailbox(server)
-  const asked = () => server.requests.filter((request) => request === 'message').length
+  const messageRequests = () => server.requests.filter((request) => request === 'message').length
   mail().select('m1')
   await clock.advance(1000)
-  expect(asked()).toBe(1)
+  expect(messageRequests()).toBe(1)
   mail().navigate(1)
   await clock.advance(1000)
-  expect([mail().message?.id, asked()]).toEqual(['m2', 3])
+  expect([mail().message?.id, messageRequests()]).toEqual(['m2', 3])
 
   await mail().setFlag('$flagged', true, 'm3')
-  server.before.message = () => new Promise(() => {})
+  server.beforeResponse.message = () => new Promise(() => {})
   mail().navigate(1)
   await flushPromises()
   expect(mail().message).toMatchObject({ id: 'm3', star: true })
-  server.before.message = () => {
+  server.beforeResponse.message = () => {
     throw new Error('Offline.')
   }
   await clock.advance(1000)
-  server.before = {}
+  server.beforeResponse = {}
   mail().navigate(1)
   await flushPromises()
   expect(mail().message?.id).toBe('m4')
 })
 
-test('a message that is read ahead is dropped with its mailbox', async () => {
+test('prefetching is aborted when the account changes', async () => {
   const clock = new TestClock()
   const server = new TestServer(3).source()
-  const asked: (AbortSignal | undefined)[] = []
+  const signals: (AbortSignal | undefined)[] = []
   const message: typeof server.message = (id, signal) => {
-    asked.push(signal)
+    signals.push(signal)
     return server.message(id, signal)
   }
   const { workspace, store } = openMailStore({ ...server, message }, clock)
@@ -334,18 +334,18 @@ test('a message that is read ahead is dropped with its mailbox', async () => {
   store.read().navigate(1)
   await clock.advance(1000)
   store.read().deselect()
-  expect(asked.map((signal) => signal?.aborted)).toEqual([true, true, false])
+  expect(signals.map((signal) => signal?.aborted)).toEqual([true, true, false])
   workspace.account.set({ source: new TestServer(3).source() })
-  expect(asked.at(-1)?.aborted).toBe(true)
+  expect(signals.at(-1)?.aborted).toBe(true)
 })
 
-test('an answer for a view that was left is not shown', async () => {
+test('a late response for a folder that is no longer open is ignored', async () => {
   const server = new TestServer(60, true)
   const { mail, ids } = await openMailbox(server)
   const slow = Promise.withResolvers<void>()
-  server.before.page = () => slow.promise
+  server.beforeResponse.page = () => slow.promise
   const more = mail().loadMore()
-  server.before.page = () => {}
+  server.beforeResponse.page = () => {}
   mail().changeFolder('archive')
   await flushPromises()
   slow.resolve()
@@ -353,13 +353,13 @@ test('an answer for a view that was left is not shown', async () => {
   expect([ids(), mail().loadingMore, mail().hasMore]).toEqual([[], false, false])
 })
 
-test('a change confirmed while a list is on its way is not undone by it', async () => {
+test('a list requested before a change was saved does not undo the change', async () => {
   const server = new TestServer(5, true)
   const { clock, mail, ids } = await openMailbox(server)
   server.arrive(9)
   const stale = server.messages
   const slow = Promise.withResolvers<void>()
-  server.before.page = () => slow.promise
+  server.beforeResponse.page = () => slow.promise
   const polled = clock.advance(10_000)
   await flushPromises()
   await mail().moveToRole('archive', 'm3')
@@ -370,7 +370,7 @@ test('a change confirmed while a list is on its way is not undone by it', async 
   expect(ids()).toEqual(['m9', 'm1', 'm2', 'm4', 'm5'])
 })
 
-test('where one folder shows all mail and takes more, a message is archived there, and no folder is made', async () => {
+test('without an archive folder, messages are archived to the folder for all mail', async () => {
   const server = new TestServer(2)
   server.folders = server.folders.map((box) => (box.id === 'archive' ? { ...box, id: 'all', role: 'all' } : box))
   const { mail } = await openMailbox(server)
@@ -378,17 +378,17 @@ test('where one folder shows all mail and takes more, a message is archived ther
   expect(server.messages[0]?.mailboxIds).toEqual({ all: true })
   expect(server.requests).not.toContain('manageMailbox')
 
-  // Among the starred ones it would only lose its star.
+  // A message in the "starred" folder can't be archived, because that would only remove its star.
   const starred = { ...server.folders[0]!, id: 'starred', role: 'flagged' }
   server.folders = [...server.folders, starred]
   server.messages = server.messages.map((message) => ({ ...message, mailboxIds: { starred: true } }))
-  const { mail: again } = await openMailbox(server)
-  again().changeFolder('starred')
+  const { mail: starredMail } = await openMailbox(server)
+  starredMail().changeFolder('starred')
   await flushPromises()
-  expect(again().canRoleMove('archive', server.messages[0])).toBe(false)
+  expect(starredMail().canRoleMove('archive', server.messages[0])).toBe(false)
 })
 
-test('typing asks once, for what was typed in the end', async () => {
+test('typing in the search field sends one request after the last key', async () => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)
   server.requests.length = 0
@@ -401,12 +401,12 @@ test('typing asks once, for what was typed in the end', async () => {
   expect(server.requests).toEqual(['page', 'message'])
 })
 
-test('undo puts archived messages back in their places', async () => {
+test('undo restores archived messages in their original order', async () => {
   const server = new TestServer(6)
   const { mail, ids, notices, undo } = await openMailbox(server)
   for (const id of ['m2', 'm3', 'm5']) mail().toggleChecked(id)
-  server.before.membership = () => {
-    server.before.membership = () => {}
+  server.beforeResponse.membership = () => {
+    server.beforeResponse.membership = () => {}
     throw new Error('Folders or labels changed in another session. Refresh before trying again.')
   }
   const archived = mail().bulkAction('archive')
@@ -415,17 +415,17 @@ test('undo puts archived messages back in their places', async () => {
   expect(ids()).toEqual(['m1', 'm2', 'm4', 'm6'])
   expect(mail().checked).toEqual(['m2'])
   expect(notices.state.undo?.text).toBe('2 of 3 messages processed.')
-  expect(notices.state.failure).toMatch(/^1 message could not be confirmed\. Folders or labels changed/)
+  expect(notices.state.error).toMatch(/^1 message could not be confirmed\. Folders or labels changed/)
   await undo()
   expect(ids()).toEqual(['m1', 'm2', 'm3', 'm4', 'm5', 'm6'])
   expect(mail().total).toBe(6)
   expect(notices.state).toMatchObject({ notice: 'Undone.', undo: null })
 })
 
-test('a message that somebody else has moved first leaves the list with the word of it', async () => {
+test('a message that was moved elsewhere in the meantime leaves the list, with an error', async () => {
   const server = new TestServer(3)
   const { mail, ids, notices } = await openMailbox(server)
-  server.before.membership = () => {
+  server.beforeResponse.membership = () => {
     server.change((messages) =>
       messages.map((one) => (one.id === 'm2' ? { ...one, mailboxIds: { trash: true } } : one)),
     )
@@ -433,11 +433,11 @@ test('a message that somebody else has moved first leaves the list with the word
   }
   await mail().moveToRole('archive', 'm2')
   await flushPromises()
-  expect(notices.state.failure).toMatch(/^Folders or labels changed/)
+  expect(notices.state.error).toMatch(/^Folders or labels changed/)
   expect(ids()).toEqual(['m1', 'm3'])
 })
 
-test('the first message that is archived makes the archive, and shift ticks the rows between', async () => {
+test('archiving creates a missing archive folder, and Shift selects a range of messages', async () => {
   const server = new TestServer(6)
   server.folders = server.folders.filter(({ role }) => role !== 'archive')
   const { mail, ids, notices } = await openMailbox(server)
@@ -446,12 +446,12 @@ test('the first message that is archived makes the archive, and shift ticks the 
   expect(mail().checkedRows.map(({ id }) => id)).toEqual(['m2', 'm3', 'm4'])
   expect(mail().canBulk('archive')).toBe(true)
   await mail().bulkAction('archive')
-  expect(notices.state.failure).toBeFalsy()
+  expect(notices.state.error).toBeFalsy()
   expect(ids()).toEqual(['m1', 'm5', 'm6'])
   expect(mail().mailboxes.map(({ role }) => role)).toContain('archive')
 })
 
-test('undo brings back the last loaded row, and closes the message in the folder that it leaves', async () => {
+test('undo restores the last loaded row, and closes the message if its current folder is open', async () => {
   const server = new TestServer(60)
   const { mail, ids, loadAll, undo } = await openMailbox(server)
   await mail().moveToRole('archive', 'm50')
@@ -467,23 +467,23 @@ test('undo brings back the last loaded row, and closes the message in the folder
   expect(mail()).toMatchObject({ rows: [], selected: null, total: 0 })
 })
 
-test('messages are moved out of the folder that was shown when that began', async () => {
+test('messages are moved out of the folder that was open at the start', async () => {
   const server = new TestServer(3)
   server.change((messages) => messages.map((one) => ({ ...one, mailboxIds: { inbox: true, archive: true } })))
   const { mail } = await openMailbox(server)
   mail().selectLoaded()
-  const moved = mail().bulkOrganize('move', 'trash')
+  const move = mail().bulkOrganize('move', 'trash')
   mail().changeFolder('archive')
-  await moved
+  await move
   expect(server.conversations('archive')).toHaveLength(3)
   expect(server.conversations('inbox')).toEqual([])
 })
 
-test('undo goes by the dates of the rows when others left meanwhile', async () => {
+test('undo sorts rows by date if others have disappeared in the meantime', async () => {
   const server = new TestServer(6)
   const { clock, mail, ids, undo } = await openMailbox(server)
   for (const id of ['m1', 'm2', 'm3', 'm4', 'm5']) mail().toggleChecked(id)
-  server.before.membership = () => {
+  server.beforeResponse.membership = () => {
     if (server.requests.filter((request) => request === 'membership').length === 3)
       throw new Error('Folders or labels changed in another session. Refresh before trying again.')
   }
@@ -495,24 +495,24 @@ test('undo goes by the dates of the rows when others left meanwhile', async () =
   expect(ids()).toEqual(['m1', 'm2', 'm4', 'm5', 'm6'])
 })
 
-test('many changes wait for a server that takes no more requests, whatever is looked at meanwhile', async () => {
+test('changing many messages waits for rate limits and continues while another folder is open', async () => {
   const server = new TestServer(100)
   const { clock, mail, ids, notices, undo } = await openMailbox(server)
   let requests = 0
-  server.before.membership = () => {
+  server.beforeResponse.membership = () => {
     if (++requests % 20 === 0) throw new ApiError(429, 'RATE_LIMITED', 'Too many requests.')
   }
   mail().selectLoaded()
   const slow = Promise.withResolvers<void>()
   const archived = mail().bulkAction('archive')
   await flushPromises()
-  server.before.page = () => slow.promise
+  server.beforeResponse.page = () => slow.promise
   mail().changeFolder('archive')
   await clock.advance(15_000)
   slow.resolve()
   await archived
   await flushPromises()
-  expect(notices.state).toMatchObject({ failure: '', undo: { text: '50 of 50 messages processed.' } })
+  expect(notices.state).toMatchObject({ error: '', undo: { text: '50 of 50 messages processed.' } })
   expect(server.conversations('archive')).toHaveLength(50)
 
   mail().changeFolder('inbox')
@@ -529,32 +529,32 @@ test('many changes wait for a server that takes no more requests, whatever is lo
   )
 })
 
-test('many changes stop when the sign-in has ended, and none is shown as done', async () => {
+test('changing many messages stops when the session expires, and only confirmed changes are shown', async () => {
   const server = new TestServer(100)
   const { mail, ids, notices } = await openMailbox(server)
   await mail().loadMore()
   let requests = 0
-  server.before.membership = () => {
+  server.beforeResponse.membership = () => {
     if (++requests > 50) throw new ApiError(401, 'SIGNED_OUT', 'Sign in again.')
   }
   mail().selectLoaded()
   await mail().bulkAction('archive')
   expect([requests, mail().checked.length, ids().length]).toEqual([51, 50, 50])
-  expect(notices.state.failure).toMatch(/^50 messages could not be confirmed\. Sign in again\./)
+  expect(notices.state.error).toMatch(/^50 messages could not be confirmed\. Sign in again\./)
   expect(notices.state.undo?.text).toBe('50 of 100 messages processed.')
 })
 
-test('a tag counts as applied when the server says so, not when a row that may be old shows it', async () => {
+test('a tag only counts as applied if the server confirms it, not because an outdated row shows it', async () => {
   const server = new TestServer(2)
   const { mail } = await openMailbox(server)
   await mail().setTag('work', true, 'm1')
-  server.before.tag = () => {
+  server.beforeResponse.tag = () => {
     throw new ApiError(409, 'MESSAGE_CHANGED', 'The message changed in another session.')
   }
   expect(await mail().bulkTag('work', true, ['m1'])).toEqual({ completed: 0, failed: ['m1'] })
 })
 
-test('a conversation is archived whole, and comes back whole', async () => {
+test('archives and restores all messages of a conversation', async () => {
   const server = new TestServer(4)
   server.arrive(9, 't3')
   const { mail, ids, notices, undo } = await openMailbox(server)
@@ -574,14 +574,16 @@ test.each([
   ['archived with others', (mail: MailController) => mail.bulkAction('archive')],
   ['moved with others', (mail: MailController) => mail.bulkOrganize('move', 'archive')],
   ['marked read', (mail: MailController) => mail.setFlag('$seen', true, 'm9')],
-])('a row is %s as a whole also before its conversation is known', async (what, change) => {
+])('a conversation is %s completely, even if its other messages were not loaded yet', async (action, change) => {
   const server = new TestServer(4, true)
   server.arrive(9, 't3')
-  const known = Promise.withResolvers<void>()
-  server.before.conversations = () => known.promise
+  const loaded = Promise.withResolvers<void>()
+  server.beforeResponse.conversations = () => loaded.promise
   const { mail, ids, workspace } = await openMailbox(server)
   const changed = () =>
-    server.messages.filter((one) => (what === 'marked read' ? !one.unread : one.mailboxIds.archive)).map(({ id }) => id)
+    server.messages
+      .filter((one) => (action === 'marked read' ? !one.unread : one.mailboxIds.archive))
+      .map(({ id }) => id)
   expect(ids()).toEqual(['m9', 'm1', 'm2', 'm4'])
 
   mail().toggleChecked('m9')
@@ -589,14 +591,14 @@ test.each([
   await flushPromises()
   expect(changed()).toEqual([])
   expect(mail().rows.find(({ id }) => id === 'm9')?.unread ?? false).toBe(false)
-  // Nobody has to stay for it.
+  // It continues after the user has opened another folder.
   mail().changeFolder('trash')
   await flushPromises()
-  known.resolve()
+  loaded.resolve()
   await done
   expect(changed()).toEqual(['m9', 'm3'])
   expect(server.requests.filter((request) => request === 'conversations')).toHaveLength(1)
-  expect(workspace.notices.state.failure).toBe('')
+  expect(workspace.notices.state.error).toBe('')
 })
 
 test('a checked conversation that looks unread is offered to be marked read', async () => {
@@ -607,56 +609,59 @@ test('a checked conversation that looks unread is offered to be marked read', as
   server.change((messages) => messages.map((one) => (one.id === 'm9' ? { ...one, unread: false } : one)))
   mail().retry()
   await flushPromises()
-  const offered = ['m9', 'm1'].map((id) => {
+  const kinds = ['m9', 'm1'].map((id) => {
     mail().clearChecked()
     mail().toggleChecked(id)
     return mail().bulkReadKind
   })
-  expect(offered).toEqual(['read', 'unread'])
+  expect(kinds).toEqual(['read', 'unread'])
 })
 
-test('where a conversation cannot be read, nothing of it is moved, and it is asked for again', async () => {
+test('a conversation that fails to load is not moved, and is loaded again', async () => {
   const server = new TestServer(4)
   server.arrive(9, 't3')
-  server.before.conversations = () => {
+  server.beforeResponse.conversations = () => {
     throw new ApiError(502, 'METHOD_FAILED', 'The mail server could not complete this read operation.')
   }
   const { clock, mail, ids, notices } = await openMailbox(server)
   await mail().moveToRole('archive', 'm9')
-  expect(notices.state.failure).toBe('The mail server could not complete this read operation.')
+  expect(notices.state.error).toBe('The mail server could not complete this read operation.')
   expect(ids()).toEqual(['m9', 'm1', 'm2', 'm4'])
   expect(server.conversations('archive')).toEqual([])
-  server.before = {}
+  server.beforeResponse = {}
   await clock.advance(3000)
   expect(mail().rows[0]).toMatchObject({ threadSize: 2, threadMembers: [{ id: 'm3' }] })
   await mail().moveToRole('archive', 'm9')
   expect(server.conversations('archive')).toMatchObject([{ id: 'm9', threadSize: 2 }])
 })
 
-/** A mailbox whose rows are there before it is known that m3 belongs to m9. */
-async function openEarly(server = new TestServer(4, true)) {
+/**
+ * A mailbox that lists m9 while the other message of its conversation, m3, isn't loaded yet. Resolve `loaded` to load
+ * it.
+ */
+async function openWhileLoading(server = new TestServer(4, true)) {
   server.arrive(9, 't3')
-  const known = Promise.withResolvers<void>()
-  server.before.conversations = () => known.promise
+  const loaded = Promise.withResolvers<void>()
+  server.beforeResponse.conversations = () => loaded.promise
   const opened = await openMailbox(server)
-  const idsOf = (isOne: (message: MailMessage) => unknown) => server.messages.filter(isOne).map(({ id }) => id)
+  const idsOf = (matches: (message: MailMessage) => unknown) => server.messages.filter(matches).map(({ id }) => id)
   return {
     ...opened,
     server,
-    known,
+    loaded,
     archived: () => idsOf(({ mailboxIds }) => mailboxIds.archive),
     read: () => idsOf(({ unread }) => !unread),
   }
 }
 
-test('a conversation that was not known yet comes back whole to the folder that it left', async () => {
+test('undo restores a complete conversation to its folder, even if it was archived before it was loaded', async () => {
   const server = new TestServer(4)
   server.folders = server.folders.filter(({ role }) => role !== 'archive')
-  const { mail, ids, known, archived, undo } = await openEarly(server)
+  const { mail, ids, loaded, archived, undo } = await openWhileLoading(server)
   const done = mail().moveToRole('archive', 'm9')
   mail().changeFolder('trash')
   await flushPromises()
-  known.resolve()
+  loaded.resolve()
   await done
   expect(archived()).toEqual(['m9', 'm3'])
   mail().changeFolder('inbox')
@@ -667,53 +672,53 @@ test('a conversation that was not known yet comes back whole to the folder that 
   expect(mail().rows[0]?.threadMembers).toMatchObject([{ id: 'm3' }])
 })
 
-test('what came into a conversation before it was known is not archived unseen', async () => {
-  const { server, mail, known, archived } = await openEarly()
+test('a message that arrives after a conversation was archived is not archived with it', async () => {
+  const { server, mail, loaded, archived } = await openWhileLoading()
   const done = mail().moveToRole('archive', 'm9')
   server.arrive(10, 't3')
-  known.resolve()
+  loaded.resolve()
   await done
   expect(archived()).toEqual(['m9', 'm3'])
 })
 
-test('a conversation that became one with another before it was known is moved as what it is now', async () => {
-  const { server, mail, ids, notices, known, archived } = await openEarly()
+test('a conversation that was merged with another one in the meantime is not moved until it is shown as such', async () => {
+  const { server, mail, ids, notices, loaded, archived } = await openWhileLoading()
   const done = mail().moveToRole('archive', 'm9')
   server.change((messages) => messages.map((one) => (one.threadId === 't3' ? { ...one, threadId: 't1' } : one)))
-  known.resolve()
+  loaded.resolve()
   await done
   expect(archived()).toEqual([])
-  expect(notices.state.failure).toBe('This conversation could not load. Try again.')
+  expect(notices.state.error).toBe('This conversation could not load. Try again.')
   await flushPromises()
   expect(ids()).toEqual(['m9', 'm2', 'm4'])
   await mail().moveToRole('archive', 'm9')
   expect(archived()).toEqual(['m9', 'm1', 'm3'])
 })
 
-test('a message set unread stays so when its conversation was to be marked read before', async () => {
-  const { mail, known, read } = await openEarly()
+test('a message marked as unread stays unread, even if its conversation is still being marked as read', async () => {
+  const { mail, loaded, read } = await openWhileLoading()
   const changes = [mail().setFlag('$seen', true, 'm9'), mail().setFlag('$seen', false, 'm9')]
   expect(mail().rows[0]?.unread).toBe(true)
-  known.resolve()
+  loaded.resolve()
   await Promise.all(changes)
   expect(read()).toEqual(['m3'])
   expect(mail().rows[0]?.unread).toBe(true)
 })
 
-test('a message that was opened is marked read also when its conversation is known only after it was left', async () => {
-  const { clock, mail, known, read } = await openEarly()
+test('an opened conversation is marked as read, even if it only loads after the user has left it', async () => {
+  const { clock, mail, loaded, read } = await openWhileLoading()
   mail().select('m9')
   await flushPromises()
   await clock.advance(0)
   expect(mail().rows[0]?.unread).toBe(false)
   mail().changeFolder('trash')
   await flushPromises()
-  known.resolve()
+  loaded.resolve()
   await flushPromises()
   expect(read()).toEqual(['m9', 'm3'])
 })
 
-test('a conversation that is thrown away leaves its half-written answer, which goes when it is chosen', async () => {
+test('deleting a conversation keeps its draft reply, unless the draft itself is selected', async () => {
   const server = new TestServer(2)
   server.arrive(7, 't1')
   server.messages = server.messages.map((one) =>
@@ -731,28 +736,28 @@ test('a conversation that is thrown away leaves its half-written answer, which g
   expect(trashed()).toEqual(['m7'])
 })
 
-test('ten stars pressed in a row are shown at once and all set; a refused one is put back and told', async () => {
+test('several stars set quickly are shown immediately, and one that fails is removed with an error', async () => {
   const server = new TestServer(12)
   const { mail, ids, notices } = await openMailbox(server)
   const slow = Promise.withResolvers<void>()
-  server.before.flag = () => slow.promise
+  server.beforeResponse.flag = () => slow.promise
   const starred = ids().slice(0, 10)
   const stars = () =>
     mail()
       .rows.filter(({ star }) => star)
       .map(({ id }) => id)
-  const pressed = starred.map((id) => mail().setFlag('$flagged', true, id))
+  const changes = starred.map((id) => mail().setFlag('$flagged', true, id))
   const archived = mail().moveToRole('archive', 'm2')
   expect([stars(), notices.state.undo]).toEqual([starred.filter((id) => id !== 'm2'), null])
   server.change((messages) => messages.filter(({ id }) => id !== 'm5'))
   slow.resolve()
-  await Promise.all([...pressed, archived])
+  await Promise.all([...changes, archived])
   expect(stars()).toEqual(starred.filter((id) => !['m2', 'm5'].includes(id)))
-  expect(notices.state.failure).toBe('This message is no longer available.')
+  expect(notices.state.error).toBe('This message is no longer available.')
   expect(server.messages[1]).toMatchObject({ id: 'm2', star: true, mailboxIds: { archive: true } })
 })
 
-test('a new sign-in goes on where the old one was', async () => {
+test('after signing in again, the same message is open', async () => {
   const server = new TestServer(5)
   const { workspace, mail } = await openMailbox(server)
   mail().select('m4')

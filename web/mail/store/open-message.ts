@@ -16,9 +16,9 @@ export function loadSelected(core: StoreCore): void {
       const cleared = { opened: undefined, messageGone: false, detailError: '', detailUnshowable: false }
       core.set({ ...cleared, bodyLoading: false, bodyError: '', detailLoading: isSelected })
       if (!isSelected) return
-      const end = loadMessage(core, selected)
+      const cancel = loadMessage(core, selected)
       return () => {
-        end()
+        cancel()
         core.abortBodyLoad()
       }
     },
@@ -109,7 +109,7 @@ export function select(core: StoreCore, id: string, open = true): void {
   core.selectionCount++
   core.direction = undefined
   core.set({ ...withoutKeptRow(core.state, id), selected: id, mailOpen: open })
-  core.workspace.navigation.set({ sidebarShown: false })
+  core.workspace.navigation.set({ isSidebarOpen: false })
   scrollReaderToTop(core)
 }
 
@@ -139,8 +139,8 @@ export function navigate(core: StoreCore, step: 1 | -1, focused?: string): void 
   core.direction = step
 }
 
-export function setReaderExpanded(core: StoreCore, wanted: boolean): void {
-  const readerExpanded = wanted && core.state.selected !== null
+export function setReaderExpanded(core: StoreCore, expanded: boolean): void {
+  const readerExpanded = expanded && core.state.selected !== null
   core.set(readerExpanded ? { readerExpanded, mailOpen: true } : { readerExpanded })
 }
 
@@ -179,7 +179,7 @@ export function scrollReaderToTop(core: StoreCore): void {
 function loadMessage(core: StoreCore, id: string): () => void {
   const prefetched = takePrefetched(core, id)
   const correct = prefetched?.correct ?? trackMessageChanges(core)
-  const end = core.request(
+  const cancel = core.request(
     (signal) => prefetched?.response ?? core.source.message(id, signal),
     (message) => core.set({ opened: correct(message), detailLoading: false }),
     (error) => {
@@ -188,7 +188,7 @@ function loadMessage(core: StoreCore, id: string): () => void {
     },
   )
   return () => {
-    end()
+    cancel()
     prefetched?.end()
   }
 }

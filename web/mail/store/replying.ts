@@ -7,9 +7,9 @@ import type { StoreCore } from './core.ts'
 /** After the composer has closed, looks for changes. An open draft is reloaded, because saving may have replaced it. */
 export function refreshAfterWriting(core: StoreCore): void {
   const { navigation } = core.workspace
-  let wasComposing = navigation.state.composing
+  let wasComposing = navigation.state.isComposing
   core.effect(
-    () => [navigation.state.composing],
+    () => [navigation.state.isComposing],
     (composing) => {
       const isClosed = wasComposing && !composing
       wasComposing = composing

@@ -21,9 +21,9 @@ const PREFERENCES = [
 export const storePage: StorePage = {
   ...pageEnvironment,
   onPreferences(run) {
-    const ends = PREFERENCES.map((preference) => preference.subscribe(run))
+    const unsubscribes = PREFERENCES.map((preference) => preference.subscribe(run))
     return () => {
-      for (const end of ends) end()
+      for (const end of unsubscribes) end()
     }
   },
   keepFocus,

@@ -15,41 +15,41 @@ import { suggestTagColor } from './tag-colors.ts'
 import { tagScope, useAccountTags } from './use-tags.ts'
 import './tag-dialog.css'
 
-const MOST_MESSAGES = 500
-const NEW = 'new'
+const MAX_MESSAGES = 500
+const NEW_TAG = 'new'
 
-/** Puts one tag on the checked messages, or takes it off. */
+/** Adds a tag to the checked messages or removes it from them. */
 export function BulkTagDialog() {
   const mail = useMail()
   const source = useSource()
-  // What is checked later does not concern a dialog that is open.
+  // Keeps the messages that were checked when the dialog opened.
   const [groups] = useState(() => Map.groupBy(mail.checkedRows, (row) => tagScope(source, row)))
   const form = useForm({ scope: [...groups.keys()][0] ?? '', choice: '', name: '', color: '', change: 'apply' })
   const { scope, choice, name, change } = form.values
   const account = useAccountTags(scope)
   const { catalog, state, tags } = account
-  /** The messages that a first attempt left. */
+  /** The ids of the messages that the last attempt could not change. */
   const [remaining, setRemaining] = useState<string[]>()
   const { busy, error, run } = useTask()
 
   const targets = remaining ?? (groups.get(scope) ?? []).map(({ id }) => id)
-  const creates = choice === NEW
-  const applies = change === 'apply'
+  const createsTag = choice === NEW_TAG
+  const isApplying = change === 'apply'
   const color = form.values.color || suggestTagColor(name).color
-  const tooMany = targets.length > MOST_MESSAGES
-  const fixed = busy || remaining !== undefined
-  const ready = creates ? name.trim() !== '' : choice !== ''
+  const tooMany = targets.length > MAX_MESSAGES
+  const fieldsDisabled = busy || remaining !== undefined
+  const ready = createsTag ? name.trim() !== '' : choice !== ''
 
-  const chosenKeyword = async () => {
-    if (!creates) return choice
+  const getKeyword = async () => {
+    if (!createsTag) return choice
     const keyword = await createTag(account, name, color)
     form.change({ choice: keyword })
     return keyword
   }
   const submit = () =>
     run(async () => {
-      const keyword = await chosenKeyword()
-      const { completed, failed } = await mail.bulkTag(keyword, applies, targets, remaining !== undefined)
+      const keyword = await getKeyword()
+      const { completed, failed } = await mail.bulkTag(keyword, isApplying, targets, remaining !== undefined)
       if (failed.length === 0) {
         mail.closeBulkTags()
         return
@@ -60,7 +60,7 @@ export function BulkTagDialog() {
       )
     }, 'Tag changes could not be confirmed.')
 
-  const verb = creates ? 'Create and apply' : applies ? 'Apply' : 'Remove'
+  const verb = createsTag ? 'Create and apply' : isApplying ? 'Apply' : 'Remove'
   const submitText = remaining ? 'Retry remaining' : `${verb} tag on ${targets.length} messages`
   return (
     <Dialog
@@ -92,7 +92,7 @@ export function BulkTagDialog() {
           <Field label="Mailbox">
             <select
               value={scope}
-              disabled={fixed}
+              disabled={fieldsDisabled}
               onChange={(event) => form.change({ scope: event.target.value, choice: '' })}
             >
               {[...groups].map(([key, rows]) => (
@@ -107,9 +107,9 @@ export function BulkTagDialog() {
           <select
             aria-label="Tag for selected messages"
             value={choice}
-            disabled={fixed}
+            disabled={fieldsDisabled}
             onChange={({ target: { value } }) =>
-              form.change({ choice: value, change: value === NEW ? 'apply' : change })
+              form.change({ choice: value, change: value === NEW_TAG ? 'apply' : change })
             }
           >
             <option value="">Choose a tag</option>
@@ -118,30 +118,30 @@ export function BulkTagDialog() {
                 {tag.name}
               </option>
             ))}
-            <option value={NEW}>Create a new tag...</option>
+            <option value={NEW_TAG}>Create a new tag...</option>
           </select>
         </Field>
-        {creates && (
+        {createsTag && (
           <>
             <Field label="New tag name">
               <input
                 type="text"
                 maxLength={80}
                 placeholder="For example, Follow up"
-                disabled={fixed}
+                disabled={fieldsDisabled}
                 {...form.text('name')}
               />
             </Field>
             <TagColorPicker
               name={name}
               color={color}
-              disabled={fixed}
-              onChange={(chosen) => form.change({ color: chosen })}
+              disabled={fieldsDisabled}
+              onChange={(newColor) => form.change({ color: newColor })}
             />
           </>
         )}
         <Field label="Change">
-          <select aria-label="Tag change" disabled={fixed || creates} {...form.text('change')}>
+          <select aria-label="Tag change" disabled={fieldsDisabled || createsTag} {...form.text('change')}>
             <option value="apply">Apply tag</option>
             <option value="remove">Remove tag</option>
           </select>
@@ -164,6 +164,6 @@ export function BulkTagDialog() {
   )
 }
 
-function accountName([first]: MailMessage[], otherwise: string): string {
-  return first?.origin?.name ?? otherwise
+function accountName([first]: MailMessage[], fallback: string): string {
+  return first?.origin?.name ?? fallback
 }

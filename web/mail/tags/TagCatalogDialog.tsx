@@ -28,30 +28,33 @@ import './tag-dialog.css'
 import './tag-dot.css'
 
 const INDENT = 14
-const DEEPEST = 5
+const MAX_INDENTED_DEPTH = 5
 
-/** What the form at the end of the dialog holds. */
+/** The values of the form at the end of the dialog. */
 interface TagForm {
   name: string
-  /** Absent while the name suggests one. */
+  /** Undefined until the user picks one. Until then the name suggests it. */
   color?: string
   parent: string
-  /** The tag that is changed, and the revision of the list that it was taken from; absent for the one that is shown. */
+  /**
+   * The tag being edited, and the revision of the list when editing started. Undefined when creating a tag. Without a
+   * revision, the current list is used.
+   */
   editing?: { keyword: string; revision?: string }
 }
 
-const EMPTY: TagForm = { name: '', parent: '' }
+const EMPTY_FORM: TagForm = { name: '', parent: '' }
 
-/** Puts tags on one message; without one it arranges the tags themselves. */
+/** Edits the tags of one message. Without a message, it manages the account's tags. */
 export function TagCatalogDialog({ messageId }: { messageId?: string }) {
   const mail = useMail()
   const source = useSource()
   const message = mail.message?.id === messageId ? mail.message : mail.rows.find(({ id }) => id === messageId)
-  const listed = useListedTagScope()
-  const scope = message ? tagScope(source, message) : listed
+  const listedScope = useListedTagScope()
+  const scope = message ? tagScope(source, message) : listedScope
   const account = useAccountTags(scope)
   const { catalog, state, tags } = account
-  const [form, setForm] = useState(EMPTY)
+  const [form, setForm] = useState(EMPTY_FORM)
   const nameField = useRef<HTMLInputElement>(null)
   const { error, run: save, setError } = useTask()
   const inCatalog = messageId === undefined
@@ -59,8 +62,8 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
   const busy = mail.actionBusy || state.busy
   const taggable = inCatalog || (message !== undefined && mail.canTag(message))
 
-  const saveTags = (change: () => TagDefinition[], otherwise = 'Tag definitions could not be saved.') =>
-    save(async () => catalog.saveTags(change()), otherwise)
+  const saveTags = (change: () => TagDefinition[], fallbackError = 'Tag definitions could not be saved.') =>
+    save(async () => catalog.saveTags(change()), fallbackError)
   const apply = (keyword: string, value: boolean) =>
     save(() => mail.setTag(keyword, value, messageId), 'The tag could not be saved.')
 
@@ -69,15 +72,15 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
     const saved = await save(async () => {
       if (form.editing) {
         const { keyword, revision } = form.editing
-        const changed = withTagAppearance(tags, keyword, form.name, color)
-        await catalog.saveTags(setTagParent(changed, keyword, form.parent), revision)
+        const updatedTags = withTagAppearance(tags, keyword, form.name, color)
+        await catalog.saveTags(setTagParent(updatedTags, keyword, form.parent), revision)
         return
       }
       const keyword = await createTag(account, form.name, color, form.parent)
       if (!inCatalog) await mail.setTag(keyword, true, messageId)
     }, 'The tag could not be saved.')
     if (!saved) return
-    setForm(EMPTY)
+    setForm(EMPTY_FORM)
     nameField.current?.focus()
   }
   const fill = (next: TagForm) => {
@@ -86,7 +89,7 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
   }
 
   const close = () => mail.editTags(false)
-  const owner = accountSource(source, scope)
+  const scanSource = accountSource(source, scope)
   return (
     <Dialog
       title={inCatalog ? 'Manage tags' : 'Message tags'}
@@ -104,7 +107,7 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
       {!inCatalog && !message && (
         <p role="status">This message is no longer in the loaded list. Close this window and reopen the message.</p>
       )}
-      <TagSyncPanel {...account} onReview={() => fill(reviewed(form))} onDiscard={() => fill(EMPTY)} />
+      <TagSyncPanel {...account} onReview={() => fill(withoutRevision(form))} onDiscard={() => fill(EMPTY_FORM)} />
       <TagRows
         tags={tags}
         message={message}
@@ -127,8 +130,8 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
         onChange={fill}
         onSubmit={submit}
       />
-      {inCatalog && owner?.tagPage && (
-        <TagDiscoveryDialog key={scope} source={owner} catalog={catalog} disabled={catalog.locked} />
+      {inCatalog && scanSource?.tagPage && (
+        <TagDiscoveryDialog key={scope} source={scanSource} catalog={catalog} disabled={catalog.locked} />
       )}
       <p className="note">
         Tag assignments are saved on the mail server.{' '}
@@ -144,8 +147,8 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
   )
 }
 
-/** What was typed goes on with the list that the user is about to see. */
-function reviewed(form: TagForm): TagForm {
+/** Keeps what the user has typed but drops the revision, so that it can be saved with the reloaded list. */
+function withoutRevision(form: TagForm): TagForm {
   return form.editing ? { ...form, editing: { keyword: form.editing.keyword } } : form
 }
 
@@ -156,13 +159,13 @@ interface TagRowsProps {
   locked: boolean
   taggable: boolean
   onApply(keyword: string, value: boolean): void
-  onArrange(change: () => TagDefinition[], otherwise?: string): Promise<boolean>
+  onArrange(change: () => TagDefinition[], fallbackError?: string): Promise<boolean>
   onEdit(tag: TagDefinition): void
 }
 
 function TagRows(props: TagRowsProps) {
   const { tags, message, inCatalog, locked, taggable, onApply, onArrange, onEdit } = props
-  /** The tag before which the dragged one would come. */
+  /** The keyword of the tag before which the dragged one would be dropped. */
   const [target, setTarget] = useState<string>()
   if (tags.length === 0) return <p>No tags discovered yet. Create your first one below.</p>
   const drop = (event: DragEvent, target: string) => {
@@ -192,7 +195,7 @@ function TagRows(props: TagRowsProps) {
         <li
           key={tag.keyword}
           className={tag.keyword === target ? 'drop-before' : undefined}
-          style={{ paddingInlineStart: Math.min(depth, DEEPEST) * INDENT }}
+          style={{ paddingInlineStart: Math.min(depth, MAX_INDENTED_DEPTH) * INDENT }}
           {...dragging(tag.keyword)}
         >
           {inCatalog ? (
@@ -215,7 +218,7 @@ function TagRows(props: TagRowsProps) {
             disabled={locked}
             onClick={() => onEdit(tag)}
           />
-          {inCatalog && <Arrangement tag={tag} tags={tags} locked={locked} onArrange={onArrange} />}
+          {inCatalog && <ArrangeButtons tag={tag} tags={tags} locked={locked} onArrange={onArrange} />}
         </li>
       ))}
     </ul>
@@ -231,17 +234,20 @@ function TagName({ tag: { name, color } }: { tag: TagDefinition }) {
   )
 }
 
-interface ArrangementProps extends Pick<TagRowsProps, 'tags' | 'locked' | 'onArrange'> {
+interface ArrangeButtonsProps extends Pick<TagRowsProps, 'tags' | 'locked' | 'onArrange'> {
   tag: TagDefinition
 }
 
-function Arrangement({ tag, tags, locked, onArrange }: ArrangementProps) {
+function ArrangeButtons({ tag, tags, locked, onArrange }: ArrangeButtonsProps) {
   const { keyword, name, hidden, parent = '' } = tag
-  const beside = tags.filter((other) => (other.parent ?? '') === parent)
-  const place = beside.indexOf(tag)
-  const [above, below] = [beside[place - 1], beside[place + 1]]
-  const show = hidden ? 'Show' : 'Hide'
-  /** The row takes the focus along; where it can go no further, the next button has it. */
+  const siblings = tags.filter((other) => (other.parent ?? '') === parent)
+  const index = siblings.indexOf(tag)
+  const [above, below] = [siblings[index - 1], siblings[index + 1]]
+  const toggleLabel = hidden ? 'Show' : 'Hide'
+  /**
+   * Keeps the focus on the button while its row moves. If the row can't move any further, the row's first enabled
+   * button gets the focus.
+   */
   const move = async ({ currentTarget: button }: MouseEvent<HTMLButtonElement>, change: () => TagDefinition[]) => {
     const row = button.closest('li')
     await onArrange(change)
@@ -267,11 +273,11 @@ function Arrangement({ tag, tags, locked, onArrange }: ArrangementProps) {
       <button
         type="button"
         className="quiet"
-        aria-label={`${show} tag ${name} in sidebar`}
+        aria-label={`${toggleLabel} tag ${name} in sidebar`}
         disabled={locked}
         onClick={toggle}
       >
-        {show}
+        {toggleLabel}
       </button>
     </>
   )
@@ -289,8 +295,8 @@ interface TagFieldsProps {
 
 function TagFields({ nameField, form, tags, locked, submitText, onChange, onSubmit }: TagFieldsProps) {
   const { name, parent, editing } = form
-  const inside = editing ? tagDescendants(tags, editing.keyword) : new Set<string>()
-  const parents = flattenTagTree(tags).filter(({ tag }) => !inside.has(tag.keyword))
+  const descendants = editing ? tagDescendants(tags, editing.keyword) : new Set<string>()
+  const parents = flattenTagTree(tags).filter(({ tag }) => !descendants.has(tag.keyword))
   return (
     <Form className="tag-form" onSubmit={onSubmit}>
       <h3>{editing ? 'Tag appearance' : 'New tag'}</h3>
@@ -328,7 +334,7 @@ function TagFields({ nameField, form, tags, locked, submitText, onChange, onSubm
       />
       <div className="button-row">
         {editing && (
-          <button type="button" onClick={() => onChange(EMPTY)}>
+          <button type="button" onClick={() => onChange(EMPTY_FORM)}>
             Cancel edit
           </button>
         )}

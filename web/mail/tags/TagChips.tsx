@@ -3,12 +3,13 @@ import type { TagDefinition } from '../../../shared/mail/organising.ts'
 import { tagColorStyle } from './tag-colors.ts'
 import './tag-chips.css'
 
-const LONGEST_SHOWN = 14
+/** Longer texts are cut off and get a tooltip. */
+const MAX_VISIBLE_LENGTH = 14
 
-/** Open while the pointer or the focus is on it; a press keeps it open. */
+/** "while near": expanded while the pointer or the focus is on it. "pinned": expanded by a click until the next one. */
 type Expansion = 'no' | 'while near' | 'pinned'
 
-/** The tags of a row: a fleck of colour that says its name. */
+/** A row's tags as a small strip of color that expands to show their names. */
 export function TagChips({ tags }: { tags: TagDefinition[] }) {
   const [first, ...others] = tags
   const group = useRef<HTMLDivElement>(null)
@@ -17,32 +18,32 @@ export function TagChips({ tags }: { tags: TagDefinition[] }) {
 
   useEffect(() => {
     if (!open) return
-    const outside = ({ target }: Event) => {
+    const handlePointerDown = ({ target }: Event) => {
       if (!group.current?.contains(target as Node)) setExpansion('no')
     }
-    const pressed = (event: KeyboardEvent) => {
+    const handleKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented) return
       event.preventDefault()
       setExpansion('no')
     }
-    document.addEventListener('pointerdown', outside, true)
-    // After a menu or dialog that is open, but before the shortcuts of the page.
-    document.body.addEventListener('keydown', pressed)
+    document.addEventListener('pointerdown', handlePointerDown, true)
+    // On the body, so that an open menu or dialog handles Escape first, but before the page's shortcuts do.
+    document.body.addEventListener('keydown', handleKeyDown)
     return () => {
-      document.removeEventListener('pointerdown', outside, true)
-      document.body.removeEventListener('keydown', pressed)
+      document.removeEventListener('pointerdown', handlePointerDown, true)
+      document.body.removeEventListener('keydown', handleKeyDown)
     }
   }, [open])
 
   if (!first) return null
   const text = others.length > 0 ? `${first.name} +${others.length}` : first.name
-  const enter = ({ pointerType }: PointerEvent) => {
+  const handlePointerEnter = ({ pointerType }: PointerEvent) => {
     if (pointerType === 'mouse' && !open) setExpansion('while near')
   }
-  const leave = () => {
+  const handlePointerLeave = () => {
     if (expansion === 'while near' && !group.current?.querySelector(':focus-visible')) setExpansion('no')
   }
-  const press = (event: MouseEvent) => {
+  const handleClick = (event: MouseEvent) => {
     event.stopPropagation()
     setExpansion(expansion === 'pinned' ? 'no' : 'pinned')
   }
@@ -54,12 +55,12 @@ export function TagChips({ tags }: { tags: TagDefinition[] }) {
         style={tagColorStyle(first.color) as object}
         aria-label={others.length > 0 ? `${text}: ${tags.map(({ name }) => name).join(', ')}` : text}
         aria-expanded={open}
-        title={text.length > LONGEST_SHOWN ? text : undefined}
-        onPointerEnter={enter}
-        onPointerLeave={leave}
+        title={text.length > MAX_VISIBLE_LENGTH ? text : undefined}
+        onPointerEnter={handlePointerEnter}
+        onPointerLeave={handlePointerLeave}
         onFocus={() => expansion === 'no' && setExpansion('while near')}
         onBlur={() => setExpansion('no')}
-        onClick={press}
+        onClick={handleClick}
       >
         {text}
       </button>

@@ -3,7 +3,7 @@ import { suggestTagColor, TAG_COLOR_SUGGESTIONS, tagColorStyle } from './tag-col
 import './tag-color-picker.css'
 
 interface TagColorPickerProps {
-  /** The tag's name, which may suggest a colour. */
+  /** The tag's name, which may suggest a color. */
   name: string
   color: string
   disabled?: boolean

@@ -11,7 +11,7 @@ interface TagDiscoveryDialogProps {
   disabled: boolean
 }
 
-/** Finds the tags that only old mail carries. */
+/** Scans all mail of the account for tags, also messages that were never opened here. */
 export function TagDiscoveryDialog({ source, catalog, disabled }: TagDiscoveryDialogProps) {
   const [progress, setProgress] = useState(emptyScanProgress)
   const { busy, error, run, cancel } = useTask()
@@ -58,6 +58,6 @@ export function TagDiscoveryDialog({ source, catalog, disabled }: TagDiscoveryDi
 
 function scanText({ position, checked, total }: ScanProgress, busy: boolean): string {
   const state = position === null ? 'Scan complete.' : busy ? 'Scanning.' : 'Paused.'
-  const of = total === null ? '' : ` of ${total.toLocaleString()}`
-  return `${state} ${checked.toLocaleString()}${of} messages checked.`
+  const ofTotal = total === null ? '' : ` of ${total.toLocaleString()}`
+  return `${state} ${checked.toLocaleString()}${ofTotal} messages checked.`
 }

@@ -22,31 +22,31 @@ interface TagEditorPopoverProps {
   onClose(): void
 }
 
-/** Renames, recolours or deletes one tag, and finds its mail. */
+/** Renames, recolors or deletes a tag, or shows the messages that have it. */
 export function TagEditorPopover({ scope, keyword, onClose }: TagEditorPopoverProps) {
   const mail = useMail()
   const slots = useShellSlots()
-  const { catalog, state, tags, carried } = useAccountTags(scope)
-  const tag = tags.find((one) => one.keyword === keyword)
-  const [opened] = useState({ tag, revision: state.revision })
+  const { catalog, state, tags, usedKeywords } = useAccountTags(scope)
+  const tag = tags.find((tag) => tag.keyword === keyword)
+  const [initial] = useState({ tag, revision: state.revision })
   const [name, setName] = useState(tag?.name ?? '')
   const [color, setColor] = useState(tag?.color ?? suggestTagColor('').color)
   const [deleting, setDeleting] = useState(false)
-  const { error, run: save } = useTask()
+  const { error, run } = useTask()
   const locked = mail.actionBusy || catalog.locked
 
-  const change = async (next: () => TagDefinition[], otherwise: string) => {
-    const saved = await save(async () => {
-      if (!sameTag(tag, opened.tag))
+  const save = async (change: () => TagDefinition[], fallbackError: string) => {
+    const saved = await run(async () => {
+      if (!isSameTag(tag, initial.tag))
         throw new Error('This tag changed while you were editing it. Close and reopen it to see the latest version.')
-      await catalog.saveTags(next(), opened.revision)
-    }, otherwise)
+      await catalog.saveTags(change(), initial.revision)
+    }, fallbackError)
     if (saved) onClose()
     return saved
   }
-  const rename = () => change(() => withTagAppearance(tags, keyword, name, color), 'The tag could not be saved.')
+  const rename = () => save(() => withTagAppearance(tags, keyword, name, color), 'The tag could not be saved.')
   const remove = async () => {
-    const deleted = await change(() => withoutTag(tags, keyword, carried), 'The tag could not be deleted.')
+    const deleted = await save(() => withoutTag(tags, keyword, usedKeywords), 'The tag could not be deleted.')
     if (deleted && mail.searchCriteria.keyword === keyword) mail.applySearch('', {})
   }
   const showMail = () => {
@@ -126,16 +126,18 @@ export function TagEditorPopover({ scope, keyword, onClose }: TagEditorPopoverPr
   )
 }
 
-function sameTag(one?: TagDefinition, other?: TagDefinition): boolean {
+function isSameTag(one?: TagDefinition, other?: TagDefinition): boolean {
   if (!one || !other) return false
   return one.name === other.name && one.color === other.color && (one.parent ?? '') === (other.parent ?? '')
 }
 
-/** The tags below it move up one level. Mail that shows the tag would bring it back at once, so there it only hides. */
-function withoutTag(tags: TagDefinition[], keyword: string, carried: string[]): TagDefinition[] {
+/**
+ * Tags nested in it move up a level. A tag that loaded messages have would reappear immediately, so it is only hidden.
+ */
+function withoutTag(tags: TagDefinition[], keyword: string, usedKeywords: string[]): TagDefinition[] {
   const parent = tags.find((tag) => tag.keyword === keyword)?.parent
   return tags.flatMap((tag) => {
-    if (tag.keyword === keyword) return carried.includes(keyword) ? [{ ...tag, hidden: true }] : []
+    if (tag.keyword === keyword) return usedKeywords.includes(keyword) ? [{ ...tag, hidden: true }] : []
     return [tag.parent === keyword ? { ...tag, parent } : tag]
   })
 }

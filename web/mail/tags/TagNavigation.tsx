@@ -16,44 +16,48 @@ import { useAccountTags, useListedTagScope } from './use-tags.ts'
 import './tag-dot.css'
 
 const INDENT = 14
-const DEEPEST = 6
+const MAX_INDENTED_DEPTH = 6
 
-const collapsedSection = storedPreference<'0' | '1'>('tavro.tag-navigation.collapsed.v2', oneOf(['0', '1'], '0'))
+const collapsedPreference = storedPreference<'0' | '1'>('tavro.tag-navigation.collapsed.v2', oneOf(['0', '1'], '0'))
 const TAG_NAVIGATION_HIDDEN_KEY = 'tavro.tag-navigation.hidden'
 
-/** The tags of the account in the sidebar. */
+/** The account's tags in the sidebar. */
 export function TagNavigation() {
   const scope = useListedTagScope()
   const filter = useMail((mail) => mail.searchCriteria.keyword)
   const editTags = useMail((mail) => mail.editTags)
   const { tags } = useAccountTags(scope)
-  const collapsed = useStoredPreference(collapsedSection) === '1'
-  const [edited, setEdited] = useState<string>()
+  const collapsed = useStoredPreference(collapsedPreference) === '1'
+  const [editedKeyword, setEditedKeyword] = useState<string>()
   useEffect(() => void writeStored(TAG_NAVIGATION_HIDDEN_KEY, null), [])
 
-  const shown = tags.filter(({ hidden, keyword }) => keyword === filter || (!hidden && !collapsed))
-  const count = collapsed ? tags.filter(({ hidden }) => !hidden).length : 0
+  const visibleTags = tags.filter(({ hidden, keyword }) => keyword === filter || (!hidden && !collapsed))
+  const hiddenCount = collapsed ? tags.filter(({ hidden }) => !hidden).length : 0
   return (
     <>
       <NavigationHeading
         name="tags"
         open={!collapsed}
-        title={count > 0 ? `${count} ${count === 1 ? 'tag' : 'tags'} hidden. Expand to show them.` : undefined}
-        badge={count > 0 && <span className="count">{count}</span>}
-        onToggle={() => collapsedSection.write(collapsed ? '0' : '1')}
+        title={
+          hiddenCount > 0
+            ? `${hiddenCount} ${hiddenCount === 1 ? 'tag' : 'tags'} hidden. Expand to show them.`
+            : undefined
+        }
+        badge={hiddenCount > 0 && <span className="count">{hiddenCount}</span>}
+        onToggle={() => collapsedPreference.write(collapsed ? '0' : '1')}
       >
         <IconButton name="plus" label="Manage message tags" onClick={() => editTags()} />
       </NavigationHeading>
-      <TagTree scope={scope} tags={shown} filter={filter} onEdit={setEdited} />
+      <TagTree scope={scope} tags={visibleTags} filter={filter} onEdit={setEditedKeyword} />
       {!collapsed && tags.length === 0 && (
         <p className="nav-note">Create a tag, or open tagged mail to discover existing tags.</p>
       )}
-      {edited && (
+      {editedKeyword && (
         <TagEditorPopover
-          key={`${scope} ${edited}`}
+          key={`${scope} ${editedKeyword}`}
           scope={scope}
-          keyword={edited}
-          onClose={() => setEdited(undefined)}
+          keyword={editedKeyword}
+          onClose={() => setEditedKeyword(undefined)}
         />
       )}
     </>
@@ -63,22 +67,26 @@ export function TagNavigation() {
 interface TagTreeProps {
   scope: string
   tags: TagDefinition[]
-  /** The tag that the list is searched for. */
+  /** The keyword that the message list is filtered by. */
   filter?: string
   onEdit(keyword: string): void
 }
 
 function TagTree({ scope, tags, filter, onEdit }: TagTreeProps) {
-  const [folded, setFolded] = useScopedState<string[]>(scope, filter, [])
+  const [collapsed, setCollapsed] = useScopedState<string[]>(scope, filter, [])
   const toggle = (keyword: string) =>
-    setFolded(folded.includes(keyword) ? folded.filter((other) => other !== keyword) : [...folded, keyword])
+    setCollapsed(collapsed.includes(keyword) ? collapsed.filter((other) => other !== keyword) : [...collapsed, keyword])
 
-  return visibleTreeRows(flattenTagTree(tags), ({ tag }) => folded.includes(tag.keyword)).map(
+  return visibleTreeRows(flattenTagTree(tags), ({ tag }) => collapsed.includes(tag.keyword)).map(
     ({ tag: { keyword, name, color }, depth, hasChildren }) => {
-      const open = !folded.includes(keyword)
+      const open = !collapsed.includes(keyword)
       const selected = keyword === filter
       return (
-        <div key={keyword} className="nav-row" style={{ paddingInlineStart: Math.min(depth, DEEPEST) * INDENT }}>
+        <div
+          key={keyword}
+          className="nav-row"
+          style={{ paddingInlineStart: Math.min(depth, MAX_INDENTED_DEPTH) * INDENT }}
+        >
           {hasChildren && (
             <button
               type="button"

@@ -6,9 +6,9 @@ import { useMail } from '../use-mail.ts'
 import type { AccountTags } from './use-tags.ts'
 
 interface TagSyncPanelProps extends AccountTags {
-  /** The list is read anew, and what was typed goes on with it. */
+  /** The list is being reloaded. What the user has typed is kept. */
   onReview(): void
-  /** What was typed is given up. */
+  /** The list is being reloaded. What the user has typed is discarded. */
   onDiscard(): void
 }
 
@@ -19,11 +19,11 @@ const TITLES = {
   unavailable: 'Checking tag sync',
 }
 
-/** Whether the account keeps its tags for all devices, and the switch for it. */
+/** Shows whether the account's tags are synced across devices, and turns that on or off. */
 export function TagSyncPanel({ catalog, state, tags, onReview, onDiscard }: TagSyncPanelProps) {
   const mailBusy = useMail((mail) => mail.actionBusy)
   const [confirming, setConfirming] = useState(false)
-  const { error, run: save, setError } = useTask()
+  const { error, run, setError } = useTask()
   if (!catalog.supported) return null
 
   const { mode, revision } = state
@@ -43,8 +43,8 @@ export function TagSyncPanel({ catalog, state, tags, onReview, onDiscard }: TagS
     reload()
   }
   const change = async () => {
-    const run = () => (synced ? catalog.disableSync(revision) : catalog.enableSync(tags, revision))
-    if (await save(run, 'Tag sync could not change.')) setConfirming(false)
+    const toggleSync = () => (synced ? catalog.disableSync(revision) : catalog.enableSync(tags, revision))
+    if (await run(toggleSync, 'Tag sync could not change.')) setConfirming(false)
   }
   return (
     <section className="tag-sync" aria-label="Tag sync">

@@ -2,8 +2,8 @@ import { createTagDefinition, setTagParent, tagNamed } from './tag-list.ts'
 import type { AccountTags } from './use-tags.ts'
 
 /**
- * Sees to it that the sidebar has a tag of that name, and gives its keyword. One that is there keeps its look; one that
- * was deleted, or only seen on mail, gets the new one.
+ * Makes sure that the sidebar shows a tag with this name, and returns its keyword. A tag that is already shown keeps
+ * its color; one that was hidden, or has only been seen on messages, gets the new one.
  */
 export async function createTag(
   { catalog, state, tags }: AccountTags,
@@ -12,10 +12,10 @@ export async function createTag(
   parent?: string,
 ): Promise<string> {
   const created = createTagDefinition(name, color)
-  const known = tagNamed(tags, created.name)
-  const { keyword } = known ?? created
-  if (known && !known.hidden && state.value.some((tag) => tag.keyword === keyword)) return keyword
-  const others = tags.filter((tag) => tag !== known)
+  const existing = tagNamed(tags, created.name)
+  const { keyword } = existing ?? created
+  if (existing && !existing.hidden && state.value.some((tag) => tag.keyword === keyword)) return keyword
+  const others = tags.filter((tag) => tag !== existing)
   await catalog.saveTags(setTagParent([...others, { ...created, keyword }], keyword, parent))
   return keyword
 }

@@ -18,7 +18,7 @@ const tag = (keyword: string, more: Partial<TagDefinition> = {}) => ({
 
 beforeEach(() => localStorage.clear())
 
-/** A mail server that keeps the tags of an account. */
+/** A mail server that stores an account's tags. */
 function server(tags: TagDefinition[] | null) {
   const stored = { tags, revision: revision(1) }
   return {
@@ -31,7 +31,7 @@ function server(tags: TagDefinition[] | null) {
   }
 }
 
-test('without a server the device keeps the tags, up to 500', async () => {
+test('without a server, the device stores up to 500 tags', async () => {
   const catalog = new TagCatalogStore(SCOPE)
   const stop = catalog.subscribe(() => {})
   await catalog.saveTags([tag('a')])
@@ -42,7 +42,7 @@ test('without a server the device keeps the tags, up to 500', async () => {
   stop()
 })
 
-test('a save goes out while the list is read again; one that was based on an older list does not', async () => {
+test('saves while the list is being reloaded, but not if the edit was based on an older list', async () => {
   const source = server([tag('a')])
   const catalog = new TagCatalogStore(SCOPE, source)
   await catalog.refresh()
@@ -55,7 +55,7 @@ test('a save goes out while the list is read again; one that was based on an old
   expect(source.save).toHaveBeenCalledTimes(1)
 })
 
-test('sync takes the device’s tags to the account, and leaves a copy when it ends', async () => {
+test('turning sync on uploads the local tags, and turning it off keeps a local copy', async () => {
   writeLocalTags(SCOPE, [tag('a')])
   const catalog = new TagCatalogStore(SCOPE, server(null))
   await catalog.refresh()
@@ -69,20 +69,20 @@ test('sync takes the device’s tags to the account, and leaves a copy when it e
 })
 
 test.each([
-  ['a keyword twice', [tag('a'), tag('a')], 'The server returned invalid tag definitions.'],
+  ['a duplicate keyword', [tag('a'), tag('a')], 'The server returned invalid tag definitions.'],
   [
-    'parents in a circle',
+    'circular parents',
     [tag('a', { parent: 'b' }), tag('b', { parent: 'a' })],
     'The server returned an invalid tag hierarchy.',
   ],
-])('refuses an answer with %s', async (_, tags, error) => {
+])('rejects a response with %s', async (_, tags, error) => {
   const catalog = new TagCatalogStore(SCOPE, server(tags))
   await catalog.refresh()
   expect(catalog.read()).toMatchObject({ mode: 'unavailable', error })
   expect(catalog.locked).toBe(true)
 })
 
-test('a scan saves the tags that it finds, also where the list has marks of other programs that leave it', async () => {
+test('a scan saves the tags it finds and removes internal marks of other programs that older versions saved', async () => {
   writeLocalTags(SCOPE, [tag('nonjunk'), tag('junkrecorded')])
   const catalog = new TagCatalogStore(SCOPE)
   const items = [testMessage({ keywords: { garden: true, nonjunk: true } })]

@@ -4,17 +4,20 @@ import type { TagCatalogDocument, TagDefinition } from '../../../shared/mail/org
 import type { LiveSource } from '../../api/source.ts'
 import { type ServerValue, SyncedSetting } from '../../api/synced-setting.ts'
 import { LOCAL_TAGS_CHANGED, localTagsKey, readLocalTags, writeLocalTags } from './local-tags.ts'
-import { isTagDefinition, MOST_TAGS, pruneTagParents } from './tag-list.ts'
+import { isTagDefinition, MAX_TAGS, pruneTagParents } from './tag-list.ts'
 
 type TagCatalogSource = NonNullable<LiveSource['tagCatalogSync']>
 
 const CHANGED = 'Tag definitions changed. Reload and review them before saving.'
 
-/** How the tags of one account are shown: on all devices where its mail server keeps that, else on this one. */
+/**
+ * Names, colors and order of an account's tags. They are stored on the mail server, for all devices, if it supports
+ * that and the user has turned it on, otherwise on this device.
+ */
 export class TagCatalogStore extends SyncedSetting<TagDefinition[]> {
   readonly scope: string
   readonly source?: TagCatalogSource
-  #seen: readonly string[] = []
+  #seenKeywords: readonly string[] = []
 
   constructor(scope: string, source?: TagCatalogSource) {
     super({
@@ -23,10 +26,10 @@ export class TagCatalogStore extends SyncedSetting<TagDefinition[]> {
       localEvent: LOCAL_TAGS_CHANGED,
       server: source && {
         writable: source.writable,
-        read: async (signal) => checked(await source.read(signal)),
-        save: async (revision, tags) => checked(await source.save({ revision, tags })),
+        read: async (signal) => toServerValue(await source.read(signal)),
+        save: async (revision, tags) => toServerValue(await source.save({ revision, tags })),
       },
-      words: {
+      messages: {
         notRead: 'Tag definitions could not load.',
         notSaved: 'Saving could not be confirmed. Reload before retrying.',
         changed: CHANGED,
@@ -36,41 +39,44 @@ export class TagCatalogStore extends SyncedSetting<TagDefinition[]> {
     this.source = source
   }
 
-  /** Whether forms may be sent off now. */
+  /** Whether forms must not be submitted right now. */
   get locked(): boolean {
     const { busy, mode } = this.read()
     return busy || !this.isConfirmed || (mode === 'synced' && !this.writable)
   }
 
-  /** Keywords that mail has carried so far, with these: their tags stay in sight in folders where no mail has them. */
+  /**
+   * Adds `keywords` to those seen on messages so far and returns them all, so that their tags stay listed in folders
+   * where no message has them.
+   */
   seenWith(keywords: string[]): readonly string[] {
-    const seen = new Set([...this.#seen, ...keywords])
-    if (seen.size > this.#seen.length) this.#seen = [...seen]
-    return this.#seen
+    const seen = new Set([...this.#seenKeywords, ...keywords])
+    if (seen.size > this.#seenKeywords.length) this.#seenKeywords = [...seen]
+    return this.#seenKeywords
   }
 
-  /** `revision` is that of the list that the user changed. */
+  /** `revision` is that of the list the user has edited. */
   async saveTags(tags: TagDefinition[], revision = this.read().revision): Promise<void> {
     const state = this.read()
     if (state.busy || !this.isConfirmed || state.revision !== revision) throw new Error(CHANGED)
-    // The list has them now, but for what was just deleted.
-    this.#seen = []
+    // The saved list contains them now, except the tag that was just deleted.
+    this.#seenKeywords = []
     if (state.mode === 'synced') {
-      this.#needWritable()
+      this.#assertWritable()
       await this.save(tags, revision)
     } else if (!writeLocalTags(this.scope, tags)) throw new Error('This device could not save tag definitions.')
   }
 
-  /** Gives the device's tags to the account. */
+  /** Stores the tags on the mail server, for all devices. */
   async enableSync(tags: TagDefinition[], revision: string): Promise<void> {
-    this.#needWritable()
+    this.#assertWritable()
     if (this.read().mode !== 'local') throw new Error('Reload tag definitions before changing sync.')
     await this.save(tags, revision)
   }
 
-  /** The device keeps a copy of what the account had. */
+  /** Deletes the tags from the mail server. This device keeps a copy. */
   async disableSync(revision: string): Promise<void> {
-    this.#needWritable()
+    this.#assertWritable()
     const { mode, value } = this.read()
     if (mode !== 'synced') throw new Error('Reload tag definitions before changing sync.')
     if (!writeLocalTags(this.scope, value))
@@ -78,29 +84,30 @@ export class TagCatalogStore extends SyncedSetting<TagDefinition[]> {
     await this.save(null, revision)
   }
 
-  #needWritable(): void {
+  #assertWritable(): void {
     if (!this.writable) throw new Error('Synced tag changes are unavailable for this account.')
   }
 }
 
-function checked(answer: TagCatalogDocument): ServerValue<TagDefinition[]> {
-  const { tags, revision } = validateTagCatalog(answer)
+function toServerValue(response: TagCatalogDocument): ServerValue<TagDefinition[]> {
+  const { tags, revision } = validateTagCatalog(response)
   return { value: tags, revision }
 }
 
-function validateTagCatalog(answer: unknown): TagCatalogDocument {
-  if (!isCatalog(answer)) throw new Error('The server returned invalid tag definitions.')
-  const { tags } = answer
+function validateTagCatalog(response: unknown): TagCatalogDocument {
+  if (!isCatalog(response)) throw new Error('The server returned invalid tag definitions.')
+  const { tags } = response
   if (tags && pruneTagParents(tags).some(({ parent }, index) => parent !== tags[index]?.parent))
     throw new Error('The server returned an invalid tag hierarchy.')
-  return answer
+  return response
 }
 
-function isCatalog(answer: unknown): answer is TagCatalogDocument {
-  if (!isObject(answer) || typeof answer.revision !== 'string' || !/^[\da-f]{64}$/.test(answer.revision)) return false
-  const { tags } = answer
+function isCatalog(response: unknown): response is TagCatalogDocument {
+  if (!isObject(response) || typeof response.revision !== 'string' || !/^[\da-f]{64}$/.test(response.revision))
+    return false
+  const { tags } = response
   if (tags === null) return true
-  if (!Array.isArray(tags) || tags.length > MOST_TAGS || !tags.every(isServerTag)) return false
+  if (!Array.isArray(tags) || tags.length > MAX_TAGS || !tags.every(isServerTag)) return false
   return new Set(tags.map(({ keyword }) => keyword)).size === tags.length
 }
 

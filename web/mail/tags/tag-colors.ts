@@ -4,11 +4,11 @@ interface TagColor {
 }
 
 interface TagColorGroup extends TagColor {
-  /** Names of tags that get this colour, besides the label. */
+  /** Tag names that suggest this color, in addition to the label. */
   names: string[]
 }
 
-/** The colours to choose from; the last is for names that say nothing. */
+/** The colors to choose from. The last one is suggested for all other names. */
 export const TAG_COLOR_SUGGESTIONS: TagColorGroup[] = [
   { label: 'Urgent', color: '#f45b69', names: ['urgent', 'priority', 'high priority', 'critical', 'overdue', 'asap'] },
   {
@@ -65,27 +65,27 @@ export const TAG_COLOR_SUGGESTIONS: TagColorGroup[] = [
   { label: 'Reading & general', color: '#94a3b8', names: [] },
 ]
 
-const general = TAG_COLOR_SUGGESTIONS.at(-1)!
-const byName = new Map(
-  TAG_COLOR_SUGGESTIONS.flatMap((group) => [group.label, ...group.names].map((name) => [keyOf(name), group])),
+const fallback = TAG_COLOR_SUGGESTIONS.at(-1)!
+const groupByName = new Map(
+  TAG_COLOR_SUGGESTIONS.flatMap((group) => [group.label, ...group.names].map((name) => [normalizeName(name), group])),
 )
 
 export function suggestTagColor(name: string): TagColor {
-  return byName.get(keyOf(name)) ?? general
+  return groupByName.get(normalizeName(name)) ?? fallback
 }
 
-function keyOf(name: string): string {
+function normalizeName(name: string): string {
   return name
     .normalize('NFKC')
     .toLowerCase()
     .replace(/[^a-z\d]/g, '')
 }
 
-/** The colour, and whether black or white can be read on it. */
+/** The tag's color, and black or white for text on it, whichever is readable. */
 export function tagColorStyle(color: string): { '--tag-color': string; '--tag-ink': string } {
-  const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => {
-    const part = Number.parseInt(color.slice(at, at + 2), 16) / 255
-    return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4
+  const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((start) => {
+    const channel = Number.parseInt(color.slice(start, start + 2), 16) / 255
+    return channel <= 0.04045 ? channel / 12.92 : ((channel + 0.055) / 1.055) ** 2.4
   })
   const luminance = 0.2126 * red + 0.7152 * green + 0.0722 * blue
   return { '--tag-color': color, '--tag-ink': luminance > 0.179 ? '#000' : '#fff' }

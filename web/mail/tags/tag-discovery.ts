@@ -5,12 +5,12 @@ import type { TagCatalogStore } from './tag-catalog-store.ts'
 import { mergeTagKeywords } from './tag-list.ts'
 
 const PAGES_PER_RUN = 20
-/** Each page begins so many messages earlier, as some may have left meanwhile. */
+/** Each page starts this many messages earlier, because messages may have been deleted since the last page was read. */
 const OVERLAP = 5
 
-/** How far all mail of an account was looked through. */
+/** How far the scan of all mail in an account has got. */
 export interface ScanProgress {
-  /** Where to go on; null when all was read. */
+  /** Where the next page starts. Null when everything has been read. */
   position: number | null
   checked: number
   total: number | null
@@ -18,7 +18,10 @@ export interface ScanProgress {
 
 export const emptyScanProgress: ScanProgress = { position: 0, checked: 0, total: null }
 
-/** Reads some pages of all mail and saves the tags found on them after each page, so that a stopped scan loses nothing. */
+/**
+ * Reads some pages of all mail. The tags found are saved after each page, so that nothing is lost when the scan is
+ * stopped.
+ */
 export async function runTagDiscovery(
   { tagPage }: LiveSource,
   catalog: TagCatalogStore,
@@ -28,17 +31,17 @@ export async function runTagDiscovery(
 ): Promise<void> {
   if (!tagPage) throw new Error('Tag discovery is unavailable for this connection.')
   let progress = from
-  for (let read = 0; read < PAGES_PER_RUN && progress.position !== null; read++) {
+  for (let pagesRead = 0; pagesRead < PAGES_PER_RUN && progress.position !== null; pagesRead++) {
     const { position } = progress
     const page = await tagPage(Math.max(0, position - OVERLAP), signal)
     signal.throwIfAborted()
     if (page.nextPosition !== null && !isWholeNumber(page.nextPosition, position + 1))
       throw new Error('The server did not advance the tag scan. Start a new scan.')
 
-    const known = catalog.read().value
-    const carried = new Set(page.items.flatMap(({ keywords }) => messageTagKeywords(keywords)))
-    if (!carried.isSubsetOf(new Set(known.map(({ keyword }) => keyword))))
-      await catalog.saveTags(mergeTagKeywords(known, carried))
+    const tags = catalog.read().value
+    const keywords = new Set(page.items.flatMap(({ keywords }) => messageTagKeywords(keywords)))
+    if (!keywords.isSubsetOf(new Set(tags.map(({ keyword }) => keyword))))
+      await catalog.saveTags(mergeTagKeywords(tags, keywords))
     progress = {
       position: page.nextPosition,
       checked: page.nextPosition ?? page.total ?? position + page.items.length,

@@ -13,7 +13,7 @@ import {
 const FOLLOW_UP = 'tavro-follow-up-b9c478e7-8f0e-4c55-9d10-2f6a1f0b7c3d'
 const NESTED = 'A tag cannot be nested inside itself or one of its children.'
 
-/** "b<a" is a tag "b" under "a". */
+/** "b<a" is a tag "b" whose parent is "a". */
 function tags(...texts: string[]): TagDefinition[] {
   return texts.map((text) => {
     const [keyword = '', parent] = text.split('<')
@@ -30,7 +30,7 @@ function outline(list: TagDefinition[]): string {
 test.each([
   ['children follow their parent', tags('a', 'b', 'c<a', 'd<c'), 'a .c ..d b'],
   ['a missing parent', tags('a', 'b<gone'), 'a b'],
-  ['parents in a circle', tags('a<b', 'b<a', 'c<a'), 'a b c'],
+  ['circular parents', tags('a<b', 'b<a', 'c<a'), 'a b c'],
 ])('the tree with %s', (_, list, expected) => {
   expect(outline(list)).toBe(expected)
 })
@@ -38,19 +38,19 @@ test.each([
 describe('moving', () => {
   const list = tags('a', 'b<a', 'c<b', 'd')
 
-  test('a tag joins the group of the tag that it is put before', () => {
+  test('a tag gets the parent of the tag it is moved before', () => {
     expect(outline(moveTagBefore(list, 'b', 'd'))).toBe('a b .c d')
     expect(outline(moveTagBefore(list, 'd', 'c'))).toBe('a .b ..d ..c')
   })
 
-  test('a tag never goes into its own children', () => {
+  test('a tag cannot be moved into its own children', () => {
     expect(() => setTagParent(list, 'a', 'c')).toThrow(NESTED)
     expect(() => moveTagBefore(list, 'a', 'b')).toThrow(NESTED)
     expect(outline(setTagParent(list, 'c', ''))).toBe('a .b c d')
   })
 })
 
-test('keywords seen on mail become tags, once', () => {
+test('each new keyword on a message becomes one tag', () => {
   const { keyword } = createTagDefinition('Später lesen', '#000000')
   expect(mergeTagKeywords(tags(FOLLOW_UP), []).map(({ name }) => name)).toEqual(['Follow up'])
   const merged = mergeTagKeywords(tags('a'), ['a', 'invoices', '$seen', 'invoices', FOLLOW_UP, keyword])
@@ -62,7 +62,7 @@ test('keywords seen on mail become tags, once', () => {
   ])
 })
 
-test('the tags of other programs have their names, and what those note for themselves is no tag', () => {
+test('tags of other programs keep their names, and their internal marks are no tags', () => {
   const keywords = ['$label4', 'kids=20home', 'b=c3=bcro', 'a=b=ff']
   expect(mergeTagKeywords(tags('a', 'nonjunk', 'b<nonjunk'), keywords).map(({ name }) => name)).toEqual([
     'a',
@@ -74,7 +74,7 @@ test('the tags of other programs have their names, and what those note for thems
   ])
 })
 
-test('a tag from another device is found by its whole name', () => {
+test('a tag from another device is found by its exact name, including accents', () => {
   const { keyword } = createTagDefinition('Büro', '#000000')
   const seen = mergeTagKeywords(tags('buro'), [keyword])
   expect(tagNamed(seen, 'Büro')?.keyword).toBe(keyword)
@@ -83,7 +83,7 @@ test('a tag from another device is found by its whole name', () => {
   expect(tagNamed(mergeTagKeywords([], [createTagDefinition('C', '#000000').keyword]), 'C#')).toBeUndefined()
 })
 
-test('a new tag gets a keyword that every mail server takes', () => {
+test('a new tag gets a keyword that every mail server accepts', () => {
   expect(createTagDefinition(' Orders & Shipping ', '#2DD4BF')).toEqual({
     name: 'Orders & Shipping',
     color: '#2dd4bf',
@@ -97,11 +97,11 @@ test.each([
   ['FOLLOW-UP', 'Follow up'],
   ['ＵＲＧＥＮＴ', 'Urgent'],
   ['!!!', 'Reading & general'],
-])('"%s" suggests the colour of "%s"', (name, label) => {
+])('"%s" suggests the color of "%s"', (name, label) => {
   expect(suggestTagColor(name).label).toBe(label)
 })
 
-test('words on a tag can be read', () => {
+test('text on a tag is readable', () => {
   expect(tagColorStyle('#ffff00')['--tag-ink']).toBe('#000')
   expect(tagColorStyle('#0000ff')['--tag-ink']).toBe('#fff')
 })

@@ -1,69 +1,69 @@
 import { isNonEmptyLine, isObject } from '../../../shared/lib/json.ts'
-import { isMark, validTagKeyword } from '../../../shared/mail/mail-tags.ts'
+import { isProgramKeyword, validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import type { TagDefinition } from '../../../shared/mail/organising.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { suggestTagColor } from './tag-colors.ts'
 
-export const MOST_TAGS = 500
-const LONGEST_NAME = 80
-/** IMAP servers keep no long keywords. */
-const LONGEST_SLUG = 24
+export const MAX_TAGS = 500
+const MAX_NAME_LENGTH = 80
+/** Short, because IMAP servers reject long keywords. */
+const MAX_SLUG_LENGTH = 24
 const COLOR = /^#[\da-f]{6}$/i
-/** What `createTagDefinition` makes of a name. */
-const OWN_KEYWORD = /^tavro-(.+)-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/
+/** The keywords that `createTagDefinition` generates. */
+const TAVRO_KEYWORD = /^tavro-(.+)-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/
 
-/** Thunderbird's first tags, which have numbers there. */
-const NUMBERED = ['Important', 'Work', 'Personal', 'To Do', 'Later']
+/** Thunderbird's default tags, which it stores as "$label1" to "$label5". */
+const THUNDERBIRD_LABELS = ['Important', 'Work', 'Personal', 'To Do', 'Later']
 
 export interface TagRow {
   tag: TagDefinition
-  /** 0 for a tag at the top. */
+  /** 0 for a top-level tag. */
   depth: number
 }
 
-/** Whether a value from outside can be shown as a tag. */
+/** Whether a value read from storage or the server is a valid tag. */
 export function isTagDefinition(value: unknown): value is TagDefinition {
   if (!isObject(value) || !validTagKeyword(value.keyword)) return false
-  return isNonEmptyLine(value.name, LONGEST_NAME) && value.name.trim() !== '' && isColor(value.color)
+  return isNonEmptyLine(value.name, MAX_NAME_LENGTH) && value.name.trim() !== '' && isColor(value.color)
 }
 
 function isColor(value: unknown): value is string {
   return typeof value === 'string' && COLOR.test(value)
 }
 
-/** A tag whose line of parents breaks off or runs in a circle stands at the top. */
+/** Moves tags to the top level if one of their ancestors is missing or they are their own ancestor. */
 export function pruneTagParents(tags: readonly TagDefinition[]): TagDefinition[] {
-  const known = new Map(tags.map((tag) => [tag.keyword, tag]))
+  const byKeyword = new Map(tags.map((tag) => [tag.keyword, tag]))
   return tags.map((tag) => {
-    const passed = new Set([tag.keyword])
-    for (let { parent } = tag; parent; parent = known.get(parent)?.parent) {
-      if (!known.has(parent) || passed.has(parent)) return withoutParent(tag)
-      passed.add(parent)
+    const visited = new Set([tag.keyword])
+    for (let { parent } = tag; parent; parent = byKeyword.get(parent)?.parent) {
+      if (!byKeyword.has(parent) || visited.has(parent)) return withoutParent(tag)
+      visited.add(parent)
     }
     return tag
   })
 }
 
-/** The tag and everything below it. */
+/** The tag's keyword and those of all tags nested in it. */
 export function tagDescendants(tags: readonly TagDefinition[], keyword: string): Set<string> {
-  const found = new Set([keyword])
-  for (const above of found) {
-    for (const { keyword: below, parent } of tags) if (parent === above) found.add(below)
+  const descendants = new Set([keyword])
+  for (const ancestor of descendants) {
+    for (const { keyword: child, parent } of tags) if (parent === ancestor) descendants.add(child)
   }
-  return found
+  return descendants
 }
 
-/** The tags as a tree, depth first; beside one another they keep their order in the list. */
+/** The tags in the order in which a tree shows them. Tags with the same parent keep their order in the list. */
 export function flattenTagTree(tags: readonly TagDefinition[]): TagRow[] {
   const children = Map.groupBy(pruneTagParents(tags), ({ parent }) => parent || '')
-  const below = (parent: string, depth: number): TagRow[] =>
-    (children.get(parent) ?? []).flatMap((tag) => [{ tag, depth }, ...below(tag.keyword, depth + 1)])
-  return below('', 0)
+  const rowsBelow = (parent: string, depth: number): TagRow[] =>
+    (children.get(parent) ?? []).flatMap((tag) => [{ tag, depth }, ...rowsBelow(tag.keyword, depth + 1)])
+  return rowsBelow('', 0)
 }
 
 export function setTagParent(tags: readonly TagDefinition[], keyword: string, parent = ''): TagDefinition[] {
-  const known = new Set(tags.map((tag) => tag.keyword))
-  if (!known.has(keyword) || (parent && (!known.has(parent) || tagDescendants(tags, keyword).has(parent))))
+  const keywords = new Set(tags.map((tag) => tag.keyword))
+  if (!keywords.has(keyword) || (parent && (!keywords.has(parent) || tagDescendants(tags, keyword).has(parent))))
     throw new Error('A tag cannot be nested inside itself or one of its children.')
   return tags.map((tag) => {
     if (tag.keyword !== keyword) return tag
@@ -71,59 +71,69 @@ export function setTagParent(tags: readonly TagDefinition[], keyword: string, pa
   })
 }
 
-/** The tag takes the place just before the other one, beside it. */
-export function moveTagBefore(tags: readonly TagDefinition[], keyword: string, target: string): TagDefinition[] {
-  const place = tags.find((tag) => tag.keyword === target)
-  if (!place || keyword === target) return [...tags]
-  const nested = setTagParent(tags, keyword, place.parent)
+/** Moves a tag directly before the target, under the same parent. */
+export function moveTagBefore(tags: readonly TagDefinition[], keyword: string, targetKeyword: string): TagDefinition[] {
+  const target = tags.find((tag) => tag.keyword === targetKeyword)
+  if (!target || keyword === targetKeyword) return [...tags]
+  const nested = setTagParent(tags, keyword, target.parent)
   const moved = nested.filter((tag) => tag.keyword === keyword)
   const others = nested.filter((tag) => tag.keyword !== keyword)
-  return others.toSpliced(others.indexOf(place), 0, ...moved)
+  return others.toSpliced(others.indexOf(target), 0, ...moved)
 }
 
-/** The list with a tag for every keyword that mail carries; one without a definition is named after its keyword. */
+/** Adds a tag for each keyword that has none yet, named after the keyword. */
 export function mergeTagKeywords(tags: readonly TagDefinition[], keywords: Iterable<string>): TagDefinition[] {
-  // Lists were saved with the marks of other programs.
-  const own = pruneTagParents(tags.filter((tag) => !(isMark(tag.keyword) && isUnnamed(tag))))
-  const merged = new Map(own.map((tag) => [tag.keyword, isUnnamed(tag) ? { ...tag, name: nameIn(tag.keyword) } : tag]))
+  // Older versions also saved keywords that other programs use as internal marks, such as "nonjunk".
+  const definedTags = pruneTagParents(
+    tags.filter((tag) => !(isProgramKeyword(tag.keyword) && isNamedAfterKeyword(tag))),
+  )
+  const merged = new Map(
+    definedTags.map((tag) => [
+      tag.keyword,
+      isNamedAfterKeyword(tag) ? { ...tag, name: nameFromKeyword(tag.keyword) } : tag,
+    ]),
+  )
   for (const keyword of keywords) {
     if (merged.has(keyword) || !validTagKeyword(keyword)) continue
-    const name = nameIn(keyword)
+    const name = nameFromKeyword(keyword)
     merged.set(keyword, { keyword, name, color: suggestTagColor(name).color })
   }
   return [...merged.values()]
 }
 
-/** Lists were saved with whole keywords as names. */
-function isUnnamed({ keyword, name }: TagDefinition): boolean {
-  return name === keyword.slice(0, LONGEST_NAME)
+/** Older versions saved the whole keyword as the name. */
+function isNamedAfterKeyword({ keyword, name }: TagDefinition): boolean {
+  return name === keyword.slice(0, MAX_NAME_LENGTH)
 }
 
-/** As other devices and programs named the tag, as far as its keyword tells. A list with a longer name could not be saved. */
-function nameIn(keyword: string): string {
-  const [, slug] = OWN_KEYWORD.exec(keyword) ?? []
-  if (!slug) return nameOfOthers(keyword) ?? keyword.slice(0, LONGEST_NAME)
-  const words = slug.replaceAll('-', ' ')
-  return words.charAt(0).toUpperCase() + words.slice(1)
+/**
+ * The name that another device or program gave the tag, as far as the keyword contains it. It is cut to the maximum
+ * length, because the list could not be saved with a longer one.
+ */
+function nameFromKeyword(keyword: string): string {
+  const [, slug] = TAVRO_KEYWORD.exec(keyword) ?? []
+  if (!slug) return nameFromOtherProgram(keyword) ?? keyword.slice(0, MAX_NAME_LENGTH)
+  const name = slug.replaceAll('-', ' ')
+  return name.charAt(0).toUpperCase() + name.slice(1)
 }
 
-/** Thunderbird writes what no keyword can hold in numbers: "kids=20home". */
-function nameOfOthers(keyword: string): string | undefined {
+/** Thunderbird encodes characters that keywords can't contain: "kids=20home". */
+function nameFromOtherProgram(keyword: string): string | undefined {
   const [, number] = /^\$label([1-5])$/.exec(keyword) ?? []
-  if (number) return NUMBERED[Number(number) - 1]
+  if (number) return THUNDERBIRD_LABELS[Number(number) - 1]
   try {
     const name = decodeURIComponent(keyword.replace(/=([\da-f]{2})/g, '%$1')).trim()
-    return isNonEmptyLine(name, LONGEST_NAME) ? name : undefined
+    return isNonEmptyLine(name, MAX_NAME_LENGTH) ? name : undefined
   } catch {
     return undefined
   }
 }
 
 function validateTagAppearance(name: string, color: string): Pick<TagDefinition, 'name' | 'color'> {
-  const named = name.trim().normalize('NFC')
-  if (!isNonEmptyLine(named, LONGEST_NAME)) throw new Error('Use a tag name of 1 to 80 characters.')
+  const trimmed = name.trim().normalize('NFC')
+  if (!isNonEmptyLine(trimmed, MAX_NAME_LENGTH)) throw new Error('Use a tag name of 1 to 80 characters.')
   if (!isColor(color)) throw new Error('Choose a tag color.')
-  return { name: named, color: color.toLowerCase() }
+  return { name: trimmed, color: color.toLowerCase() }
 }
 
 export function withTagAppearance(
@@ -136,17 +146,20 @@ export function withTagAppearance(
   return tags.map((tag) => (tag.keyword === keyword ? { ...tag, ...appearance } : tag))
 }
 
-/** Whatever the case of the letters, and with accents that the tag has lost on its way from another device. */
+/**
+ * Finds a tag by name, ignoring case. A tag from another device is also found by the name with accents, which its
+ * keyword can't contain.
+ */
 export function tagNamed(tags: readonly TagDefinition[], name: string): TagDefinition | undefined {
   const slug = slugOf(name)
-  const isFromElsewhere = (tag: TagDefinition) =>
-    OWN_KEYWORD.exec(tag.keyword)?.[1] === slug && tag.name === nameIn(tag.keyword)
-  return tags.find((tag) => tag.name.toLocaleLowerCase() === name.toLocaleLowerCase()) ?? tags.find(isFromElsewhere)
+  const isFromOtherDevice = (tag: TagDefinition) =>
+    TAVRO_KEYWORD.exec(tag.keyword)?.[1] === slug && tag.name === nameFromKeyword(tag.keyword)
+  return tags.find((tag) => tag.name.toLocaleLowerCase() === name.toLocaleLowerCase()) ?? tags.find(isFromOtherDevice)
 }
 
 /**
- * Other devices read the name out of the keyword, so letters with accents leave more than a gap. Signs at the ends stay
- * gaps here, so that "C#" is not taken for "C".
+ * Other devices derive the name from the keyword, so "ü" becomes "u" and not a hyphen. Hyphens at the start and end are
+ * kept here, so that "C#" is not mistaken for "C".
  */
 function slugOf(name: string): string {
   return name
@@ -158,7 +171,7 @@ function slugOf(name: string): string {
 
 export function createTagDefinition(name: string, color: string): TagDefinition {
   const appearance = validateTagAppearance(name, color)
-  const slug = slugOf(appearance.name).replace(/^-+/, '').slice(0, LONGEST_SLUG).replace(/-+$/, '')
+  const slug = slugOf(appearance.name).replace(/^-+/, '').slice(0, MAX_SLUG_LENGTH).replace(/-+$/, '')
   return { keyword: `tavro-${slug || 'tag'}-${randomUuid()}`, ...appearance }
 }
 

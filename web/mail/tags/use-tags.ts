@@ -12,21 +12,27 @@ import { mergeTagKeywords } from './tag-list.ts'
 const SAMPLE_SCOPE = 'sample'
 const catalogs = new Map<string, TagCatalogStore>()
 
-/** One for each account, whoever shows its tags. */
+/** Returns the account's only store, which everything that shows its tags shares. */
 function tagCatalogOf(scope: string, source?: LiveSource['tagCatalogSync']): TagCatalogStore {
-  const known = catalogs.get(scope)
-  if (known && known.source === source) return known
+  const existing = catalogs.get(scope)
+  if (existing && existing.source === source) return existing
   const catalog = new TagCatalogStore(scope, source)
   catalogs.set(scope, catalog)
   return catalog
 }
 
-/** Names the account whose tags a message can carry; without a message, the account of the workspace. */
+/**
+ * Identifies the account that a message belongs to, whose tags it can have. Without a message, it is the account of the
+ * workspace.
+ */
 export function tagScope(source: MailSource, message?: MailMessage): string {
   return message?.origin?.key ?? (workspaceScope(source) || SAMPLE_SCOPE)
 }
 
-/** Names the account whose tags are listed: where all inboxes are together, that of the folder that is shown. */
+/**
+ * Identifies the account whose tags are listed. Where all inboxes are shown together, it is that of the selected
+ * folder.
+ */
 export function useListedTagScope(): string {
   const source = useSource()
   const origin = useMail(({ mailboxes, folder }) => mailboxes.find(({ id }) => id === folder)?.originKey)
@@ -36,10 +42,10 @@ export function useListedTagScope(): string {
 export interface AccountTags {
   catalog: TagCatalogStore
   state: ReturnType<TagCatalogStore['read']>
-  /** With the tags that were only seen on mail. */
+  /** Includes tags that have only been seen on messages. */
   tags: TagDefinition[]
-  /** The keywords that loaded mail carries. */
-  carried: string[]
+  /** The tag keywords of the loaded messages. */
+  usedKeywords: string[]
 }
 
 export function useAccountTags(scope: string): AccountTags {
@@ -49,50 +55,55 @@ export function useAccountTags(scope: string): AccountTags {
   const rows = useMail((mail) => mail.rows)
   const message = useMail((mail) => mail.message)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a message never changes its account
-  const carried = useMemo(() => {
+  const usedKeywords = useMemo(() => {
     const loaded = message ? [...rows, message] : rows
-    const own = loaded.filter((one) => tagScope(source, one) === scope)
-    return own.flatMap(({ keywords }) => messageTagKeywords(keywords))
+    const accountMessages = loaded.filter((message) => tagScope(source, message) === scope)
+    return accountMessages.flatMap(({ keywords }) => messageTagKeywords(keywords))
   }, [rows, message, scope])
-  const tags = useMemo(() => mergeTagKeywords(state.value, catalog.seenWith(carried)), [catalog, state.value, carried])
-  return { catalog, state, tags, carried }
+  const tags = useMemo(
+    () => mergeTagKeywords(state.value, catalog.seenWith(usedKeywords)),
+    [catalog, state.value, usedKeywords],
+  )
+  return { catalog, state, tags, usedKeywords }
 }
 
-/** Gives the tags of a message. The function changes when any of them may have changed. */
+/**
+ * Returns a function that returns a message's tags. The function changes whenever any message's tags may have changed.
+ */
 export function useTagsFor(): (message: MailMessage) => TagDefinition[] {
   const source = useSource()
-  const shown = useMail((mail) => mail.showAllTags)
-  const all = useMemo(() => joined(accountSources(source)), [source])
-  const definitions = useSyncExternalStore(all.subscribe, all.read)
+  const showTags = useMail((mail) => mail.showAllTags)
+  const catalogs = useMemo(() => combineCatalogs(accountSources(source)), [source])
+  const definitions = useSyncExternalStore(catalogs.subscribe, catalogs.read)
   return useMemo(
     () => (message) => {
-      const carried = shown ? messageTagKeywords(message.keywords) : []
-      if (carried.length === 0) return NONE
-      const own = message.origin ? definitions.get(message.origin.key) : [...definitions.values()][0]
-      return mergeTagKeywords(own ?? [], carried).filter(({ keyword }) => carried.includes(keyword))
+      const keywords = showTags ? messageTagKeywords(message.keywords) : []
+      if (keywords.length === 0) return NO_TAGS
+      const accountTags = message.origin ? definitions.get(message.origin.key) : [...definitions.values()][0]
+      return mergeTagKeywords(accountTags ?? [], keywords).filter(({ keyword }) => keywords.includes(keyword))
     },
-    [definitions, shown],
+    [definitions, showTags],
   )
 }
-const NONE: TagDefinition[] = []
+const NO_TAGS: TagDefinition[] = []
 
-/** The tags of several accounts as one value, which stays the same while none of them changes. */
-function joined(sources: LiveSource[]) {
-  const all = sources.length
+/** Combines the tags of several accounts into one value, which stays the same object until one of them changes. */
+function combineCatalogs(sources: LiveSource[]) {
+  const catalogs = sources.length
     ? sources.map(({ draftScope, tagCatalogSync }) => tagCatalogOf(draftScope, tagCatalogSync))
     : [tagCatalogOf(SAMPLE_SCOPE)]
-  let last = new Map<string, TagDefinition[]>()
+  let tagsByScope = new Map<string, TagDefinition[]>()
   return {
     subscribe(listener: () => void) {
-      const ends = all.map((catalog) => catalog.subscribe(listener))
+      const unsubscribes = catalogs.map((catalog) => catalog.subscribe(listener))
       return () => {
-        for (const end of ends) end()
+        for (const unsubscribe of unsubscribes) unsubscribe()
       }
     },
     read() {
-      if (all.some(({ scope, read }) => last.get(scope) !== read().value))
-        last = new Map(all.map(({ scope, read }) => [scope, read().value]))
-      return last
+      if (catalogs.some(({ scope, read }) => tagsByScope.get(scope) !== read().value))
+        tagsByScope = new Map(catalogs.map(({ scope, read }) => [scope, read().value]))
+      return tagsByScope
     },
   }
 }

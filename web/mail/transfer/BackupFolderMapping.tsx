@@ -17,30 +17,30 @@ import {
   savedFolderOrder,
 } from './saved-folders.ts'
 
-const PAGE = 50
-const MOST_DESTINATIONS = 200
-const DEEPEST = 20
+const PAGE_SIZE = 50
+const MAX_DESTINATIONS = 200
+const MAX_INDENTED_DEPTH = 20
 
 interface BackupFolderMappingProps {
   backups: readonly SelectedBackup[]
   owner: LiveSource
-  /** Reviews stand on the present destinations. */
+  /** Whether the destinations can't be changed, because messages have been reviewed with them. */
   locked: boolean
   onReady(destinations: Destinations | undefined): void
   onWorking(working: boolean): void
   onChanged(): void
 }
 
-/** Asks where the folders of backups go, and makes those that are missing. */
+/** Lets the user map the folders in backups to folders of the account, and creates missing ones. */
 export function BackupFolderMapping(props: BackupFolderMappingProps) {
   const { backups, owner, locked } = props
   const [folders, setFolders] = useState<MailFolder[]>([])
   const [choices, setChoices] = useState<ReadonlyMap<MailBackup, FolderChoices>>(new Map())
   const [ready, setReady] = useState(false)
   const [status, setStatus] = useState('')
-  const [shown, setShown] = useState(0)
+  const [selectedIndex, setSelectedIndex] = useState(0)
   const { busy, error, run, cancel } = useTask()
-  const backup = backups[shown] ?? backups[0]
+  const backup = backups[selectedIndex] ?? backups[0]
 
   const load = () => {
     setReady(false)
@@ -48,51 +48,51 @@ export function BackupFolderMapping(props: BackupFolderMappingProps) {
     props.onReady(undefined)
     cancel()
     void run(async (signal) => {
-      const found = await owner.mailboxes(signal).finally(() => signal.aborted || setStatus(''))
+      const loadedFolders = await owner.mailboxes(signal).finally(() => signal.aborted || setStatus(''))
       if (signal.aborted) return
-      setFolders(found)
-      setChoices(new Map(backups.map(({ index }) => [index, proposeFolderMapping(index, found)])))
+      setFolders(loadedFolders)
+      setChoices(new Map(backups.map(({ index }) => [index, proposeFolderMapping(index, loadedFolders)])))
     }, 'Destination folders could not load.')
   }
-  const begin = useEffectEvent(load)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other backups or accounts begin anew
+  const startLoading = useEffectEvent(load)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: starts over when the backups or the account change
   useEffect(() => {
-    begin()
+    startLoading()
     return cancel
   }, [backups, owner, cancel])
-  const tell = useEffectEvent(props.onWorking)
+  const onWorking = useEffectEvent(props.onWorking)
   useEffect(() => {
-    tell(busy)
-    return () => tell(false)
+    onWorking(busy)
+    return () => onWorking(false)
   }, [busy])
 
   const choose = (index: MailBackup, savedId: string, choice: FolderChoice) =>
-    setChoices((all) => new Map(all).set(index, new Map(all.get(index)).set(savedId, choice)))
+    setChoices((current) => new Map(current).set(index, new Map(current.get(index)).set(savedId, choice)))
   const prepare = () =>
     run(async (signal) => {
-      const onFolder = (index: MailBackup, savedId: string, id: string) =>
+      const onCreate = (index: MailBackup, savedId: string, id: string) =>
         choose(index, savedId, { kind: 'existing', id })
       try {
-        const done = await prepareDestinations({ source: owner, backups, choices, signal, onFolder, show: setStatus })
-        setFolders(done.folders)
+        const prepared = await prepareDestinations({ source: owner, backups, choices, signal, onCreate, setStatus })
+        setFolders(prepared.folders)
         setReady(true)
         const isEmpty = backups.every(({ index }) => index.messages.length === 0)
         const next = isEmpty ? 'This backup contains no messages.' : 'Review the message files next.'
         setStatus(`${total.toLocaleString()} folder destinations ready. ${next}`)
-        props.onReady(done.ready)
-      } catch (failure) {
+        props.onReady(prepared.destinations)
+      } catch (error) {
         if (signal.aborted) return
         setStatus('Already created folders are kept. Retrying checks existing names before creating anything.')
         setFolders(await owner.mailboxes(signal).catch(() => folders))
-        throw failure
+        throw error
       } finally {
         if (!signal.aborted) props.onChanged()
       }
     }, 'Folder preparation could not finish.')
 
   const total = backups.reduce((sum, { index }) => sum + index.mailboxes.length, 0)
-  const missing = [...choices.values()]
-    .flatMap((all) => [...all.values()])
+  const missingCount = [...choices.values()]
+    .flatMap((folderChoices) => [...folderChoices.values()])
     .filter(({ kind }) => kind === 'create').length
   return (
     <section className="transfer-mapping" aria-label="Restore folder organization">
@@ -105,9 +105,9 @@ export function BackupFolderMapping(props: BackupFolderMappingProps) {
         <Field label="Backup">
           <select
             aria-label="Backup to map"
-            value={shown}
+            value={selectedIndex}
             disabled={busy}
-            onChange={(event) => setShown(Number(event.target.value))}
+            onChange={(event) => setSelectedIndex(Number(event.target.value))}
           >
             {backups.map(({ name }, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: two archives can have one name, and they stay in order
@@ -123,7 +123,7 @@ export function BackupFolderMapping(props: BackupFolderMappingProps) {
       </p>
       {backup && (
         <SavedFolders
-          key={shown}
+          key={selectedIndex}
           backup={backup.index}
           folders={folders}
           choices={choices.get(backup.index)}
@@ -157,8 +157,8 @@ export function BackupFolderMapping(props: BackupFolderMappingProps) {
             disabled={busy || locked || choices.size === 0}
             onClick={() => void prepare()}
           >
-            {missing
-              ? `Create ${missing} ${missing === 1 ? 'folder' : 'folders'} and use destinations`
+            {missingCount
+              ? `Create ${missingCount} ${missingCount === 1 ? 'folder' : 'folders'} and use destinations`
               : 'Use selected destinations'}
           </button>
         )}
@@ -183,45 +183,49 @@ interface SavedFoldersProps {
 
 function SavedFolders({ backup, folders, choices, canCreate, disabled, onChoice }: SavedFoldersProps) {
   const [page, setPage] = useState(0)
-  const [savedWords, setSavedWords] = useState('')
-  const [words, setWords] = useState('')
-  const matches = (name: string, wanted: string) => name.toLowerCase().includes(wanted.toLowerCase())
-  const found = savedFolderOrder(backup).filter(({ name }) => matches(name, savedWords))
-  const pages = Math.ceil(found.length / PAGE)
+  const [savedFolderQuery, setSavedFolderQuery] = useState('')
+  const [destinationQuery, setDestinationQuery] = useState('')
+  const matches = (name: string, query: string) => name.toLowerCase().includes(query.toLowerCase())
+  const matchingFolders = savedFolderOrder(backup).filter(({ name }) => matches(name, savedFolderQuery))
+  const pageCount = Math.ceil(matchingFolders.length / PAGE_SIZE)
   const readable = flattenMailboxTree(folders).filter(({ box }) => isReadable(box))
-  const rows = readable.filter(({ box }) => matches(box.name, words)).slice(0, MOST_DESTINATIONS)
+  const options = readable.filter(({ box }) => matches(box.name, destinationQuery)).slice(0, MAX_DESTINATIONS)
   const names = new Map(backup.mailboxes.map(({ id, name }) => [id, name]))
   return (
     <>
-      {folders.length > MOST_DESTINATIONS && (
+      {folders.length > MAX_DESTINATIONS && (
         <>
           <Field label="Find a destination folder">
-            <input type="search" value={words} onChange={(event) => setWords(event.target.value)} />
+            <input
+              type="search"
+              value={destinationQuery}
+              onChange={(event) => setDestinationQuery(event.target.value)}
+            />
           </Field>
           <p className="note">Up to 200 matching destinations appear in each menu. Search to find others.</p>
         </>
       )}
-      {backup.mailboxes.length > PAGE && (
+      {backup.mailboxes.length > PAGE_SIZE && (
         <Field label="Find a saved folder">
           <input
             type="search"
-            value={savedWords}
+            value={savedFolderQuery}
             onChange={(event) => {
-              setSavedWords(event.target.value)
+              setSavedFolderQuery(event.target.value)
               setPage(0)
             }}
           />
         </Field>
       )}
       <ul className="transfer-list transfer-folders">
-        {found.slice(page * PAGE, (page + 1) * PAGE).map((folder) => {
+        {matchingFolders.slice(page * PAGE_SIZE, (page + 1) * PAGE_SIZE).map((folder) => {
           const choice = choices?.get(folder.id)
-          const hidden = choice?.kind === 'existing' && !rows.some(({ box }) => box.id === choice.id)
+          const isFilteredOut = choice?.kind === 'existing' && !options.some(({ box }) => box.id === choice.id)
           return (
             <li key={folder.id}>
               <div className="transfer-entry">
                 <strong>{folder.name}</strong>
-                <small>{placeOf(folder, names)}</small>
+                <small>{describeLocation(folder, names)}</small>
               </div>
               <div className="transfer-destination">
                 <select
@@ -235,10 +239,10 @@ function SavedFolders({ backup, folders, choices, canCreate, disabled, onChoice 
                   <option value="" disabled={!canCreate}>
                     Create a folder
                   </option>
-                  {[...(hidden ? readable.filter(({ box }) => box.id === choice.id) : []), ...rows].map(
+                  {[...(isFilteredOut ? readable.filter(({ box }) => box.id === choice.id) : []), ...options].map(
                     ({ box, depth }) => (
                       <option key={box.id} value={box.id}>
-                        {'\u00a0\u00a0'.repeat(Math.min(depth, DEEPEST)) + box.name}
+                        {'\u00a0\u00a0'.repeat(Math.min(depth, MAX_INDENTED_DEPTH)) + box.name}
                       </option>
                     ),
                   )}
@@ -259,15 +263,15 @@ function SavedFolders({ backup, folders, choices, canCreate, disabled, onChoice 
           )
         })}
       </ul>
-      {pages > 1 && (
+      {pageCount > 1 && (
         <div className="transfer-pages">
           <button type="button" disabled={page === 0} onClick={() => setPage(page - 1)}>
             Previous folders
           </button>
           <span>
-            Page {page + 1} of {pages}
+            Page {page + 1} of {pageCount}
           </span>
-          <button type="button" disabled={page + 1 >= pages} onClick={() => setPage(page + 1)}>
+          <button type="button" disabled={page + 1 >= pageCount} onClick={() => setPage(page + 1)}>
             Next folders
           </button>
         </div>
@@ -276,7 +280,7 @@ function SavedFolders({ backup, folders, choices, canCreate, disabled, onChoice 
   )
 }
 
-function placeOf({ parentId, role }: BackupMailbox, names: ReadonlyMap<string, string>): string {
-  const place = parentId === null ? 'Top level' : `Inside ${names.get(parentId) ?? 'saved parent'}`
-  return role ? `${place} / ${role}` : place
+function describeLocation({ parentId, role }: BackupMailbox, names: ReadonlyMap<string, string>): string {
+  const location = parentId === null ? 'Top level' : `Inside ${names.get(parentId) ?? 'saved parent'}`
+  return role ? `${location} / ${role}` : location
 }

@@ -5,7 +5,7 @@ import { PendingButtons } from './ImportQueue.tsx'
 import { formatImportSize, type ImportRow, stateLabel } from './import-row.ts'
 import type { ImportStore } from './import-store.ts'
 
-const PAGE = 20
+const PAGE_SIZE = 20
 
 interface ImportHistoryProps {
   store: ImportStore
@@ -15,12 +15,12 @@ interface ImportHistoryProps {
   onReview(receipt: ImportReceipt): void
 }
 
-/** What became of earlier imports, on any device. */
+/** The results of earlierItems imports, on all devices. */
 export function ImportHistory({ store, items, rows, busy, onReview }: ImportHistoryProps) {
-  const [shown, setShown] = useState(PAGE)
-  const queued = new Set(rows.map(({ receipt }) => receipt?.id))
-  const earlier = items.filter(({ id }) => !queued.has(id)).sort((a, b) => b.createdAt - a.createdAt)
-  if (earlier.length === 0) return null
+  const [visibleCount, setVisibleCount] = useState(PAGE_SIZE)
+  const queuedIds = new Set(rows.map(({ receipt }) => receipt?.id))
+  const earlierItems = items.filter(({ id }) => !queuedIds.has(id)).sort((a, b) => b.createdAt - a.createdAt)
+  if (earlierItems.length === 0) return null
   return (
     <section className="transfer-part" aria-labelledby="import-history">
       <header className="transfer-head">
@@ -28,15 +28,15 @@ export function ImportHistory({ store, items, rows, busy, onReview }: ImportHist
         <button
           type="button"
           className="link"
-          disabled={busy || !earlier.some(({ phase }) => isSettled(phase))}
-          onClick={() => void store.clearCompleted(earlier)}
+          disabled={busy || !earlierItems.some(({ phase }) => isSettled(phase))}
+          onClick={() => void store.clearCompleted(earlierItems)}
         >
           Clear completed
         </button>
       </header>
       <p className="note">Unconfirmed imports stay here across sign-in and restart.</p>
       <ul className="transfer-list">
-        {earlier.slice(0, shown).map((item) => (
+        {earlierItems.slice(0, visibleCount).map((item) => (
           <li key={item.id} data-state={item.phase}>
             <div className="transfer-entry">
               <strong>{item.name}</strong>
@@ -44,7 +44,7 @@ export function ImportHistory({ store, items, rows, busy, onReview }: ImportHist
                 {stateLabel({ state: item.phase })} · {formatImportSize(item.size)}
               </small>
               {item.lostKeywords && (
-                <small className="transfer-error">Not kept by the mail server: {item.lostKeywords.join(', ')}</small>
+                <small className="transfer-error">Not saved by the mail server: {item.lostKeywords.join(', ')}</small>
               )}
             </div>
             <div className="transfer-buttons">
@@ -59,8 +59,8 @@ export function ImportHistory({ store, items, rows, busy, onReview }: ImportHist
           </li>
         ))}
       </ul>
-      {earlier.length > shown && (
-        <button type="button" onClick={() => setShown(shown + PAGE)}>
+      {earlierItems.length > visibleCount && (
+        <button type="button" onClick={() => setVisibleCount(visibleCount + PAGE_SIZE)}>
           Show more history
         </button>
       )}

@@ -11,7 +11,7 @@ interface ImportQueueProps {
   onReview(receipt: ImportReceipt): void
 }
 
-/** The messages of the present batch. */
+/** The messages of the current batch. */
 export function ImportQueue({ rows, ...shared }: ImportQueueProps) {
   if (rows.length === 0) return null
   return (
@@ -75,14 +75,16 @@ function Organization({
 }) {
   const { organization, receivedAt, lostKeywords } = receipt
   if (!organization) return null
-  const nameOf = (id: string) => folders.find((folder) => folder.id === id)?.name ?? 'Unavailable folder'
+  const getFolderName = (id: string) => folders.find((folder) => folder.id === id)?.name ?? 'Unavailable folder'
   return (
     <>
-      <small>Destinations: {organization.mailboxIds.map(nameOf).join(', ')}</small>
+      <small>Destinations: {organization.mailboxIds.map(getFolderName).join(', ')}</small>
       <small>Saved status: {flagLabels(organization.keywords)}</small>
       {receivedAt && <small>Received: {formatDateTime(receivedAt)}</small>}
       {row.duplicate && <small>Already present. Its current folders, flags and dates will stay unchanged.</small>}
-      {lostKeywords && <small className="transfer-error">Not kept by the mail server: {lostKeywords.join(', ')}</small>}
+      {lostKeywords && (
+        <small className="transfer-error">Not saved by the mail server: {lostKeywords.join(', ')}</small>
+      )}
     </>
   )
 }

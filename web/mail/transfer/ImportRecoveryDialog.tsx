@@ -19,40 +19,40 @@ interface ImportRecoveryDialogProps {
 
 interface Results {
   query: string
-  /** Where the pages up to the shown one begin. */
+  /** The start positions of all pages up to the current one. */
   pages: number[]
-  found: ImportCandidates
+  candidates: ImportCandidates
 }
 
-/** Lets the user find the message of an import whose answer was lost. */
+/** Lets the user find the message of an import whose result is unknown. */
 export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: ImportRecoveryDialogProps) {
   const { id, revision } = receipt
-  const [words, setWords] = useState('')
+  const [searchText, setSearchText] = useState('')
   const results = useLatestRequest<Results>('The messages could not load.')
-  const verifying = useTask()
+  const verification = useTask()
   const { data } = results
-  const busy = results.busy || verifying.busy
+  const busy = results.busy || verification.busy
 
   const load = (query: string, pages: number[]) => {
     const position = pages.at(-1) ?? 0
-    const queryState = position ? data?.found.queryState : undefined
+    const queryState = position ? data?.candidates.queryState : undefined
     void results.run(async (signal) => ({
       query,
       pages,
-      found: await api.candidates({ id, revision, query, position, queryState }, signal),
+      candidates: await api.candidates({ id, revision, query, position, queryState }, signal),
     }))
   }
-  const open = useEffectEvent(() => load('', [0]))
-  useEffect(() => open(), [])
+  const loadAll = useEffectEvent(() => load('', [0]))
+  useEffect(() => loadAll(), [])
   const verify = (emailId: string) =>
-    verifying.run(async (signal) => {
+    verification.run(async (signal) => {
       const resolved = await api.resolve({ id, revision, emailId }, signal)
       if (!signal.aborted) onResolved(resolved)
     }, 'The message could not be verified.')
 
   const { pages = [0] } = data ?? {}
-  const { total = 0, items = [], nextPosition = null } = data?.found ?? {}
-  const error = verifying.error || results.error
+  const { total = 0, items = [], nextPosition = null } = data?.candidates ?? {}
+  const error = verification.error || results.error
   return (
     <Dialog
       title="Find the imported message"
@@ -74,15 +74,15 @@ export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: Impo
         Search all folders for a message with the same size. Verify a result to confirm its full contents match your
         original file. Existing emails stay unchanged.
       </p>
-      <Form className="transfer-search" onSubmit={() => load(words, [0])}>
+      <Form className="transfer-search" onSubmit={() => load(searchText, [0])}>
         <Field label="Search existing mail">
           <input
             type="search"
             placeholder="Subject or sender"
             maxLength={200}
             disabled={busy}
-            value={words}
-            onChange={(event) => setWords(event.target.value)}
+            value={searchText}
+            onChange={(event) => setSearchText(event.target.value)}
           />
         </Field>
         <button type="submit" disabled={busy}>
@@ -90,7 +90,7 @@ export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: Impo
         </button>
       </Form>
       <StatusLine busy={busy}>
-        {verifying.busy
+        {verification.busy
           ? 'Comparing the complete original message…'
           : results.busy
             ? 'Looking for messages…'

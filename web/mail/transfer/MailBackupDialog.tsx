@@ -13,7 +13,7 @@ import { folderOptions } from '../folder-options.tsx'
 import { isReadable } from './saved-folders.ts'
 import './transfer.css'
 
-/** Saves a whole account, or a folder of it, as an archive that can be imported again. */
+/** Exports an account or one of its folders as a ZIP file that can be imported again. */
 export function MailBackupDialog({ onClose }: { onClose(): void }) {
   const sources = accountSources(useSource()).filter(({ exportScope }) => exportScope)
   const [scope, setScope] = useState(sources[0]?.draftScope)
@@ -24,9 +24,9 @@ export function MailBackupDialog({ onClose }: { onClose(): void }) {
   const [started, setStarted] = useState(false)
   const { busy, error, run, cancel, setError } = useTask()
   const folders = useReadableFolders(source)
-  const chosen = folders.data?.some(({ id }) => id === mailboxId) ? mailboxId : folders.data?.[0]?.id
+  const selectedId = folders.data?.some(({ id }) => id === mailboxId) ? mailboxId : folders.data?.[0]?.id
 
-  const startAnew = () => {
+  const reset = () => {
     cancel()
     setError('')
     setPrepared(undefined)
@@ -36,14 +36,14 @@ export function MailBackupDialog({ onClose }: { onClose(): void }) {
     setPrepared(undefined)
     setStarted(false)
     return run(async (signal) => {
-      const wanted = kind === 'account' ? { kind } : { kind, mailboxId: chosen! }
-      const ready = await source?.exportScope?.(wanted, signal)
+      const exportScope = kind === 'account' ? { kind } : { kind, mailboxId: selectedId! }
+      const preparedExport = await source?.exportScope?.(exportScope, signal)
       signal.throwIfAborted()
-      setPrepared(ready)
+      setPrepared(preparedExport)
     }, 'The export could not be prepared.')
   }
 
-  const lacksFolder = kind === 'folder' && (folders.busy || !chosen || folders.error !== '')
+  const isFolderMissing = kind === 'folder' && (folders.busy || !selectedId || folders.error !== '')
   return (
     <Dialog
       title="Export mail"
@@ -58,7 +58,7 @@ export function MailBackupDialog({ onClose }: { onClose(): void }) {
           <button
             type="button"
             className={prepared ? undefined : 'primary'}
-            disabled={busy || !source || lacksFolder}
+            disabled={busy || !source || isFolderMissing}
             onClick={() => void prepare()}
           >
             {prepared ? 'Prepare fresh export' : 'Prepare export'}
@@ -72,7 +72,7 @@ export function MailBackupDialog({ onClose }: { onClose(): void }) {
           value={scope}
           disabled={busy}
           onChange={({ target: { value } }) => {
-            startAnew()
+            reset()
             setScope(sources.find(({ draftScope }) => draftScope === value)?.draftScope)
           }}
         >
@@ -88,7 +88,7 @@ export function MailBackupDialog({ onClose }: { onClose(): void }) {
           value={kind}
           disabled={busy}
           onChange={(event) => {
-            startAnew()
+            reset()
             setKind(event.target.value === 'folder' ? 'folder' : 'account')
           }}
         >
@@ -99,12 +99,12 @@ export function MailBackupDialog({ onClose }: { onClose(): void }) {
       {kind === 'account' ? (
         <p className="note">Includes Drafts, Sent, Junk and Trash. Each readable message is saved once.</p>
       ) : (
-        <FolderChoice
+        <FolderSelect
           folders={folders}
-          chosen={chosen}
+          selectedId={selectedId}
           busy={busy}
-          onChoose={(id) => {
-            startAnew()
+          onSelect={(id) => {
+            reset()
             setMailboxId(id)
           }}
         />
@@ -116,7 +116,7 @@ export function MailBackupDialog({ onClose }: { onClose(): void }) {
       {busy && (
         <p role="status">
           Checking all messages…{' '}
-          <button type="button" onClick={startAnew}>
+          <button type="button" onClick={reset}>
             Cancel preparation
           </button>
         </p>
@@ -163,19 +163,19 @@ function useReadableFolders(source: LiveSource | undefined) {
   return folders
 }
 
-interface FolderChoiceProps {
+interface FolderSelectProps {
   folders: Folders
-  chosen?: string
+  selectedId?: string
   busy: boolean
-  onChoose(id: string): void
+  onSelect(id: string): void
 }
 
-function FolderChoice({ folders, chosen, busy, onChoose }: FolderChoiceProps) {
+function FolderSelect({ folders, selectedId, busy, onSelect }: FolderSelectProps) {
   const { data = [], error } = folders
   return (
     <>
       <Field label="Folder">
-        <select value={chosen} disabled={busy || folders.busy} onChange={(event) => onChoose(event.target.value)}>
+        <select value={selectedId} disabled={busy || folders.busy} onChange={(event) => onSelect(event.target.value)}>
           {folderOptions(data)}
         </select>
       </Field>

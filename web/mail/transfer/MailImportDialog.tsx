@@ -32,7 +32,7 @@ interface MailImportDialogProps {
   onClose(): void
 }
 
-/** Brings messages from files and backups into an account. */
+/** Imports messages from files and backups into an account. */
 export function MailImportDialog(props: MailImportDialogProps) {
   const retry = useMail((mail) => mail.retry)
   const sources = accountSources(useSource()).filter(
@@ -40,11 +40,13 @@ export function MailImportDialog(props: MailImportDialogProps) {
   )
   const [store, setStore] = useState(() => new ImportStore(sources[0]!, retry, pageClock))
   useEffect(() => store.start(), [store])
-  const choose = (scope: string) => {
+  const selectSource = (scope: string) => {
     const source = sources.find(({ draftScope }) => draftScope === scope)
     if (source) setStore(new ImportStore(source, retry, pageClock))
   }
-  return <ImportScreen key={store.source.draftScope} store={store} sources={sources} onSource={choose} {...props} />
+  return (
+    <ImportScreen key={store.source.draftScope} store={store} sources={sources} onSource={selectSource} {...props} />
+  )
 }
 
 interface ImportScreenProps extends MailImportDialogProps {
@@ -54,15 +56,15 @@ interface ImportScreenProps extends MailImportDialogProps {
 }
 
 function ImportScreen({ store, sources, onSource, aside, onClose }: ImportScreenProps) {
-  const state = useStore(store, (now) => now)
-  const task = useStore(store.task, (now) => now)
+  const state = useStore(store, (state) => state)
+  const task = useStore(store.task, (state) => state)
   const [recovering, setRecovering] = useState<ImportReceipt>()
-  const { options, rows, waiting, unread, backups, restoring, preparing, resumesAt } = state
+  const { options, rows, waiting, filesWithoutFormat, backups, restoring, preparing, resumeTime } = state
   const { busy, error } = task
   const isRunning = busy && task.target !== 'options'
-  const isWaiting = resumesAt !== undefined
+  const isWaiting = resumeTime !== undefined
   const isUnfinished = waiting.length > 0 || store.reviewed().length > 0
-  const holdsFiles = rows.length > 0 || waiting.length > 0 || unread !== undefined
+  const hasFiles = rows.length > 0 || waiting.length > 0 || filesWithoutFormat !== undefined
   const isReviewed = rows.some(({ receipt }) => receipt)
 
   return (
@@ -75,7 +77,7 @@ function ImportScreen({ store, sources, onSource, aside, onClose }: ImportScreen
       stoppingStatus={task.target === 'import' ? 'Pausing after the current message finishes.' : 'Pausing...'}
       progressLabel="Mail import"
       closeButton={isReviewed && !isUnfinished ? 'Done' : 'Close'}
-      discardPrompt={isUnfinished ? LOSS : undefined}
+      discardPrompt={isUnfinished ? DISCARD_PROMPT : undefined}
       hasUnsavedWork={isWaiting}
       aside={aside}
       isWaiting={isWaiting}
@@ -87,12 +89,12 @@ function ImportScreen({ store, sources, onSource, aside, onClose }: ImportScreen
         <select
           aria-label="Import mailbox"
           value={store.source.draftScope}
-          disabled={busy || preparing || holdsFiles || backups.length > 0 || sources.length < 2}
+          disabled={busy || preparing || hasFiles || backups.length > 0 || sources.length < 2}
           onChange={(event) => onSource(event.target.value)}
         >
           {sources.map((source) => (
             <option key={source.draftScope} value={source.draftScope}>
-              {accountText(source)}
+              {accountLabel(source)}
             </option>
           ))}
         </select>
@@ -102,10 +104,14 @@ function ImportScreen({ store, sources, onSource, aside, onClose }: ImportScreen
         <p className="note">Importing is disabled for this connection. You can still check previous import results.</p>
       )}
       {options?.enabled && (
-        <ImportChoices store={store} state={state} disabled={busy || preparing || holdsFiles || backups.length > 0} />
+        <ImportChoices store={store} state={state} disabled={busy || preparing || hasFiles || backups.length > 0} />
       )}
-      {options?.enabled && !unread && <FilePicker store={store} state={state} disabled={busy || preparing} />}
-      {unread && <MboxSettings store={store} files={unread} format={state.format} disabled={busy} />}
+      {options?.enabled && !filesWithoutFormat && (
+        <FilePicker store={store} state={state} disabled={busy || preparing} />
+      )}
+      {filesWithoutFormat && (
+        <MboxSettings store={store} files={filesWithoutFormat} format={state.format} disabled={busy} />
+      )}
       {options?.enabled && (
         <p className="note">
           Review first, then import. Identical emails already in this mailbox are skipped without changing their folders
@@ -147,16 +153,16 @@ function ImportScreen({ store, sources, onSource, aside, onClose }: ImportScreen
         </section>
       )}
       <ImportQueue store={store} rows={rows} folders={options?.folders ?? []} busy={busy} onReview={setRecovering} />
-      {waiting.length > 0 && !state.importsAll && (
+      {waiting.length > 0 && !state.isImportingAll && (
         <p className="note">
           {waiting.length.toLocaleString()} more {waiting.length === 1 ? 'message waits' : 'messages wait'}. Review the
           first ones, then import all: each of the others is reviewed just before it comes in.
         </p>
       )}
-      {resumesAt !== undefined && (
+      {resumeTime !== undefined && (
         <p role="status" className="transfer-wait">
-          The mail server takes no more for now. Tavro goes on by itself at {timeOf(resumesAt)}, as long as this window
-          stays open.{!state.importsAll && ' Import what is ready meanwhile.'}
+          The mail server is limiting uploads. Tavro continues automatically at {formatTime(resumeTime)} while this
+          window is open.{!state.isImportingAll && ' You can import the reviewed messages in the meantime.'}
         </p>
       )}
       {options && (
@@ -167,7 +173,7 @@ function ImportScreen({ store, sources, onSource, aside, onClose }: ImportScreen
           api={store.source.mailImport!}
           receipt={recovering}
           onResolved={(receipt) => {
-            store.take(receipt)
+            store.updateReceipt(receipt)
             setRecovering(undefined)
             store.changed()
             store.set({
@@ -269,8 +275,8 @@ function MboxSettings({ store, files, format, disabled }: MboxSettingsProps) {
         <strong>{files.length === 1 ? files[0]?.name : `${files.length} selected files`}</strong>
       </p>
       <p>
-        Some programs write MBOX files in a way of their own. If you don't know yours, leave the format as it is: your
-        messages will appear for review before anything is imported.
+        MBOX files come in several formats. If you don't know yours, keep the selected one. You can review the messages
+        before anything is imported.
       </p>
       <Field label="MBOX format">
         <select
@@ -289,23 +295,23 @@ function MboxSettings({ store, files, format, disabled }: MboxSettingsProps) {
   )
 }
 
-const LOSS = {
+const DISCARD_PROMPT = {
   label: 'Unfinished import',
-  question: 'Some of the chosen messages are not imported yet. Close all the same?',
-  keep: 'Keep the files',
+  question: "Some of the selected messages haven't been imported yet. Close anyway?",
+  keep: 'Keep import open',
   leave: 'Close import',
 }
 
-/** What can be done next, while nothing runs. */
+/** The buttons for the next steps, shown while nothing is running. */
 function ImportButtons({ store, state }: PartProps) {
-  const { options, rows, waiting, unread, backups, restoring, destinations, preparing } = state
-  if (unread)
+  const { options, rows, waiting, filesWithoutFormat, backups, restoring, destinations, preparing } = state
+  if (filesWithoutFormat)
     return (
       <>
-        <button type="button" onClick={() => store.set({ unread: undefined, notice: '' })}>
+        <button type="button" onClick={() => store.set({ filesWithoutFormat: undefined, notice: '' })}>
           Cancel selection
         </button>
-        <button type="button" className="primary" onClick={() => void store.add(unread, state.format)}>
+        <button type="button" className="primary" onClick={() => void store.add(filesWithoutFormat, state.format)}>
           Read selected files
         </button>
       </>
@@ -317,11 +323,11 @@ function ImportButtons({ store, state }: PartProps) {
   const isBlocked = preparing || (backups.length > 0 && restoring && !destinations)
   const ready = store.reviewed().length
   const hasReviewed = rows.some(({ receipt }) => receipt)
-  const all = state.importsAll || (waiting.length > 0 && hasReviewed) ? store.remaining() : 0
+  const remaining = state.isImportingAll || (waiting.length > 0 && hasReviewed) ? store.remaining() : 0
   return (
     <>
-      {state.resumesAt !== undefined && (
-        <button type="button" onClick={() => store.set({ resumesAt: undefined })}>
+      {state.resumeTime !== undefined && (
+        <button type="button" onClick={() => store.set({ resumeTime: undefined })}>
           Stop waiting
         </button>
       )}
@@ -333,19 +339,19 @@ function ImportButtons({ store, state }: PartProps) {
       {importable.some(({ receipt }) => !receipt) && (
         <button
           type="button"
-          className={ready || all ? undefined : 'primary'}
+          className={ready || remaining ? undefined : 'primary'}
           disabled={isBlocked}
           onClick={() => void store.review()}
         >
           Review files
         </button>
       )}
-      {all > 0 && (
+      {remaining > 0 && (
         <button type="button" className="primary" disabled={isBlocked} onClick={() => void store.importAll()}>
-          Import all {all.toLocaleString()}
+          Import all {remaining.toLocaleString()}
         </button>
       )}
-      {ready > 0 && all === 0 && (
+      {ready > 0 && remaining === 0 && (
         <button type="button" className="primary" disabled={preparing} onClick={() => void store.importReviewed()}>
           Import {ready} reviewed
         </button>
@@ -354,11 +360,11 @@ function ImportButtons({ store, state }: PartProps) {
   )
 }
 
-function importStatus({ rows, waiting, unread, notice, resumesAt }: ImportState, task: TaskState): string {
+function importStatus({ rows, waiting, filesWithoutFormat, notice, resumeTime }: ImportState, task: TaskState): string {
   if (task.busy) return jobStatus(task)
-  if (resumesAt !== undefined) return `Goes on at ${timeOf(resumesAt)}.`
+  if (resumeTime !== undefined) return `Continues at ${formatTime(resumeTime)}.`
   if (notice) return notice
-  if (unread) return `${unread.length} selected for reading`
+  if (filesWithoutFormat) return `${filesWithoutFormat.length} selected for reading`
   const more = waiting.length > 0 ? `, ${waiting.length.toLocaleString()} more to follow` : ''
   return `${pluralize(rows.length, 'message')} selected${more}`
 }
@@ -372,10 +378,10 @@ function jobStatus({ target, progress }: TaskState): string {
   return `Reading ${formatImportSize(progress.done)} of ${formatImportSize(progress.total)}`
 }
 
-function accountText({ accountName, username }: LiveSource): string {
+function accountLabel({ accountName, username }: LiveSource): string {
   return accountName === username ? username : `${accountName} (${username})`
 }
 
-function timeOf(moment: number): string {
+function formatTime(moment: number): string {
   return new Date(moment).toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' })
 }

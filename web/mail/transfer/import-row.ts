@@ -2,8 +2,8 @@ import type { ImportReceipt, ImportUpload } from '../../../shared/mail/mail-tran
 import { randomId } from '../../lib/random-id.ts'
 import type { ImportMessageFile } from './message-files.ts'
 
-/** The server keeps an upload for half an hour; a little less is safe. */
-const UPLOAD_LIFETIME = 29 * 60_000
+/** In milliseconds. The server keeps uploads for half an hour; this leaves a minute of margin. */
+const UPLOAD_LIFETIME_MS = 29 * 60_000
 
 const STATE_LABELS = {
   prepared: 'Ready for review',
@@ -34,7 +34,7 @@ const FLAG_LABELS: Record<string, string> = {
   $hasnoattachment: 'No attachments',
 }
 
-/** A message on its way into the account. Several rows can share one receipt: they hold the same bytes. */
+/** A message to be imported. Several rows share one receipt if their messages are identical. */
 export interface ImportRow {
   key: string
   file: ImportMessageFile
@@ -42,17 +42,17 @@ export interface ImportRow {
   /** Bytes uploaded so far. */
   loaded: number
   error?: string
-  upload?: ImportUpload & { since: number }
+  upload?: ImportUpload & { uploadedAt: number }
   receipt?: ImportReceipt
-  /** The account has the message, or another row stands for it. */
+  /** The account already has the message, or another row contains the same one. */
   duplicate: boolean
   needsReview: boolean
 }
 
 export function importRow(file: ImportMessageFile, uploadBytes: number): ImportRow {
-  const fits = isImportable(file, uploadBytes)
-  const error = fits ? undefined : (file.issue ?? `Use a nonempty .eml file up to ${formatImportSize(uploadBytes)}.`)
-  const state = fits ? 'selected' : 'error'
+  const isValid = isImportable(file, uploadBytes)
+  const error = isValid ? undefined : (file.issue ?? `Use a nonempty .eml file up to ${formatImportSize(uploadBytes)}.`)
+  const state = isValid ? 'selected' : 'error'
   return { key: randomId(), file, state, loaded: 0, error, duplicate: false, needsReview: false }
 }
 
@@ -60,18 +60,18 @@ export function isImportable({ issue, name, size }: ImportMessageFile, uploadByt
   return !issue && /\.eml$/i.test(name) && size >= 1 && size <= uploadBytes
 }
 
-/** A review whose file the server no longer holds. */
+/** Whether a reviewed file has to be uploaded again, because the server no longer has it. */
 export function needsUpload({ receipt, upload, needsReview }: ImportRow, now: number): boolean {
-  return receipt?.phase === 'prepared' && (needsReview || !upload || now - upload.since > UPLOAD_LIFETIME)
+  return receipt?.phase === 'prepared' && (needsReview || !upload || now - upload.uploadedAt > UPLOAD_LIFETIME_MS)
 }
 
-/** All rows with what the server has told of an import; only the first that holds it has imported it. */
+/** Updates all rows that have this receipt. Only the first of them counts as imported; the others are duplicates. */
 export function withReceipt(rows: readonly ImportRow[], receipt: ImportReceipt): ImportRow[] {
-  const first = rows.findIndex((row) => row.receipt?.id === receipt.id)
+  const firstIndex = rows.findIndex((row) => row.receipt?.id === receipt.id)
   return rows.map((row, index) => {
     if (row.receipt?.id !== receipt.id) return row
     const { phase } = receipt
-    const state = phase === 'prepared' ? 'ready' : phase === 'imported' && index !== first ? 'present' : phase
+    const state = phase === 'prepared' ? 'ready' : phase === 'imported' && index !== firstIndex ? 'present' : phase
     return { ...row, receipt, state, error: undefined }
   })
 }

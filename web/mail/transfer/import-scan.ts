@@ -2,41 +2,44 @@ import { BACKUP_MESSAGE_LIMIT } from '../../../shared/mail/mail-backup.ts'
 import { type MboxFormat, readMboxMessages } from './mbox-messages.ts'
 import { type ImportMessageFile, type ImportScan, isMbox, looseMessageFile } from './message-files.ts'
 
-/** What a chosen file holds. */
+/** The messages found in a selected file. */
 export type FileScan = ImportScan & { name: string }
 
-interface Scanning {
+interface ScanOptions {
   uploadBytes: number
-  /** The messages that were chosen before. */
-  chosen: ImportMessageFile[]
+  /** The messages that have been selected before. */
+  selected: ImportMessageFile[]
   signal: AbortSignal
-  show(progress: { done: number; total: number }): void
+  setProgress(progress: { done: number; total: number }): void
 }
 
-const MOST_FILES = 10_000
-const SHOWN_EVERY = 200
+const MAX_FILES = 10_000
+const PROGRESS_INTERVAL_MS = 200
 
-/** Finds the messages in files. Nothing while the user has yet to name the format of some of them. */
+/**
+ * Finds the messages in the selected files. Returns undefined if one of them is an MBOX file and the user hasn't
+ * selected its format yet.
+ */
 export async function scanFiles(
   files: File[],
   format: MboxFormat | undefined,
-  { uploadBytes, chosen, signal, show }: Scanning,
+  { uploadBytes, selected, signal, setProgress }: ScanOptions,
 ): Promise<FileScan[] | undefined> {
-  if (files.length > MOST_FILES) throw new Error('Select up to 10,000 files at a time.')
-  const kinds = await Promise.all(files.map((file) => isMbox(file, signal)))
-  if (!format && kinds.includes(true)) return undefined
-  let shownAt = 0
-  const progress = (done: number, total: number) => {
-    // To draw it takes longer than to read the next piece.
-    if (Date.now() - shownAt < SHOWN_EVERY) return
-    shownAt = Date.now()
-    show({ done, total })
+  if (files.length > MAX_FILES) throw new Error('Select up to 10,000 files at a time.')
+  const isMboxFile = await Promise.all(files.map((file) => isMbox(file, signal)))
+  if (!format && isMboxFile.includes(true)) return undefined
+  let updatedAt = 0
+  const onProgress = (done: number, total: number) => {
+    // Updating the page takes longer than reading the next chunk.
+    if (Date.now() - updatedAt < PROGRESS_INTERVAL_MS) return
+    updatedAt = Date.now()
+    setProgress({ done, total })
   }
   const scans: FileScan[] = []
   for (const [index, file] of files.entries()) {
-    const scan = await scanFile(file, kinds[index] ? format : undefined, uploadBytes, { signal, progress })
+    const scan = await scanFile(file, isMboxFile[index] ? format : undefined, uploadBytes, { signal, onProgress })
     scans.push({ ...scan, name: file.name })
-    checkCount(chosen, scans)
+    assertMessageLimit(selected, scans)
   }
   return scans
 }
@@ -45,20 +48,20 @@ async function scanFile(
   file: File,
   format: MboxFormat | undefined,
   uploadBytes: number,
-  options: { signal: AbortSignal; progress: (done: number, total: number) => void },
+  options: { signal: AbortSignal; onProgress: (done: number, total: number) => void },
 ): Promise<ImportScan> {
   if (format) return readMboxMessages(file, uploadBytes, { format, ...options })
   if (!/\.zip$/i.test(file.name)) return { messages: [looseMessageFile(file)], ignored: 0 }
-  // The part that unpacks is large, and most people have no archive.
+  // Loaded on demand, because the ZIP library is large and most people have no archive.
   const { readZipMessages } = await import('./zip-messages.ts')
   return readZipMessages(file, uploadBytes, options.signal)
 }
 
-function checkCount(chosen: ImportMessageFile[], scans: FileScan[]): void {
-  const isBackup = scans.some(({ backup }) => backup) || chosen.some(({ backup }) => backup)
-  const most = isBackup ? BACKUP_MESSAGE_LIMIT : MOST_FILES
-  if (chosen.length + scans.reduce((sum, { messages }) => sum + messages.length, 0) > most)
+function assertMessageLimit(selected: ImportMessageFile[], scans: FileScan[]): void {
+  const isBackup = scans.some(({ backup }) => backup) || selected.some(({ backup }) => backup)
+  const limit = isBackup ? BACKUP_MESSAGE_LIMIT : MAX_FILES
+  if (selected.length + scans.reduce((sum, { messages }) => sum + messages.length, 0) > limit)
     throw new Error(
-      `Select up to ${most.toLocaleString()} messages at a time. No messages from this selection were added.`,
+      `Select up to ${limit.toLocaleString()} messages at a time. No messages from this selection were added.`,
     )
 }

@@ -20,15 +20,15 @@ const receipt: ImportReceipt = {
 }
 const folder = { id: 'a', name: 'Inbox', role: 'inbox', parentId: null, maySetSeen: true, maySetKeywords: true }
 
-/** A store with three files, at a server that answers every upload after the first as the test says. */
-async function withFiles(answers: (ApiError | undefined)[], count = 3) {
+/** A store with three selected files. The server responds to the uploads with `errors`, one after the other. */
+async function createStore(errors: (ApiError | undefined)[], count = 3) {
   const uploaded: string[] = []
   const api = {
     options: async () => ({ enabled: true, uploadBytes: 1000, folders: [folder], items: [{ ...receipt, id: 'one' }] }),
     release: async () => ({ ok: true as const }),
     async upload({ name, size }: File) {
-      const refusal = answers.shift()
-      if (refusal) throw refusal
+      const error = errors.shift()
+      if (error) throw error
       uploaded.push(name)
       return { uploadId: name, name, size, subject: name, from: '', to: '', sentAt: null, hasAttachment: false }
     },
@@ -44,10 +44,10 @@ async function withFiles(answers: (ApiError | undefined)[], count = 3) {
   return { store, clock, uploaded, api }
 }
 
-test('a mail server that takes no more uploads is waited for, and what was reviewed is not sent again', async () => {
+test('waits while the mail server limits uploads, and does not upload reviewed messages again', async () => {
   const full = new ApiError(429, 'FILE_UPLOAD_LIMIT', 'The server is limiting uploads.')
   full.retryAfter = 3000
-  const { store, clock, uploaded } = await withFiles([undefined, full])
+  const { store, clock, uploaded } = await createStore([undefined, full])
   await store.review()
   expect([uploaded, store.task.state.busy, store.reviewed()]).toMatchObject([['1.eml'], false, [{ id: '1.eml' }]])
   await clock.advance(2_900_000)
@@ -57,12 +57,12 @@ test('a mail server that takes no more uploads is waited for, and what was revie
   expect(uploaded).toEqual(['1.eml', '2.eml', '3.eml'])
 })
 
-test('one confirmation brings in all that was chosen, whatever holds it up on the way', async () => {
+test('imports all selected messages after one confirmation, in spite of temporary errors', async () => {
   const busy = new ApiError(429, 'FILE_TRANSFER_BUSY', 'Busy.')
   const bad = new ApiError(400, 'INVALID_IMPORT_MIME', 'No email.')
   const lost = new ApiError(503, 'CONNECTION_FAILED', 'No connection.')
   const first = Array.from({ length: 120 }, () => undefined)
-  const { store, clock, uploaded, api } = await withFiles([...first, busy, bad, lost], 250)
+  const { store, clock, uploaded, api } = await createStore([...first, busy, bad, lost], 250)
   const finished = async () => {
     await clock.advance(20_000)
     return store.state.notice
@@ -72,7 +72,7 @@ test('one confirmation brings in all that was chosen, whatever holds it up on th
   api.options = async () => ({ enabled: true, uploadBytes: 1000, folders: [folder], items: [...phases.values()] })
   api.execute = async ({ id }) => {
     sent.push(id)
-    // The answer to one is lost, and another one takes its time.
+    // The response to one import is lost, and another import stays pending.
     const phase = id === '7.eml' ? 'pending' : 'imported'
     phases.set(id, { ...receipt, id, phase })
     if (id === '205.eml' && sent.filter((each) => each === id).length === 1) throw lost
@@ -87,8 +87,8 @@ test('one confirmation brings in all that was chosen, whatever holds it up on th
   expect([new Set(sent).size, store.state.waiting.length, store.remaining()]).toEqual([249, 0, 1])
 })
 
-test('each import tells its own numbers, one that was paused as well', async () => {
-  const { store, api } = await withFiles([], 150)
+test('each import reports its own numbers, also after it was paused', async () => {
+  const { store, api } = await createStore([], 150)
   const phases = new Map<string, ImportReceipt>()
   api.options = async () => ({ enabled: true, uploadBytes: 1000, folders: [folder], items: [...phases.values()] })
   api.execute = async ({ id }) => {
@@ -109,16 +109,16 @@ test('each import tells its own numbers, one that was paused as well', async () 
   expect(store.state.notice).toBe('110 imported.')
 })
 
-test('an import of what was reviewed tells what has come in', async () => {
-  const { store, api } = await withFiles([])
+test('importing the reviewed messages reports how many were imported', async () => {
+  const { store, api } = await createStore([])
   api.execute = async ({ id }) => ({ ...receipt, id, phase: 'imported' })
   await store.review()
   await store.importReviewed()
   expect(store.state.notice).toBe('3 imported.')
 })
 
-test('one fresh upload serves all rows that hold the same bytes', async () => {
-  const { store, uploaded, api } = await withFiles([])
+test('one new upload is enough for all rows with the same message', async () => {
+  const { store, uploaded, api } = await createStore([])
   api.review = async () => ({ item: { ...receipt, id: 'one' }, duplicate: false })
   api.execute = async () => {
     throw new ApiError(409, 'IMPORT_UPLOAD_EXPIRED', 'Expired.')
@@ -133,13 +133,13 @@ test('one fresh upload serves all rows that hold the same bytes', async () => {
 })
 
 test.each([
-  ['a sign-in that has ended', new ApiError(401, 'AUTH_REQUIRED', 'Sign in again.'), 0],
+  ['an expired session', new ApiError(401, 'AUTH_REQUIRED', 'Sign in again.'), 0],
   ['another transfer', new ApiError(429, 'FILE_TRANSFER_BUSY', 'Busy.'), 0],
   ['a full history', new ApiError(409, 'IMPORT_HISTORY_FULL', 'Clear it.'), 0],
   ['one bad file', new ApiError(400, 'INVALID_IMPORT_MIME', 'No email.'), 2],
-])('after %s the review goes on or ends, as that says', async (_, refusal, further) => {
-  const { store, uploaded } = await withFiles([refusal])
+])('after %s, the review stops or continues with the other files', async (_, refusal, further) => {
+  const { store, uploaded } = await createStore([refusal])
   await store.review()
-  expect([uploaded.length, store.state.resumesAt]).toEqual([further, undefined])
+  expect([uploaded.length, store.state.resumeTime]).toEqual([further, undefined])
   expect(store.state.rows[0]).toMatchObject({ state: 'error', error: refusal.message })
 })

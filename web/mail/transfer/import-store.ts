@@ -14,42 +14,44 @@ import type { MboxFormat } from './mbox-messages.ts'
 import type { ImportMessageFile } from './message-files.ts'
 import { type Destinations, restoreAction, type SelectedBackup } from './saved-folders.ts'
 
-const BATCH = 100
-/** What holds a long import up for a moment, while nobody watches it. */
-const PASSING = ['FILE_TRANSFER_BUSY', 'CONNECTION_FAILED', 'IMPORT_CHECK_CONTINUE']
-const PASSING_PAUSE = 10_000
-/** When to look, in milliseconds, whether an import has arrived whose answer was lost. */
-const LOOKS = [500, 3000, 15_000]
-const FAILED = 'This operation could not be completed.'
+const BATCH_SIZE = 100
+/** Errors after which an import of all messages continues by itself, because it often runs unattended. */
+const TEMPORARY_ERRORS = ['FILE_TRANSFER_BUSY', 'CONNECTION_FAILED', 'IMPORT_CHECK_CONTINUE']
+const TEMPORARY_ERROR_DELAY_MS = 10_000
+/** Delays in milliseconds before checking whether a message was imported although the server's response was lost. */
+const CHECK_DELAYS_MS = [500, 3000, 15_000]
+const FALLBACK_ERROR = 'This operation could not be completed.'
 
 export interface ImportState {
   options?: ImportOptions
-  /** What is done with messages that bring no organisation of their own. */
+  /** Where and how messages are imported that don't come from a backup with folder information. */
   choices: { mailboxId: string; seen: boolean; useMessageDate: boolean }
-  /** The batch that is worked on. */
+  /** The current batch. */
   rows: ImportRow[]
   waiting: ImportMessageFile[]
-  /** Chosen files that wait until the user has named their format. */
-  unread?: File[]
+  /** Selected MBOX files whose format the user has yet to select. */
+  filesWithoutFormat?: File[]
   format: MboxFormat
   backups: SelectedBackup[]
-  /** Folders, marks and dates of backups are restored, too. */
+  /** Whether the folders, flags and dates in backups are restored. */
   restoring: boolean
   destinations?: Destinations
-  /** Folders are being made. */
+  /** Whether folders are being created. */
   preparing: boolean
   notice: string
-  /** When the mail server takes uploads again, in milliseconds; the review or the import goes on then. */
-  resumesAt?: number
-  /** The user has confirmed the import of all that was chosen. */
-  importsAll: boolean
-  /** What has come in of it, and has left the batch. */
+  /**
+   * When the review or import continues automatically because the mail server accepts uploads again, in milliseconds.
+   */
+  resumeTime?: number
+  /** Whether the user has started the import of all selected messages. */
+  isImportingAll: boolean
+  /** Messages of the current import that are in the account and no longer in the batch. */
   finished: Record<'imported' | 'present', number>
 }
 
 type ImportJob = 'scan' | 'review' | 'import' | 'check' | 'remove' | 'history'
 
-function opening(): ImportState {
+function initialState(): ImportState {
   return {
     choices: { mailboxId: '', seen: true, useMessageDate: true },
     rows: [],
@@ -59,23 +61,23 @@ function opening(): ImportState {
     restoring: true,
     preparing: false,
     notice: '',
-    importsAll: false,
+    isImportingAll: false,
     finished: { imported: 0, present: 0 },
   }
 }
 
-/** Brings message files into one account: reads them, has each reviewed by the server, and imports what was reviewed. */
+/** Imports message files into an account: reads them, has the server review each one, and imports the reviewed ones. */
 export class ImportStore extends Store<ImportState> {
   readonly task = new Task()
   readonly #source: LiveSource
   readonly #api: MailImportMembers
   readonly #onChanged: () => void
   readonly #clock: Clock
-  /** The rows of the import of all that are done with, well or not. */
-  readonly #tried = new Set<string>()
+  /** Keys of the rows that `importAll` has processed, whether successfully or not. */
+  readonly #processed = new Set<string>()
 
   constructor(source: LiveSource & { mailImport: MailImportMembers }, onChanged: () => void, clock: Clock) {
-    super(opening())
+    super(initialState())
     this.#source = source
     this.#api = source.mailImport
     this.#onChanged = onChanged
@@ -88,8 +90,8 @@ export class ImportStore extends Store<ImportState> {
       },
     )
     this.effect(
-      () => [this.state.resumesAt],
-      (resumesAt) => this.#waitUntil(resumesAt),
+      () => [this.state.resumeTime],
+      (time) => this.#resumeAt(time),
     )
   }
 
@@ -97,12 +99,12 @@ export class ImportStore extends Store<ImportState> {
     return this.#source
   }
 
-  /** The import that the user wants to know more of; every change of it also reaches the rows. */
-  take = (receipt: ImportReceipt): void => {
+  /** Updates the receipt in the history and in its rows. */
+  updateReceipt = (receipt: ImportReceipt): void => {
     const { options, rows } = this.state
     if (!options) return
-    const known = options.items.some(({ id }) => id === receipt.id)
-    const items = known
+    const exists = options.items.some(({ id }) => id === receipt.id)
+    const items = exists
       ? options.items.map((item) => (item.id === receipt.id ? receipt : item))
       : [...options.items, receipt]
     this.set({ options: { ...options, items }, rows: withReceipt(rows, receipt) })
@@ -110,7 +112,7 @@ export class ImportStore extends Store<ImportState> {
 
   changed = (): void => this.#onChanged()
 
-  reload = (): Promise<boolean> => this.#run('history', () => this.#history())
+  reload = (): Promise<boolean> => this.#run('history', () => this.#reloadHistory())
 
   choose(changes: Partial<ImportState['choices']>): void {
     const choices = { ...this.state.choices, ...changes }
@@ -118,55 +120,62 @@ export class ImportStore extends Store<ImportState> {
     this.set({ choices: { ...choices, seen: choices.seen && folder?.maySetSeen === true } })
   }
 
-  /** Reads what the user chose. Anything wrong with one file, and none of them is added. */
+  /** Reads the selected files. If one of them is invalid, none is added. */
   add(files: File[], format?: MboxFormat): Promise<boolean> {
-    return this.#run('scan', async (stop, show) => {
+    return this.#run('scan', async (signal, setProgress) => {
       const { options } = this.state
       if (!options || files.length === 0) return
       try {
-        const scans = await scanFiles(files, format, { ...options, chosen: this.#chosen(), signal: stop, show })
+        const scans = await scanFiles(files, format, {
+          ...options,
+          selected: this.#selectedFiles(),
+          signal,
+          setProgress,
+        })
         if (scans) this.#enqueue(scans, options.uploadBytes)
-        else this.set({ unread: files })
+        else this.set({ filesWithoutFormat: files })
       } catch (error) {
-        if (!stop.aborted) throw error
+        if (!signal.aborted) throw error
         this.set({ notice: 'Archive scan stopped. No messages from this selection were added.' })
       }
     })
   }
 
-  /** Has files uploaded and reviewed: those without a review, and those whose upload is gone. */
-  review = (wanted: 'all' | 'expired' = 'all'): Promise<boolean> => {
+  /**
+   * Uploads files and has the server review them. "expired": only those whose earlier upload the server has deleted.
+   */
+  review = (scope: 'all' | 'expired' = 'all'): Promise<boolean> => {
     const { rows } = this.state
-    this.set({ resumesAt: undefined, importsAll: false })
+    this.set({ resumeTime: undefined, isImportingAll: false })
     if (this.#isBlocked()) return Promise.resolve(false)
-    return this.#run('review', async (stop, show) => {
+    return this.#run('review', async (signal, setProgress) => {
       const uploadBytes = this.state.options?.uploadBytes ?? 0
       const now = Date.now()
-      const chosen = rows.filter(
-        (row) => isImportable(row.file, uploadBytes) && (row.receipt ? needsUpload(row, now) : wanted === 'all'),
+      const rowsToReview = rows.filter(
+        (row) => isImportable(row.file, uploadBytes) && (row.receipt ? needsUpload(row, now) : scope === 'all'),
       )
-      const handled = new Set<string>()
-      for (const [done, { key }] of chosen.entries()) {
+      const reviewedIds = new Set<string>()
+      for (const [done, { key }] of rowsToReview.entries()) {
         const row = this.#row(key)
-        if (stop.aborted) return
-        show({ done, total: chosen.length })
-        if (!row || (row.receipt && handled.has(row.receipt.id))) continue
-        const goesOn = await this.#review(row, stop)
+        if (signal.aborted) return
+        setProgress({ done, total: rowsToReview.length })
+        if (!row || (row.receipt && reviewedIds.has(row.receipt.id))) continue
+        const canContinue = await this.#review(row, signal)
         const id = this.#row(key)?.receipt?.id
-        if (id) handled.add(id)
-        if (!goesOn) return
+        if (id) reviewedIds.add(id)
+        if (!canContinue) return
       }
     })
   }
 
-  /** Imports what was reviewed, message by message. An open outcome ends it. */
+  /** Imports the reviewed messages one by one, and stops if it is unclear whether one was imported. */
   importReviewed = (): Promise<boolean> =>
-    this.#run('import', async (stop, show) => {
+    this.#run('import', async (signal, setProgress) => {
       const reviewed = this.reviewed()
       try {
         for (const [done, receipt] of reviewed.entries()) {
-          show({ done, total: reviewed.length })
-          if (stop.aborted || !(await this.#import(receipt))) return
+          setProgress({ done, total: reviewed.length })
+          if (signal.aborted || !(await this.#import(receipt))) return
         }
         this.set({ notice: this.#summary() })
       } finally {
@@ -174,39 +183,39 @@ export class ImportStore extends Store<ImportState> {
       }
     })
 
-  /** Reviews and imports all that was chosen, message by message. What needs attention stays in the batch. */
+  /** Reviews and imports all selected messages one by one. Those that fail stay in the batch. */
   importAll = (): Promise<boolean> => {
-    this.#tried.clear()
+    this.#processed.clear()
     return this.#importAll()
   }
 
   #importAll(): Promise<boolean> {
-    this.set({ resumesAt: undefined, importsAll: true })
+    this.set({ resumeTime: undefined, isImportingAll: true })
     if (this.#isBlocked()) return Promise.resolve(false)
-    return this.#run('import', async (stop, show) => {
-      const left = () => this.state.rows.filter((row) => this.#isOpen(row) && !this.#tried.has(row.key))
-      const total = this.#finished() + left().length + this.state.waiting.length
+    return this.#run('import', async (signal, setProgress) => {
+      const remainingRows = () => this.state.rows.filter((row) => this.#canImport(row) && !this.#processed.has(row.key))
+      const total = this.#finishedCount() + remainingRows().length + this.state.waiting.length
       try {
-        for (let [row] = left(); row || (await this.#refill()); [row] = left()) {
-          if (stop.aborted) return
+        for (let [row] = remainingRows(); row || (await this.#loadNextBatch()); [row] = remainingRows()) {
+          if (signal.aborted) return
           if (!row) continue
-          if (!(await this.#bringIn(row, stop))) return
-          this.#tried.add(row.key)
-          show({ done: total - left().length - this.state.waiting.length, total })
+          if (!(await this.#reviewAndImport(row, signal))) return
+          this.#processed.add(row.key)
+          setProgress({ done: total - remainingRows().length - this.state.waiting.length, total })
         }
-        this.set({ importsAll: false, notice: this.#summary() })
+        this.set({ isImportingAll: false, notice: this.#summary() })
       } finally {
         this.#onChanged()
       }
     })
   }
 
-  /** How many messages one confirmation would bring in, those included that are still to be reviewed. */
+  /** How many messages `importAll` would import, including those not reviewed yet. */
   remaining(): number {
-    return this.state.rows.filter((row) => this.#isOpen(row)).length + this.state.waiting.length
+    return this.state.rows.filter((row) => this.#canImport(row)).length + this.state.waiting.length
   }
 
-  /** The imports that can start. */
+  /** The receipts of messages that have been reviewed but not imported. */
   reviewed(): ImportReceipt[] {
     const ready = this.state.rows.flatMap(({ receipt, needsReview }) => (receipt && !needsReview ? receipt : []))
     return [...new Map(ready.map((receipt) => [receipt.id, receipt])).values()].filter(
@@ -217,7 +226,7 @@ export class ImportStore extends Store<ImportState> {
   check = (id: string): Promise<boolean> =>
     this.#run('check', async () => {
       const receipt = await this.#api.check(id)
-      this.take(receipt)
+      this.updateReceipt(receipt)
       this.#onChanged()
       if (receipt.phase === 'pending')
         this.set({
@@ -232,33 +241,33 @@ export class ImportStore extends Store<ImportState> {
       if (receipt?.phase === 'prepared' && !isShared) await this.#api.cancel(receipt)
       if (upload) await this.#api.release(upload.uploadId)
       this.set({ rows: this.state.rows.filter((row) => row.key !== key) })
-      await this.#history()
+      await this.#reloadHistory()
     })
 
-  /** Drops a review that was not started, or a finished import, from the history. */
+  /** Cancels a review, or removes a finished import from the history. */
   drop = (receipt: ImportReceipt): Promise<boolean> =>
     this.#run('history', async () => {
       await (receipt.phase === 'prepared' ? this.#api.cancel(receipt) : this.#api.forget(receipt))
-      await this.#history()
+      await this.#reloadHistory()
     })
 
   clearCompleted = (items: readonly ImportReceipt[]): Promise<boolean> =>
-    this.#run('history', async (stop) => {
+    this.#run('history', async (signal) => {
       for (const item of items)
-        if (isSettled(item.phase) && !stop.aborted) await this.#api.forget(item).catch(unlessGone)
-      await this.#history()
+        if (isSettled(item.phase) && !signal.aborted) await this.#api.forget(item).catch(ignoreNotFound)
+      await this.#reloadHistory()
     })
 
-  /** Goes on with the messages that waited for the batch before. False when there are none, or no room for them. */
-  async #refill(): Promise<boolean> {
+  /** Moves waiting messages into the batch. Returns false if there are none or the batch is full. */
+  async #loadNextBatch(): Promise<boolean> {
     const { options, waiting, rows } = this.state
-    const kept = rows.filter(({ state }) => !isIn(state))
-    const room = BATCH - kept.length
+    const remainingRows = rows.filter(({ state }) => !isInAccount(state))
+    const room = BATCH_SIZE - remainingRows.length
     if (waiting.length === 0 || room <= 0) return false
     const next = waiting.slice(0, room).map((file) => importRow(file, options?.uploadBytes ?? 0))
     const finished = { imported: this.#count('imported'), present: this.#count('present') }
-    this.set({ rows: [...kept, ...next], waiting: waiting.slice(room), finished })
-    await this.#history().catch(() => {})
+    this.set({ rows: [...remainingRows, ...next], waiting: waiting.slice(room), finished })
+    await this.#reloadHistory().catch(() => {})
     return true
   }
 
@@ -267,8 +276,8 @@ export class ImportStore extends Store<ImportState> {
     return preparing || (restoring && !destinations && rows.some(({ file }) => file.backup))
   }
 
-  /** Whether a message can still be imported. One that was sent can only be looked for. */
-  #isOpen({ file, receipt }: ImportRow): boolean {
+  /** Whether a message can be imported. Once the server has been asked to import it, its result can only be checked. */
+  #canImport({ file, receipt }: ImportRow): boolean {
     const { phase = 'prepared' } = receipt ?? {}
     return isImportable(file, this.state.options?.uploadBytes ?? 0) && phase === 'prepared'
   }
@@ -277,13 +286,13 @@ export class ImportStore extends Store<ImportState> {
     return this.state.finished[phase] + this.state.rows.filter(({ state }) => state === phase).length
   }
 
-  #finished(): number {
+  #finishedCount(): number {
     return this.#count('imported') + this.#count('present')
   }
 
   #summary(): string {
     const { rows, waiting } = this.state
-    const attention = rows.filter(({ state }) => !isIn(state)).length
+    const attention = rows.filter(({ state }) => !isInAccount(state)).length
     const parts = [`${this.#count('imported').toLocaleString()} imported`]
     if (this.#count('present')) parts.push(`${this.#count('present').toLocaleString()} already present`)
     if (attention) parts.push(`${attention} not imported, see above`)
@@ -291,19 +300,19 @@ export class ImportStore extends Store<ImportState> {
     return `${parts.join(', ')}.`
   }
 
-  /** Reviews a message where that is still to be done, and imports it. Tells whether the next one can follow. */
-  async #bringIn(row: ImportRow, stop: AbortSignal): Promise<boolean> {
+  /** Reviews a message if necessary and imports it. Returns whether the import can continue with the next one. */
+  async #reviewAndImport(row: ImportRow, signal: AbortSignal): Promise<boolean> {
     const isReviewed = row.receipt && !needsUpload(row, Date.now())
-    if (!isReviewed && !(await this.#review(row, stop))) return false
+    if (!isReviewed && !(await this.#review(row, signal))) return false
     const receipt = this.#row(row.key)?.receipt
     const isReady = receipt && !isSettled(receipt.phase) && !this.#row(row.key)?.needsReview
-    return !isReady || (!stop.aborted && this.#import(receipt))
+    return !isReady || (!signal.aborted && this.#import(receipt))
   }
 
   async #run(job: ImportJob, work: Parameters<Task['run']>[0]): Promise<boolean> {
     if (this.task.state.busy) return false
     this.set({ notice: '' })
-    return this.task.run(work, FAILED, job)
+    return this.task.run(work, FALLBACK_ERROR, job)
   }
 
   async #loadOptions(): Promise<void> {
@@ -311,39 +320,39 @@ export class ImportStore extends Store<ImportState> {
       async (signal) => {
         const options = await this.#api.options(signal)
         signal.throwIfAborted()
-        const usual =
+        const defaultFolder =
           options.folders.find(({ role }) => role === 'inbox') ?? options.folders.find(({ role }) => role !== 'drafts')
         this.set({ options })
-        this.choose({ mailboxId: usual?.id ?? '', seen: true })
+        this.choose({ mailboxId: defaultFolder?.id ?? '', seen: true })
       },
-      FAILED,
+      FALLBACK_ERROR,
       'options',
     )
   }
 
-  async #history(): Promise<void> {
+  async #reloadHistory(): Promise<void> {
     const options = await this.#api.options()
-    if (this.running) this.set({ options })
+    if (this.isRunning) this.set({ options })
   }
 
-  #chosen(): ImportMessageFile[] {
+  #selectedFiles(): ImportMessageFile[] {
     return [...this.state.rows.map(({ file }) => file), ...this.state.waiting]
   }
 
   #enqueue(scans: FileScan[], uploadBytes: number): void {
     const { waiting, backups } = this.state
-    // What an earlier import has brought in stands in the history.
-    const rows = this.state.rows.filter(({ state }) => !isIn(state))
+    // Messages that are already in the account are listed in the history.
+    const rows = this.state.rows.filter(({ state }) => !isInAccount(state))
     const messages = [...waiting, ...scans.flatMap((scan) => scan.messages)]
-    const room = Math.max(0, BATCH - rows.length)
-    const added = scans.flatMap(({ name, backup }): SelectedBackup[] => (backup ? [{ index: backup, name }] : []))
+    const room = Math.max(0, BATCH_SIZE - rows.length)
+    const newBackups = scans.flatMap(({ name, backup }): SelectedBackup[] => (backup ? [{ index: backup, name }] : []))
     const ignored = scans.reduce((sum, scan) => sum + scan.ignored, 0)
     this.set({
       rows: [...rows, ...messages.slice(0, room).map((file) => importRow(file, uploadBytes))],
       waiting: messages.slice(room),
       finished: { imported: 0, present: 0 },
-      unread: undefined,
-      ...(added.length > 0 && { backups: [...backups, ...added], destinations: undefined }),
+      filesWithoutFormat: undefined,
+      ...(newBackups.length > 0 && { backups: [...backups, ...newBackups], destinations: undefined }),
       ...(ignored > 0 && {
         notice: `${ignored} ZIP ${ignored === 1 ? 'entry was' : 'entries were'} not .eml message files (including folders). Only .eml messages were selected.`,
       }),
@@ -354,41 +363,41 @@ export class ImportStore extends Store<ImportState> {
     return this.state.rows.find((row) => row.key === key)
   }
 
-  #update(isMeant: (row: ImportRow) => boolean, changes: Partial<ImportRow>): void {
-    if (this.running) this.set({ rows: this.state.rows.map((row) => (isMeant(row) ? { ...row, ...changes } : row)) })
+  #update(matches: (row: ImportRow) => boolean, changes: Partial<ImportRow>): void {
+    if (this.isRunning) this.set({ rows: this.state.rows.map((row) => (matches(row) ? { ...row, ...changes } : row)) })
   }
 
-  /** Tells whether the next file can follow. */
-  async #review(row: ImportRow, stop: AbortSignal): Promise<boolean> {
+  /** Uploads a file and has the server review it. Returns whether the next file can follow. */
+  async #review(row: ImportRow, signal: AbortSignal): Promise<boolean> {
     const { key, receipt } = row
-    const isThis = (other: ImportRow) => other.key === key
+    const isSameRow = (other: ImportRow) => other.key === key
     try {
       if (receipt) await this.#releaseUploads(receipt)
-      const upload = (receipt ? undefined : row.upload) ?? (await this.#upload(row, stop))
-      this.#update(isThis, { upload, state: 'reviewing', error: undefined })
+      const upload = (receipt ? undefined : row.upload) ?? (await this.#upload(row, signal))
+      this.#update(isSameRow, { upload, state: 'reviewing', error: undefined })
       const { item, duplicate } = receipt
-        ? await this.#api.renew({ id: receipt.id, revision: receipt.revision, uploadId: upload.uploadId }, stop)
-        : await this.#api.review(this.#action(row, upload.uploadId), stop)
-      const isTwin = !receipt && this.state.rows.some((other) => other.key !== key && other.receipt?.id === item.id)
-      this.#update(isThis, { receipt: item, duplicate: duplicate || isTwin })
-      // The bytes are the same: one fresh upload serves all rows that share a receipt.
+        ? await this.#api.renew({ id: receipt.id, revision: receipt.revision, uploadId: upload.uploadId }, signal)
+        : await this.#api.review(this.#action(row, upload.uploadId), signal)
+      const isInBatch = !receipt && this.state.rows.some((other) => other.key !== key && other.receipt?.id === item.id)
+      this.#update(isSameRow, { receipt: item, duplicate: duplicate || isInBatch })
+      // Rows that share a receipt contain identical messages, so one new upload is enough for all of them.
       this.#update((other) => other.receipt?.id === item.id, { needsReview: false, ...(receipt && { upload }) })
-      this.take(item)
+      this.updateReceipt(item)
       if (item.phase !== 'prepared') void this.#api.release(upload.uploadId).catch(() => {})
       return true
     } catch (error) {
-      if (this.running) this.#reviewFailed(row, error, stop.aborted)
-      return !stop.aborted && this.running && !this.#endsReview(error)
+      if (this.isRunning) this.#showReviewError(row, error, signal.aborted)
+      return !signal.aborted && this.isRunning && !this.#stopsReview(error)
     }
   }
 
-  async #upload({ key, file }: ImportRow, stop: AbortSignal): Promise<NonNullable<ImportRow['upload']>> {
-    const isThis = (other: ImportRow) => other.key === key
-    this.#update(isThis, { state: 'extracting', error: undefined })
-    const bytes = await file.open(stop)
-    this.#update(isThis, { state: 'uploading', loaded: 0 })
-    const upload = await this.#api.upload(bytes, stop, (loaded) => this.#update(isThis, { loaded }))
-    return { ...upload, since: Date.now() }
+  async #upload({ key, file }: ImportRow, signal: AbortSignal): Promise<NonNullable<ImportRow['upload']>> {
+    const isSameRow = (other: ImportRow) => other.key === key
+    this.#update(isSameRow, { state: 'extracting', error: undefined })
+    const bytes = await file.open(signal)
+    this.#update(isSameRow, { state: 'uploading', loaded: 0 })
+    const upload = await this.#api.upload(bytes, signal, (loaded) => this.#update(isSameRow, { loaded }))
+    return { ...upload, uploadedAt: Date.now() }
   }
 
   #action({ file }: ImportRow, uploadId: string): ImportReviewAction {
@@ -403,31 +412,34 @@ export class ImportStore extends Store<ImportState> {
     this.#update(({ receipt }) => receipt?.id === id, { upload: undefined, needsReview: true })
   }
 
-  #reviewFailed({ key, receipt }: ImportRow, error: unknown, paused: boolean): void {
+  #showReviewError({ key, receipt }: ImportRow, error: unknown, paused: boolean): void {
     const isExpired = hasCode(error, 'IMPORT_UPLOAD_EXPIRED')
-    const message = errorMessage(error, FAILED)
-    const isLater = this.#endOf(error) !== undefined
+    const message = errorMessage(error, FALLBACK_ERROR)
+    const willRetry = this.#retryTime(error) !== undefined
     if (receipt) {
-      const state = isExpired || isLater ? 'expired' : 'error'
-      const told = paused ? 'Refresh paused. The saved import attempt was not reset.' : message
-      this.#update((other) => other.receipt?.id === receipt.id, { state, needsReview: true, error: told })
+      const state = isExpired || willRetry ? 'expired' : 'error'
+      const errorText = paused ? 'Refresh paused. The saved import attempt was not reset.' : message
+      this.#update((other) => other.receipt?.id === receipt.id, { state, needsReview: true, error: errorText })
       return
     }
-    const state = paused || isExpired || isLater ? 'selected' : 'error'
-    const told = paused ? 'Paused. This message has not been imported.' : message
+    const state = paused || isExpired || willRetry ? 'selected' : 'error'
+    const errorText = paused ? 'Paused. This message has not been imported.' : message
     this.#update((other) => other.key === key, {
       state,
-      error: isLater ? undefined : told,
+      error: willRetry ? undefined : errorText,
       ...(isExpired && { upload: undefined, loaded: 0 }),
     })
   }
 
-  /** Some failures would meet every further file, too; a full mail server says when the review can go on. */
-  #endsReview(error: unknown): boolean {
-    const resumesAt = this.#endOf(error)
-    if (resumesAt !== undefined) this.set({ resumesAt })
+  /**
+   * Whether every further file would fail with the same error. If the mail server limits uploads, the review continues
+   * as soon as it accepts them again.
+   */
+  #stopsReview(error: unknown): boolean {
+    const resumeTime = this.#retryTime(error)
+    if (resumeTime !== undefined) this.set({ resumeTime })
     return (
-      resumesAt !== undefined ||
+      resumeTime !== undefined ||
       isSessionExpired(error) ||
       hasCode(error, 'IMPORT_CHECK_CONTINUE') ||
       hasCode(error, 'IMPORT_HISTORY_FULL') ||
@@ -435,76 +447,82 @@ export class ImportStore extends Store<ImportState> {
     )
   }
 
-  /** When to go on after a failure that passes; undefined for any other. */
-  #endOf(error: unknown): number | undefined {
-    const passes = this.state.importsAll && error instanceof ApiError && PASSING.includes(error.code)
-    return rateLimitEnd(error) ?? (passes ? Date.now() + PASSING_PAUSE : undefined)
+  /** When to continue after a temporary error. Undefined for all other errors. */
+  #retryTime(error: unknown): number | undefined {
+    const isTemporary = this.state.isImportingAll && error instanceof ApiError && TEMPORARY_ERRORS.includes(error.code)
+    return rateLimitEnd(error) ?? (isTemporary ? Date.now() + TEMPORARY_ERROR_DELAY_MS : undefined)
   }
 
-  /** Nothing runs meanwhile, so that what has been reviewed can be imported before its upload is gone. */
-  #waitUntil(moment: number | undefined): (() => void) | undefined {
-    if (moment === undefined) return undefined
-    return this.#clock.after(Math.max(0, moment - Date.now()), () => {
-      if (this.task.state.busy || this.state.preparing) this.set({ resumesAt: Date.now() + 1000 })
-      else void (this.state.importsAll ? this.#importAll() : this.review())
+  /**
+   * Continues the review or import at the given time. Nothing is running until then, so the user can import the
+   * messages reviewed so far before the server deletes their uploads.
+   */
+  #resumeAt(time: number | undefined): (() => void) | undefined {
+    if (time === undefined) return undefined
+    return this.#clock.after(Math.max(0, time - Date.now()), () => {
+      if (this.task.state.busy || this.state.preparing) this.set({ resumeTime: Date.now() + 1000 })
+      else void (this.state.isImportingAll ? this.#importAll() : this.review())
     })
   }
 
-  /** Looks for a message whose import has an open outcome. */
-  async #settled(receipt: ImportReceipt): Promise<ImportReceipt> {
-    let now = receipt
-    for (const wait of LOOKS) {
-      if (now.phase !== 'pending' || !this.running) break
-      await new Promise<void>((resolve) => this.#clock.after(wait, resolve))
-      now = await this.#api.check(receipt.id).catch(() => now)
+  /** Checks an unconfirmed import several times and returns its latest receipt. */
+  async #confirm(receipt: ImportReceipt): Promise<ImportReceipt> {
+    let latest = receipt
+    for (const delay of CHECK_DELAYS_MS) {
+      if (latest.phase !== 'pending' || !this.isRunning) break
+      await new Promise<void>((resolve) => this.#clock.after(delay, resolve))
+      latest = await this.#api.check(receipt.id).catch(() => latest)
     }
-    return now
+    return latest
   }
 
   async #import(receipt: ImportReceipt): Promise<boolean> {
-    const isMeant = (row: ImportRow) => row.receipt?.id === receipt.id
-    const show = (state: RowState, changes: Partial<ImportRow> = {}) => this.#update(isMeant, { state, ...changes })
-    show('importing')
+    const hasReceipt = (row: ImportRow) => row.receipt?.id === receipt.id
+    const setState = (state: RowState, changes: Partial<ImportRow> = {}) =>
+      this.#update(hasReceipt, { state, ...changes })
+    setState('importing')
     try {
-      const done = await this.#settled(await this.#api.execute(receipt))
-      const uploads = this.state.rows.filter(isMeant).flatMap(({ upload }) => upload ?? [])
-      // An earlier import of the same bytes can stand in the way, and is told in its place.
-      this.#update(isMeant, { receipt: done })
-      this.take(done)
-      if (isSettled(done.phase)) for (const { uploadId } of uploads) void this.#api.release(uploadId).catch(() => {})
-      if (done.phase !== 'pending') return true
+      const result = await this.#confirm(await this.#api.execute(receipt))
+      const uploads = this.state.rows.filter(hasReceipt).flatMap(({ upload }) => upload ?? [])
+      // The server may return the receipt of an earlier import of the same message instead, with another id.
+      this.#update(hasReceipt, { receipt: result })
+      this.updateReceipt(result)
+      if (isSettled(result.phase)) for (const { uploadId } of uploads) void this.#api.release(uploadId).catch(() => {})
+      if (result.phase !== 'pending') return true
       this.set({ notice: 'An import is unconfirmed. Check its status before continuing.' })
       return false
     } catch (error) {
-      const isRead = await this.#history().then(
+      const isReloaded = await this.#reloadHistory().then(
         () => true,
         () => false,
       )
-      const known = this.state.options?.items.find(({ id }) => id === receipt.id)
-      const now = known && isRead ? await this.#settled(known) : known
-      if (now) this.take(now)
-      if (isSettled(now?.phase)) return true
-      // Asked for again, an import that was sent only tells how it stands.
-      if (this.state.importsAll && now?.phase !== 'pending') this.set({ resumesAt: this.#endOf(error) })
-      // What one message meets need not stop the others, as long as it is known that it was not sent.
-      const isItsOwn = isRead && now?.phase === 'prepared' && this.state.resumesAt === undefined
-      if (now?.phase === 'prepared' && hasCode(error, 'IMPORT_UPLOAD_EXPIRED')) {
-        const told = 'The temporary upload expired. Refresh reviews, then confirm the import again.'
-        show('expired', { needsReview: true, error: told })
+      const saved = this.state.options?.items.find(({ id }) => id === receipt.id)
+      const latest = saved && isReloaded ? await this.#confirm(saved) : saved
+      if (latest) this.updateReceipt(latest)
+      if (isSettled(latest?.phase)) return true
+      // Trying again is safe: if the import has already started, the server only returns its status.
+      if (this.state.isImportingAll && latest?.phase !== 'pending') this.set({ resumeTime: this.#retryTime(error) })
+      // An error with one message doesn't stop the others if it is certain that this message was not imported.
+      const canSkip = isReloaded && latest?.phase === 'prepared' && this.state.resumeTime === undefined
+      if (latest?.phase === 'prepared' && hasCode(error, 'IMPORT_UPLOAD_EXPIRED')) {
+        const errorText = 'The temporary upload expired. Refresh reviews, then confirm the import again.'
+        setState('expired', { needsReview: true, error: errorText })
       } else
-        show(now?.phase === 'prepared' ? 'ready' : (now?.phase ?? 'pending'), { error: errorMessage(error, FAILED) })
-      return this.state.importsAll && isItsOwn && !isSessionExpired(error)
+        setState(latest?.phase === 'prepared' ? 'ready' : (latest?.phase ?? 'pending'), {
+          error: errorMessage(error, FALLBACK_ERROR),
+        })
+      return this.state.isImportingAll && canSkip && !isSessionExpired(error)
     }
   }
 }
 
-/** Older entries make room for new ones by themselves. */
-function unlessGone(error: unknown): void {
+/** The server deletes the oldest entries itself when the history is full. */
+function ignoreNotFound(error: unknown): void {
   if (!hasCode(error, 'IMPORT_NOT_FOUND')) throw error
 }
 
-/** The message is in the account. */
-function isIn(state: RowState): boolean {
+/** Whether the message is in the account. */
+function isInAccount(state: RowState): boolean {
   return state === 'imported' || state === 'present'
 }
 

@@ -1,15 +1,15 @@
 import { isWholeNumber } from '../../../shared/lib/json.ts'
-import { type MboxLine, MboxLineReader, quotesOf } from './mbox-lines.ts'
+import { countQuotes, type MboxLine, MboxLineReader } from './mbox-lines.ts'
 import {
   ARCHIVE_MESSAGE_LIMIT,
   type ImportMessageFile,
   ImportReadError,
   type ImportScan,
   messageFile,
-  startsWithMark,
+  startsWithByteOrderMark,
 } from './message-files.ts'
 
-/** They differ in where a message ends, and in how lines that look like the start of one were protected. */
+/** The formats differ in how the end of a message is found and how "From " at the start of a line is quoted. */
 export const MBOX_FORMATS = {
   mboxrd: 'MBOXRD, reversible quoting',
   mboxo: 'MBOXO, legacy quoting',
@@ -18,11 +18,11 @@ export const MBOX_FORMATS = {
 }
 export type MboxFormat = keyof typeof MBOX_FORMATS
 
-const MOST_MESSAGES = 10_000
-const LONGEST_HEADER = 65_536
-const LONGEST_HEADERS = 262_144
-const LONGEST_GAP = 65_536
-const YIELD_AFTER = 1_048_576
+const MAX_MESSAGES = 10_000
+const MAX_HEADER_SIZE = 65_536
+const MAX_HEADERS_SIZE = 262_144
+const MAX_GAP_SIZE = 65_536
+const YIELD_INTERVAL_BYTES = 1_048_576
 const LINE_FEED = 10
 const SEPARATOR =
   /^From \S+ (?:Mon|Tue|Wed|Thu|Fri|Sat|Sun)\s+(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec)\s+\d{1,2}\s+\d\d:\d\d(?::\d\d)?\s+(?:[A-Za-z+-]\S*\s+)?\d{4}(?:[ \t].*)?$/s
@@ -37,18 +37,20 @@ interface Range {
 interface MboxOptions {
   format: MboxFormat
   signal: AbortSignal
-  /** Bytes read so far. */
-  progress: (read: number, total: number) => void
+  onProgress: (bytesRead: number, total: number) => void
 }
 
-/** Finds the messages of a mailbox file of any size, reading it once. Only their places are kept. */
+/**
+ * Finds the messages in an MBOX file by reading it once. Only their positions are kept in memory, so the file can have
+ * any size.
+ */
 export async function readMboxMessages(file: File, uploadLimit: number, options: MboxOptions): Promise<ImportScan> {
-  const { format, signal, progress } = options
+  const { format, signal, onProgress } = options
   if (!Object.hasOwn(MBOX_FORMATS, format))
     throw new ImportReadError('Choose the MBOX format used by the exporting app.')
   if (file.size < 1 || uploadLimit < 1) throw new ImportReadError('Choose a nonempty MBOX within the import limits.')
-  const start = (await startsWithMark(file)) ? 3 : 0
-  const reader = new MboxLineReader(file, start, signal, (read) => progress(read, file.size))
+  const start = (await startsWithByteOrderMark(file)) ? 3 : 0
+  const reader = new MboxLineReader(file, start, signal, (bytesRead) => onProgress(bytesRead, file.size))
   const scan = format.startsWith('mboxcl') ? scanByLength : scanBySeparator
 
   const messages: ImportMessageFile[] = []
@@ -56,74 +58,76 @@ export async function readMboxMessages(file: File, uploadLimit: number, options:
   while (separator) {
     if (!isMboxSeparator(separator))
       throw new ImportReadError('This file has an invalid MBOX separator. Check the export format before importing.')
-    if (messages.length === MOST_MESSAGES)
+    if (messages.length === MAX_MESSAGES)
       throw new ImportReadError(
         'This MBOX contains more than 10,000 messages. Split the backup into smaller mailboxes.',
       )
     const headers = await readHeaders(reader, separator.end, format)
     const { end, quoted, next } = await scan(reader, headers, { format, fileSize: file.size })
     const stored = { start: separator.end, end }
-    const length = format.startsWith('mboxcl') ? headers.length : undefined
-    const size = end - separator.end - (length ? length.end - length.start : 0) - quoted
-    messages.push(mboxMessage(file, messages.length + 1, { stored, length, size, format, uploadLimit }))
+    const contentLength = format.startsWith('mboxcl') ? headers.contentLength : undefined
+    const size = end - separator.end - (contentLength ? contentLength.end - contentLength.start : 0) - quoted
+    messages.push(mboxMessage(file, messages.length + 1, { stored, contentLength, size, format, uploadLimit }))
     separator = next
   }
   if (messages.length === 0) throw new ImportReadError('This MBOX contains no messages.')
-  progress(file.size, file.size)
+  onProgress(file.size, file.size)
   return { messages, ignored: 0 }
 }
 
 function isMboxSeparator({ start, contentEnd, prefix }: MboxLine): boolean {
-  // Most lines begin with another letter, and none of them is worth more than a glance.
+  // Checking the first letter ("F") first is much faster, because few lines start with it.
   if (prefix[0] !== 0x46 || !SEPARATOR.test(decoder.decode(prefix))) return false
   if (contentEnd - start > prefix.length) throw new ImportReadError('An MBOX separator is too long to identify safely.')
   return true
 }
 
-/** Whether a line has lost nothing but one ">" on its way into the file. */
+/** Whether the program that wrote the file added a ">" to this line, which has to be removed. */
 function isQuoted(quotes: number, format: MboxFormat): boolean {
   return quotes > 0 && (format === 'mboxrd' || (format !== 'mboxcl2' && quotes === 1))
 }
 
 interface Headers {
   bodyStart: number
-  /** Where the Content-Length header lies, and what it says. */
-  length?: Range & { value: string }
+  /** The Content-Length header: its position and value. */
+  contentLength?: Range & { value: string }
 }
 
 async function readHeaders(reader: MboxLineReader, start: number, format: MboxFormat): Promise<Headers> {
   const needsLength = format.startsWith('mboxcl')
-  let length: Headers['length']
+  let contentLength: Headers['contentLength']
   let name = ''
   while (true) {
-    const line = await reader.next(undefined, LONGEST_HEADER)
-    if (!line || line.end > start + LONGEST_HEADERS || line.contentEnd - line.start > LONGEST_HEADER)
+    const line = await reader.next(undefined, MAX_HEADER_SIZE)
+    if (!line || line.end > start + MAX_HEADERS_SIZE || line.contentEnd - line.start > MAX_HEADER_SIZE)
       throw new ImportReadError(
         'An MBOX message has incomplete or oversized headers. Nothing from this selection was imported.',
       )
     if (line.contentEnd === line.start) {
-      if (name) return { bodyStart: line.end, length }
+      if (name) return { bodyStart: line.end, contentLength }
       throw new ImportReadError('An MBOX message has no recognizable headers. Check the export format.')
     }
     const text = decoder.decode(line.prefix)
     if (name && /^[ \t]/.test(text)) {
-      if (name === 'content-length' && length)
-        length = { ...length, end: line.end, value: `${length.value} ${text.trim()}` }
+      if (name === 'content-length' && contentLength)
+        contentLength = { ...contentLength, end: line.end, value: `${contentLength.value} ${text.trim()}` }
       continue
     }
-    const [, found, value = ''] = HEADER.exec(text) ?? []
-    if (!found) throw new ImportReadError('An MBOX message header is malformed. Check the export format.')
-    name = found.toLowerCase()
+    const [, headerName, value = ''] = HEADER.exec(text) ?? []
+    if (!headerName) throw new ImportReadError('An MBOX message header is malformed. Check the export format.')
+    name = headerName.toLowerCase()
     if (name !== 'content-length') continue
-    if (length && needsLength) throw new ImportReadError('An MBOX message has conflicting Content-Length headers.')
-    length = { start: line.start, end: line.end, value: value.trim() }
+    if (contentLength && needsLength)
+      throw new ImportReadError('An MBOX message has conflicting Content-Length headers.')
+    contentLength = { start: line.start, end: line.end, value: value.trim() }
   }
 }
 
-interface Scanned {
+interface MessageEnd {
   end: number
-  /** Lines that lose a ">" when the message is opened. */
+  /** The number of quoted lines, each of which is one byte longer than in the original message. */
   quoted: number
+  /** The separator before the next message. */
   next?: MboxLine
 }
 
@@ -132,43 +136,43 @@ interface ScanOptions {
   fileSize: number
 }
 
-/** The message goes on until a line that begins the next. */
+/** The message ends at the next separator. */
 async function scanBySeparator(
   reader: MboxLineReader,
   { bodyStart }: Headers,
   { format, fileSize }: ScanOptions,
-): Promise<Scanned> {
+): Promise<MessageEnd> {
   let quoted = 0
-  let blank: MboxLine | undefined
+  let blankLine: MboxLine | undefined
   for (;;) {
-    if (reader.skipText()) blank = undefined
-    const line = reader.known() ?? (await reader.next())
+    if (reader.skipText()) blankLine = undefined
+    const line = reader.nextBuffered() ?? (await reader.next())
     if (!line || isMboxSeparator(line)) {
-      const end = blank?.start ?? line?.start ?? Math.max(fileSize, bodyStart)
+      const end = blankLine?.start ?? line?.start ?? Math.max(fileSize, bodyStart)
       return { end, quoted, next: line }
     }
-    blank = line.contentEnd === line.start ? line : undefined
+    blankLine = line.contentEnd === line.start ? line : undefined
     if (isQuoted(line.quotes, format)) quoted++
   }
 }
 
-/** The message says how long it is, and after it the next has to begin. */
+/** The Content-Length header says where the message ends. The next separator must follow. */
 async function scanByLength(
   reader: MboxLineReader,
-  { bodyStart, length }: Headers,
+  { bodyStart, contentLength }: Headers,
   { format, fileSize }: ScanOptions,
-): Promise<Scanned> {
-  if (!length || !/^\d+$/.test(length.value))
+): Promise<MessageEnd> {
+  if (!contentLength || !/^\d+$/.test(contentLength.value))
     throw new ImportReadError(
       'This MBOX format requires one valid Content-Length header per message. Try the format used by the exporting app.',
     )
-  const bytes = Number(length.value)
+  const bytes = Number(contentLength.value)
   if (!isWholeNumber(bytes, 0, fileSize - bodyStart))
     throw new ImportReadError('An MBOX Content-Length extends beyond the backup. The message may be incomplete.')
   const end = bodyStart + bytes
   let quoted = 0
   if (format === 'mboxcl')
-    for (let line = await reader.next(end); line; line = reader.known(end) ?? (await reader.next(end))) {
+    for (let line = await reader.next(end); line; line = reader.nextBuffered(end) ?? (await reader.next(end))) {
       if (isQuoted(line.quotes, format)) quoted++
       reader.skipText(end)
     }
@@ -176,7 +180,7 @@ async function scanByLength(
 
   let next = await reader.next()
   for (; next && next.contentEnd === next.start; next = await reader.next())
-    if (next.end > end + LONGEST_GAP)
+    if (next.end > end + MAX_GAP_SIZE)
       throw new ImportReadError('Too much unrecognized data separates these MBOX messages.')
   if (next && !isMboxSeparator(next))
     throw new ImportReadError('An MBOX Content-Length does not lead to the next message. Check the export format.')
@@ -185,8 +189,8 @@ async function scanByLength(
 
 interface StoredMessage {
   stored: Range
-  /** The header lines that are no part of the message. */
-  length?: Range
+  /** The Content-Length header, which was added by the program that wrote the file. */
+  contentLength?: Range
   size: number
   format: MboxFormat
   uploadLimit: number
@@ -217,31 +221,31 @@ function mboxMessage(file: File, number: number, message: StoredMessage): Import
   }
 }
 
-/** Puts a message back as it was, within the bytes that it lies in. */
+/** Restores the original message, reusing the memory of the stored one. */
 async function unquoteMboxMessage(
   bytes: Uint8Array<ArrayBuffer>,
-  { stored, length, format }: Pick<StoredMessage, 'stored' | 'length' | 'format'>,
+  { stored, contentLength, format }: Pick<StoredMessage, 'stored' | 'contentLength' | 'format'>,
   signal: AbortSignal,
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const removed = length && { start: length.start - stored.start, end: length.end - stored.start }
+  const removed = contentLength && { start: contentLength.start - stored.start, end: contentLength.end - stored.start }
   let written = 0
-  let pause = 0
-  for (let at = 0; at < bytes.length; ) {
-    if (at >= pause) {
+  let nextYield = 0
+  for (let position = 0; position < bytes.length; ) {
+    if (position >= nextYield) {
       await new Promise((resume) => setTimeout(resume))
       signal.throwIfAborted()
-      pause = at + YIELD_AFTER
+      nextYield = position + YIELD_INTERVAL_BYTES
     }
-    if (at === removed?.start) {
-      at = removed.end
+    if (position === removed?.start) {
+      position = removed.end
       continue
     }
-    if (isQuoted(quotesOf(bytes, at), format)) at++
-    const feed = bytes.indexOf(LINE_FEED, at)
-    const end = feed < 0 ? bytes.length : feed + 1
-    bytes.copyWithin(written, at, end)
-    written += end - at
-    at = end
+    if (isQuoted(countQuotes(bytes, position), format)) position++
+    const lineFeed = bytes.indexOf(LINE_FEED, position)
+    const end = lineFeed < 0 ? bytes.length : lineFeed + 1
+    bytes.copyWithin(written, position, end)
+    written += end - position
+    position = end
   }
   return bytes.subarray(0, written)
 }

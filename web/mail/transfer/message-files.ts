@@ -1,37 +1,37 @@
 import type { BackupMessage, MailBackup } from '../../../shared/mail/mail-backup.ts'
 
-/** Most bytes of a message that is read out of an archive: the page holds it whole. */
+/** The maximum size in bytes of a message in an archive, because the page has to hold it in memory. */
 export const ARCHIVE_MESSAGE_LIMIT = 134_217_728
 const BYTE_ORDER_MARK = [0xef, 0xbb, 0xbf]
 
-/** A message among the files that the user chose. */
+/** A message in one of the files that the user selected. */
 export interface ImportMessageFile {
   name: string
   size: number
-  /** The archive that it lies in, and where. */
+  /** The archive that contains it, and its position there. */
   location?: string
-  /** Why it cannot be imported; it is listed all the same. */
+  /** Why it can't be imported. It is listed anyway. */
   issue?: string
   backup?: BackupMessageRef
-  /** The exact bytes of the message, which are read only now. */
+  /** Reads the message, unchanged. */
   open(signal: AbortSignal): Promise<File>
 }
 
-/** What a backup says of a message. */
+/** The entry of a message in a backup's index. */
 export interface BackupMessageRef {
   index: MailBackup
   message: BackupMessage
 }
 
-/** What an archive holds. */
+/** The messages found in a file. */
 export interface ImportScan {
   messages: ImportMessageFile[]
-  /** Entries that are no messages. */
+  /** The number of entries that aren't messages. */
   ignored: number
   backup?: MailBackup
 }
 
-/** What a reader itself has found wrong, in words for the user. */
+/** An error in a selected file. Its message is shown to the user. */
 export class ImportReadError extends Error {}
 
 export function looseMessageFile(file: File): ImportMessageFile {
@@ -50,16 +50,16 @@ export function messageFile(bytes: BlobPart[], name: string): File {
   return new File(bytes, name, { type: 'message/rfc822' })
 }
 
-export async function startsWithMark(file: Blob): Promise<boolean> {
+export async function startsWithByteOrderMark(file: Blob): Promise<boolean> {
   const start = new Uint8Array(await file.slice(0, 3).arrayBuffer())
   return BYTE_ORDER_MARK.every((byte, index) => start[index] === byte)
 }
 
-/** By its name, and only without a telling one by its first line. */
+/** Decides by the file extension. Other files are MBOX files if they start with "From ". */
 export async function isMbox(file: File, signal: AbortSignal): Promise<boolean> {
   if (/\.(mbox|mbx)$/i.test(file.name)) return true
   if (/\.(eml|zip)$/i.test(file.name)) return false
   signal.throwIfAborted()
-  const start = (await startsWithMark(file)) ? 3 : 0
+  const start = (await startsWithByteOrderMark(file)) ? 3 : 0
   return (await file.slice(start, start + 5).text()) === 'From '
 }

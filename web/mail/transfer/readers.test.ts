@@ -10,7 +10,7 @@ const separator = 'From ann@tavro.test Fri Feb 27 09:30:00 2026\r\n'
 
 async function read(text: string, format: MboxFormat, name = 'archive.mbox') {
   const file = new File([text], name)
-  const { messages } = await readMboxMessages(file, 10_000_000, { format, signal, progress: () => {} })
+  const { messages } = await readMboxMessages(file, 10_000_000, { format, signal, onProgress: () => {} })
   const texts = await Promise.all(messages.map(async (message) => (await message.open(signal)).text()))
   expect(texts.map((each) => new Blob([each]).size)).toEqual(messages.map(({ size }) => size))
   return texts
@@ -21,21 +21,18 @@ const quoted = 'A: b\r\n\r\n>From x\r\n>>From y\r\nFrom the boat\r\n'
 test.each<[MboxFormat, string]>([
   ['mboxrd', 'A: b\r\n\r\nFrom x\r\n>From y\r\nFrom the boat\r\n'],
   ['mboxo', 'A: b\r\n\r\nFrom x\r\n>>From y\r\nFrom the boat\r\n'],
-])(
-  '%s gives back the lines that were protected, and ends a message at the next separator',
-  async (format, expected) => {
-    const second = 'A: c\n\nlast'
-    expect(await read(`\ufeff${separator}${quoted}\r\n\r\n${separator}${second}`, format)).toEqual([
-      `${expected}\r\n`,
-      second,
-    ])
-  },
-)
+])('%s restores quoted lines and ends a message at the next separator', async (format, expected) => {
+  const second = 'A: c\n\nlast'
+  expect(await read(`\ufeff${separator}${quoted}\r\n\r\n${separator}${second}`, format)).toEqual([
+    `${expected}\r\n`,
+    second,
+  ])
+})
 
 test.each<[MboxFormat, string]>([
   ['mboxcl', 'A: b\r\n\r\nFrom x\r\n>>From y\r\nFrom the boat\r\n'],
   ['mboxcl2', quoted],
-])('%s takes messages by their length', async (format, expected) => {
+])('%s uses the length of each message', async (format, expected) => {
   const [head, body] = [quoted.slice(0, 6), quoted.slice(6)]
   const message = `${separator}${head}Content-Length: ${body.length - 2}\r\n${body}\r\n`
   expect(await read(message + message, format)).toEqual([expected, expected])
@@ -49,11 +46,11 @@ test.each([
   ['no length', `${separator}${quoted}`, 'mboxcl', 'requires one valid Content-Length'],
   ['a length too long', `${separator}Content-Length: 99\n\nx`, 'mboxcl2', 'extends beyond'],
   ['a length too short', `${separator}Content-Length: 1\n\nxyz\n`, 'mboxcl2', 'does not lead'],
-] as const)('a mailbox with %s is refused', async (_, text, format, message) => {
+] as const)('rejects a mailbox with %s', async (_, text, format, message) => {
   await expect(read(text, format)).rejects.toThrow(message)
 })
 
-test('lines and messages are found across the pieces in which a file is read', async () => {
+test('finds lines and messages that span several chunks of the file', async () => {
   const body = `${'x'.repeat(99)}\n`.repeat(30_000)
   const message = `${separator}A: b\n\n${body}>From z\n\n`
   const texts = await read(message.repeat(3), 'mboxrd')
@@ -65,7 +62,7 @@ test.each([
   ['message.eml', 'From a', false],
   ['box.MBX', '', true],
   ['photo.png', 'PNG', false],
-])('%s beginning with "%s" is a mailbox: %s', async (name, text, expected) => {
+])('%s starting with "%s" is a mailbox: %s', async (name, text, expected) => {
   expect(await isMbox(new File([text], name), signal)).toBe(expected)
 })
 
@@ -89,11 +86,11 @@ function index(sha256: string, mailboxIds = ['a']) {
   return JSON.stringify({ ...head, mailboxes, messages: [message] })
 }
 
-test('a backup is tied to its index, and a message that is not what that says is never handed out', async () => {
+test('checks the messages of a backup against its index, and never opens one that was changed', async () => {
   const scan = async (files: Record<string, string>) => readZipMessages(await zip(files), 1000, signal)
   const hello = '2cf24dba5fb0a30e26e83b2ac5b9e29e1b161e5c1fa7425e73043362938b9824'
-  const sound = await scan({ 'x.eml': 'hello', 'tavro-manifest.json': index(hello) })
-  expect(await (await sound.messages[0]!.open(signal)).text()).toBe('hello')
+  const intact = await scan({ 'x.eml': 'hello', 'tavro-manifest.json': index(hello) })
+  expect(await (await intact.messages[0]!.open(signal)).text()).toBe('hello')
   const altered = await scan({ 'x.eml': 'hullo', 'tavro-manifest.json': index(hello) })
   await expect(altered.messages[0]!.open(signal)).rejects.toThrow('does not match the backup checksum')
   await expect(scan({ 'y.eml': 'hello', 'tavro-manifest.json': index(hello) })).rejects.toThrow('A message is missing')

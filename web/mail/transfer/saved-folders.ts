@@ -10,34 +10,40 @@ export interface SelectedBackup {
   name: string
 }
 
-/** Where a folder of a backup goes. */
+/** The destination of a folder in a backup. */
 export type FolderChoice = { kind: 'existing'; id: string } | { kind: 'create'; name: string }
-/** By the ids of the saved folders. */
+/** By the id of the folder in the backup. */
 export type FolderChoices = ReadonlyMap<string, FolderChoice>
-/** The folders of the account for those of each backup. */
+/** For each backup, the destination folder's id by the id of the folder in the backup. */
 export type Destinations = ReadonlyMap<MailBackup, ReadonlyMap<string, string>>
 
-/** The folders with parents first. */
+/** The folders of a backup, parents before their children. */
 export function savedFolderOrder({ mailboxes }: MailBackup): BackupMailbox[] {
   const children = Map.groupBy(mailboxes, ({ parentId }) => parentId)
   const order = [...(children.get(null) ?? [])]
-  // It grows while it is walked.
+  // The list grows during the loop.
   for (const folder of order) order.push(...(children.get(folder.id) ?? []))
   if (order.length !== mailboxes.length) throw new Error('The backup folder hierarchy is incomplete.')
   return order
 }
 
-/** Finds for each folder the one of the account that must be meant; the others are to be made. */
+/**
+ * Proposes a destination for each folder in the backup: the only folder of the account that matches, otherwise a new
+ * one.
+ */
 export function proposeFolderMapping(backup: MailBackup, folders: readonly MailFolder[]): FolderChoices {
   const readable = folders.filter(isReadable)
   const choices = new Map<string, FolderChoice>()
   for (const { id, name, parentId, role } of savedFolderOrder(backup)) {
     const parent = parentId === null ? undefined : choices.get(parentId)
-    const place = parentId === null ? null : parent?.kind === 'existing' ? parent.id : undefined
-    const isMeant = (folder: MailFolder) =>
-      role ? folder.role === role : folder.name === name && folder.parentId === place
-    const [match, ...others] = readable.filter(isMeant)
-    choices.set(id, match && others.length === 0 ? { kind: 'existing', id: match.id } : { kind: 'create', name })
+    const destinationParentId = parentId === null ? null : parent?.kind === 'existing' ? parent.id : undefined
+    const matches = (folder: MailFolder) =>
+      role ? folder.role === role : folder.name === name && folder.parentId === destinationParentId
+    const [firstMatch, ...otherMatches] = readable.filter(matches)
+    choices.set(
+      id,
+      firstMatch && otherMatches.length === 0 ? { kind: 'existing', id: firstMatch.id } : { kind: 'create', name },
+    )
   }
   return choices
 }
@@ -50,7 +56,7 @@ export function isFolderName(name: string): boolean {
   return name.trim() !== '' && name.length <= 255 && !hasControlCharacters(name)
 }
 
-/** What the server is to do with a message of a backup. */
+/** How the server should import a message from a backup. */
 export function restoreAction({ index, message }: BackupMessageRef, destinations?: Destinations): RestoredMessage {
   const folders = destinations?.get(index)
   const { keywords, receivedAt, sha256 } = message
@@ -64,51 +70,57 @@ export function restoreAction({ index, message }: BackupMessageRef, destinations
   return { mailboxIds: [...mailboxIds].sort(), keywords, receivedAt, sha256 }
 }
 
-interface Preparation {
+interface PrepareOptions {
   source: LiveSource
   backups: readonly SelectedBackup[]
   choices: ReadonlyMap<MailBackup, FolderChoices>
   signal: AbortSignal
-  /** Told of each folder as soon as it exists, so that a second attempt does not make it again. */
-  onFolder: (backup: MailBackup, savedId: string, id: string) => void
-  show: (status: string) => void
+  /** Called as soon as a folder has been created, so that a retry doesn't create it again. */
+  onCreate: (backup: MailBackup, savedId: string, id: string) => void
+  setStatus: (status: string) => void
 }
 
-/** Makes the folders that are missing, parents first, and proves that all destinations are there. */
+/** Creates missing folders, parents first, and checks that all destinations exist. */
 export async function prepareDestinations(
-  wanted: Preparation,
-): Promise<{ folders: MailFolder[]; ready: Destinations }> {
-  const { source, backups, choices, signal, onFolder, show } = wanted
+  options: PrepareOptions,
+): Promise<{ folders: MailFolder[]; destinations: Destinations }> {
+  const { source, backups, choices, signal, onCreate, setStatus } = options
   const folders = await source.mailboxes(signal)
   const readable = new Set(folders.filter(isReadable).map(({ id }) => id))
   const steps = backups.flatMap(({ index }) => savedFolderOrder(index).map((folder) => ({ index, folder })))
-  const chosen = steps.map(({ index, folder }) => choices.get(index)?.get(folder.id))
-  for (const choice of chosen) {
+  const stepChoices = steps.map(({ index, folder }) => choices.get(index)?.get(folder.id))
+  for (const choice of stepChoices) {
     if (!choice || (choice.kind === 'create' && !isFolderName(choice.name)))
       throw new Error('Every new folder needs a name of 1 to 255 characters.')
     if (choice.kind === 'existing' && !readable.has(choice.id))
       throw new Error('A selected folder is no longer readable. Refresh the destination list.')
   }
 
-  const ready = new Map(backups.map(({ index }) => [index, new Map<string, string>()]))
+  const destinations = new Map(backups.map(({ index }) => [index, new Map<string, string>()]))
   for (const [step, { index, folder }] of steps.entries()) {
     signal.throwIfAborted()
-    const made = ready.get(index)!
-    const choice = chosen[step]!
-    show(`Preparing folder ${step + 1} of ${steps.length}: ${folder.name}`)
-    const parentId = folder.parentId === null ? null : made.get(folder.parentId)!
-    const id = choice.kind === 'existing' ? choice.id : await create(source, choice.name, parentId, folder.sortOrder)
-    if (choice.kind === 'create') onFolder(index, folder.id, id)
-    made.set(folder.id, id)
+    const folderIds = destinations.get(index)!
+    const choice = stepChoices[step]!
+    setStatus(`Preparing folder ${step + 1} of ${steps.length}: ${folder.name}`)
+    const parentId = folder.parentId === null ? null : folderIds.get(folder.parentId)!
+    const id =
+      choice.kind === 'existing' ? choice.id : await createFolder(source, choice.name, parentId, folder.sortOrder)
+    if (choice.kind === 'create') onCreate(index, folder.id, id)
+    folderIds.set(folder.id, id)
   }
-  const now = await source.mailboxes(signal)
-  const there = new Set(now.filter(isReadable).map(({ id }) => id))
-  if ([...ready.values()].some((made) => [...made.values()].some((id) => !there.has(id))))
+  const updatedFolders = await source.mailboxes(signal)
+  const readableIds = new Set(updatedFolders.filter(isReadable).map(({ id }) => id))
+  if ([...destinations.values()].some((folderIds) => [...folderIds.values()].some((id) => !readableIds.has(id))))
     throw new Error('A destination disappeared while preparing folders. Refresh and review again.')
-  return { folders: now, ready }
+  return { folders: updatedFolders, destinations }
 }
 
-async function create(source: LiveSource, name: string, parentId: string | null, sortOrder: number): Promise<string> {
+async function createFolder(
+  source: LiveSource,
+  name: string,
+  parentId: string | null,
+  sortOrder: number,
+): Promise<string> {
   if (!source.manageMailbox)
     throw new Error('This account does not support creating folders. Choose existing destinations.')
   return (await source.manageMailbox({ kind: 'create', name, parentId, sortOrder })).id

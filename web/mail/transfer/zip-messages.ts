@@ -17,16 +17,16 @@ import {
 } from './message-files.ts'
 
 const MIB = 1_048_576
-const LARGEST_READ = 32 * MIB
-const LISTING_BUDGET = 128 * MIB
-const MOST_ENTRIES = BACKUP_MESSAGE_LIMIT + 1
-const MOST_PLAIN_ENTRIES = 10_000
-/** How much larger than its content a packed file may be. */
-const PACKING = MIB
+const MAX_READ_SIZE = 32 * MIB
+const MAX_LISTING_SIZE = 128 * MIB
+const MAX_ENTRIES = BACKUP_MESSAGE_LIMIT + 1
+const MAX_ENTRIES_WITHOUT_BACKUP = 10_000
+/** Compressed data may be this much larger than the original. */
+const MAX_COMPRESSION_OVERHEAD = MIB
 const STORED = 0
 const DEFLATED = 8
 
-/** Lists the messages of a ZIP; a backup's index is checked against them. Their bytes are read when they are opened. */
+/** Lists the messages in a ZIP file, without reading their content. The index of a backup is checked against them. */
 export async function readZipMessages(file: File, uploadLimit: number, signal: AbortSignal): Promise<ImportScan> {
   signal.throwIfAborted()
   const limit = Math.min(uploadLimit, ARCHIVE_MESSAGE_LIMIT)
@@ -55,44 +55,44 @@ class Archive {
   }
 
   async list(signal: AbortSignal): Promise<ImportScan> {
-    this.#ranges.allow(LISTING_BUDGET, signal)
+    this.#ranges.setBudget(MAX_LISTING_SIZE, signal)
     const zip = new ZipReader(this.#ranges, {
       strictness: 'strict',
       filenameValidation: 'strict',
       checkCrc32: true,
       useWebWorkers: false,
     })
-    const found = new Map<string, ImportMessageFile>()
-    let index: FileEntry | undefined
+    const messages = new Map<string, ImportMessageFile>()
+    let indexEntry: FileEntry | undefined
     let count = 0
     let ignored = 0
     let hasMailbox = false
     for await (const entry of zip.getEntriesGenerator()) {
       count++
       hasMailbox ||= !entry.directory && /mbox$/i.test(entry.filename)
-      if (count > MOST_ENTRIES) throw tooManyEntries(MOST_ENTRIES)
+      if (count > MAX_ENTRIES) throw tooManyEntries(MAX_ENTRIES)
       const path = entry.filename
       if (path.toLowerCase() === BACKUP_INDEX_NAME) {
-        if (index || !isIndex(entry))
+        if (indexEntry || !isIndex(entry))
           throw new ImportReadError('The Tavro backup index is duplicated, encrypted or too large.')
-        index = entry
+        indexEntry = entry
       } else if (entry.directory || !/\.eml$/i.test(path)) ignored++
-      else if (found.has(path))
+      else if (messages.has(path))
         throw new ImportReadError('This ZIP repeats a message path. Rebuild the archive before importing.')
-      else found.set(path, this.#message(entry))
+      else messages.set(path, this.#toMessageFile(entry))
     }
-    const backup = index && (await this.#backup(index, found, signal))
-    if (!backup && count > MOST_PLAIN_ENTRIES) throw tooManyEntries(MOST_PLAIN_ENTRIES)
-    if (!backup && found.size === 0)
+    const backup = indexEntry && (await this.#readBackup(indexEntry, messages, signal))
+    if (!backup && count > MAX_ENTRIES_WITHOUT_BACKUP) throw tooManyEntries(MAX_ENTRIES_WITHOUT_BACKUP)
+    if (!backup && messages.size === 0)
       throw new ImportReadError(
         hasMailbox
           ? 'This ZIP contains a whole mailbox (.mbox). Unpack it first, then choose the .mbox file.'
           : 'This ZIP contains no .eml messages. Export individual messages or a ZIP of .eml files from your mail app.',
       )
-    return { messages: [...found.values()], ignored, backup }
+    return { messages: [...messages.values()], ignored, backup }
   }
 
-  #message(entry: FileEntry): ImportMessageFile {
+  #toMessageFile(entry: FileEntry): ImportMessageFile {
     const name = entry.filename.split(/[\\/]/).at(-1) ?? entry.filename
     const issue = entryIssue(entry, this.#limit)
     const message: ImportMessageFile = {
@@ -104,20 +104,24 @@ class Archive {
         signal.throwIfAborted()
         if (issue) throw new ImportReadError(issue)
         const file = await this.#unpack(entry, name, this.#limit, signal)
-        if (message.backup) await verify(file, message.backup.message.sha256)
+        if (message.backup) await verifyChecksum(file, message.backup.message.sha256)
         return file
       },
     }
     return message
   }
 
-  /** Ties each message to what the index says of it. */
-  async #backup(entry: FileEntry, found: Map<string, ImportMessageFile>, signal: AbortSignal): Promise<MailBackup> {
-    const index = await this.#index(entry, signal)
-    if (index.messages.length !== found.size)
+  /** Reads the index of a backup and links each message to its entry there. */
+  async #readBackup(
+    entry: FileEntry,
+    messages: Map<string, ImportMessageFile>,
+    signal: AbortSignal,
+  ): Promise<MailBackup> {
+    const index = await this.#readIndex(entry, signal)
+    if (index.messages.length !== messages.size)
       throw new ImportReadError('The backup index does not match the messages in this ZIP.')
     for (const message of index.messages) {
-      const file = found.get(message.entry)
+      const file = messages.get(message.entry)
       if (file?.size !== message.size)
         throw new ImportReadError('A message is missing or does not match the backup index.')
       file.backup = { index, message }
@@ -125,7 +129,7 @@ class Archive {
     return index
   }
 
-  async #index(entry: FileEntry, signal: AbortSignal): Promise<MailBackup> {
+  async #readIndex(entry: FileEntry, signal: AbortSignal): Promise<MailBackup> {
     try {
       const file = await this.#unpack(entry, BACKUP_INDEX_NAME, BACKUP_INDEX_BYTES, signal)
       return parseMailBackup(new TextDecoder('utf-8', { fatal: true }).decode(await file.arrayBuffer()))
@@ -135,12 +139,12 @@ class Archive {
     }
   }
 
-  /** One at a time: they share the reader of the file. */
+  /** Only one at a time, because all entries share the reader and its budget. */
   async #unpack(entry: FileEntry, name: string, limit: number, signal: AbortSignal): Promise<File> {
     if (this.#unpacking) throw new ImportReadError('Wait for the current archived message to finish.')
     this.#unpacking = true
     try {
-      this.#ranges.allow(entry.compressedSize + LARGEST_READ, signal)
+      this.#ranges.setBudget(entry.compressedSize + MAX_READ_SIZE, signal)
       return await extractZipEntry(entry, name, limit, signal)
     } finally {
       this.#unpacking = false
@@ -172,14 +176,14 @@ async function extractZipEntry(entry: FileEntry, name: string, limit: number, si
   return messageFile(chunks, name)
 }
 
-async function verify(file: File, checksum: string): Promise<void> {
+async function verifyChecksum(file: File, checksum: string): Promise<void> {
   if (!globalThis.crypto?.subtle)
     throw new ImportReadError('Open Tavro over HTTPS to verify this backup before importing.')
   if ((await sha256(file)) !== checksum)
     throw new ImportReadError('This message does not match the backup checksum. Nothing from this file was uploaded.')
 }
 
-/** Reads parts of the file, and never more than a sound archive needs. */
+/** Reads parts of the file, but never more than the budget, so that a malicious archive can't exhaust the memory. */
 class ZipRangeReader extends Reader<File> {
   readonly #file: File
   #budget = 0
@@ -191,7 +195,7 @@ class ZipRangeReader extends Reader<File> {
     this.size = file.size
   }
 
-  allow(budget: number, signal: AbortSignal): void {
+  setBudget(budget: number, signal: AbortSignal): void {
     this.#budget = budget
     this.#signal = signal
   }
@@ -200,13 +204,13 @@ class ZipRangeReader extends Reader<File> {
     this.#signal.throwIfAborted()
     if (!isWholeNumber(offset, 0, this.#file.size) || !isWholeNumber(length))
       throw new ImportReadError('The ZIP contains an invalid file range.')
-    const wanted = Math.min(length, this.#file.size - offset)
-    if (wanted > Math.min(LARGEST_READ, this.#budget))
+    const byteCount = Math.min(length, this.#file.size - offset)
+    if (byteCount > Math.min(MAX_READ_SIZE, this.#budget))
       throw new ImportReadError(
         'This ZIP index or message is too large to read safely. Split the backup into smaller archives.',
       )
-    this.#budget -= wanted
-    const bytes = new Uint8Array(await this.#file.slice(offset, offset + wanted).arrayBuffer())
+    this.#budget -= byteCount
+    const bytes = new Uint8Array(await this.#file.slice(offset, offset + byteCount).arrayBuffer())
     this.#signal.throwIfAborted()
     return bytes
   }
@@ -218,25 +222,25 @@ function isIndex(entry: Entry): entry is FileEntry {
     !entry.directory &&
     !entry.encrypted &&
     !isSymbolicLink(entry) &&
-    isUsual(entry) &&
+    hasSupportedCompression(entry) &&
     isWholeNumber(entry.uncompressedSize, 1, BACKUP_INDEX_BYTES) &&
-    isWholeNumber(entry.compressedSize, 0, BACKUP_INDEX_BYTES + PACKING)
+    isWholeNumber(entry.compressedSize, 0, BACKUP_INDEX_BYTES + MAX_COMPRESSION_OVERHEAD)
   )
 }
 
 function entryIssue(entry: FileEntry, limit: number): string | undefined {
   if (entry.encrypted) return 'Unlock this message in your archive tool before importing.'
   if (isSymbolicLink(entry)) return 'Symbolic links cannot be imported as messages.'
-  if (!isUsual(entry)) return 'Repack this message using standard ZIP compression.'
+  if (!hasSupportedCompression(entry)) return 'Repack this message using standard ZIP compression.'
   if (!isWholeNumber(entry.uncompressedSize, 1)) return 'This message is empty or has an invalid size.'
   if (entry.uncompressedSize > limit)
     return `This archived message exceeds the ${Math.floor(limit / MIB)} MB import limit.`
-  if (!isWholeNumber(entry.compressedSize, 0, ARCHIVE_MESSAGE_LIMIT + PACKING))
+  if (!isWholeNumber(entry.compressedSize, 0, ARCHIVE_MESSAGE_LIMIT + MAX_COMPRESSION_OVERHEAD))
     return 'This compressed message is too large to unpack safely.'
   return undefined
 }
 
-function isUsual({ compressionMethod }: Entry): boolean {
+function hasSupportedCompression({ compressionMethod }: Entry): boolean {
   return compressionMethod === STORED || compressionMethod === DEFLATED
 }
 
@@ -244,8 +248,8 @@ function isSymbolicLink({ unixMode = 0 }: Entry): boolean {
   return (unixMode & 0o170000) === 0o120000
 }
 
-function tooManyEntries(most: number): ImportReadError {
+function tooManyEntries(limit: number): ImportReadError {
   return new ImportReadError(
-    `This ZIP contains more than ${most.toLocaleString('en-US')} entries. Split the backup into smaller archives.`,
+    `This ZIP contains more than ${limit.toLocaleString('en-US')} entries. Split the backup into smaller archives.`,
   )
 }

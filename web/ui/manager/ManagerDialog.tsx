@@ -40,7 +40,7 @@ interface ManagerDialogProps<Item extends ManagedItem> {
 /** Makes, names and deletes calendars, address books or folders. Questions stand in place of its buttons. */
 export function ManagerDialog<Item extends ManagedItem>(props: ManagerDialogProps<Item>) {
   const { manager, area, title, closeLabel, className, intro, settings, onClose, children } = props
-  const { words, list, item, form, canEdit, busy, saving, error, done, choose, refresh } = manager
+  const { words, list, item, form, canEdit, busy, saving, error, doneMessage: done, choose, refresh } = manager
   const { maySave = true, mayDelete = item?.myRights.mayDelete === true && !item.isDefault } = props
   const { changed, values } = form
   const [deleting, setDeleting] = useState(props.deletes === true)
@@ -73,7 +73,7 @@ export function ManagerDialog<Item extends ManagedItem>(props: ManagerDialogProp
           </button>
         </Confirmation>
       )
-    if (form.leaving) return <DiscardConfirmation form={form} disabled={busy} />
+    if (form.pendingLeave) return <DiscardConfirmation form={form} disabled={busy} />
     return (
       <>
         {item && (

@@ -52,7 +52,7 @@ export interface ManagerWords {
 interface ManagerOptions<Item, Fields> {
   words: ManagerWords
   /** What the fields show of one, or begin a new one with. */
-  formOf(item?: Item): Fields
+  toForm(item?: Item): Fields
   read(signal?: AbortSignal): Promise<ManagedList<Item>>
   write(change: ManagedChange<Fields>): Promise<{ id: string }>
   onChanged(id: string, deleted: boolean): void
@@ -73,7 +73,7 @@ export interface Manager<Item, Fields> {
   saving: boolean
   error: string
   /** What was done last. */
-  done: string
+  doneMessage: string
   choose(id: string): void
   save(): Promise<void>
   send(kind: 'default' | 'delete'): Promise<void>
@@ -85,36 +85,36 @@ export interface Manager<Item, Fields> {
 export function useManager<Item extends ManagedItem, Fields extends object>(
   options: ManagerOptions<Item, Fields>,
 ): Manager<Item, Fields> {
-  const { words, formOf, read, write, onChanged, onRefresh } = options
+  const { words, toForm, read, write, onChanged, onRefresh } = options
   const reading = useLatestRequest<ManagedList<Item>>(`${words.label}s could not load.`)
   const { data: list, run: load } = reading
   const [chosenId, setChosenId] = useState('')
-  const form = useForm(() => formOf())
+  const form = useForm(() => toForm())
   const { busy: saving, error, run, setError } = useTask()
   const [done, setDone] = useState('')
-  const ask = useEffectEvent(read)
+  const readLatest = useEffectEvent(read)
   useEffect(() => {
-    load((signal) => ask(signal))
+    load((signal) => readLatest(signal))
   }, [load])
 
   const item = list?.items.find(({ id }) => id === chosenId)
   const choose = (id: string, among = list) => {
     const chosen = among?.items.find((one) => one.id === id)
     setChosenId(chosen?.id ?? '')
-    form.reset(formOf(chosen))
+    form.reset(toForm(chosen))
     setError('')
     setDone('')
   }
   const send = async (change: ManagedChange<Fields>) => {
     setDone('')
-    const sent = await run(async () => {
+    const succeeded = await run(async () => {
       const { id } = await write(change)
       onChanged(id, change.kind === 'delete')
       const next = await read()
       await load(async () => next)
       choose(id, next)
     }, words.notSaved)
-    if (sent) setDone(doneText(words, change.kind))
+    if (succeeded) setDone(doneText(words, change.kind))
   }
   const target = () => ({ state: list!.state, id: item!.id, expectedName: item!.name })
   return {
@@ -126,7 +126,7 @@ export function useManager<Item extends ManagedItem, Fields extends object>(
     busy: saving || reading.busy,
     saving,
     error: error || reading.error,
-    done,
+    doneMessage: done,
     choose: (id) => choose(id),
     save: () => {
       const fields = form.values

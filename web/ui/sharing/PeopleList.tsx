@@ -13,7 +13,7 @@ import { useLatestRequest } from '../use-latest-request.ts'
 import type { AccessChoice } from './SharingDialog.tsx'
 import { addressOf, rightsText, type SharingKind, type SharingSource } from './sharing-kind.ts'
 
-const SHORTEST_SEARCH = 2
+const MIN_QUERY_LENGTH = 2
 
 interface PeopleListProps {
   kind: SharingKind
@@ -49,7 +49,7 @@ export function PeopleList({ kind, source, detail, disabled, onChoose }: PeopleL
       </ul>
       {closedTo.length > 0 && (
         <>
-          <h3>Access to the folder above, but not to this one</h3>
+          <h3>Access to the parent folder, but not to this one</h3>
           <ul className="access-list">
             {closedTo.map((entry) => (
               <li key={entry.id}>
@@ -90,12 +90,12 @@ interface PeopleSearchProps {
 function PeopleSearch({ source, id, disabled, onChoose }: PeopleSearchProps) {
   const [query, setQuery] = useState('')
   /** The words that the answer is for. */
-  const [asked, setAsked] = useState('')
+  const [searchedQuery, setSearchedQuery] = useState('')
   const { data, busy, error, run, cancel } = useLatestRequest<SharePeople>('People could not load.')
-  const found = asked === query && !busy && !error ? data : undefined
+  const results = searchedQuery === query && !busy && !error ? data : undefined
 
   const search = () => {
-    setAsked(query)
+    setSearchedQuery(query)
     run((signal) => source.people(id, query, signal))
   }
   return (
@@ -114,15 +114,15 @@ function PeopleSearch({ source, id, disabled, onChoose }: PeopleSearchProps) {
             }}
           />
         </Field>
-        <button type="submit" className="button" disabled={disabled || busy || query.trim().length < SHORTEST_SEARCH}>
+        <button type="submit" className="button" disabled={disabled || busy || query.trim().length < MIN_QUERY_LENGTH}>
           {busy ? 'Searching...' : 'Search'}
         </button>
       </Form>
-      <StatusLine error={asked === query ? error : ''}>
-        {found?.items.length === 0 && 'No matching people available for sharing.'}
-        {found?.more && 'More people may match. Enter a more specific name or email.'}
+      <StatusLine error={searchedQuery === query ? error : ''}>
+        {results?.items.length === 0 && 'No matching people available for sharing.'}
+        {results?.more && 'More people may match. Enter a more specific name or email.'}
       </StatusLine>
-      {found?.items.map((person) => (
+      {results?.items.map((person) => (
         <button
           key={person.id}
           type="button"

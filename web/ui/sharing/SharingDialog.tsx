@@ -39,12 +39,12 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
   const [confirmed, setConfirmed] = useState(false)
   const [write] = useState(() => new UnconfirmedWrite<ShareAction, ShareResult>(hasErrorCode(kind.reviewCodes)))
   /** What the server refused to change: it has to be read again. */
-  const [refused, setRefused] = useState<ShareDetail>()
+  const [rejectedDetail, setRejectedDetail] = useState<ShareDetail>()
   const { busy: saving, error, run, setError } = useTask()
   const { data: detail, busy: loading } = list
   /** Sent, and perhaps done: only the same action can find that out. */
-  const open = write.request !== undefined
-  const stale = list.error !== '' || (detail !== undefined && detail === refused)
+  const isUnconfirmed = write.request !== undefined
+  const isOutdated = list.error !== '' || (detail !== undefined && detail === rejectedDetail)
 
   const load = () => {
     choose(null)
@@ -68,7 +68,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
     )
     if (!saved) {
       if (write.request) return
-      setRefused(detail)
+      setRejectedDetail(detail)
       setConfirmed(false)
       return
     }
@@ -76,7 +76,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
     load()
   }
 
-  const locked = loading || saving || stale || open
+  const isLocked = loading || saving || isOutdated || isUnconfirmed
   const problem = (detail && choice?.rights && kind.problem?.(detail, choice.rights)) ?? ''
   const verb = choice?.rights ? 'Save access' : 'Remove access'
   return (
@@ -98,10 +98,10 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
               type="button"
               className="primary"
               aria-busy={saving}
-              disabled={saving || loading || stale || problem !== '' || (!confirmed && !open)}
+              disabled={saving || loading || isOutdated || problem !== '' || (!confirmed && !isUnconfirmed)}
               onClick={submit}
             >
-              {saving ? 'Saving...' : open ? 'Retry same action' : verb}
+              {saving ? 'Saving...' : isUnconfirmed ? 'Retry same action' : verb}
             </button>
           )}
         </>
@@ -132,12 +132,12 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
               detail={detail}
               choice={choice}
               confirmed={confirmed}
-              disabled={locked}
+              disabled={isLocked}
               onChange={choose}
               onConfirm={setConfirmed}
             />
           ) : (
-            <PeopleList kind={kind} source={source} detail={detail} disabled={locked} onChoose={choose} />
+            <PeopleList kind={kind} source={source} detail={detail} disabled={isLocked} onChoose={choose} />
           )}
         </>
       )}
@@ -145,7 +145,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
       {(error || list.error) && (
         <Alert
           action={
-            stale && (
+            isOutdated && (
               <button type="button" disabled={saving} onClick={load}>
                 Refresh and review
               </button>
@@ -155,10 +155,10 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
           {error || list.error}
         </Alert>
       )}
-      {open && !saving && <p className="note">{kind.retryNote ?? RETRY}</p>}
+      {isUnconfirmed && !saving && <p className="note">{kind.retryNote ?? RETRY_NOTE}</p>}
     </Dialog>
   )
 }
 
-const RETRY =
+const RETRY_NOTE =
   'Retry checks whether these exact permissions were saved. If access changed elsewhere, a new review is required.'

@@ -13,27 +13,37 @@ interface GroupRecipientsReviewProps {
   accountId: string
   id: string
   groupName?: string
-  /** "To", "Cc" or "Bcc"; a new message without it. */
+  /** "To", "Cc" or "Bcc". Undefined for a new message. */
   destination?: string
-  /** The addresses that the message has already. */
-  existing?: string
-  /** The message is another one than when this was opened, so that nothing can be added. */
-  changed?: boolean
+  /** The addresses that the message already has. */
+  existingAddresses?: string
+  /** The message has changed since this dialog was opened, so nothing can be added. */
+  isOutdated?: boolean
   onClose(): void
-  /** Takes the addresses, with commas between them. */
+  /** Called with the addresses, separated by commas. */
   onCompose(addresses: string): void
 }
 
-/** Shows who is in a group, with all groups inside it, before they are written to. */
+/** Shows the members of a group, including nested groups, before the user writes to them. */
 export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
-  const { contacts, accountId, id, groupName, destination, existing = '', changed = false, onClose, onCompose } = props
+  const {
+    contacts,
+    accountId,
+    id,
+    groupName,
+    destination,
+    existingAddresses: existing = '',
+    isOutdated: changed = false,
+    onClose,
+    onCompose,
+  } = props
   const { data, busy, error, run, retry } = useLatestRequest<GroupRecipients>('Group recipients could not load.')
   useEffect(() => {
     run((signal) => contacts.groupRecipients(accountId, id, signal))
   }, [contacts, accountId, id, run])
 
-  const shown = newGroupRecipients(data?.recipients ?? [], existing)
-  const addresses = shown.map(({ email }) => email).join(', ')
+  const newRecipients = newGroupRecipients(data?.recipients ?? [], existing)
+  const addresses = newRecipients.map(({ email }) => email).join(', ')
   return (
     <Dialog
       title="Review group recipients"
@@ -48,10 +58,12 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
             <button
               type="button"
               className="primary"
-              disabled={changed || shown.length === 0}
+              disabled={changed || newRecipients.length === 0}
               onClick={() => onCompose(addresses)}
             >
-              {destination ? `Add ${shown.length} to ${destination}` : `Compose to ${recipients(shown.length)}`}
+              {destination
+                ? `Add ${newRecipients.length} to ${destination}`
+                : `Compose to ${recipients(newRecipients.length)}`}
             </button>
           </>
         )
@@ -74,12 +86,12 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
       {data && !busy && !error && (
         <>
           <p>
-            {recipients(shown.length)}
+            {recipients(newRecipients.length)}
             {destination && ` to add to ${destination}`}
           </p>
-          <Omitted answer={data} excluded={data.recipients.length - shown.length} />
+          <OmittedNotes answer={data} excluded={data.recipients.length - newRecipients.length} />
           <ul className="group-recipients">
-            {shown.map(({ name, email }) => (
+            {newRecipients.map(({ name, email }) => (
               <li key={email}>
                 <strong>{name}</strong> <span>{email}</span>
               </li>
@@ -91,13 +103,13 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
   )
 }
 
-/** Why fewer people are shown than the group has. */
-function Omitted({ answer, excluded }: { answer: GroupRecipients; excluded: number }) {
+/** Explains why some members of the group are missing. */
+function OmittedNotes({ answer, excluded }: { answer: GroupRecipients; excluded: number }) {
   const { unresolved, withoutEmail, unavailableAccounts, circular } = answer
   const reasons = [
     unresolved > 0 && `${count(unresolved, 'contact')} could not be resolved and will be omitted.`,
     withoutEmail > 0 &&
-      `${count(withoutEmail, 'contact')} ${haveOf(withoutEmail)} no usable email and will be omitted.`,
+      `${count(withoutEmail, 'contact')} ${hasOrHave(withoutEmail)} no usable email and will be omitted.`,
     unavailableAccounts.length > 0 && 'Some contact accounts could not be read.',
   ]
   const omitted = reasons.filter(Boolean).join(' ')
@@ -125,4 +137,4 @@ function whoSees(destination?: string): string {
 
 const count = (number: number, thing: string) => `${number} ${thing}${number === 1 ? '' : 's'}`
 const recipients = (number: number) => count(number, 'recipient')
-const haveOf = (number: number) => (number === 1 ? 'has' : 'have')
+const hasOrHave = (number: number) => (number === 1 ? 'has' : 'have')

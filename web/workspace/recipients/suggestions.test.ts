@@ -23,16 +23,16 @@ test.each([
   ['"Fox \\", jo', undefined, undefined],
   ['Ann <ann, jo', undefined, undefined],
   ['a'.repeat(121), undefined, undefined],
-])('what is being typed in %j (caret at %s)', (text, caret, query) => {
+])('finds the address that is being typed in %j (caret at %s)', (text, caret, query) => {
   expect(trailingRecipientQuery(text, caret ?? text.length)).toEqual(query)
 })
 
-test('a field has its addresses, whatever stands around them', () => {
+test('finds the addresses in a field', () => {
   const text = '"Fox, Ann" <ANN@x.test> ; jo@x.test, somebody'
   expect([...addressesInField(text)]).toEqual(['ann@x.test', 'jo@x.test'])
 })
 
-test('contacts offer each usable address once, and groups where they can be expanded', () => {
+test('suggests each valid address once, and groups if they can be expanded', () => {
   const contacts = [
     contact('1', 'Ann', ['ann@x.test', 'ANN@x.test', 'no address']),
     contact('2', 'Choir', ['choir@x.test'], 'group'),
@@ -46,7 +46,7 @@ test('contacts offer each usable address once, and groups where they can be expa
   expect(recipientSuggestions(many, '', true)).toHaveLength(8)
 })
 
-test('who begins with what was typed comes first, at the address that does', () => {
+test('lists names and addresses that start with the query first', () => {
   const contacts = [
     contact('1', 'Rosamund', ['rosamund@x.test']),
     contact('2', 'Ben Sams', ['ben@x.test']),
@@ -65,7 +65,7 @@ test('who begins with what was typed comes first, at the address that does', () 
   ])
 })
 
-test('a group adds only who is not addressed yet', () => {
+test('adds only group members that are not recipients yet', () => {
   const member = (email: string) => ({ name: email, email })
   const recipients = ['ann@x.test', 'jo@x.test', 'JO@x.test', 'broken'].map(member)
   expect(newGroupRecipients(recipients, 'Ann <ann@X.test>')).toEqual([member('jo@x.test')])

@@ -1,10 +1,10 @@
 import { distanceFrom } from '../../../shared/contacts/contact-search.ts'
 import type { ContactSummary, GroupRecipients } from '../../../shared/contacts/contacts.ts'
-import { usableAddress } from '../../../shared/mail/mail-address.ts'
+import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
 
 /** The address that is being typed at the end of a field. */
 interface RecipientQuery {
-  /** All before it, with the comma. */
+  /** Everything before it, including the comma. */
   prefix: string
   query: string
 }
@@ -12,21 +12,21 @@ interface RecipientQuery {
 export type RecipientSuggestion =
   { kind: 'email'; key: string; name: string; email: string } | { kind: 'group'; key: string; name: string; id: string }
 
-type Named = Pick<ContactSummary, 'id' | 'kind' | 'name' | 'emails'>
+type SearchableContact = Pick<ContactSummary, 'id' | 'kind' | 'name' | 'emails'>
 
-const MOST_SHOWN = 8
+const MAX_SUGGESTIONS = 8
 
-/** Nothing unless the caret is at the end, behind two letters or more. */
+/** Returns undefined unless the caret is at the end and at least two characters were typed. */
 export function trailingRecipientQuery(text: string, caret: number): RecipientQuery | undefined {
   if (caret !== text.length) return undefined
-  const { separators, open } = scan(text)
+  const { separators, open } = findSeparators(text)
   const start = (separators.at(-1) ?? -1) + 1
   const query = text.slice(start).trim()
   if (open || query.length < 2 || query.length > 120 || /[<>"\r\n]/.test(query)) return undefined
   return { prefix: text.slice(0, start), query }
 }
 
-/** The likeliest first: it is what the Enter key takes. */
+/** Sorts the best match to the top, because the Enter key selects it. */
 export function sortByMatch(suggestions: RecipientSuggestion[], query: string): RecipientSuggestion[] {
   const typed = query.toLowerCase()
   const distance = (suggestion: RecipientSuggestion) => {
@@ -36,50 +36,58 @@ export function sortByMatch(suggestions: RecipientSuggestion[], query: string): 
   return suggestions.toSorted((one, other) => distance(one) - distance(other))
 }
 
-/** In lower case, without names. */
+/** Returns the addresses in lower case, without names. */
 export function addressesInField(text: string): Set<string> {
-  const { separators } = scan(text)
+  const { separators } = findSeparators(text)
   const pieces = [...separators, text.length].map((end, index) => text.slice((separators[index - 1] ?? -1) + 1, end))
   const addresses = pieces.map((piece) => /<([^<>]*)>\s*$/.exec(piece)?.[1] ?? piece.trim())
-  return new Set(addresses.filter(usableAddress).map((address) => address.toLowerCase()))
+  return new Set(addresses.filter(isUsableAddress).map((address) => address.toLowerCase()))
 }
 
-/** What the contacts offer for a field that has these addresses. A group stands before its own address. */
-export function recipientSuggestions(contacts: Named[], present: string, withGroups: boolean): RecipientSuggestion[] {
-  const taken = addressesInField(present)
-  const found = new Map<string, RecipientSuggestion>()
+/**
+ * Returns the suggestions for a field. Addresses that it already has are left out, and a group comes before its own
+ * address.
+ */
+export function recipientSuggestions(
+  contacts: SearchableContact[],
+  existing: string,
+  withGroups: boolean,
+): RecipientSuggestion[] {
+  const existingAddresses = addressesInField(existing)
+  const suggestions = new Map<string, RecipientSuggestion>()
   for (const { id, kind, name, emails } of contacts) {
-    if (found.size >= MOST_SHOWN) break
+    if (suggestions.size >= MAX_SUGGESTIONS) break
     const group = `group:${id}`
-    if (withGroups && kind === 'group' && !found.has(group)) found.set(group, { kind: 'group', key: group, id, name })
+    if (withGroups && kind === 'group' && !suggestions.has(group))
+      suggestions.set(group, { kind: 'group', key: group, id, name })
     if (/[\r\n]/.test(name)) continue
     for (const { address } of emails) {
       const key = `email:${address.toLowerCase()}`
-      if (usableAddress(address) && !found.has(key) && !taken.has(address.toLowerCase()))
-        found.set(key, { kind: 'email', key, name, email: address })
+      if (isUsableAddress(address) && !suggestions.has(key) && !existingAddresses.has(address.toLowerCase()))
+        suggestions.set(key, { kind: 'email', key, name, email: address })
     }
   }
-  return [...found.values()].slice(0, MOST_SHOWN)
+  return [...suggestions.values()].slice(0, MAX_SUGGESTIONS)
 }
 
-/** The members of a group that the message does not go to yet, each address once. */
-export function newGroupRecipients(recipients: GroupRecipients['recipients'], present: string) {
-  const taken = addressesInField(present)
+/** Returns the group members that aren't recipients yet, without duplicate addresses. */
+export function newGroupRecipients(recipients: GroupRecipients['recipients'], existing: string) {
+  const taken = addressesInField(existing)
   return recipients.filter(({ email }) => {
     const address = email.toLowerCase()
-    if (!usableAddress(email) || taken.has(address)) return false
+    if (!isUsableAddress(email) || taken.has(address)) return false
     taken.add(address)
     return true
   })
 }
 
-/** The field with what was chosen in place of what was being typed, ready for the next address. */
+/** Replaces the typed text with the selected addresses and a comma. */
 export function withRecipients(prefix: string, addresses: string): string {
   return `${prefix}${prefix && ' '}${addresses}, `
 }
 
-/** Where one address ends and the next begins, and whether a name or an address is still open at the end. */
-function scan(text: string): { separators: number[]; open: boolean } {
+/** Finds the separators between addresses, and whether the text ends inside a quoted name or angle brackets. */
+function findSeparators(text: string): { separators: number[]; open: boolean } {
   const separators: number[] = []
   let quoted = false
   let bracketed = false

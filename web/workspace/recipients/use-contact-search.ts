@@ -11,68 +11,77 @@ interface ContactSearch {
   contacts: ContactsSource | undefined
   accountId: string
   words: string
-  /** Nothing is asked for while nobody types. */
+  /** Whether to search. False while the field isn't used. */
   active?: boolean
-  /** Whether those found so far will do; else the next ones are asked for, too. */
+  /** Whether there are enough matches. Otherwise the next page is loaded. */
   isEnough?(found: ContactSummary[]): boolean
 }
 
-interface Found {
+interface SearchResult {
   accountId: string
   words: string
   items: ContactSummary[]
-  /** All there are: whoever types on only narrows them. */
-  whole: boolean
-  /** Where the next ones begin. */
+  /** Whether these are all matches. Then a longer query only needs to filter them. */
+  isComplete: boolean
+  /** The position of the next page. */
   next?: ContactQuery
   state: 'searching' | 'done' | 'failed'
 }
 
-const TYPING_PAUSE = 250
-const NOTHING: Found = { accountId: '', words: '', items: [], whole: false, state: 'searching' }
+const TYPING_DELAY_MS = 250
+const NO_MATCHES: SearchResult = { accountId: '', words: '', items: [], isComplete: false, state: 'searching' }
 
-/** Whom the user may mean, the closest first. The first letters are asked for at once, more of them after a pause. */
+/**
+ * Finds contacts, the best match first. The first search starts immediately, later ones after a short pause in typing.
+ */
 export function useContactSearch({ contacts, accountId, words, active = true, isEnough = () => true }: ContactSearch) {
   const { clock } = useWorkspace().environment
-  const [found, setFound] = useState(NOTHING)
-  const typing = useRef(false)
-  const isSame = found.accountId === accountId && found.words === words
-  const isNarrowed = found.accountId === accountId && found.whole && words.startsWith(found.words)
-  const next = isSame ? found.next : undefined
-  const before = next ? found.items : NOTHING.items
+  const [result, setResult] = useState(NO_MATCHES)
+  const isTyping = useRef(false)
+  const isSame = result.accountId === accountId && result.words === words
+  const isNarrowed = result.accountId === accountId && result.isComplete && words.startsWith(result.words)
+  const next = isSame ? result.next : undefined
+  const previousItems = next ? result.items : NO_MATCHES.items
   const matches = useMemo(
-    () => (found.accountId === accountId ? found.items.filter(contactSearch(words)) : []),
-    [found, accountId, words],
+    () => (result.accountId === accountId ? result.items.filter(contactSearch(words)) : []),
+    [result, accountId, words],
   )
-  const isKnown = found.state !== 'searching' && (isNarrowed || (isSame && (!next || isEnough(matches))))
+  const isDone = result.state !== 'searching' && (isNarrowed || (isSame && (!next || isEnough(matches))))
 
   useEffect(() => {
-    if (!active || !words) typing.current = false
-    if (!active || isKnown || !contacts || !accountId) return
+    if (!active || !words) isTyping.current = false
+    if (!active || isDone || !contacts || !accountId) return
     const cancel = new AbortController()
     const { signal } = cancel
-    const show = (state: Found['state'], items: ContactSummary[], place: Pick<Found, 'whole' | 'next'>) =>
-      signal.aborted || setFound({ accountId, words, items: [...before, ...items], state, ...place })
-    const find = async () => {
-      if (typing.current && !next) await pause(clock, TYPING_PAUSE, signal)
-      typing.current = true
-      const progress = ({ items }: ContactPage) => items.length > 0 && show('searching', items, { whole: false, next })
+    const setMatches = (
+      state: SearchResult['state'],
+      items: ContactSummary[],
+      continuation: Pick<SearchResult, 'isComplete' | 'next'>,
+    ) => signal.aborted || setResult({ accountId, words, items: [...previousItems, ...items], state, ...continuation })
+    const search = async () => {
+      if (isTyping.current && !next) await pause(clock, TYPING_DELAY_MS, signal)
+      isTyping.current = true
+      const onProgress = ({ items }: ContactPage) =>
+        items.length > 0 && setMatches('searching', items, { isComplete: false, next })
       const query = { query: words, sort: 'closest', ...next } as const
       const { items, nextPosition, ...page } = await loadContactPage(contacts, accountId, query, signal, {
         clock,
-        progress,
+        onProgress,
       })
       const { state, queryState, viewId } = page
-      const whole = nextPosition === null
-      if (!whole && nextPosition <= (next?.position ?? 0)) throw new Error('Contacts paging did not advance.')
-      show('done', items, { whole, next: whole ? undefined : { position: nextPosition, state, queryState, viewId } })
+      const isComplete = nextPosition === null
+      if (!isComplete && nextPosition <= (next?.position ?? 0)) throw new Error('Contacts paging did not advance.')
+      setMatches('done', items, {
+        isComplete,
+        next: isComplete ? undefined : { position: nextPosition, state, queryState, viewId },
+      })
     }
-    find().catch((error) => {
-      // A list that has changed meanwhile begins anew.
-      show(next && isListChanged(error) ? 'searching' : 'failed', [], { whole: false })
+    search().catch((error) => {
+      // If the list has changed meanwhile, the search starts again.
+      setMatches(next && isListChanged(error) ? 'searching' : 'failed', [], { isComplete: false })
     })
     return () => cancel.abort()
-  }, [contacts, accountId, words, active, isKnown, next, before, clock])
+  }, [contacts, accountId, words, active, isDone, next, previousItems, clock])
 
-  return { matches, state: isKnown ? found.state : 'searching' }
+  return { matches, state: isDone ? result.state : 'searching' }
 }

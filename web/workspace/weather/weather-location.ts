@@ -4,33 +4,33 @@ import { isDesktopShell } from '../../lib/desktop-shell.ts'
 
 export type TemperatureUnit = 'C' | 'F'
 
-/** Where somebody wants to know the weather, to about a kilometre. */
+/** The location for the forecast, rounded to about one kilometre. */
 export interface WeatherLocation extends WeatherPlace {
   unit: TemperatureUnit
 }
 
-/** What this browser keeps for a mailbox identity. */
+/** Reads the stored location of a mailbox. Returns null if it is missing or invalid. */
 export function validateWeatherLocation(key: string): WeatherLocation | null {
   const { latitude, longitude, unit } = readStoredObject(key)
   if (!isAngle(latitude, 90) || !isAngle(longitude, 180)) return null
   return { ...rounded({ latitude, longitude }), unit: unit === 'C' ? 'C' : 'F' }
 }
 
-/** False when the browser refuses. */
+/** Returns false if the browser doesn't allow storage. */
 export function storeWeatherLocation(key: string, location: WeatherLocation | null): boolean {
   return writeStored(key, location && JSON.stringify(location))
 }
 
-/** Tells when another tab has chosen a place, or none; the result ends it. */
-export function onStoredLocationChange(key: string, run: () => void): () => void {
-  const stored = (notice: StorageEvent) => {
-    if (notice.key === null || notice.key === key) run()
+/** Calls the listener when another tab has changed or removed the location. The returned function unsubscribes it. */
+export function onStoredLocationChange(key: string, listener: () => void): () => void {
+  const onStorage = (event: StorageEvent) => {
+    if (event.key === null || event.key === key) listener()
   }
-  window.addEventListener('storage', stored)
-  return () => window.removeEventListener('storage', stored)
+  window.addEventListener('storage', onStorage)
+  return () => window.removeEventListener('storage', onStorage)
 }
 
-/** Where the device is. Fails with what to tell the user. */
+/** Returns the location of the device. Errors have a message for the user. */
 export async function locateDevice(): Promise<WeatherPlace> {
   if (!isSecureContext || !navigator.geolocation)
     throw new Error('Open Tavro over HTTPS to use your location for weather.')
@@ -39,7 +39,7 @@ export async function locateDevice(): Promise<WeatherPlace> {
     navigator.geolocation.getCurrentPosition(
       found,
       ({ code, PERMISSION_DENIED }) => {
-        // The desktop application asks at every try.
+        // The desktop application asks for permission each time.
         const enabling = isDesktopShell()
           ? 'Try again and allow it'
           : 'Enable location access in your browser and try again'
@@ -59,6 +59,6 @@ function rounded({ latitude, longitude }: WeatherPlace): WeatherPlace {
   return { latitude: Math.round(latitude * 100) / 100, longitude: Math.round(longitude * 100) / 100 }
 }
 
-function isAngle(value: unknown, most: number): value is number {
-  return Number.isFinite(value) && Math.abs(value as number) <= most
+function isAngle(value: unknown, max: number): value is number {
+  return Number.isFinite(value) && Math.abs(value as number) <= max
 }

@@ -7,7 +7,7 @@ interface Rule {
 }
 
 const GLYPH = '\uFE0F'
-/** The first that matches counts. */
+/** The first match is used. */
 const SKIES: Rule[] = [
   { words: ['thunder'], day: `\u26C8${GLYPH}` },
   { words: ['snow', 'sleet', 'ice', 'flurr', 'wintry', 'blizzard'], day: `\u{1F328}${GLYPH}` },
@@ -20,16 +20,16 @@ const SKIES: Rule[] = [
   { words: [''], day: `\u{1F321}${GLYPH}` },
 ]
 
-/** One symbol for a forecast such as "Chance Rain Showers". */
+/** Returns an emoji for a forecast such as "Chance Rain Showers". */
 export function weatherEmoji(forecast: string, daytime = true): string {
   const text = forecast.toLowerCase()
   const { day, night = day } = SKIES.find(({ words }) => words.some((word) => text.includes(word)))!
   return daytime ? day : night
 }
 
-/** Without the letter of the unit. */
+/** Formats a temperature without the letter of its unit. */
 export function formatTemperature(fahrenheit: number, unit: TemperatureUnit): string {
   const degrees = unit === 'C' ? ((fahrenheit - 32) * 5) / 9 : fahrenheit
-  // Never "-0°".
+  // Avoids "-0°".
   return `${Math.round(degrees) || 0}°`
 }

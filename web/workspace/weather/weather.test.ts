@@ -42,7 +42,7 @@ async function start(locate: () => Promise<WeatherPlace> = async () => ({ latitu
   return { store, service, pass }
 }
 
-test('a forecast is asked for when it is old, shown while a newer one cannot be had, and dropped after a day', async () => {
+test('requests a new forecast when the old one is outdated, keeps that one if this fails, and drops it after a day', async () => {
   stored.set(KEY, JSON.stringify({ latitude: 47.6062, longitude: -122.3321, unit: 'c' }))
   const { store, service, pass } = await start()
   expect(service.asked).toEqual([{ latitude: 47.61, longitude: -122.33 }])
@@ -57,14 +57,14 @@ test('a forecast is asked for when it is old, shown while a newer one cannot be 
   expect(store.state.data).toBeNull()
 })
 
-test('a place is kept only when the device tells one and nobody has changed their mind', async () => {
+test('stores a location only if the device returns one and the user has not turned weather off meanwhile', async () => {
   const device = Promise.withResolvers<WeatherPlace>()
   const { store, service } = await start(() => device.promise)
   const located = store.locate()
   store.remove()
   device.resolve({ latitude: 1, longitude: 2 })
   await located
-  expect([store.enabled, store.state.locating, service.asked]).toEqual([false, false, []])
+  expect([store.enabled, store.state.isLocating, service.asked]).toEqual([false, false, []])
   await store.locate()
   store.changeUnit('C')
   await flushPromises()
@@ -85,7 +85,7 @@ test.each([
   ['Hot', true, '\u{1F321}\uFE0F'],
 ])('%s (by day: %s) is drawn as %s', (sky, daytime, emoji) => expect(weatherEmoji(sky, daytime)).toBe(emoji))
 
-test('temperatures are rounded in the unit that is shown', () => {
+test('rounds temperatures in the displayed unit', () => {
   expect([formatTemperature(50, 'C'), formatTemperature(32.5, 'F'), formatTemperature(31.9, 'C')]).toEqual([
     '10°',
     '33°',

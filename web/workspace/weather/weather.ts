@@ -16,46 +16,46 @@ import {
 
 interface WeatherState {
   location: WeatherLocation | null
-  /** The last forecast for that place, unless it has become too old. */
+  /** The last forecast for the location, unless it is too old. */
   data: WeatherReport | null
-  locating: boolean
+  isLocating: boolean
   busy: boolean
   error: string
-  /** Rises when it is time to see whether the forecast is still good. */
-  looks: number
+  /** Incremented to check the age of the forecast. */
+  checkCount: number
 }
 
-const LOOK_INTERVAL = 600_000
-const FRESH = 10_800_000
-const LONGEST_SHOWN = 86_400_000
-const NOTHING = { data: null, locating: false, busy: false, error: '' }
+const CHECK_INTERVAL_MS = 600_000
+const MAX_FRESH_AGE_MS = 10_800_000
+const MAX_AGE_MS = 86_400_000
+const INITIAL_STATE = { data: null, isLocating: false, busy: false, error: '' }
 
-/** The weather at a place that the user chose, for the calendar and for the reader's sky. */
+/** The weather at the user's location, for the calendar and for the sky in the message reader. */
 export class Weather extends Store<WeatherState> {
   readonly #account: Account
   readonly #locate: () => Promise<WeatherPlace>
-  /** Of the device's position that is waited for; another one ends the wait. */
-  #request = 0
+  /** The number of the current location request. Incrementing it cancels the request. */
+  #locateRequest = 0
 
   constructor(account: Account, environment: Environment, locate = locateDevice) {
-    super({ ...NOTHING, location: null, looks: 0 }, account)
+    super({ ...INITIAL_STATE, location: null, checkCount: 0 }, account)
     this.#account = account
     this.#locate = locate
     this.effect(
       () => [this.#key],
-      (key) => this.#followStored(key),
+      (key) => this.#watchStoredLocation(key),
     )
     this.effect(
       () => [],
-      () => pollWhileVisible(environment, LOOK_INTERVAL, () => this.set({ looks: this.state.looks + 1 })),
+      () => pollWhileVisible(environment, CHECK_INTERVAL_MS, () => this.set({ checkCount: this.state.checkCount + 1 })),
     )
     this.effect(
-      () => [this.#source, this.state.location?.latitude, this.state.location?.longitude, this.state.looks],
-      () => this.#look(),
+      () => [this.#source, this.state.location?.latitude, this.state.location?.longitude, this.state.checkCount],
+      () => this.#update(),
     )
   }
 
-  /** Somebody can turn weather on. */
+  /** Whether weather can be turned on. */
   get available(): boolean {
     return this.#source !== undefined
   }
@@ -72,30 +72,30 @@ export class Weather extends Store<WeatherState> {
     return this.state.data?.days[date]
   }
 
-  /** Asks the device where it is. */
+  /** Requests the location of the device. */
   locate = async (): Promise<void> => {
-    const request = ++this.#request
-    const isWanted = () => request === this.#request
-    this.set({ locating: true, error: '' })
+    const request = ++this.#locateRequest
+    const isCurrent = () => request === this.#locateRequest
+    this.set({ isLocating: true, error: '' })
     try {
       const place = await this.#locate()
-      if (isWanted()) this.#save({ ...place, unit: this.unit })
+      if (isCurrent()) this.#save({ ...place, unit: this.unit })
     } catch (error) {
-      if (isWanted()) this.set({ error: errorMessage(error, '') })
+      if (isCurrent()) this.set({ error: errorMessage(error, '') })
     }
-    if (isWanted()) this.set({ locating: false })
+    if (isCurrent()) this.set({ isLocating: false })
   }
 
-  /** Asks for a new forecast, however good the old one is. */
+  /** Loads a new forecast, even if the current one is recent. */
   retry = (): void => {
-    const { data, looks } = this.state
-    this.set({ data: data && { ...data, stale: true }, looks: looks + 1 })
+    const { data, checkCount: looks } = this.state
+    this.set({ data: data && { ...data, stale: true }, checkCount: looks + 1 })
   }
 
-  /** Turns weather off and forgets the place. */
+  /** Turns weather off and deletes the location. */
   remove = (): void => {
-    this.#request++
-    this.set({ locating: false, error: '' })
+    this.#locateRequest++
+    this.set({ isLocating: false, error: '' })
     this.#save(null)
   }
 
@@ -113,14 +113,14 @@ export class Weather extends Store<WeatherState> {
     return this.#source ? `tavro-calendar-weather-v1:${this.#source.weatherScope}` : ''
   }
 
-  /** Who turns weather off in one tab wants it off in all. */
-  #followStored(key: string): (() => void) | undefined {
-    this.#request++
-    this.set({ ...NOTHING, location: key ? validateWeatherLocation(key) : null })
-    return key ? onStoredLocationChange(key, () => this.#choose(validateWeatherLocation(key))) : undefined
+  /** Follows changes in other tabs: turning weather off applies to all of them. */
+  #watchStoredLocation(key: string): (() => void) | undefined {
+    this.#locateRequest++
+    this.set({ ...INITIAL_STATE, location: key ? validateWeatherLocation(key) : null })
+    return key ? onStoredLocationChange(key, () => this.#setLocation(validateWeatherLocation(key))) : undefined
   }
 
-  #choose(location: WeatherLocation | null): void {
+  #setLocation(location: WeatherLocation | null): void {
     const { location: before, data } = this.state
     const isSamePlace = location?.latitude === before?.latitude && location?.longitude === before?.longitude
     this.set({ location, data: isSamePlace ? data : null })
@@ -128,34 +128,34 @@ export class Weather extends Store<WeatherState> {
 
   #save(location: WeatherLocation | null): void {
     const error = 'This browser could not save the weather preference. It will apply only until you close this page.'
-    this.#choose(location)
+    this.#setLocation(location)
     if (!storeWeatherLocation(this.#key, location)) this.set({ error })
   }
 
-  #look(): (() => void) | undefined {
+  #update(): (() => void) | undefined {
     const { location, data } = this.state
     if (!this.#source || !location) return undefined
-    const shown = data && aged(data, Date.now())
-    this.set({ data: shown })
-    if (shown && !shown.stale) return undefined
+    const report = data && withAge(data, Date.now())
+    this.set({ data: report })
+    if (report && !report.stale) return undefined
     const source = this.#source
     const { latitude, longitude } = location
     this.set({ busy: true, error: '' })
-    const end = this.request(
+    const cancel = this.request(
       (signal) => source.weather({ latitude, longitude }, signal),
-      (report) => this.set({ busy: false, data: aged(report, Date.now()) }),
+      (report) => this.set({ busy: false, data: withAge(report, Date.now()) }),
       (error) => this.set({ busy: false, error: errorMessage(error, 'Weather could not load.') }),
     )
     return () => {
-      end()
+      cancel()
       this.set({ busy: false })
     }
   }
 }
 
-/** The report as it may be shown now, if at all. */
-function aged(report: WeatherReport, now: number): WeatherReport | null {
+/** Returns the report, marked as stale if it is a few hours old. Returns null if it is too old to be shown. */
+function withAge(report: WeatherReport, now: number): WeatherReport | null {
   const age = now - report.fetchedAt
-  if (age >= LONGEST_SHOWN) return null
-  return age >= FRESH && !report.stale ? { ...report, stale: true } : report
+  if (age >= MAX_AGE_MS) return null
+  return age >= MAX_FRESH_AGE_MS && !report.stale ? { ...report, stale: true } : report
 }

@@ -14,7 +14,7 @@ const MOST_RETRIES = 3
 const BLOCKED = 'This browser blocked background alerts. Check site settings, then try again.'
 const NOT_STARTED = 'Alerts while Tavro is closed could not start. Try again later.'
 const NOT_ENDED = 'Alerts while Tavro is closed could not be turned off here. They stop on their own within a week.'
-const ENDED = 'Alerts while Tavro is closed have ended for this browser. Turn them off and on again.'
+const ENDED = 'Alerts while Tavro is closed have stopped working in this browser. Turn them off and on again.'
 
 /** This browser and the server, as far as they concern one mailbox. */
 export interface PushDevice {

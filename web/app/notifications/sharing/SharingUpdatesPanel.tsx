@@ -77,7 +77,7 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
   const show = (thing: SharedThing) => {
     setStatus('')
     setPending(undefined)
-    run(() => onShared(session, thing), 'What was shared could not be opened.')
+    run(() => onShared(session, thing), 'The shared item could not be opened.')
   }
 
   return (

@@ -12,23 +12,23 @@ import { Field } from '../../../ui/Field.tsx'
 import { NamedOptions } from '../../../ui/NamedOptions.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../../ui/use-latest-request.ts'
-import { answerAdded } from './answer-added.ts'
-import { useCalendarChange, useMeetingPlace } from './meeting-place.ts'
-import { useUnfolding } from './use-unfolding.ts'
+import { useCalendarChange, useMeetingContext } from './meeting-context.ts'
+import { respondToAdded } from './respond-to-added.ts'
+import { useDisclosure } from './use-disclosure.ts'
 
 interface AddMeetingToCalendarProps {
   item: MailCalendarItem
-  /** No button is suggested. */
-  isPlain: boolean
+  /** Don't highlight a button, because the message may be forged. */
+  isNeutral: boolean
   onOpen(event: EventSummary): void
-  /** Takes what there is to say of it. */
+  /** Called with the text to show on the card. */
   onAdded(note: string): void
 }
 
-/** Puts a meeting that came by mail alone into a calendar, with an answer to its organizer or without. */
-export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeetingToCalendarProps) {
-  const { messageId, meetings, calendar, account } = useMeetingPlace()
-  const { root, open, show } = useUnfolding<HTMLDivElement>()
+/** Adds a meeting from a message to a calendar, with or without a response to the organizer. */
+export function AddMeetingToCalendar({ item, isNeutral, onOpen, onAdded }: AddMeetingToCalendarProps) {
+  const { messageId, meetings, calendar, account } = useMeetingContext()
+  const { root, open, setOpen } = useDisclosure<HTMLDivElement>()
   const { data, busy: loading, error: loadError, run, retry } = useLatestRequest<CalendarItem[]>(NOT_LOADED)
   const [chosen, setChosen] = useState('')
   const adding = useCalendarChange()
@@ -54,14 +54,17 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
     }, 'The event could not be added.')
   }
 
-  /** Into the calendar that new events go to: who wants another one chooses it first, and answers then. */
+  /**
+   * Adds the meeting to the default calendar and sends the response. To use another calendar, the user adds it first
+   * and responds afterwards.
+   */
   const respond = (status: InvitationStatus) =>
     adding.run(async () => {
       const calendarId = defaultCalendarId(await calendar.calendars(account), '')
       if (!calendarId) throw new Error(NO_CALENDAR)
       const action = { messageId, partId: '', sourceRevision: item.sourceRevision, calendarId }
       const { event } = await meetings.addCalendarMail(account, action)
-      onAdded(await answerAdded(calendar, account, event, status))
+      onAdded(await respondToAdded(calendar, account, event, status))
     }, 'The event could not be added.')
 
   if (result) {
@@ -79,8 +82,13 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
   if (!open && item.canAnswer) {
     return (
       <div ref={root} className="meeting-answer">
-        <ResponseButtons currentStatus="needs-action" isNeutral={isPlain} disabled={adding.busy} onRespond={respond} />
-        <button type="button" className="link" disabled={adding.busy} onClick={() => show(true)}>
+        <ResponseButtons
+          currentStatus="needs-action"
+          isNeutral={isNeutral}
+          disabled={adding.busy}
+          onRespond={respond}
+        />
+        <button type="button" className="link" disabled={adding.busy} onClick={() => setOpen(true)}>
           Add without replying
         </button>
         <StatusLine busy={adding.busy}>{adding.busy && 'Sending your response...'}</StatusLine>
@@ -92,7 +100,7 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
     return (
       <div ref={root} className="meeting-offer">
         <p className="note">This event is not in this calendar account.</p>
-        <button type="button" className={isPlain ? 'button' : 'primary'} onClick={() => show(true)}>
+        <button type="button" className={isNeutral ? 'button' : 'primary'} onClick={() => setOpen(true)}>
           Add to calendar
         </button>
       </div>
@@ -122,7 +130,7 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
       <div className="button-row">
         <button
           type="button"
-          className={isPlain ? 'button' : 'primary'}
+          className={isNeutral ? 'button' : 'primary'}
           aria-busy={adding.busy}
           disabled={loading || adding.busy || !calendarId}
           onClick={add}
@@ -134,7 +142,7 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
             Retry calendars
           </button>
         )}
-        <button type="button" disabled={adding.busy} onClick={() => show(false)}>
+        <button type="button" disabled={adding.busy} onClick={() => setOpen(false)}>
           Cancel
         </button>
       </div>
@@ -143,10 +151,10 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
 }
 
 function outcome({ alreadyPresent }: MailEventAddResult): string {
-  const words = alreadyPresent
+  const text = alreadyPresent
     ? 'This event is already in your calendar. Existing details were kept.'
     : 'Added to your calendar.'
-  return `${words} No reply was sent.`
+  return `${text} No reply was sent.`
 }
 
 const NOT_LOADED = 'Calendars could not load.'

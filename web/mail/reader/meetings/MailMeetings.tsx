@@ -7,10 +7,10 @@ import { accountSource } from '../../../workspace/account.ts'
 import { useSource } from '../../../workspace/use-workspace.ts'
 import { useMail } from '../../use-mail.ts'
 import { MeetingMessageCards } from './MeetingMessageCards.tsx'
-import { MeetingContext, type MeetingPlace } from './meeting-place.ts'
+import { MeetingContext, type MeetingContextValue } from './meeting-context.ts'
 import './meetings.css'
 
-/** The meetings that a message speaks of, and what can be done with them in the calendar. */
+/** The meetings in a message, and what can be done with them in the calendar. */
 export function MailMeetings({ message }: { message: MailMessage }) {
   const source = useSource()
   const owner = accountSource(
@@ -30,8 +30,8 @@ export function MailMeetings({ message }: { message: MailMessage }) {
   )
 }
 
-interface MeetingsProps extends Pick<MeetingPlace, 'messageId' | 'sender' | 'meetings'> {
-  /** That of the account that the message came to. */
+interface MeetingsProps extends Pick<MeetingContextValue, 'messageId' | 'sender' | 'meetings'> {
+  /** The calendar of the account that has received the message. */
   calendar: CalendarSource
   mailAccountId: string
 }
@@ -40,7 +40,7 @@ function Meetings({ messageId, sender, meetings, calendar, mailAccountId }: Meet
   const [account, setAccount] = useState(() => initialAccount(calendar, mailAccountId)?.id ?? '')
   const [changes, setChanges] = useState(0)
   const onBusy = useCallback((busy: boolean) => setChanges((running) => running + (busy ? 1 : -1)), [])
-  const place = useMemo(
+  const context = useMemo(
     () => ({ messageId, sender, meetings, calendar, account, onBusy }),
     [messageId, sender, meetings, calendar, account, onBusy],
   )
@@ -48,13 +48,13 @@ function Meetings({ messageId, sender, meetings, calendar, mailAccountId }: Meet
     <section className="meetings" aria-label="Calendar attachments">
       <AccountSelect
         label="Calendar account"
-        name="Invitation calendar account"
+        ariaLabel="Invitation calendar account"
         accounts={calendar.accounts}
         value={account}
         disabled={changes > 0}
         onChange={setAccount}
       />
-      <MeetingContext value={place}>
+      <MeetingContext value={context}>
         <MeetingMessageCards key={account} />
       </MeetingContext>
     </section>

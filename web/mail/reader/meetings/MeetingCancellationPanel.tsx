@@ -5,9 +5,9 @@ import { Confirmation } from '../../../ui/Confirmation.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../../ui/use-latest-request.ts'
 import { MeetingTime } from './MeetingTime.tsx'
-import { useCalendarChange, useMeetingPlace } from './meeting-place.ts'
+import { useCalendarChange, useMeetingContext } from './meeting-context.ts'
 
-const WORDS: Record<CancellationPreview['scope'], { ask: string; question: string; confirm: string; done: string }> = {
+const TEXTS: Record<CancellationPreview['scope'], { ask: string; question: string; confirm: string; done: string }> = {
   future: {
     ask: 'Remove future occurrences',
     question: 'Remove this and future occurrences? Earlier dates and their changes will stay.',
@@ -30,93 +30,93 @@ const WORDS: Record<CancellationPreview['scope'], { ask: string; question: strin
 
 interface MeetingCancellationPanelProps {
   item: MailCalendarItem
-  /** No button is suggested. */
-  isPlain: boolean
-  /** Another one when the stored event was changed outside this panel. */
+  /** Don't highlight a button, because the message may be forged. */
+  isNeutral: boolean
+  /** Changes when the stored event was changed elsewhere. */
   version: number
-  /** Nothing of what was cancelled is left. */
+  /** Called when all cancelled entries are gone. */
   onRemoved(): void
 }
 
-/** Removes what an organizer has cancelled, after showing what that is. */
-export function MeetingCancellationPanel({ item, isPlain, version, onRemoved }: MeetingCancellationPanelProps) {
+/** Shows which entries an organizer has cancelled, and removes them. */
+export function MeetingCancellationPanel({ item, isNeutral, version, onRemoved }: MeetingCancellationPanelProps) {
   const { sourceRevision } = item
-  const { messageId, meetings, account } = useMeetingPlace()
-  const reading = useLatestRequest<CancellationPreview>('The cancellation could not be checked.')
-  const removing = useCalendarChange()
+  const { messageId, meetings, account } = useMeetingContext()
+  const request = useLatestRequest<CancellationPreview>('The cancellation could not be checked.')
+  const removal = useCalendarChange()
   const [asking, setAsking] = useState(false)
   const [done, setDone] = useState('')
 
-  const { run: read } = reading
-  const { setError } = removing
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of the event is a reason to read again
+  const { run: load } = request
+  const { setError } = removal
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the preview is loaded again when the event changes
   useEffect(() => {
     const selection = { messageId, partId: '', sourceRevision }
     setAsking(false)
     setError('')
-    read((signal) => meetings.calendarMailCancellation(account, selection, signal))
-  }, [setError, read, meetings, account, messageId, sourceRevision, version])
+    load((signal) => meetings.calendarMailCancellation(account, selection, signal))
+  }, [setError, load, meetings, account, messageId, sourceRevision, version])
 
-  // What was read before may have changed since.
-  const preview = reading.busy || reading.error ? undefined : reading.data
-  const gone = preview?.alreadyRemoved === true
+  // Don't show an old preview, as the entries may have changed since.
+  const preview = request.busy || request.error ? undefined : request.data
+  const isRemoved = preview?.alreadyRemoved === true
   useEffect(() => {
-    if (gone) onRemoved()
-  }, [gone, onRemoved])
+    if (isRemoved) onRemoved()
+  }, [isRemoved, onRemoved])
 
-  if (done || gone) {
+  if (done || isRemoved) {
     return (
       <p role="status" className="meeting-step">
         {done || 'This cancelled event or occurrence is no longer in this calendar account.'}
       </p>
     )
   }
-  const error = removing.error || reading.error
+  const error = removal.error || request.error
   const remove = () => {
     if (!preview) return
     const selection = { messageId, partId: '', sourceRevision }
     const targets = preview.targets.map(({ event: _, ...target }) => target)
-    removing.run(async () => {
+    removal.run(async () => {
       const { unchanged } = await meetings.cancelCalendarMail(account, selection, targets)
-      setDone(unchanged ? 'The cancelled entries are already removed. No reply was sent.' : WORDS[preview.scope].done)
+      setDone(unchanged ? 'The cancelled entries are already removed. No reply was sent.' : TEXTS[preview.scope].done)
       onRemoved()
     }, 'Removal could not be verified. Retry to check the remaining entries.')
   }
   const reload = () => {
     setAsking(false)
     setError('')
-    reading.retry()
+    request.retry()
   }
   return (
     <>
       {!preview && !error && <StatusLine busy>Checking cancelled entries...</StatusLine>}
       {preview && !asking && (
-        <button type="button" className={isPlain ? 'button' : 'danger'} onClick={() => setAsking(true)}>
-          {WORDS[preview.scope].ask}
+        <button type="button" className={isNeutral ? 'button' : 'danger'} onClick={() => setAsking(true)}>
+          {TEXTS[preview.scope].ask}
         </button>
       )}
       {preview && asking && (
         <Confirmation
-          label={WORDS[preview.scope].ask}
-          question={`${WORDS[preview.scope].question} No reply will be sent.`}
+          label={TEXTS[preview.scope].ask}
+          question={`${TEXTS[preview.scope].question} No reply will be sent.`}
         >
           <Targets preview={preview} />
-          <button type="button" disabled={removing.busy} onClick={() => setAsking(false)}>
+          <button type="button" disabled={removal.busy} onClick={() => setAsking(false)}>
             Keep in calendar
           </button>
           <button
             type="button"
-            className={isPlain ? 'button' : 'danger'}
-            aria-busy={removing.busy}
-            disabled={removing.busy}
+            className={isNeutral ? 'button' : 'danger'}
+            aria-busy={removal.busy}
+            disabled={removal.busy}
             onClick={remove}
           >
-            {removing.busy ? 'Removing...' : error ? 'Retry removal' : WORDS[preview.scope].confirm}
+            {removal.busy ? 'Removing...' : error ? 'Retry removal' : TEXTS[preview.scope].confirm}
           </button>
         </Confirmation>
       )}
       {error && (
-        <Alert retryLabel="Reload cancellation" disabled={removing.busy} onRetry={reload}>
+        <Alert retryLabel="Reload cancellation" disabled={removal.busy} onRetry={reload}>
           {error}
         </Alert>
       )}

@@ -16,7 +16,7 @@ import { AddMeetingToCalendar } from './AddMeetingToCalendar.tsx'
 import { MeetingCancellationPanel } from './MeetingCancellationPanel.tsx'
 import { MeetingTime } from './MeetingTime.tsx'
 import { MeetingUpdateReview } from './MeetingUpdateReview.tsx'
-import { useMeetingPlace, useSenderDoubt } from './meeting-place.ts'
+import { useMeetingContext, useSenderWarning } from './meeting-context.ts'
 
 const KINDS: Record<string, string> = {
   request: 'Meeting invitation',
@@ -27,19 +27,19 @@ const KINDS: Record<string, string> = {
 
 interface MeetingCardProps {
   item: MailCalendarItem
-  /** Rises when the stored event was changed outside this card. */
+  /** Incremented when the stored event was changed elsewhere. */
   version: number
   onOpen(event: EventSummary): void
-  /** The stored event says now what the message does. */
+  /** Called when the stored event matches the message. */
   onUpdated(): void
-  /** The organizer was told whether the user comes. */
-  onAnswered(): void
+  /** Called when a response was sent to the organizer. */
+  onResponded(): void
 }
 
-/** One entry of a calendar file: what it says, and what the calendar can do with it. */
-export function MeetingCard({ item, version, onOpen, onUpdated, onAnswered }: MeetingCardProps) {
+/** Shows one entry of a calendar file, and the matching actions. */
+export function MeetingCard({ item, version, onOpen, onUpdated, onResponded }: MeetingCardProps) {
   const { event, method, organizer, locations, reason } = item
-  const doubt = useSenderDoubt(item)
+  const warning = useSenderWarning(item)
   const [note, setNote] = useState('')
   const card = useRef<HTMLElement>(null)
   useFocusNeighbor(card)
@@ -47,12 +47,12 @@ export function MeetingCard({ item, version, onOpen, onUpdated, onAnswered }: Me
     setNote(note)
     onUpdated()
   }
-  /** "No reply was sent" may soon be wrong. */
-  const forget = () => setNote('')
+  /** Clears the note, because "No reply was sent" may no longer be true. */
+  const clearNote = () => setNote('')
   const kind = method === 'request' ? 'Invitation' : 'Calendar entry'
   return (
     <article ref={card} className="meeting-card" data-method={method} aria-label={`${kind}: ${event.title}`}>
-      <CalendarLeaf event={event} />
+      <CalendarPage event={event} />
       <div className="meeting-facts">
         <p className="meeting-kind">
           {KINDS[method] ?? 'Calendar message'}
@@ -68,30 +68,30 @@ export function MeetingCard({ item, version, onOpen, onUpdated, onAnswered }: Me
             Organizer <strong>{emailOf(organizer)}</strong>
           </Fact>
         )}
-        {method === 'reply' && <Answers item={item} />}
+        {method === 'reply' && <Responses item={item} />}
       </div>
       <MeetingDetails item={item} />
-      {doubt && <p className="meeting-doubt">{doubt}</p>}
+      {warning && <p className="meeting-doubt">{warning}</p>}
       {reason && <p className="note">{reason}</p>}
       <StatusLine>{item.match && note}</StatusLine>
       <MeetingActions
         item={item}
-        isDoubtful={doubt !== ''}
+        isDoubtful={warning !== ''}
         version={version}
         onOpen={(stored) => {
-          forget()
+          clearNote()
           onOpen(stored)
         }}
         onUpdated={updated}
-        onAnswer={forget}
-        onAnswered={onAnswered}
+        onRespond={clearNote}
+        onResponded={onResponded}
       />
     </article>
   )
 }
 
-/** The day as a leaf of a calendar, for the eye alone. */
-function CalendarLeaf({ event }: { event: EventSummary }) {
+/** The day as a calendar page. Decorative, as the date is also in the text. */
+function CalendarPage({ event }: { event: EventSummary }) {
   const { start } = eventTiming(event, localTimeZone()) ?? {}
   return (
     <div className="calendar-leaf" aria-hidden="true">
@@ -116,8 +116,8 @@ function Fact({ icon, children }: { icon: IconName; children: ReactNode }) {
   )
 }
 
-/** Who has answered what: all that a response is about. */
-function Answers({ item: { participants } }: { item: MailCalendarItem }) {
+/** The participants and their responses. */
+function Responses({ item: { participants } }: { item: MailCalendarItem }) {
   const answered = participants.filter(({ status }) => status)
   return answered.map(({ name, address, status }) => (
     <Fact key={address} icon="users">
@@ -141,18 +141,18 @@ function MeetingDetails({ item: { description, descriptionContentType, participa
 }
 
 interface MeetingActionsProps extends Omit<MeetingCardProps, 'onUpdated'> {
-  /** Nothing is suggested then. */
+  /** Whether the sender may not be the organizer. No button is highlighted then. */
   isDoubtful: boolean
-  /** Takes what the card says of it. */
+  /** Called with the text to show on the card. */
   onUpdated(note: string): void
-  /** An answer is on its way. */
-  onAnswer(): void
+  /** Called when a response is being sent. */
+  onRespond(): void
 }
 
 function MeetingActions(props: MeetingActionsProps) {
-  const { item, isDoubtful, version, onOpen, onUpdated, onAnswer, onAnswered } = props
+  const { item, isDoubtful, version, onOpen, onUpdated, onRespond, onResponded } = props
   const { method, sourceRevision } = item
-  const { calendar, account, onBusy } = useMeetingPlace()
+  const { calendar, account, onBusy } = useMeetingContext()
   const [removed, setRemoved] = useState(false)
   const match = removed ? null : item.match
   const mayChange = sourceRevision !== '' && canWriteAccount(calendar, account)
@@ -166,17 +166,17 @@ function MeetingActions(props: MeetingActionsProps) {
           version={version}
           isNeutral={isDoubtful}
           onBusy={(busy) => {
-            if (busy) onAnswer()
+            if (busy) onRespond()
             onBusy(busy)
           }}
-          onUpdated={onAnswered}
+          onUpdated={onResponded}
         />
       )}
       <div className="meeting-actions">
         {method === 'cancel' && mayChange && (
           <MeetingCancellationPanel
             item={item}
-            isPlain={isDoubtful}
+            isNeutral={isDoubtful}
             version={version}
             onRemoved={() => setRemoved(true)}
           />
@@ -187,25 +187,25 @@ function MeetingActions(props: MeetingActionsProps) {
           </button>
         )}
         {match && !match.isCurrent && method === 'request' && mayChange && (
-          <MeetingUpdateReview item={item} isPlain={isDoubtful} version={version} onUpdated={onUpdated} />
+          <MeetingUpdateReview item={item} isNeutral={isDoubtful} version={version} onUpdated={onUpdated} />
         )}
         {!match && method !== 'cancel' && (
-          <Unknown item={item} isDoubtful={isDoubtful} mayChange={mayChange} onOpen={onOpen} onAdded={onUpdated} />
+          <MissingEntry item={item} isDoubtful={isDoubtful} mayChange={mayChange} onOpen={onOpen} onAdded={onUpdated} />
         )}
       </div>
     </>
   )
 }
 
-interface UnknownProps extends Pick<MeetingActionsProps, 'item' | 'isDoubtful' | 'onOpen'> {
+interface MissingEntryProps extends Pick<MeetingActionsProps, 'item' | 'isDoubtful' | 'onOpen'> {
   mayChange: boolean
   onAdded(note: string): void
 }
 
-/** For an entry that the calendar does not have. */
-function Unknown({ item, isDoubtful, mayChange, onOpen, onAdded }: UnknownProps) {
+/** Shown for an entry that isn't in the calendar. */
+function MissingEntry({ item, isDoubtful, mayChange, onOpen, onAdded }: MissingEntryProps) {
   if (item.canAdd && mayChange)
-    return <AddMeetingToCalendar item={item} isPlain={isDoubtful} onOpen={onOpen} onAdded={onAdded} />
+    return <AddMeetingToCalendar item={item} isNeutral={isDoubtful} onOpen={onOpen} onAdded={onAdded} />
   return (
     <p className="note">
       {item.task ? 'This file contains a calendar task.' : 'No matching event was found in this calendar account.'} The

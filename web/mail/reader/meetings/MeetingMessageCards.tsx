@@ -8,17 +8,20 @@ import { Icon } from '../../../ui/Icon.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../../ui/use-latest-request.ts'
 import { MeetingCard } from './MeetingCard.tsx'
-import { useMeetingPlace } from './meeting-place.ts'
+import { useMeetingContext } from './meeting-context.ts'
 
-/** Every entry of a message's calendar files as a card. */
+/** Shows a card for each entry in the calendar files of a message. */
 export function MeetingMessageCards() {
-  const { messageId, meetings, calendar, account } = useMeetingPlace()
+  const { messageId, meetings, calendar, account } = useMeetingContext()
   const preview = useLatestRequest<MailCalendarPreview>('The calendar file could not load.')
   const calendars = useLatestRequest<CalendarItem[]>('')
   const [opened, setOpened] = useState<EventSummary>()
-  /** Rises with each change: what the cards have read before would be refused as changed elsewhere. */
+  /**
+   * Incremented with each change, so that the cards reload their data. The server would reject changes based on the old
+   * data.
+   */
   const [version, setVersion] = useState(0)
-  const changed = () => setVersion((before) => before + 1)
+  const updateCards = () => setVersion((count) => count + 1)
 
   const { run: readPreview } = preview
   const { run: readCalendars } = calendars
@@ -29,11 +32,11 @@ export function MeetingMessageCards() {
 
   const reload = () => {
     preview.retry()
-    changed()
+    updateCards()
   }
   const close = () => {
     setOpened(undefined)
-    // There the invitation can have been answered.
+    // The user may have responded in the dialog.
     reload()
   }
 
@@ -58,13 +61,13 @@ export function MeetingMessageCards() {
       )}
       {preview.data?.items.map((item, index) => (
         <MeetingCard
-          // biome-ignore lint/suspicious/noArrayIndexKey: the entries of a message never change places
+          // biome-ignore lint/suspicious/noArrayIndexKey: the entries of a message never change
           key={`${item.event.uid}:${index}`}
           item={item}
           version={version}
           onOpen={setOpened}
           onUpdated={reload}
-          onAnswered={changed}
+          onResponded={updateCards}
         />
       ))}
       {opened && (

@@ -2,7 +2,7 @@ import { Fragment } from 'react'
 import type { TimedRecord } from '../../../lib/event-timing.ts'
 import { meetingTimeLine } from './meeting-time-line.ts'
 
-/** When a meeting is; where there is little room, the line breaks between day, time and zone. */
+/** The time of a meeting. If there is little space, it wraps between date, time and time zone. */
 export function MeetingTime({ event }: { event: TimedRecord }) {
   const parts = meetingTimeLine(event).split(/(?<= ·) /)
   return parts.map((part) => (

@@ -6,8 +6,8 @@ import { Alert } from '../../../ui/Alert.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../../ui/use-latest-request.ts'
 import { MeetingTime } from './MeetingTime.tsx'
-import { useCalendarChange, useMeetingPlace } from './meeting-place.ts'
-import { useUnfolding } from './use-unfolding.ts'
+import { useCalendarChange, useMeetingContext } from './meeting-context.ts'
+import { useDisclosure } from './use-disclosure.ts'
 
 const JSCALENDAR_CHANGE_LABELS: Record<string, string> = {
   title: 'Title',
@@ -32,63 +32,63 @@ const JSCALENDAR_CHANGE_LABELS: Record<string, string> = {
 
 interface MeetingUpdateReviewProps {
   item: MailCalendarItem
-  /** No button is suggested. */
-  isPlain: boolean
-  /** Another one when the stored event was changed outside this review. */
+  /** Don't highlight a button, because the message may be forged. */
+  isNeutral: boolean
+  /** Changes when the stored event was changed elsewhere. */
   version: number
-  /** Takes what there is to say of it. */
+  /** Called with the text to show on the card. */
   onUpdated(note: string): void
 }
 
-/** Shows what an organizer has changed, and takes it over. */
-export function MeetingUpdateReview({ item, isPlain, version, onUpdated }: MeetingUpdateReviewProps) {
+/** Shows what an organizer has changed, and updates the event. */
+export function MeetingUpdateReview({ item, isNeutral, version, onUpdated }: MeetingUpdateReviewProps) {
   const { sourceRevision, match } = item
-  const { messageId, meetings, account } = useMeetingPlace()
-  const { root, open, show } = useUnfolding<HTMLDivElement>()
-  const reading = useLatestRequest<MeetingUpdatePreview>('The meeting update could not load.')
-  const updating = useCalendarChange()
+  const { messageId, meetings, account } = useMeetingContext()
+  const { root, open, setOpen } = useDisclosure<HTMLDivElement>()
+  const request = useLatestRequest<MeetingUpdatePreview>('The meeting update could not load.')
+  const update = useCalendarChange()
 
-  const { run: read } = reading
-  const { setError } = updating
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of the event is a reason to read again
+  const { run: load } = request
+  const { setError } = update
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the preview is loaded again when the event changes
   useEffect(() => {
     if (!open) return
     const selection = { messageId, partId: '', sourceRevision }
     setError('')
-    read((signal) => meetings.calendarMailUpdatePreview(account, selection, signal))
-  }, [open, setError, read, meetings, account, messageId, sourceRevision, version])
+    load((signal) => meetings.calendarMailUpdatePreview(account, selection, signal))
+  }, [open, setError, load, meetings, account, messageId, sourceRevision, version])
 
   if (!open) {
     return (
       <div ref={root} className="meeting-folded">
         <button
           type="button"
-          className={isPlain || match?.canRespond ? 'button' : 'primary'}
-          onClick={() => show(true)}
+          className={isNeutral || match?.canRespond ? 'button' : 'primary'}
+          onClick={() => setOpen(true)}
         >
           Review calendar update
         </button>
       </div>
     )
   }
-  const error = updating.error || reading.error
-  // What was read before may have changed since.
-  const preview = reading.busy || reading.error ? undefined : reading.data
-  const update = async () => {
+  const error = update.error || request.error
+  // Don't show an old preview, as the event may have changed since.
+  const preview = request.busy || request.error ? undefined : request.data
+  const applyUpdate = async () => {
     if (!preview) return
     const selection = { messageId, partId: '', sourceRevision }
     const targets = preview.targets.map(({ id, revision }) => ({ id, revision }))
-    const updated = await updating.run(
+    const updated = await update.run(
       () => meetings.updateCalendarMail(account, selection, targets),
       'The update could not be verified. Retry to check what was saved.',
     )
     if (!updated) return
-    show(false)
+    setOpen(false)
     onUpdated('Calendar updated. Your reminders were kept. No reply was sent.')
   }
   const reload = () => {
     setError('')
-    reading.retry()
+    request.retry()
   }
   return (
     <div ref={root} className="meeting-step">
@@ -99,20 +99,20 @@ export function MeetingUpdateReview({ item, isPlain, version, onUpdated }: Meeti
         {preview && !preview.unchanged && (
           <button
             type="button"
-            className={isPlain ? 'button' : 'primary'}
-            aria-busy={updating.busy}
-            disabled={updating.busy}
-            onClick={update}
+            className={isNeutral ? 'button' : 'primary'}
+            aria-busy={update.busy}
+            disabled={update.busy}
+            onClick={applyUpdate}
           >
-            {updating.busy ? 'Updating...' : error ? 'Retry update' : 'Update without replying'}
+            {update.busy ? 'Updating...' : error ? 'Retry update' : 'Update without replying'}
           </button>
         )}
         {error && (
-          <button type="button" disabled={updating.busy} onClick={reload}>
+          <button type="button" disabled={update.busy} onClick={reload}>
             Reload update
           </button>
         )}
-        <button type="button" disabled={updating.busy} onClick={() => show(false)}>
+        <button type="button" disabled={update.busy} onClick={() => setOpen(false)}>
           {preview?.unchanged ? 'Close review' : 'Keep current event'}
         </button>
       </div>
@@ -141,8 +141,8 @@ function Target({ target }: { target: MeetingUpdatePreview['targets'][number] })
   return (
     <div className="meeting-change">
       {recurrenceId && <p className="meeting-kind">THIS OCCURRENCE ONLY, {formatLongDate(dateOf(recurrenceId))}</p>}
-      <Version label="Current calendar entry" mark="CURRENT" event={before} />
-      <Version label="Updated calendar entry" mark="UPDATED" event={after} />
+      <Version label="Current calendar entry" badge="CURRENT" event={before} />
+      <Version label="Updated calendar entry" badge="UPDATED" event={after} />
       <p>{unchanged ? 'Already updated' : `Changes: ${[...new Set(names)].join(', ') || 'Meeting revision'}`}</p>
       {responseRequested && (
         <p className="note">This request asks participants to respond. You can respond separately after updating.</p>
@@ -151,10 +151,10 @@ function Target({ target }: { target: MeetingUpdatePreview['targets'][number] })
   )
 }
 
-function Version({ label, mark, event }: { label: string; mark: string; event: EventSummary }) {
+function Version({ label, badge, event }: { label: string; badge: string; event: EventSummary }) {
   return (
     <section aria-label={label}>
-      <small>{mark}</small>
+      <small>{badge}</small>
       <strong>{event.title}</strong>
       <span>
         <MeetingTime event={event} />

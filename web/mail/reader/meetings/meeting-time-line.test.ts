@@ -23,6 +23,6 @@ test.each([
   ['2024-05-06T00:00:00', 'P2D', allDay, 'Monday, May 6, 2024 – May 7, 2024 · All day'],
   ['2024-05-06T00:00:00', 'P1D', allDay, 'Monday, May 6, 2024 · All day'],
   ['', '', {}, 'Time unavailable'],
-])('a meeting from %s for %s', (start, duration, more, line) => {
+])('describes a meeting at %s lasting %s', (start, duration, more, line) => {
   expect(meetingTimeLine({ start, duration, ...more }, 'America/New_York').replaceAll('\u202f', ' ')).toBe(line)
 })

@@ -4,10 +4,10 @@ import { localTimeZone } from '../../../lib/local-date-time.ts'
 const DAY = { month: 'short', day: 'numeric' } as const
 const TIME = { hour: 'numeric', minute: '2-digit' } as const
 
-/** When a meeting is: on the reader's own clock, then on that of whoever planned it, where it shows another time. */
-export function meetingTimeLine(event: TimedRecord, ownZone = localTimeZone()): string {
+/** The time of a meeting in the local time zone and, if that differs, in the time zone of the event. */
+export function meetingTimeLine(event: TimedRecord, localZone = localTimeZone()): string {
   const { timeZone, showWithoutTime } = event
-  const timing = eventTiming(event, ownZone)
+  const timing = eventTiming(event, localZone)
   if (!timing) return 'Time unavailable'
   const { start, end } = timing
   const begins = start.toLocaleString(undefined, { weekday: 'long', ...DAY, year: 'numeric' })
@@ -15,24 +15,28 @@ export function meetingTimeLine(event: TimedRecord, ownZone = localTimeZone()): 
     const endsAtMidnight = end.toPlainTime().equals(new Temporal.PlainTime())
     const last = (endsAtMidnight ? end.subtract({ days: 1 }) : end).toPlainDate()
     const isLater = Temporal.PlainDate.compare(last, start) > 0
-    const until = isLater ? ` – ${last.toLocaleString(undefined, { ...DAY, year: 'numeric' })}` : ''
-    return `${begins}${until} · All day`
+    const endText = isLater ? ` – ${last.toLocaleString(undefined, { ...DAY, year: 'numeric' })}` : ''
+    return `${begins}${endText} · All day`
   }
-  const own = `${begins} · ${timesText(start, end, start)}`
-  if (!timeZone) return `${own} · Local time`
+  const localText = `${begins} · ${timesText(start, end, start)}`
+  if (!timeZone) return `${localText} · Local time`
   const planned = eventTiming({ ...event }, timeZone)!
-  const isOwnTime = planned.start.equals(start) && planned.end.equals(end)
-  const other = isOwnTime ? '' : ` · ${timesText(planned.start, planned.end, start)} ${nameOf(timeZone)}`
-  return `${own} · ${nameOf(isOwnTime ? timeZone : ownZone)}${other}`
+  const isSameTime = planned.start.equals(start) && planned.end.equals(end)
+  const originalText = isSameTime ? '' : ` · ${timesText(planned.start, planned.end, start)} ${nameOf(timeZone)}`
+  return `${localText} · ${nameOf(isSameTime ? timeZone : localZone)}${originalText}`
 }
 
 const nameOf = (zone: string) => zone.replaceAll('_', ' ')
 
-/** From when to when, with the days that are not the one named already. */
-function timesText(start: Temporal.PlainDateTime, end: Temporal.PlainDateTime, named: Temporal.PlainDateTime): string {
+/** The start and end time. Dates are included only if they differ from the one that is already shown. */
+function timesText(
+  start: Temporal.PlainDateTime,
+  end: Temporal.PlainDateTime,
+  shownDate: Temporal.PlainDateTime,
+): string {
   const timeText = (time: Temporal.PlainDateTime, after: Temporal.PlainDateTime) => {
     const isSameDay = time.toPlainDate().equals(after.toPlainDate())
     return `${isSameDay ? '' : `${time.toLocaleString(undefined, DAY)} `}${time.toLocaleString(undefined, TIME)}`
   }
-  return `${timeText(start, named)} – ${timeText(end, start)}`
+  return `${timeText(start, shownDate)} – ${timeText(end, start)}`
 }

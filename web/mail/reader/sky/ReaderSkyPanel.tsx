@@ -8,7 +8,7 @@ import { localDateTimeString, relativeTimeText, STARS, skyLight, skyPhase } from
 import { useMinuteClock, useNextCalendarEvent } from './use-next-calendar-event.ts'
 import './reader-sky.css'
 
-/** What the reading pane shows while no message is open. */
+/** Shown in the reading pane while no message is open. */
 export function ReaderEmptyState() {
   return (
     <div className="reader-empty">
@@ -18,7 +18,7 @@ export function ReaderEmptyState() {
   )
 }
 
-/** The sky of this hour, with what the day still holds. */
+/** Shows the sky at the current time, the weather and the next event. */
 function ReaderSkyPanel() {
   const now = useMinuteClock()
   const hour = now.getHours() + now.getMinutes() / 60
@@ -81,7 +81,7 @@ function NextUp({ now }: { now: Date }) {
 function nextText(next: ReturnType<typeof useNextCalendarEvent>, now: Date): [title: string, when: string] {
   if (next === undefined) return ['Checking your calendar', '']
   if (next === null) return ['Nothing scheduled', 'Your next few days are open']
-  if (next === 'unknown') return ['Calendar unavailable', 'Your events could not be read']
+  if (next === 'unknown') return ['Calendar unavailable', 'Your events could not load']
   return [next.title || 'Untitled event', relativeTimeText(next.start, now)]
 }
 
@@ -100,13 +100,13 @@ function Unread() {
   )
 }
 
-const LEFT_OUT = ['inbox', 'junk', 'trash']
+const EXCLUDED_ROLES = ['inbox', 'junk', 'trash']
 
 function unreadElsewhere(mailboxes: MailFolder[]): string {
-  // They are not read yet, or could not be.
+  // The folders have not loaded, or could not.
   if (mailboxes.length === 0) return ''
   const others = mailboxes
-    .filter(({ role, virtual, unreadEmails }) => unreadEmails > 0 && !virtual && !LEFT_OUT.includes(role ?? ''))
+    .filter(({ role, virtual, unreadEmails }) => unreadEmails > 0 && !virtual && !EXCLUDED_ROLES.includes(role ?? ''))
     .sort((one, other) => other.unreadEmails - one.unreadEmails)
     .slice(0, 2)
   return (

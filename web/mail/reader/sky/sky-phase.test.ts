@@ -7,7 +7,7 @@ test.each([
   [12, 'day', { isSun: true, left: 50, top: 18 }],
   [18, 'dusk', { isSun: false, left: 8 }],
   [0, 'night', { isSun: false, left: 50, top: 18 }],
-])('at %d the sky shows %s', (hour, name, { isSun, ...place }) => {
+])("at %d o'clock, the sky shows %s", (hour, name, { isSun, ...place }) => {
   const light = skyLight(hour)
   expect([skyPhase(hour).name, light.isSun]).toEqual([name, isSun])
   for (const [side, value] of Object.entries(place)) expect(light[side as 'left']).toBeCloseTo(value, 0)
@@ -18,7 +18,7 @@ test.each([
   [59.6, 'in 1 h'],
   [90, 'in 1 h 30 min'],
   [25 * 60, expect.stringMatching(/^Tuesday at 11:00/)],
-])('%d minutes ahead are told as %s', (minutes, text) => {
+])('a time in %d minutes is described as "%s"', (minutes, text) => {
   const now = new Date(2031, 2, 3, 10)
   expect(relativeTimeText(new Date(now.getTime() + minutes * 60_000), now)).toEqual(text)
   expect(localDateTimeString(now)).toBe('2031-03-03T10:00:00')

@@ -1,6 +1,6 @@
 interface SkyPhase {
   name: 'night' | 'dawn' | 'day' | 'dusk'
-  /** Until this hour. */
+  /** The hour at which it ends. */
   until: number
   top: string
   bottom: string
@@ -17,23 +17,23 @@ const PHASES: SkyPhase[] = [
   { ...NIGHT, until: 24 },
 ]
 
-/** How the sky looks at an hour with its fraction. */
+/** The colors of the sky at an hour, which can have a fraction. */
 export function skyPhase(hour: number): SkyPhase {
   return PHASES.find(({ until }) => hour < until)!
 }
 
-/** Where the sun stands, or at night the moon, in per cent of the sky. Each goes over it in twelve hours. */
+/** The position of the sun, or at night the moon, in percent of the sky. Each crosses it in twelve hours. */
 export function skyLight(hour: number): { isSun: boolean; left: number; top: number } {
   const isSun = hour >= 6 && hour < 18
-  const way = ((hour + 18) % 12) / 12
-  return { isSun, left: 8 + 84 * way, top: 70 - 52 * Math.sin(Math.PI * way) }
+  const progress = ((hour + 18) % 12) / 12
+  return { isSun, left: 8 + 84 * progress, top: 70 - 52 * Math.sin(Math.PI * progress) }
 }
 
 export interface Star {
   x: number
   y: number
   radius: number
-  /** In milliseconds, so that they do not twinkle together. */
+  /** The animation delay in milliseconds, so that the stars don't twinkle in unison. */
   delay: number
 }
 
@@ -46,7 +46,7 @@ export const STARS: Star[] = Array.from({ length: 34 }, (_, index) => ({
 
 const MINUTE = 60_000
 
-/** How far ahead a time lies. */
+/** Describes how far a time is in the future. */
 export function relativeTimeText(target: Date, now: Date): string {
   const minutes = Math.max(0, Math.round((target.getTime() - now.getTime()) / MINUTE))
   const [hours, rest] = [Math.floor(minutes / 60), minutes % 60]
@@ -56,9 +56,11 @@ export function relativeTimeText(target: Date, now: Date): string {
   return `${weekday} at ${target.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })}`
 }
 
-/** The minute on the device's clock, "2031-03-03T10:00:00". */
+/** The local time without seconds, like "2031-03-03T10:00:00". */
 export function localDateTimeString(time: Date): string {
-  const two = (value: number) => String(value).padStart(2, '0')
-  const date = [String(time.getFullYear()).padStart(4, '0'), two(time.getMonth() + 1), two(time.getDate())].join('-')
-  return `${date}T${two(time.getHours())}:${two(time.getMinutes())}:00`
+  const padded = (value: number) => String(value).padStart(2, '0')
+  const date = [String(time.getFullYear()).padStart(4, '0'), padded(time.getMonth() + 1), padded(time.getDate())].join(
+    '-',
+  )
+  return `${date}T${padded(time.getHours())}:${padded(time.getMinutes())}:00`
 }

@@ -16,11 +16,11 @@ interface NextEvent {
 }
 
 const DAYS_AHEAD = 3
-/** Between two messages it is shown for a moment only, and then nothing is read. */
-const PAUSE = 300
+/** The panel may be visible only for a moment between two messages. Nothing is loaded then. */
+const LOAD_DELAY_MS = 300
 const MINUTE = 60_000
 
-/** The time, told again as each minute begins. */
+/** The current time, updated at the start of each minute. */
 export function useMinuteClock(): Date {
   const [now, setNow] = useState(() => new Date())
   useEffect(() => {
@@ -30,33 +30,33 @@ export function useMinuteClock(): Date {
   return now
 }
 
-/** By calendar source, what was read last: it is there at once when a message closes. */
-const lastRead = new WeakMap<object, NextEvent[]>()
+/** The last events by calendar source, so that they appear immediately when a message closes. */
+const cachedEvents = new WeakMap<object, NextEvent[]>()
 
 /**
- * What the calendar has next within three days; nothing until that is known, null when there is nothing, and "unknown"
- * when it cannot be read.
+ * The next event within three days. Undefined while loading, null if there is none, and "unknown" if the calendar could
+ * not load.
  */
 export function useNextCalendarEvent(now: Date): NextEvent | null | undefined | 'unknown' {
   const { calendar } = useSource()
   const accountId = initialAccount(calendar)?.id
-  const events = calendar && lastRead.get(calendar)
+  const events = calendar && cachedEvents.get(calendar)
   const [failed, setFailed] = useState(false)
   const [, update] = useReducer((times: number) => times + 1, 0)
-  const round = localDateTimeString(now).slice(0, failed ? 16 : 13)
+  const loadKey = localDateTimeString(now).slice(0, failed ? 16 : 13)
   const isMailShown = useMail((mail) => mail.isShown)
   const { environment } = useWorkspace()
-  const [returns, comeBack] = useReducer((times: number) => times + 1, 0)
-  useEffect(() => environment.onReturn(comeBack), [environment])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: who comes back from elsewhere may have changed the calendar there; else once an hour is enough, or each minute until it succeeds
+  const [returns, countReturn] = useReducer((times: number) => times + 1, 0)
+  useEffect(() => environment.onReturn(countReturn), [environment])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads each hour, each minute after an error, and when the user returns to the page, as the calendar may have changed elsewhere
   useEffect(() => {
     if (!calendar || !accountId || !isMailShown) return
     const load = new AbortController()
-    const end = environment.clock.after(PAUSE, () => {
+    const cancel = environment.clock.after(LOAD_DELAY_MS, () => {
       readEvents(calendar, accountId, now, load.signal).then(
         (next) => {
           if (load.signal.aborted) return
-          lastRead.set(calendar, next)
+          cachedEvents.set(calendar, next)
           setFailed(false)
           update()
         },
@@ -64,10 +64,10 @@ export function useNextCalendarEvent(now: Date): NextEvent | null | undefined | 
       )
     })
     return () => {
-      end()
+      cancel()
       load.abort()
     }
-  }, [calendar, accountId, round, isMailShown, returns])
+  }, [calendar, accountId, loadKey, isMailShown, returns])
   if (!accountId) return null
   if (!events && failed) return 'unknown'
   return events && (events.find(({ start }) => start > now) ?? null)
@@ -90,12 +90,12 @@ async function readEvents(
     calendar.calendars(accountId, signal),
     loadTemporal(),
   ])
-  const shown = new Set(calendars.filter(isCalendarVisible).map(({ id }) => id))
-  const events = items.filter(({ calendarIds }) => calendarIds.some((id) => shown.has(id)))
+  const visibleCalendars = new Set(calendars.filter(isCalendarVisible).map(({ id }) => id))
+  const events = items.filter(({ calendarIds }) => calendarIds.some((id) => visibleCalendars.has(id)))
   return timedEvents(events, timeZone)
 }
 
-/** In their order. */
+/** Returns the events that have a time, sorted by start. */
 function timedEvents(items: EventSummary[], zone: string): NextEvent[] {
   return items
     .filter((event) => !eventStatusLabel(event))
