@@ -451,7 +451,7 @@ test('a draft that is thrown away can be had back', { tag: '@dovecot' }, async (
   await page.getByRole('button', { name: 'Deleted Items' }).click()
   await row.click()
   await expect(page.getByRole('button', { name: 'Edit draft' })).toBeHidden()
-  await page.getByRole('button', { name: 'Put back into Drafts' }).click()
+  await page.getByRole('button', { name: 'Move back to Drafts' }).click()
   await expect.poll(counts).toEqual([1, 0])
 })
 

@@ -1,5 +1,5 @@
 import { expect, type Page } from '@playwright/test'
-import { HOSTILE } from '../web/safe-html/test-hostile-message.ts'
+import { HOSTILE_MESSAGE } from '../web/safe-html/test-hostile-message.ts'
 import { signIn, test } from './page.ts'
 
 const LINE = 'A quiet week by the lake, with long walks, good bread and no telephone at all. '
@@ -24,7 +24,7 @@ test('a hostile message reaches neither the page nor the network', { tag: ['@cyr
   tavro,
   samples,
 }) => {
-  await samples.deliver('mira@tavro.test', letter('You have won', HOSTILE))
+  await samples.deliver('mira@tavro.test', letter('You have won', HOSTILE_MESSAGE))
   const foreign: string[] = []
   page.on('request', (request) => {
     if (/^https?:/.test(request.url()) && !request.url().startsWith(tavro.url)) foreign.push(request.url())

@@ -15,15 +15,18 @@ import { lazyComponent } from './ui/LazyComponent.tsx'
 import { enablePressFocus } from './ui/press-focus.ts'
 import { takeSectionFromUrl } from './workspace/taken-section.ts'
 
-/** What the address can ask for in place of the mail: the page in other looks, over samples. The first one counts. */
-const REVIEWS = {
-  concept: review(() => import('./studies/ConceptStudy.tsx'), 'Opening new directions...'),
-  'theme-lab': review(() => import('./studies/ThemeLab.tsx'), 'Opening theme studies…'),
-  'brand-study': review(() => import('./studies/BrandStudy.tsx'), 'Opening brand study…'),
+/**
+ * Design studies that URL parameters open instead of the mail. They show sample data in different styles. The first
+ * matching parameter is used.
+ */
+const STUDIES = {
+  concept: lazyStudy(() => import('./studies/ConceptStudy.tsx'), 'Opening new directions...'),
+  'theme-lab': lazyStudy(() => import('./studies/ThemeLab.tsx'), 'Opening theme studies…'),
+  'brand-study': lazyStudy(() => import('./studies/BrandStudy.tsx'), 'Opening brand study…'),
 }
 
 const root = document.getElementById('root')!
-/** An old browser is told already that it is one. */
+/** `old-browser.js` has already shown its message. */
 const isTooOld = root.hasChildNodes()
 
 enableBackdropClose()
@@ -33,33 +36,33 @@ enablePressFocus()
 supportPageTranslation()
 startCrashDetection()
 takeSectionFromUrl()
-const [Review] = Object.entries(REVIEWS).flatMap(([name, screen]) => (urlParameter(name) === null ? [] : [screen]))
-if (Review) show(<Review />)
-// Nobody can sign in over an open network; there is mail to look at all the same.
+const [Study] = Object.entries(STUDIES).flatMap(([name, component]) => (urlParameter(name) === null ? [] : [component]))
+if (Study) render(<Study />)
+// Signing in over plain http would be insecure, so this shows the sample mailbox.
 else if (isSecurePage()) {
   const wasSignedIn = isTooOld || prefetchFirstRequests()
   showMail()
-  // What fails here is asked for again when it is shown.
+  // If this fails, the code is loaded again when it is needed.
   if (!wasSignedIn) import('./app/ConnectionDialog.tsx').catch(() => {})
 } else {
   import('./mail/sample/sample-source.ts').then(({ createSampleSource }) => showMail(createSampleSource()))
 }
-// It also has the page that is shown while Tavro cannot be reached. Nothing on this page waits for it.
+// The service worker also serves the offline page. Nothing on this page waits for it.
 window.addEventListener('load', () => ensureNotificationWorker().catch(() => {}))
 
-function review(load: () => Promise<{ default: ComponentType }>, waiting: string): ComponentType {
-  return lazyComponent(() => load().then((part) => part.default), waiting, { noPreload: true })
+function lazyStudy(load: () => Promise<{ default: ComponentType }>, loadingText: string): ComponentType {
+  return lazyComponent(() => load().then((part) => part.default), loadingText, { noPreload: true })
 }
 
 function showMail(sample?: MailSource): void {
   if (isTooOld) return
   const connections = new Connections()
-  // Whose mail it is comes while the page is drawn for the first time.
+  // The session is loaded while the page renders for the first time.
   connections.start()
-  show(<AppRoot connections={connections} sample={sample} />)
+  render(<AppRoot connections={connections} sample={sample} />)
 }
 
-function show(page: ReactNode): void {
+function render(page: ReactNode): void {
   if (isTooOld) return
   createRoot(root).render(<ViewErrorBoundary>{page}</ViewErrorBoundary>)
 }

@@ -5,7 +5,7 @@ import { addressBookSharing } from './books/address-book-sharing.ts'
 import { ContactActions } from './editing/contact-actions.ts'
 
 const editingGuard = csrf('Reconnect before organizing mail.')
-/** A contact travels with its new picture. */
+/** Requests contain the new photo of the contact. */
 const MAX_CONTACT_BYTES = 2_097_152
 
 const sharingGuard = csrf('Reconnect before changing address-book access.')

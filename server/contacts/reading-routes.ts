@@ -79,7 +79,7 @@ function parameter(query: URLSearchParams, name: string): string {
   return query.get(name) ?? ''
 }
 
-/** Where a later page goes on, as the page before has told it. */
+/** The parameters with which the page continues a list. */
 function continuation(query: URLSearchParams) {
   return {
     position: Number(query.get('position') || 0),

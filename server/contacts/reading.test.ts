@@ -6,7 +6,7 @@ import type { JsonObject } from '../../shared/lib/json.ts'
 import { JmapConnection } from '../jmap/connection.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
 import { connectionFor, withChanges } from '../jmap/testing.ts'
-import { readSnapshot } from './cards/contact-snapshot.ts'
+import { contactSnapshot } from './cards/contact-snapshot.ts'
 import { contactSummary } from './cards/contact-summary.ts'
 import { ContactsJmap } from './cards/contacts-jmap.ts'
 import { listCategories, listContacts } from './lists/contact-list.ts'
@@ -20,7 +20,7 @@ import { findRelatedMail } from './people/related-mail.ts'
 import { emails, group, person } from './testing.ts'
 import { exportPage } from './transfer/contact-export.ts'
 
-const OF_PHONE = '11111111-1111-4111-8111-111111111111'
+const PHONE_UID = '11111111-1111-4111-8111-111111111111'
 const gif = `data:image/gif;base64,${Buffer.from('GIF89a').toString('base64')}`
 const many = Array.from({ length: 5020 }, (_, index) => person(`Guest ${index}`, { updated: '2020-01-01T00:00:00Z' }))
 const accounts: Record<string, SeedAddressBook[]> = {
@@ -60,8 +60,8 @@ const accounts: Record<string, SeedAddressBook[]> = {
         person('Twice', emails('broken', 'twice@x.org')),
         person('Same', emails('TWICE@x.org')),
         person('Silent'),
-        person(OF_PHONE, emails('phone@x.org')),
-        group('Of phone', [`urn:uuid:${OF_PHONE}`]),
+        person(PHONE_UID, emails('phone@x.org')),
+        group('Of phone', [`urn:uuid:${PHONE_UID}`]),
         group('Inner', ['Twice', 'urn:uuid:Outer', 'Silent']),
         group('Outer', ['Inner', 'Same', 'gone']),
       ],
@@ -130,16 +130,16 @@ async function contactsOf(name: string): Promise<ContactsJmap> {
   return new ContactsJmap(service, mail.account(`${name}@tavro.test`).id)
 }
 const stored = (name: string) => mail.account(`${name}@tavro.test`).contacts
-async function readyPage(contacts: ContactsJmap, options: Partial<ContactListOptions>): Promise<ContactPage> {
+async function loadPage(contacts: ContactsJmap, options: Partial<ContactListOptions>): Promise<ContactPage> {
   const page = await listContacts(contacts, { ...defaultListOptions, ...options })
-  return page.building ? readyPage(contacts, { ...options, viewId: page.viewId }) : page
+  return page.building ? loadPage(contacts, { ...options, viewId: page.viewId }) : page
 }
 
 const names = ({ items }: ContactPage) => items.map(({ name }) => name)
 const refresh = { status: 409, code: 'REFRESH_REQUIRED' }
 
 describe('the contact list', () => {
-  test('shows subscribed address books, the newest first, and notices when another is subscribed', async () => {
+  test('shows contacts in subscribed address books, the newest first, and notices new subscriptions', async () => {
     const { connection, accountId } = await contactsOf('few')
     const session = { ...connection.session, legacyCalendarAlerts: false }
     const contacts = new ContactsJmap(withChanges(connection, { session }), accountId)
@@ -161,20 +161,20 @@ describe('the contact list', () => {
     expect(names(await listContacts(contacts, { ...defaultListOptions, bookId: 'b' }))).toEqual(['Ann Reed'])
   })
 
-  test('shows what a phone has put into an address book of its own, to which Stalwart subscribes nobody', async () => {
+  test('shows an address book that a phone has created, although it is not subscribed at Stalwart', async () => {
     const view = stored('few').books.get('b')!.views.values().next().value!
     view.isSubscribed = false
     expect(names(await listContacts(await contactsOf('few'), defaultListOptions))).toContain('Ann Reed')
     view.isSubscribed = true
   })
 
-  test('shows all that others share, to which nobody is subscribed', async () => {
+  test('shows shared address books, which are never subscribed', async () => {
     const rights = { mayRead: true, mayWrite: false, mayDelete: false, mayShare: false }
     stored('few').books.get('b')!.shareWith.set(mail.account('friend@tavro.test').id, rights)
     const { connection } = await contactsOf('friend')
     const shared = new ContactsJmap(connection, mail.account('few@tavro.test').id)
     expect(names(await listContacts(shared, defaultListOptions))).toEqual(['Ann Reed'])
-    // One that lies in no shared address book is told all the same.
+    // Without a filter, the total includes a contact outside the shared address book.
     expect((await shared.readPage({ filter: {}, start: { position: 0 }, limit: 9, properties: ['id'] })).total).toBe(2)
     expect(await exportPage(shared, { format: 'vcard' })).toMatchObject({
       count: 1,
@@ -182,7 +182,7 @@ describe('the contact list', () => {
     })
   })
 
-  test('waits for a contact that the mail server does not sort yet', async () => {
+  test('waits until the index of the mail server contains a new contact', async () => {
     const contacts = await contactsOf('few')
     const { server, session, authorization } = contacts.connection
     let isLate = true
@@ -200,7 +200,7 @@ describe('the contact list', () => {
     expect([isLate, page.total]).toEqual([false, 3])
   })
 
-  test('and a whole contact are there where the mail server refuses to tell what vCards say beside them', async () => {
+  test('and a complete contact can be read if the mail server rejects requests for the vCard', async () => {
     const { connection, accountId } = await contactsOf('few')
     let refusals = 0
     const fetcher: Fetcher = async (url, init) => {
@@ -218,7 +218,7 @@ describe('the contact list', () => {
     const { items } = await listContacts(strict, { ...defaultListOptions, bookId: 'b' })
     const first = refusals
     expect(items.map(({ name }) => name)).toEqual(['Ann Reed'])
-    expect((await readSnapshot(strict, [items[0]!.id])).list).toMatchObject([{ name: { full: 'Ann Reed' } }])
+    expect((await contactSnapshot(strict, [items[0]!.id])).list).toMatchObject([{ name: { full: 'Ann Reed' } }])
     expect(refusals).toBe(first)
   })
 
@@ -231,28 +231,28 @@ describe('the contact list', () => {
     [{ category: 'Boat' }, ['Bo 10', 'Bo 2']],
     [{ uncategorized: true }, ['Ann Reed', 'Zoë Ångström']],
     [{ kind: 'group' }, []],
-  ])('with %j shows %j', async (options, expected) => {
-    expect(names(await readyPage(await contactsOf('few'), options))).toEqual(expected)
+  ])('with the options %j shows %j', async (options, expected) => {
+    expect(names(await loadPage(await contactsOf('few'), options))).toEqual(expected)
   })
 
-  test('has old groups at once, and begins a search with the names that begin so', async () => {
+  test('shows groups that were not changed for long, and the best matches of a search first', async () => {
     const contacts = await contactsOf('old')
-    expect(names(await readyPage(contacts, { kind: 'group' }))).toEqual(['Club'])
-    expect(names(await readyPage(contacts, { query: 'guest' }))[0]).toMatch(/^Guest/)
+    expect(names(await loadPage(contacts, { kind: 'group' }))).toEqual(['Club'])
+    expect(names(await loadPage(contacts, { query: 'guest' }))[0]).toMatch(/^Guest/)
   })
 
-  test('has a new group at once, also for two who ask in the same moment', async () => {
+  test('immediately shows a new group, also for simultaneous requests', async () => {
     const contacts = await contactsOf('old')
-    await readyPage(contacts, { kind: 'group' })
+    await loadPage(contacts, { kind: 'group' })
     const { server, session, authorization } = contacts.connection
     const another = new ContactsJmap(new JmapConnection(server, session, authorization, fetch), contacts.accountId)
     stored('old').addCard(['a'], group('New', []))
     mail.faults.add({ at: 'ContactCard/get', effect: 'delay', milliseconds: 100 })
-    const pages = await Promise.all([contacts, another].map((each) => readyPage(each, { kind: 'group' })))
+    const pages = await Promise.all([contacts, another].map((each) => loadPage(each, { kind: 'group' })))
     expect(pages.map(({ total }) => total)).toEqual([2, 2])
   })
 
-  test('tells what addresses and numbers are for', async () => {
+  test('labels email addresses and phone numbers by their use', async () => {
     const phones = {
       a: { number: '1', features: { mobile: true, voice: true } },
       b: { number: '2', contexts: { private: true }, features: { fax: true } },
@@ -276,14 +276,14 @@ describe('the contact list', () => {
     { query: 'x'.repeat(501) },
     { position: 0.5 },
     { viewId: 'mine' },
-  ])('is refused for %j', async (options) => {
+  ])('rejects the options %j', async (options) => {
     const failure = { status: 400, code: 'INVALID_QUERY' }
     await expect(listContacts(await contactsOf('few'), { ...defaultListOptions, ...options })).rejects.toMatchObject(
       failure,
     )
   })
 
-  test('in an order of names is read over several requests, and searched without reading it again', async () => {
+  test('is loaded over several requests to sort it by name, and searched without loading it again', async () => {
     const contacts = await contactsOf('many')
     const sorted = { ...defaultListOptions, sort: 'name' }
     const building = await listContacts(contacts, sorted)
@@ -307,7 +307,7 @@ describe('the contact list', () => {
     const later = await listContacts(contacts, { ...sorted, viewId, queryState, state, position: 50 })
     expect([names(later)[0], later.total]).toEqual(['Guest 50', 5020])
 
-    // Only what changed is read again.
+    // Only changes are read again.
     const { cards } = stored('many')
     const [first, second] = cards.all()
     cards.remove(first!.id)
@@ -320,7 +320,7 @@ describe('the contact list', () => {
   })
 
   test.each(['updated', 'name'])(
-    'shows one moment by %s, page after page, while somebody else writes',
+    'sorted by %s shows every contact once while another program changes contacts',
     async (sort) => {
       const contacts = await contactsOf('busy')
       const shared = stored('busy')
@@ -351,34 +351,34 @@ describe('the contact list', () => {
     },
   )
 
-  test('begins with what the mail server finds, while the address books are read', async () => {
+  test('starts a search with the results of the mail server while contacts are loading', async () => {
     const contacts = await contactsOf('many')
     const search = { ...defaultListOptions, query: 'guest 4999', sort: 'closest' }
     const { viewId, building, items } = await listContacts(contacts, search)
     expect([building, items.map(({ name }) => name)]).toEqual([true, ['Guest 4999']])
-    expect(names(await readyPage(contacts, { ...search, viewId }))).toEqual(['Guest 4999'])
+    expect(names(await loadPage(contacts, { ...search, viewId }))).toEqual(['Guest 4999'])
   })
 
-  test('suggests the categories that can be asked for', async () => {
+  test('suggests only valid categories', async () => {
     const page = await listCategories(await contactsOf('few'), { ...defaultListOptions, bookId: '' })
     expect(page).toMatchObject({ items: ['Boat'], nextPosition: null })
   })
 })
 
-test('a contact opens only while it is the one that was meant', async () => {
+test('a contact opens only if it still has the same uid', async () => {
   const contacts = await contactsOf('few')
   expect(await readContact(contacts, 'a', 'Zoë Ångström')).toMatchObject({ familyName: 'Ångström' })
   await expect(readContact(contacts, 'a', 'Bo 2')).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
   await expect(readContact(contacts, 'gone')).rejects.toMatchObject({ code: 'CONTACT_GONE' })
 })
 
-test('a contact is found by address without reading the address book', async () => {
+test('a contact is found by email address without reading the whole address book', async () => {
   const contacts = await contactsOf('friend')
   const before = mail.seen.length
   expect(await findContactByAddress(contacts, 'ida@x.org')).toMatchObject({ name: 'Ida' })
   const read = mail.seen.slice(before).filter(({ at }) => at === 'ContactCard/query')
   expect(read.every(({ args }) => JSON.stringify(args).includes('ida@x.org'))).toBe(true)
-  // The same words, but another address.
+  // The same words, but a different address.
   expect(await findContactByAddress(contacts, 'x@ida.org')).toBeNull()
 })
 
@@ -388,7 +388,7 @@ describe('a group', () => {
       .cards.all()
       .find(({ content }) => content.uid === uid)!.id
 
-  test('lists its members with every copy of their cards', async () => {
+  test('lists its members with all copies of their cards', async () => {
     const groups = new ContactGroups(await contactsOf('groups'))
     const { items, total } = await groups.readMembers(idOf('Outer'), 0, undefined)
     expect(items.map(({ uid, contacts }) => [uid, contacts.length])).toEqual([
@@ -399,14 +399,14 @@ describe('a group', () => {
     expect(total).toBe(3)
   })
 
-  test('of a phone finds its members, whose own uids it writes otherwise', async () => {
+  test('of a phone lists its members, although it writes their uids in another form', async () => {
     const groups = new ContactGroups(await contactsOf('groups'))
     const { items } = await groups.readMembers(idOf('Of phone'), 0, undefined)
-    expect(items).toMatchObject([{ uid: `urn:uuid:${OF_PHONE}`, contacts: [{ uid: OF_PHONE }] }])
+    expect(items).toMatchObject([{ uid: `urn:uuid:${PHONE_UID}`, contacts: [{ uid: PHONE_UID }] }])
     expect((await groups.readRecipients(idOf('Of phone'))).recipients).toMatchObject([{ email: 'phone@x.org' }])
   })
 
-  test('is written to by each address once, also through groups in it', async () => {
+  test('has each recipient once, including members of groups in it', async () => {
     const groups = new ContactGroups(await contactsOf('groups'))
     expect(await groups.readRecipients(idOf('Outer'))).toEqual({
       recipients: [{ name: 'Same', email: 'TWICE@x.org' }],
@@ -419,7 +419,7 @@ describe('a group', () => {
   })
 })
 
-test('birthdays are told by day, with a year only where somebody entered one', async () => {
+test('birthdays have a year only if somebody entered one', async () => {
   const { items, incomplete, scanned } = await listBirthdays(await contactsOf('births'), defaultListOptions)
   const days = items.map(({ name, year, month, day }) => [name, year, month, day])
   expect(days.toSorted()).toEqual([
@@ -429,7 +429,7 @@ test('birthdays are told by day, with a year only where somebody entered one', a
   expect([incomplete, scanned]).toEqual([1, 4])
 })
 
-test('the pictures of a contact are shown from the card alone', async () => {
+test('photos on other websites are never loaded', async () => {
   const contacts = await contactsOf('friend')
   const first = await readPhoto(contacts, 'a', { photoId: undefined, metadataOnly: false })
   expect(first).toMatchObject({
@@ -453,13 +453,13 @@ test('the pictures of a contact are shown from the card alone', async () => {
   await expect(show('')).rejects.toMatchObject({ code: 'INVALID_CONTACT_PHOTO' })
 })
 
-test('related mail is what a contact wrote or got, not what only mentions the name', async () => {
+test("related mail is from or to the contact, and doesn't only mention the name", async () => {
   const login = 'friend@tavro.test'
-  const letter = (from: string, to: string, subject: string) =>
+  const deliver = (from: string, to: string, subject: string) =>
     mail.deliver(login, `From: ${from}\r\nTo: ${to}\r\nSubject: ${subject}\r\n\r\nHello\r\n`)
-  letter('Ida <ida@x.org>', login, 'From her')
-  letter('"ida@x.org" <other@x.org>', login, 'Named like her')
-  letter(login, 'IDA@x.org', 'To her')
+  deliver('Ida <ida@x.org>', login, 'From her')
+  deliver('"ida@x.org" <other@x.org>', login, 'Named like her')
+  deliver(login, 'IDA@x.org', 'To her')
   const contacts = await contactsOf('friend')
   const start = { position: 0, queryState: undefined, contactState: undefined }
   const page = await findRelatedMail(contacts, 'a', contacts.accountId, start)
@@ -477,7 +477,7 @@ test('related mail is what a contact wrote or got, not what only mentions the na
   expect(await findRelatedMail(contacts, 'b', contacts.accountId, start)).toMatchObject({ items: [], queryState: null })
 })
 
-test('related events are those in which a contact takes part, and not what was cancelled', async () => {
+test('related events are those with the contact as a participant, except cancelled ones', async () => {
   const contacts = await contactsOf('friend')
   const day = { after: '2031-03-03T00:00:00', before: '2031-03-05T00:00:00', timeZone: 'UTC', position: 0 }
   const start = { ...day, queryState: undefined, contactState: undefined }

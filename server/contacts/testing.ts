@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../shared/lib/json.ts'
 
-/** A stored person for tests; the uid is the name. */
+/** The card of a person. Its uid is the name. */
 export function person(name: string, more: JsonObject = {}): JsonObject {
   const [given, surname] = name.split(' ')
   const components = [
@@ -15,7 +15,7 @@ export function group(name: string, members: string[]): JsonObject {
   return { uid: name, kind: 'group', name: { full: name }, members: set }
 }
 
-/** E-mail entries of a card, the preferred one first. */
+/** The email addresses of a card, in order of preference. */
 export function emails(...addresses: string[]): JsonObject {
   return { emails: Object.fromEntries(addresses.map((address, index) => [`e${index}`, { address, pref: index + 1 }])) }
 }

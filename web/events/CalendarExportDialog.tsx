@@ -16,9 +16,9 @@ interface CalendarExportDialogProps {
   source: CalendarSource
   account: string
   calendars: CalendarItem[]
-  /** The one to begin with. */
+  /** The calendar that is selected first. */
   calendarId?: string
-  /** An event or a task to export in place of a calendar. */
+  /** An event or task to export instead of a calendar. */
   event?: Pick<EventSummary, 'id' | 'uid' | 'recurrenceId' | 'title'>
   onClose(): void
 }
@@ -34,7 +34,7 @@ const FORMAT_HINTS = {
   json: 'Keeps complete event and task data, including extra fields, settings and embedded attachments.',
 }
 
-/** Downloads a calendar, or one entry of it, as a file. To close the dialog is to give the file up. */
+/** Downloads a calendar or a single entry as a file. Closing the dialog cancels the download. */
 export function CalendarExportDialog(props: CalendarExportDialogProps) {
   const { source, account, calendars, calendarId = '', event, onClose } = props
   const readable = calendars.filter(({ myRights }) => myRights.mayReadItems)

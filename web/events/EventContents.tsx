@@ -8,11 +8,11 @@ import { RESPONSE_LABELS } from './response-labels.ts'
 
 interface EventContentsProps {
   detail: EventDetail
-  /** Stands between the places and the people. */
+  /** Shown between the locations and the participants. */
   children: ReactNode
 }
 
-/** What somebody wrote about an event, where it is and who comes. */
+/** The description, locations and participants of an event. */
 export function EventContents({ detail, children }: EventContentsProps) {
   const { description, descriptionContentType, locations, webPages, participants } = detail
   return (
@@ -25,7 +25,7 @@ export function EventContents({ detail, children }: EventContentsProps) {
         <section>
           <h3>Location</h3>
           {locations.map(({ name, description }, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: they only change all together
+            // biome-ignore lint/suspicious/noArrayIndexKey: they only change together
             <p key={index} className="event-description">
               {linkifyText({ text: [name, description].filter(Boolean).join('\n') })}
             </p>

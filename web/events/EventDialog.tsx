@@ -24,35 +24,35 @@ import './event-dialog.css'
 export type EventDialogAction = 'edit' | 'forward' | 'download'
 
 interface EventDialogProps {
-  /** Where the place in long details is remembered; nowhere without it. */
+  /** The scope in which the scroll position is remembered. Without it, it isn't. */
   navigationScope?: string
   source: CalendarSource
   account: string
   event: EventSummary
-  /** For their names. */
+  /** For the names of the event's calendars. */
   calendars: CalendarItem[]
-  /** On whose clock its times are told. */
+  /** The time zone its times are shown in. */
   timeZone: string
-  /** The reminder that led here. */
+  /** The reminder that the user has opened. */
   reminderTarget?: CalendarReminderNotice
-  /** Begins as soon as the details are there. */
+  /** Started as soon as the details are loaded. */
   initialAction?: EventDialogAction
   onClose(): void
-  /** Both take the place of this dialog. */
+  /** Both open another dialog instead of this one. */
   onEdit?(): void
   onReminders?(): void
 }
 
-/** Everything about one event, and what can be done with it. */
+/** Shows all details of an event and its actions. */
 export function EventDialog(props: EventDialogProps) {
   const { navigationScope = '', source, account, event, calendars, timeZone, reminderTarget, initialAction } = props
   const { onClose, onEdit, onReminders } = props
   const { id, uid, recurrenceId } = event
   const { data: detail, error, run, retry } = useLatestRequest<AttachableEvent>('Event details could not load.')
-  /** Rises with each change that was made here: the other parts look again. */
+  /** Incremented after each change, so that the other parts reload. */
   const [version, setVersion] = useState(0)
-  const changed = () => setVersion((before) => before + 1)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a change is a reason to read again
+  const reloadAll = () => setVersion((before) => before + 1)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads after each change
   useEffect(() => {
     run((signal) => source.event(account, { id, uid, recurrenceId }, signal))
   }, [source, account, id, uid, recurrenceId, run, version])
@@ -61,47 +61,47 @@ export function EventDialog(props: EventDialogProps) {
   const [reminding, setReminding] = useState(false)
   const [forwarding, setForwarding] = useState(false)
   const [downloading, setDownloading] = useState(false)
-  const [asksToRemove, setAsksToRemove] = useState(false)
+  const [isConfirmingRemoval, setConfirmingRemoval] = useState(false)
   const [removing, setRemoving] = useState(false)
   const forward = useForwarding(props)
   const { notices } = useWorkspace()
   const busy = responding || reminding || removing || forward.busy
 
   const body = useRef<HTMLDivElement>(null)
-  const place = JSON.stringify([account, id, uid, recurrenceId])
-  const isRead = detail !== undefined
-  useScrollMemory(body, navigationScope, 'calendar-event-detail-scroll', place, { ready: isRead && !error })
+  const scrollKey = JSON.stringify([account, id, uid, recurrenceId])
+  const isLoaded = detail !== undefined
+  useScrollMemory(body, navigationScope, 'calendar-event-detail-scroll', scrollKey, { ready: isLoaded && !error })
 
-  const isElsewhere = isRead && !detail.isOrigin && detail.participants.length > 0
-  const edit = isRead && !isElsewhere ? onEdit : undefined
-  const begin = useEffectEvent(() => {
+  const isOrganizedElsewhere = isLoaded && !detail.isOrigin && detail.participants.length > 0
+  const edit = isLoaded && !isOrganizedElsewhere ? onEdit : undefined
+  const startInitialAction = useEffectEvent(() => {
     if (initialAction === 'edit') edit?.()
     if (initialAction === 'forward') setForwarding(forward.allowed)
     if (initialAction === 'download') setDownloading(true)
   })
   useEffect(() => {
-    if (isRead) begin()
-  }, [isRead])
+    if (isLoaded) startInitialAction()
+  }, [isLoaded])
 
-  const shown = detail ?? event
+  const displayedEvent = detail ?? event
   const mayRemove =
-    isRead &&
+    isLoaded &&
     !detail.isOrigin &&
     canWriteAccount(source, account) &&
-    allowsEvent(shown, calendars, ({ mayWriteAll, mayWriteOwn }) => mayWriteAll || mayWriteOwn)
-  const removal = `Remove from ${account === source.primaryAccountId ? 'my' : 'this'} calendar`
+    allowsEvent(displayedEvent, calendars, ({ mayWriteAll, mayWriteOwn }) => mayWriteAll || mayWriteOwn)
+  const removeLabel = `Remove from ${account === source.primaryAccountId ? 'my' : 'this'} calendar`
   return (
     <Dialog
       className="event-dialog"
       area="EVENT DETAILS"
-      title={shown.title}
+      title={displayedEvent.title}
       closeLabel="Close event"
       bodyRef={body}
       busy={busy}
       onClose={onClose}
       footer={
         <>
-          {isRead && (
+          {isLoaded && (
             <DetailButtons
               forwarding={forwarding}
               mayForward={forward.allowed}
@@ -111,9 +111,9 @@ export function EventDialog(props: EventDialogProps) {
               onReminders={onReminders}
               onEdit={edit}
             >
-              {mayRemove && !asksToRemove && (
-                <button type="button" disabled={busy} onClick={() => setAsksToRemove(true)}>
-                  {removal}
+              {mayRemove && !isConfirmingRemoval && (
+                <button type="button" disabled={busy} onClick={() => setConfirmingRemoval(true)}>
+                  {removeLabel}
                 </button>
               )}
             </DetailButtons>
@@ -124,8 +124,13 @@ export function EventDialog(props: EventDialogProps) {
         </>
       }
     >
-      <EventBadges event={shown} />
-      <EventFacts event={shown} calendars={calendars} timeZone={timeZone} reminder={detail?.reminderSummary.label} />
+      <EventBadges event={displayedEvent} />
+      <EventFacts
+        event={displayedEvent}
+        calendars={calendars}
+        timeZone={timeZone}
+        reminder={detail?.reminderSummary.label}
+      />
       {reminderTarget && (
         <ReminderAlertPanel
           source={source}
@@ -134,7 +139,7 @@ export function EventDialog(props: EventDialogProps) {
           version={version}
           disabled={responding}
           onBusy={setReminding}
-          onUpdated={changed}
+          onUpdated={reloadAll}
         />
       )}
       {canWriteAccount(source, account) && (
@@ -145,36 +150,36 @@ export function EventDialog(props: EventDialogProps) {
             event={event}
             version={version}
             onBusy={setResponding}
-            onUpdated={changed}
+            onUpdated={reloadAll}
           />
         </div>
       )}
-      {isElsewhere && (
+      {isOrganizedElsewhere && (
         <p className="note">
           This meeting is organized elsewhere. You can forward it{onReminders && ' or change your reminders'}; the
           organizer controls its shared details and guest list.
         </p>
       )}
-      {isRead && !onEdit && detail.participants.length === 0 && (
+      {isLoaded && !onEdit && detail.participants.length === 0 && (
         <p className="note">This calendar is read-only for this connection.</p>
       )}
       {forwarding && (
         <ForwardPanel
-          event={shown}
-          start={startText(shown, timeZone)}
+          event={displayedEvent}
+          start={startText(displayedEvent, timeZone)}
           busy={forward.busy}
           error={forward.error}
           onCancel={() => setForwarding(false)}
-          onForward={(scope) => forward.start(shown.title, startText(shown, timeZone), scope)}
+          onForward={(scope) => forward.start(displayedEvent.title, startText(displayedEvent, timeZone), scope)}
         />
       )}
-      {asksToRemove && (
+      {isConfirmingRemoval && (
         <RemovalPanel
           {...{ source, account, timeZone }}
-          event={shown}
-          label={removal}
+          event={displayedEvent}
+          label={removeLabel}
           onBusy={setRemoving}
-          onCancel={() => setAsksToRemove(false)}
+          onCancel={() => setConfirmingRemoval(false)}
           onRemoved={() => {
             onClose()
             notices.notify('Event removed.', 'nav')
@@ -182,7 +187,7 @@ export function EventDialog(props: EventDialogProps) {
         />
       )}
       {error && <Alert onRetry={retry}>{error}</Alert>}
-      {isRead && (
+      {isLoaded && (
         <EventContents detail={detail}>
           <EventAttachmentsSection
             source={source}
@@ -190,11 +195,11 @@ export function EventDialog(props: EventDialogProps) {
             eventId={id}
             detail={edit ? detail : { ...detail, attachmentsWritable: false }}
             disabled={busy}
-            onChange={changed}
+            onChange={reloadAll}
           />
         </EventContents>
       )}
-      {!isRead && !error && <StatusLine busy>Loading event details...</StatusLine>}
+      {!isLoaded && !error && <StatusLine busy>Loading event details...</StatusLine>}
       {downloading && (
         <CalendarExportDialog
           source={source}
@@ -214,7 +219,7 @@ interface DetailButtonsProps extends Pick<EventDialogProps, 'onEdit' | 'onRemind
   disabled: boolean
   onForward(): void
   onDownload(): void
-  /** What else can be done. */
+  /** More buttons. */
   children: ReactNode
 }
 
@@ -249,9 +254,9 @@ function DetailButtons(props: DetailButtonsProps) {
   )
 }
 
-/** Begins a message with the event as a calendar file. */
+/** Opens the composer with the event as an attached calendar file. */
 function useForwarding({ source, account, event, onClose }: EventDialogProps) {
-  const write = useStore(useWorkspace().commands, ({ composeWithFile }) => composeWithFile)
+  const composeWithFile = useStore(useWorkspace().commands, ({ composeWithFile }) => composeWithFile)
   const uploads = useWritingOptions()?.uploadsEnabled === true
   const { busy, error, run } = useTask()
   const { id, uid, recurrenceId } = event
@@ -260,9 +265,9 @@ function useForwarding({ source, account, event, onClose }: EventDialogProps) {
       const options = { format: 'ics', id, uid, recurrenceId, scope } as const
       const { text, filename, type } = await source.export(account, options, signal)
       signal.throwIfAborted()
-      const words = [title, when, '', 'The appointment is attached as a calendar file.']
-      write?.(new File([text], filename, { type }), `Fwd: ${title}`, words.join('\n'))
+      const lines = [title, when, '', 'The appointment is attached as a calendar file.']
+      composeWithFile?.(new File([text], filename, { type }), `Fwd: ${title}`, lines.join('\n'))
       onClose()
     }, 'This appointment could not be prepared.')
-  return { allowed: write !== undefined && uploads, busy, error, start }
+  return { allowed: composeWithFile !== undefined && uploads, busy, error, start }
 }

@@ -2,7 +2,7 @@ import type { CalendarItem, EventSummary } from '../../shared/calendar/calendar.
 import { formatLongDate, isSameTimeZone } from '../lib/calendar-dates.ts'
 import { eventTiming } from '../lib/event-timing.ts'
 
-/** What is special about an event, in a word each. */
+/** Special properties of an event, in a word or two each. */
 export function EventBadges({ event }: { event: EventSummary }) {
   const badges = [
     event.showWithoutTime && 'All day',
@@ -16,19 +16,19 @@ export function EventBadges({ event }: { event: EventSummary }) {
 
 interface EventFactsProps {
   event: EventSummary
-  /** For their names. */
+  /** For the names of the event's calendars. */
   calendars: CalendarItem[]
-  /** On whose clock its times are told. */
+  /** The time zone its times are shown in. */
   timeZone: string
   reminder?: string
 }
 
-/** When an event is, and in which calendar. */
+/** The times and the calendar of an event. */
 export function EventFacts({ event, calendars, timeZone: zone, reminder }: EventFactsProps) {
   const timing = eventTiming(event, zone)
   const facts = [
     ['Starts', startText(event, zone)],
-    [event.showWithoutTime ? 'Ends before' : 'Ends', timeText(timing?.end, event)],
+    [event.showWithoutTime ? 'Ends before' : 'Ends', formatEventTime(timing?.end, event)],
     ['Time zone', zoneText(event, zone)],
     ['Calendar', calendarNames(event, calendars)],
     ...(reminder ? [['Reminder', reminder]] : []),
@@ -54,10 +54,10 @@ export function calendarNames({ calendarIds }: EventSummary, calendars: Calendar
 }
 
 export function startText(event: EventSummary, zone: string): string {
-  return timeText(eventTiming(event, zone)?.start, event)
+  return formatEventTime(eventTiming(event, zone)?.start, event)
 }
 
-export function timeText(time: Temporal.PlainDateTime | undefined, { showWithoutTime }: EventSummary): string {
+export function formatEventTime(time: Temporal.PlainDateTime | undefined, { showWithoutTime }: EventSummary): string {
   if (!time) return 'Time unavailable'
   const date = formatLongDate(time.toPlainDate().toString())
   return showWithoutTime ? date : `${date} · ${time.toLocaleString(undefined, { hour: 'numeric', minute: '2-digit' })}`

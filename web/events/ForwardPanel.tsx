@@ -7,7 +7,7 @@ import './forward-panel.css'
 
 interface ForwardPanelProps {
   event: EventSummary
-  /** When it begins. */
+  /** The start time, ready to be displayed. */
   start: string
   busy: boolean
   error: string
@@ -15,7 +15,7 @@ interface ForwardPanelProps {
   onForward(scope: EventScope): void
 }
 
-/** Asks how much of a series to send before a message is begun. */
+/** Lets the user select an occurrence or the whole series before the composer opens. */
 export function ForwardPanel({ event, start, busy, error, onCancel, onForward }: ForwardPanelProps) {
   const [scope, setScope] = useState<EventScope>(event.recurrenceId ? 'occurrence' : 'series')
   const forward = useRef<HTMLButtonElement>(null)

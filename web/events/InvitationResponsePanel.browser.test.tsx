@@ -6,7 +6,7 @@ import { InvitationResponsePanel } from './InvitationResponsePanel.tsx'
 
 const guest = (participantId: string) => ({ participantId, name: '', address: `mailto:${participantId}@tavro.test` })
 
-test('an answer is given as one identity, whatever order the server lists them in, and told as long as it holds', async () => {
+test('keeps the selected identity when the server changes the order, and shows the confirmation until the response changes', async () => {
   const answers = { ann: 'needs-action', office: 'needs-action' }
   let order = ['ann', 'office'] as (keyof typeof answers)[]
   const source = {

@@ -17,31 +17,34 @@ interface InvitationResponsePanelProps {
   source: CalendarSource
   account: string
   event: EventSummary
-  /** No answer is suggested. */
+  /** Whether to show all buttons alike, instead of highlighting "Accept". */
   isNeutral?: boolean
-  /** Another one when something else has changed the event: an answer to what was read before would be refused. */
+  /**
+   * Changes when the event was changed elsewhere. The invitation is loaded again, because a response to the old version
+   * would be rejected.
+   */
   version?: number
   onBusy(busy: boolean): void
-  /** An answer was sent. */
+  /** Called after a response was sent. */
   onUpdated?(): void
 }
 
-const ANSWERS: { status: InvitationStatus; label: string }[] = [
+const RESPONSES: { status: InvitationStatus; label: string }[] = [
   { status: 'accepted', label: 'Accept' },
   { status: 'tentative', label: 'Tentative' },
   { status: 'declined', label: 'Decline' },
 ]
 
-/** Lets a guest answer an invitation. It shows nothing for events that nobody else invites to. */
+/** Lets a participant respond to an invitation. Renders nothing for events that aren't invitations. */
 export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   const { source, account, event, isNeutral = false, version, onBusy, onUpdated } = props
   const { id, uid, recurrenceId } = event
   const isOccurrence = event.recurring && recurrenceId !== null
-  // Stalwart takes no answer for one day of an all-day series: nobody should have to find that out first.
-  const answersDates = isOccurrence && !(source.legacyCalendarAlerts && event.showWithoutTime)
-  const [scope, setScope] = useState<EventScope>(answersDates ? 'occurrence' : 'series')
-  const [chosenId, setChosenId] = useState('')
-  const [notice, setNotice] = useState<{ status: string; words: string }>()
+  // Stalwart rejects responses to a single day of an all-day series, so this isn't offered.
+  const canRespondToOccurrence = isOccurrence && !(source.legacyCalendarAlerts && event.showWithoutTime)
+  const [scope, setScope] = useState<EventScope>(canRespondToOccurrence ? 'occurrence' : 'series')
+  const [selectedId, setSelectedId] = useState('')
+  const [notice, setNotice] = useState<{ status: string; text: string }>()
   const reading = useLatestRequest<InvitationView>('Invitation responses could not load.')
   const sending = useAwaitedTask(onBusy)
   const headingId = useId()
@@ -49,35 +52,35 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
 
   const { run: read, data: invitation, busy: loading } = reading
   const { setError } = sending
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a change by others is a reason to read again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads after changes elsewhere
   useEffect(() => {
     setError('')
     read((signal) => source.invitation(account, { id, uid, recurrenceId }, scope, signal))
   }, [setError, read, source, account, id, uid, recurrenceId, scope, version])
 
   const error = sending.error || reading.error
-  const waiting = sending.busy || loading || (invitation?.available && invitation.scope !== scope) === true
-  // Not to another answer: one more press of the key would send it.
-  useRestoreFocus(controls, waiting, () => () => controls.current)
+  const isWaiting = sending.busy || loading || (invitation?.available && invitation.scope !== scope) === true
+  // Focus the group instead of another button, because one more key press would send that response.
+  useRestoreFocus(controls, isWaiting, () => () => controls.current)
 
   if (invitation?.available === false) return null
   const participants = invitation?.participants ?? []
-  const own = participants.find(({ participantId }) => participantId === chosenId) ?? participants[0]
-  // The next answer may list them in another order.
-  if (own && own.participantId !== chosenId) setChosenId(own.participantId)
+  const participant = participants.find(({ participantId }) => participantId === selectedId) ?? participants[0]
+  // Keep the selection, because the server may return the participants in a different order next time.
+  if (participant && participant.participantId !== selectedId) setSelectedId(participant.participantId)
 
-  // An organizer's update can have taken the answer back since.
-  const isOutdated = !waiting && !error && notice?.status !== own?.status
+  // An update by the organizer may have reset the response since.
+  const isOutdated = !isWaiting && !error && notice?.status !== participant?.status
 
   const respond = (status: InvitationStatus) => {
-    if (!invitation || !own || waiting) return
+    if (!invitation || !participant || isWaiting) return
     const { id, selectionId, uid, revision, scope, recurrenceId } = invitation
-    const { participantId } = own
+    const { participantId } = participant
     setNotice(undefined)
     sending.run(async () => {
       const action = { id, selectionId, uid, revision, scope, recurrenceId, participantId, status }
       const result = await source.respond(account, action)
-      setNotice({ status, words: responseOutcome(status, result) })
+      setNotice({ status, text: responseOutcome(status, result) })
       reading.retry()
       notifyCalendarChanged()
       onUpdated?.()
@@ -92,11 +95,11 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
     <section className="card invitation-response" aria-label="Your invitation response">
       <header>
         <h3 id={headingId}>Your response</h3>
-        {own && <ResponseBadge status={own.status} />}
+        {participant && <ResponseBadge status={participant.status} />}
       </header>
       {!invitation && !error && <StatusLine busy>Checking invitation...</StatusLine>}
       {invitation && (
-        <fieldset ref={controls} tabIndex={-1} disabled={waiting} aria-labelledby={headingId}>
+        <fieldset ref={controls} tabIndex={-1} disabled={isWaiting} aria-labelledby={headingId}>
           {isOccurrence && (
             <Field label="Respond to">
               <select
@@ -114,32 +117,32 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
           )}
           <Identity
             participants={participants}
-            chosen={own}
+            selected={participant}
             onChange={(participantId) => {
               setNotice(undefined)
-              setChosenId(participantId)
+              setSelectedId(participantId)
             }}
           />
           {invitation.reason && <p className="note">{invitation.reason}</p>}
-          {invitation.canRespond && own?.isSeriesOpen && (
+          {invitation.canRespond && participant?.isSeriesOpen && (
             <p className="note">
               You have not responded to the other dates yet. Choose "Entire series" to respond to all of them.
             </p>
           )}
-          {invitation.canRespond && own?.hasOpenOccurrences && (
+          {invitation.canRespond && participant?.hasOpenOccurrences && (
             <p className="note">A date has changed since you responded. Please respond to it again.</p>
           )}
           <ResponseButtons
-            currentStatus={own?.status}
-            canRepeat={own?.hasOpenOccurrences}
+            currentStatus={participant?.status}
+            canRepeat={participant?.hasOpenOccurrences}
             isNeutral={isNeutral}
-            disabled={!invitation.canRespond || !own || error !== ''}
+            disabled={!invitation.canRespond || !participant || error !== ''}
             onRespond={respond}
           />
         </fieldset>
       )}
       <StatusLine busy={sending.busy}>
-        {sending.busy ? 'Sending your response...' : !isOutdated && notice?.words}
+        {sending.busy ? 'Sending your response...' : !isOutdated && notice?.text}
       </StatusLine>
       {error && (
         <Alert retryLabel="Reload invitation" disabled={sending.busy || loading} onRetry={reload}>
@@ -152,7 +155,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
 
 interface AnswerButtonsProps {
   currentStatus?: string
-  /** The same answer can be given again. */
+  /** Whether the current response can be sent again. */
   canRepeat?: boolean
   isNeutral: boolean
   disabled: boolean
@@ -168,7 +171,7 @@ export function ResponseButtons({
 }: AnswerButtonsProps) {
   return (
     <div className="invitation-answers">
-      {ANSWERS.map(({ status, label }) => (
+      {RESPONSES.map(({ status, label }) => (
         <button
           key={status}
           type="button"
@@ -194,12 +197,12 @@ export function ResponseBadge({ status }: { status: string }) {
 
 interface IdentityProps {
   participants: InvitationParticipant[]
-  chosen?: InvitationParticipant
+  selected?: InvitationParticipant
   onChange(participantId: string): void
 }
 
-/** Somebody can be invited under several addresses. */
-function Identity({ participants, chosen, onChange }: IdentityProps) {
+/** Selects the address to respond with, if the user was invited with several. */
+function Identity({ participants, selected: chosen, onChange }: IdentityProps) {
   if (!chosen) return null
   if (participants.length === 1) return <p className="note">Responding as {emailOf(chosen.address)}</p>
   return (

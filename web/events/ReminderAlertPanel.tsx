@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import type { AlertAction, AlertActionResult, AlertOptions } from '../../shared/calendar/reminders.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
-import { UnconfirmedWrite, hasErrorCode } from '../api/unconfirmed-write.ts'
 import { type CalendarReminderNotice, closeCalendarReminderNotification } from '../api/reminder-notices.ts'
+import { hasErrorCode, UnconfirmedWrite } from '../api/unconfirmed-write.ts'
 import { randomUuid } from '../lib/random-id.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
@@ -12,67 +12,70 @@ import './reminder-alert-panel.css'
 
 interface ReminderAlertPanelProps {
   source: CalendarSource
-  /** The reminder that led here. */
+  /** The reminder that the user has opened. */
   target: CalendarReminderNotice
-  /** For an event without a zone of its own. */
+  /** For events that have no time zone. */
   timeZone: string
-  /** Another one when something else has changed the event: an action on what was read before would be refused. */
+  /**
+   * Changes when the event was changed elsewhere. The reminder is loaded again, because a change of the old version
+   * would be rejected.
+   */
   version?: number
   disabled?: boolean
   onBusy(busy: boolean): void
-  /** The reminder was dismissed or snoozed. */
+  /** Called after the reminder was dismissed or snoozed. */
   onUpdated?(): void
 }
 
 const SNOOZE_MINUTES = [1, 5, 10, 15, 30, 60]
-const REFUSALS = ['ALERT_CHANGED', 'ALERT_PERMISSION', 'ALERT_REJECTED', 'EVENT_CHANGED', 'CALENDAR_READ_ONLY']
+const REJECTIONS = ['ALERT_CHANGED', 'ALERT_PERMISSION', 'ALERT_REJECTED', 'EVENT_CHANGED', 'CALENDAR_READ_ONLY']
 
-/** Dismisses or snoozes the reminder that somebody has followed to its event or task. */
+/** Lets the user dismiss or snooze a reminder after opening its event or task. */
 export function ReminderAlertPanel(props: ReminderAlertPanelProps) {
   const { source, target, timeZone, version, disabled = false, onBusy, onUpdated } = props
   const { accountId, id, uid, recurrenceId, alertId } = target
   const reading = useLatestRequest<AlertOptions>('Reminder controls could not load.')
   const sending = useAwaitedTask(onBusy)
-  const [attempt] = useState(() => new UnconfirmedWrite<AlertAction, AlertActionResult>(hasErrorCode(REFUSALS)))
+  const [write] = useState(() => new UnconfirmedWrite<AlertAction, AlertActionResult>(hasErrorCode(REJECTIONS)))
   const [minutes, setMinutes] = useState(5)
-  const [done, setDone] = useState('')
+  const [doneMessage, setDoneMessage] = useState('')
 
   const { run: read, data: options } = reading
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a change by others is a reason to read again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads after changes elsewhere
   useEffect(() => {
     read((signal) => source.alertOptions(accountId, { id, uid, recurrenceId, alertId, timeZone }, signal))
   }, [read, source, accountId, id, uid, recurrenceId, alertId, timeZone, version])
 
-  const isOpen = attempt.request !== undefined
+  const isUnconfirmed = write.request !== undefined
   const error = sending.error || reading.error
-  const blocked = disabled || sending.busy
+  const isBlocked = disabled || sending.busy
 
-  const act = (action: AlertAction) =>
+  const sendAction = (action: AlertAction) =>
     sending.run(async () => {
-      await attempt.send(action, (request) => source.alertAction(accountId, request))
+      await write.send(action, (request) => source.alertAction(accountId, request))
       await closeCalendarReminderNotification(target)
-      setDone(doneText(action))
+      setDoneMessage(doneText(action))
       onUpdated?.()
     }, 'The reminder change could not be confirmed.')
-  const begin = (choice: { kind: 'dismiss' } | { kind: 'snooze'; minutes: number }) => {
+  const startAction = (choice: { kind: 'dismiss' } | { kind: 'snooze'; minutes: number }) => {
     const { revision } = options!
-    act({ id, uid, recurrenceId, alertId, timeZone, revision, operationId: randomUuid(), ...choice })
+    sendAction({ id, uid, recurrenceId, alertId, timeZone, revision, operationId: randomUuid(), ...choice })
   }
   const reload = () => {
     sending.setError('')
     reading.retry()
   }
   const content = () => {
-    if (done) return <StatusLine>{done}</StatusLine>
+    if (doneMessage) return <StatusLine>{doneMessage}</StatusLine>
     if (!options) return !error && <StatusLine busy>Checking reminder...</StatusLine>
     if (!options.active) return <p>This reminder was dismissed, removed, or is no longer due.</p>
-    if (error && !isOpen) return null
+    if (error && !isUnconfirmed) return null
     if (!options.canChange) return <p>This calendar does not allow changing your reminders.</p>
     return (
       <>
         <p>Dismiss or snooze this reminder without changing the event or task.</p>
-        <fieldset disabled={blocked || isOpen}>
-          <button type="button" className="button" onClick={() => begin({ kind: 'dismiss' })}>
+        <fieldset disabled={isBlocked || isUnconfirmed}>
+          <button type="button" className="button" onClick={() => startAction({ kind: 'dismiss' })}>
             Dismiss reminder
           </button>
           <label>
@@ -89,7 +92,7 @@ export function ReminderAlertPanel(props: ReminderAlertPanelProps) {
               ))}
             </select>
           </label>
-          <button type="button" className="primary" onClick={() => begin({ kind: 'snooze', minutes })}>
+          <button type="button" className="primary" onClick={() => startAction({ kind: 'snooze', minutes })}>
             Snooze reminder
           </button>
         </fieldset>
@@ -101,11 +104,11 @@ export function ReminderAlertPanel(props: ReminderAlertPanelProps) {
       <h3>This reminder</h3>
       {content()}
       {sending.busy && <StatusLine busy>Saving reminder...</StatusLine>}
-      {error && !done && (
+      {error && !doneMessage && (
         <Alert
-          retryLabel={isOpen ? 'Retry reminder action' : 'Reload reminder'}
-          disabled={blocked}
-          onRetry={() => (attempt.request ? act(attempt.request) : reload())}
+          retryLabel={isUnconfirmed ? 'Retry reminder action' : 'Reload reminder'}
+          disabled={isBlocked}
+          onRetry={() => (write.request ? sendAction(write.request) : reload())}
         >
           {error}
         </Alert>

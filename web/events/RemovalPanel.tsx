@@ -13,46 +13,66 @@ interface RemovalPanelProps {
   source: CalendarSource
   account: string
   event: EventSummary
-  /** On whose clock it is told whether the event is over. */
+  /** The time zone that determines whether the event is over. */
   timeZone: string
-  /** What the button said that led here. */
+  /** The label of the button that opened this panel. */
   label: string
   onBusy(busy: boolean): void
   onCancel(): void
   onRemoved(): void
 }
 
-/** What a removal has to know of the event as it is stored. */
-interface Stored {
+/** The stored event, which is needed to remove it. */
+interface StoredEvent {
   view: ReminderView
-  /** The organizer counts on the user. */
+  /** Whether the organizer expects the user to attend. */
   isExpected: boolean
 }
 
-/** Takes what somebody else organizes out of the user's own calendar. The organizer hears of it only when asked to. */
-export function RemovalPanel({ source, account, event, timeZone, label, onBusy, onCancel, onRemoved }: RemovalPanelProps) {
-  const { data: stored, error: unread, run: read, retry } = useLatestRequest<Stored>('The event could not be read.')
+/**
+ * Removes an event by another organizer from the user's calendar. The organizer is only notified if the user wants
+ * that.
+ */
+export function RemovalPanel({
+  source,
+  account,
+  event,
+  timeZone,
+  label,
+  onBusy,
+  onCancel,
+  onRemoved,
+}: RemovalPanelProps) {
+  const {
+    data: stored,
+    error: loadError,
+    run: read,
+    retry,
+  } = useLatestRequest<StoredEvent>('The event could not be read.')
   const removing = useAwaitedTask(onBusy)
-  const isDate = event.recurring && event.recurrenceId !== null
-  const [scope, setScope] = useState<EventScope>(isDate && event.status !== 'cancelled' ? 'occurrence' : 'series')
-  const [declines, setDeclines] = useState(false)
-  const ask = useEffectEvent(async (signal: AbortSignal) => {
+  const isOccurrence = event.recurring && event.recurrenceId !== null
+  const [scope, setScope] = useState<EventScope>(isOccurrence && event.status !== 'cancelled' ? 'occurrence' : 'series')
+  const [isDeclining, setDeclining] = useState(false)
+  const load = useEffectEvent(async (signal: AbortSignal) => {
     const view = source.reminders(account, event, 'series', signal)
     const invitation = source.invitation(account, event, 'series', signal)
     return { view: await view, isExpected: !isOver(event, timeZone) && isAccepted(await invitation) }
   })
   useEffect(() => {
-    read((signal) => ask(signal))
+    read((signal) => load(signal))
   }, [read])
 
   const mayDecline = stored?.isExpected === true
   const remove = () => {
     if (!stored) return
     const { id, uid, revision } = stored.view
-    const date = scope === 'occurrence' && { selectionId: event.id, recurrenceId: event.recurrenceId ?? undefined }
+    const occurrence = scope === 'occurrence' && {
+      selectionId: event.id,
+      recurrenceId: event.recurrenceId ?? undefined,
+    }
     removing.run(async () => {
-      const notifyParticipants = mayDecline && declines
-      await source.save(account, { kind: 'delete', id, uid, revision, scope, ...date, notifyParticipants })
+      const notifyParticipants = mayDecline && isDeclining
+      await source.save(account, { kind: 'delete', id, uid, revision, scope, ...occurrence, notifyParticipants })
       notifyCalendarChanged()
       onRemoved()
     }, 'The event could not be removed.')
@@ -61,11 +81,11 @@ export function RemovalPanel({ source, account, event, timeZone, label, onBusy, 
     removing.setError('')
     retry()
   }
-  const error = removing.error || unread
+  const error = removing.error || loadError
   return (
     <>
       <Confirmation label={label} question="Remove this event? Its organizer keeps it, and may send it again.">
-        {isDate && (
+        {isOccurrence && (
           <Field label="Remove">
             <select
               aria-label="Removal scope"
@@ -82,8 +102,8 @@ export function RemovalPanel({ source, account, event, timeZone, label, onBusy, 
           <CheckField
             label="Tell the organizer that you decline"
             disabled={removing.busy}
-            checked={declines}
-            onChange={({ target }) => setDeclines(target.checked)}
+            checked={isDeclining}
+            onChange={({ target }) => setDeclining(target.checked)}
           />
         )}
         <button type="button" disabled={removing.busy} onClick={onCancel}>
@@ -96,7 +116,7 @@ export function RemovalPanel({ source, account, event, timeZone, label, onBusy, 
           disabled={!stored || error !== '' || removing.busy}
           onClick={remove}
         >
-          {removing.busy ? 'Removing...' : mayDecline && declines ? 'Decline and remove' : 'Remove without replying'}
+          {removing.busy ? 'Removing...' : mayDecline && isDeclining ? 'Decline and remove' : 'Remove without replying'}
         </button>
       </Confirmation>
       {error && (

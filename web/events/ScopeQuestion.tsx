@@ -7,7 +7,7 @@ interface ScopeQuestionProps {
   onCancel(): void
 }
 
-/** One date of a series can be meant, or all of them. */
+/** Asks whether an action applies to one occurrence or to the whole series. */
 export function ScopeQuestion({ question, onChoose, onCancel }: ScopeQuestionProps) {
   return (
     <div className="scope-question">
@@ -25,7 +25,7 @@ export function ScopeQuestion({ question, onChoose, onCancel }: ScopeQuestionPro
   )
 }
 
-/** What is meant without a question. */
+/** Returns the scope if there is no need to ask. */
 export function impliedScope(event?: Pick<EventSummary, 'recurring' | 'recurrenceId'>): EventScope | undefined {
   return event?.recurring && event.recurrenceId ? undefined : 'series'
 }

@@ -1,11 +1,11 @@
-const EVENT_ADDED = 'tavro-calendar-event-added'
+const CALENDAR_CHANGED = 'tavro-calendar-event-added'
 
-/** Tells the calendar that something may have come into it, or changed, in another part of the page. */
+/** Notifies the calendar that another part of the page may have changed events. */
 export function notifyCalendarChanged(): void {
-  window.dispatchEvent(new Event(EVENT_ADDED))
+  window.dispatchEvent(new Event(CALENDAR_CHANGED))
 }
 
-export function onCalendarChanged(heard: () => void): () => void {
-  window.addEventListener(EVENT_ADDED, heard)
-  return () => window.removeEventListener(EVENT_ADDED, heard)
+export function onCalendarChanged(listener: () => void): () => void {
+  window.addEventListener(CALENDAR_CHANGED, listener)
+  return () => window.removeEventListener(CALENDAR_CHANGED, listener)
 }

@@ -1,17 +1,19 @@
 import type { CalendarItem, CalendarRights, EventSummary } from '../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 
-/** Somebody may put new events and tasks into this calendar. */
+/** Whether new events and tasks can be added to this calendar. */
 export function isCalendarWritable({ myRights: { mayReadItems, mayWriteAll, mayWriteOwn } }: CalendarItem): boolean {
   return mayReadItems && (mayWriteAll || mayWriteOwn)
 }
 
-/** Whether the overview shows what is in this calendar. */
+/** Whether the entries of this calendar are shown in the overview. */
 export function isCalendarVisible({ isSubscribed, isVisible }: CalendarItem): boolean {
   return isSubscribed && isVisible
 }
 
-/** The calendar that new events and tasks go into: the one that is shown, if it takes them. */
+/**
+ * Returns the calendar for new events and tasks: the displayed one if it is writable, otherwise the default calendar.
+ */
 export function defaultCalendarId(calendars: CalendarItem[], shown: string): string | undefined {
   const writable = calendars.filter(isCalendarWritable)
   const found = writable.find(({ id }) => id === shown) ?? writable.find(({ isDefault }) => isDefault) ?? writable[0]
@@ -23,12 +25,12 @@ export function canWriteAccount(source: CalendarSource | undefined, accountId: s
   return source.accounts.some(({ id, readOnly }) => id === accountId && !readOnly)
 }
 
-/** Whether the user's reminders are the user's own: Stalwart has one set for all who share a calendar. */
+/** Whether the user has their own reminders. Stalwart has a single set for everyone who shares a calendar. */
 export function hasOwnReminders({ legacyCalendarAlerts, primaryAccountId }: CalendarSource, account: string): boolean {
   return !legacyCalendarAlerts || account === primaryAccountId
 }
 
-/** The event lies in calendars that are all known here, each with these rights. */
+/** Whether all calendars of the event are known and have these rights. */
 export function allowsEvent(
   { calendarIds }: EventSummary,
   calendars: CalendarItem[],

@@ -1,6 +1,6 @@
 import type { InvitationResult, InvitationStatus } from '../../shared/calendar/calendar-mail.ts'
 
-/** What a guest has answered, by the names of the mail server. */
+/** The labels of participation statuses (RFC 8984, section 4.4.6). */
 export const RESPONSE_LABELS: Record<string, string> = {
   accepted: 'Accepted',
   tentative: 'Tentative',
@@ -9,7 +9,7 @@ export const RESPONSE_LABELS: Record<string, string> = {
   'needs-action': 'Not answered',
 }
 
-/** What became of an answer that the user gave. */
+/** Returns the confirmation after the user has responded. */
 export function responseOutcome(status: InvitationStatus, result: InvitationResult): string {
   const answer = RESPONSE_LABELS[status]!
   return 'unchanged' in result

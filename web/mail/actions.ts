@@ -36,7 +36,7 @@ const CHANGES: Record<ChangeId, ChangeLook> = {
     bar: 'Move selected to Inbox (not junk)',
   },
   trash: { icon: 'trash-2', one: 'Move to Trash', checked: 'Move # selected to Trash', bar: 'Move selected to Trash' },
-  drafts: { icon: 'file-pen-line', one: 'Put back into Drafts', bar: 'Put selected back into Drafts' },
+  drafts: { icon: 'file-pen-line', one: 'Move back to Drafts', bar: 'Move selected back to Drafts' },
   read: {
     icon: 'mail-open',
     one: 'Mark read',

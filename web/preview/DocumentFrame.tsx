@@ -5,7 +5,7 @@ interface DocumentFrameProps {
   document: string
 }
 
-/** A foreign document that may do nothing at all, not even follow its own links. */
+/** A frame for an untrusted document. It has no permissions at all, so not even links work. */
 export function DocumentFrame({ title, document }: DocumentFrameProps) {
   return <iframe className="document-frame" title={title} sandbox="" referrerPolicy="no-referrer" srcDoc={document} />
 }

@@ -10,7 +10,7 @@ function show(name: string, mediaType: string, content: BlobPart, size?: number)
 
 const frameDocument = (title: string) => document.querySelector<HTMLIFrameElement>(`iframe[title="${title}"]`)?.srcdoc
 
-test('text is shown as it is, and Markdown formatted on request, closed off', async () => {
+test('shows text as it is, and formats Markdown on request in an isolated frame', async () => {
   const screen = await show(
     'notes.md',
     'text/plain',
@@ -25,7 +25,7 @@ test('text is shown as it is, and Markdown formatted on request, closed off', as
   await expect.element(screen.getByText('# Title')).toBeVisible()
 })
 
-test('a file whose formatting would hold up the page stays text', async () => {
+test('shows a file as text if formatting it would block the page', async () => {
   const screen = await show('endless.html', 'text/html', '<p>'.repeat(200_001))
   await screen.getByRole('button', { name: 'Formatted preview' }).click()
   await expect.element(screen.getByText(/^This document could not be formatted/)).toBeVisible()
@@ -36,13 +36,13 @@ test('a file whose formatting would hold up the page stays text', async () => {
 test.each([
   ['four', /contents changed or exceeded/],
   [new Uint8Array([0x63, 0x61, 0x66, 0xe9]), /not supported Unicode text/],
-])('a text of another size than announced is not shown: %s', async (content, reason) => {
+])('rejects text with a different size than expected: %s', async (content, reason) => {
   const screen = await show('a.txt', 'text/plain', content, 5)
   await expect.element(screen.getByText(reason)).toBeVisible()
   await expect.element(screen.getByRole('button', { name: 'Retry preview' })).toBeVisible()
 })
 
-test('a saved message opens with its pictures, and its parts can be opened in turn', async () => {
+test('shows a saved message with its images, and previews its attachments', async () => {
   const message = [
     'From: bo@example.org',
     'Subject: Saved',
@@ -72,7 +72,7 @@ test('a saved message opens with its pictures, and its parts can be opened in tu
   expect(frameDocument('Saved email body')).not.toMatch(/ href="|a\.png/)
   const link = screen.getByRole('link', { name: /^Download .*txt/ })
   await expect.element(link).toHaveAttribute('download', 'a_b.txt')
-  // In a tab of its own, a page would open under the address of this one.
+  // Opened in a new tab, an HTML file would run with the origin of this page.
   const opened = await fetch((link.element() as HTMLAnchorElement).href)
   expect(opened.headers.get('content-type')).toBe('application/octet-stream')
   await screen.getByRole('button', { name: /^Preview .*txt/ }).click()
@@ -80,7 +80,7 @@ test('a saved message opens with its pictures, and its parts can be opened in tu
   expect(document.querySelectorAll('dialog[open]')).toHaveLength(2)
 })
 
-test('after a wrong password the next one can be typed', async () => {
+test('lets the user try another password after a wrong one', async () => {
   const key = `<${'00'.repeat(32)}>`
   const source = [
     '%PDF-1.4',

@@ -7,11 +7,11 @@ import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { useCrashDetection } from '../ui/use-crash-detection.ts'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
-import { throwIfCrashed } from './throw-if-crashed.ts'
 import { FileText } from './FileText.tsx'
 import { ImagePreview } from './ImagePreview.tsx'
 import { MediaPreview } from './MediaPreview.tsx'
 import { decodePreviewBlob, type PreviewableFile, type PreviewFormat, previewFormatOf } from './preview.ts'
+import { throwIfCrashed } from './throw-if-crashed.ts'
 import { useObjectUrl } from './use-object-url.ts'
 import './file-preview-dialog.css'
 import './preview-tools.css'
@@ -19,10 +19,10 @@ import './preview-tools.css'
 export type PreviewFile = PreviewableFile
 
 interface FilePreviewDialogProps {
-  /** One that `previewFormatOf` knows. */
+  /** Must be supported by `previewFormatOf`. */
   file: PreviewFile
   load(signal: AbortSignal): Promise<Blob>
-  /** Names it in case it brings the page down. */
+  /** Identifies the file for the crash detection. */
   crashId?: string
   label?: string
   onClose(): void
@@ -48,7 +48,7 @@ const HtmlPreview = lazyComponent(
   'Formatting document...',
 )
 
-/** Shows one file, read-only and closed off from the page. Where its bytes come from is the caller's matter. */
+/** Shows a file, read-only and isolated from the page. The caller loads its content. */
 export function FilePreviewDialog({ file, load, crashId, label = 'FILE PREVIEW', onClose }: FilePreviewDialogProps) {
   const format = previewFormatOf(file)
   const { data, busy, error, run, retry } = useLatestRequest<Decoded>('The preview could not load.')
@@ -102,7 +102,7 @@ export function FilePreviewDialog({ file, load, crashId, label = 'FILE PREVIEW',
         <ErrorBoundary fallback={(again) => <Alert onRetry={again}>This file could not be displayed.</Alert>}>
           <Content
             file={file}
-            mark={crashId}
+            crashId={crashId}
             format={format}
             decoded={data}
             formatted={formatted}
@@ -115,40 +115,41 @@ export function FilePreviewDialog({ file, load, crashId, label = 'FILE PREVIEW',
 }
 
 async function checkedPreview(blob: Blob, size: number, { type, kind, limit }: PreviewFormat): Promise<Decoded> {
-  const refused = new Error(
+  const sizeError = new Error(
     'The preview contents changed or exceeded the preview limit. Close this preview and refresh.',
   )
-  if (blob.size > limit) throw refused
-  // Of a text that is not Unicode mail servers tell another size: it is refused for what it is.
+  if (blob.size > limit) throw sizeError
+  // Mail servers report a different size for text that isn't Unicode. `decodePreviewBlob` then throws a more helpful
+  // error.
   const decoded = blob.size === size || kind === 'text' ? await decodePreviewBlob(blob, type, kind) : undefined
-  if (!decoded || blob.size !== size) throw refused
+  if (!decoded || blob.size !== size) throw sizeError
   return decoded
 }
 
 interface ContentProps {
   file: PreviewFile
-  mark?: string
+  crashId?: string
   format: PreviewFormat
   decoded: Decoded
   formatted: boolean
   onFormatted(formatted: boolean): void
 }
 
-function Content({ file, mark, format, decoded, formatted, onFormatted }: ContentProps) {
+function Content({ file, crashId, format, decoded, formatted, onFormatted }: ContentProps) {
   const { kind } = format
-  useCrashDetection(mark, formatted)
-  if (kind === 'email') return <EmailFile blob={decoded.blob} mark={mark} />
-  if (kind === 'pdf') return <PdfPreviewLazy name={file.name} blob={decoded.blob} crashId={mark} />
+  useCrashDetection(crashId, formatted)
+  if (kind === 'email') return <EmailFile blob={decoded.blob} crashId={crashId} />
+  if (kind === 'pdf') return <PdfPreviewLazy name={file.name} blob={decoded.blob} crashId={crashId} />
   if (kind !== 'text') return <MediaFile kind={kind} name={file.name} blob={decoded.blob} />
   return <TextFile text={decoded.text ?? ''} format={format} formatted={formatted} onFormatted={onFormatted} />
 }
 
-/** A saved email, and over it the attachment that is looked at. */
-function EmailFile({ blob, mark }: { blob: Blob; mark?: string }) {
+/** Shows a saved email, and a preview of its attachments in another dialog. */
+function EmailFile({ blob, crashId }: { blob: Blob; crashId?: string }) {
   const [part, setPart] = useState<{ file: PreviewFile; content: Blob }>()
   return (
     <>
-      <SavedEmailPreview blob={blob} crashId={mark} onPreview={(file, content) => setPart({ file, content })} />
+      <SavedEmailPreview blob={blob} crashId={crashId} onPreview={(file, content) => setPart({ file, content })} />
       {part && (
         <FilePreviewDialog file={part.file} load={async () => part.content} onClose={() => setPart(undefined)} />
       )}
@@ -163,11 +164,11 @@ function MediaFile({ kind, name, blob }: { kind: 'image' | 'audio' | 'video'; na
   if (kind !== 'image') return <MediaPreview kind={kind} name={name} url={url} />
   return (
     <>
-      <Tools>
+      <Toolbar>
         <button type="button" aria-pressed={actualSize} onClick={() => setActualSize(!actualSize)}>
           {actualSize ? 'Fit image' : 'Actual size'}
         </button>
-      </Tools>
+      </Toolbar>
       <div className="image-area">
         <ImagePreview
           url={url}
@@ -187,7 +188,7 @@ function TextFile({ text, format, formatted, onFormatted }: TextFileProps) {
   const { formattedMarkdown, formattedHtml } = format
   return (
     <>
-      <Tools>
+      <Toolbar>
         {!formatted && (
           <button type="button" aria-pressed={wrap} onClick={() => setWrap(!wrap)}>
             Wrap lines
@@ -200,7 +201,7 @@ function TextFile({ text, format, formatted, onFormatted }: TextFileProps) {
         ) : (
           <small>Source text only</small>
         )}
-      </Tools>
+      </Toolbar>
       {formatted && formattedMarkdown && <MarkdownPreview source={text} />}
       {formatted && formattedHtml && <HtmlPreview source={text} />}
       {!formatted && <FileText label="File text" text={text || 'Empty file.'} wrap={wrap} />}
@@ -208,6 +209,6 @@ function TextFile({ text, format, formatted, onFormatted }: TextFileProps) {
   )
 }
 
-function Tools({ children }: { children: ReactNode }) {
+function Toolbar({ children }: { children: ReactNode }) {
   return <div className="preview-tools">{children}</div>
 }

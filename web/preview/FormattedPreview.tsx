@@ -2,9 +2,9 @@ import { useEffect } from 'react'
 import { Alert } from '../ui/Alert.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
-import { runWorker } from './run-worker.ts'
 import { DocumentFrame } from './DocumentFrame.tsx'
 import { buildFileDocument } from './file-document.ts'
+import { runWorker } from './run-worker.ts'
 
 interface FormattedPreviewProps {
   title: string
@@ -12,7 +12,7 @@ interface FormattedPreviewProps {
   toHtml(source: string, signal: AbortSignal): string | Promise<string>
 }
 
-const FAILED = 'This document could not be formatted. Choose Show source to read the original text.'
+const FORMAT_ERROR = 'This document could not be formatted. Choose Show source to read the original text.'
 
 const startWorker = () => new Worker(new URL('./markdown.worker.ts', import.meta.url), { type: 'module' })
 
@@ -25,12 +25,12 @@ export function HtmlPreview({ source }: { source: string }) {
 }
 
 function FormattedPreview({ title, source, toHtml }: FormattedPreviewProps) {
-  const { data, error, run } = useLatestRequest<string>(FAILED)
+  const { data, error, run } = useLatestRequest<string>(FORMAT_ERROR)
   useEffect(() => {
     run(async (signal) => buildFileDocument(await toHtml(source, signal)))
   }, [run, source, toHtml])
 
-  if (error) return <Alert>{FAILED}</Alert>
+  if (error) return <Alert>{FORMAT_ERROR}</Alert>
   if (data === undefined) return <StatusLine busy>Formatting document...</StatusLine>
   return <DocumentFrame title={title} document={data} />
 }

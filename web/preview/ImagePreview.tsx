@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Alert } from '../ui/Alert.tsx'
 
-const MOST_PIXELS = 33_554_432
+const MAX_PIXELS = 33_554_432
 
 interface ImagePreviewProps {
   url: string
@@ -12,17 +12,17 @@ interface ImagePreviewProps {
 
 export function ImagePreview({ url, alt, tooLargeMessage, className }: ImagePreviewProps) {
   const [error, setError] = useState('')
-  // The browser would hold up the page to draw what turns out to be too large.
-  const [checked, setChecked] = useState(false)
+  // Hidden until its size is known, because the browser would block the page while it renders a huge image.
+  const [isChecked, setChecked] = useState(false)
   if (error) return <Alert>{error}</Alert>
   return (
     <img
       className={className}
-      hidden={!checked}
+      hidden={!isChecked}
       src={url}
       alt={alt}
       onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
-        if (naturalWidth * naturalHeight > MOST_PIXELS) setError(tooLargeMessage)
+        if (naturalWidth * naturalHeight > MAX_PIXELS) setError(tooLargeMessage)
         else setChecked(true)
       }}
       onError={() => setError('This image could not be decoded. Download it to open in another app.')}

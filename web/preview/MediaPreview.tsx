@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 import { Alert } from '../ui/Alert.tsx'
 
-const CHECK_EVERY = 250
-const MOST_CHECKS = 20
+const CHECK_INTERVAL_MS = 250
+const MAX_CHECKS = 20
 
 interface MediaPreviewProps {
   kind: 'audio' | 'video'
@@ -14,17 +14,17 @@ export function MediaPreview({ kind, name, url }: MediaPreviewProps) {
   const player = useRef<HTMLMediaElement>(null)
   const [failed, setFailed] = useState(false)
 
-  // Some players neither report an error nor ever bring data.
+  // Some browsers neither report an error nor load any data.
   useEffect(() => {
     let checks = 0
     const timer = setInterval(() => {
       const media = player.current
       if (!media || media.readyState > 0) clearInterval(timer)
-      else if (media.error || media.networkState === HTMLMediaElement.NETWORK_NO_SOURCE || ++checks >= MOST_CHECKS) {
+      else if (media.error || media.networkState === HTMLMediaElement.NETWORK_NO_SOURCE || ++checks >= MAX_CHECKS) {
         clearInterval(timer)
         setFailed(true)
       }
-    }, CHECK_EVERY)
+    }, CHECK_INTERVAL_MS)
     return () => clearInterval(timer)
   }, [])
 

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import PdfPreview from './PdfPreview.tsx'
 
-/** A document with one line of text on each page, each page `side` wide and high. */
+/** Creates a document with one line of text on each page. Pages are square. */
 function pdf(texts: string[], side = 300): Blob {
   const kids = texts.map((_, i) => `${4 + i * 2} 0 R`).join(' ')
   const objects = [
@@ -34,7 +34,7 @@ function file(objects: string[]): Blob {
 
 afterEach(() => vi.useRealTimers())
 
-test('shows one page at a time, with its text', async () => {
+test('shows one page at a time with its text', async () => {
   const screen = await render(<PdfPreview name="a.pdf" blob={pdf(['First page', 'Second page'])} />)
   await expect.element(screen.getByText('Page 1 of 2')).toBeVisible()
   await expect.poll(() => screen.container.textContent).toContain('First page')
@@ -48,7 +48,7 @@ test('shows one page at a time, with its text', async () => {
   await expect.element(screen.getByRole('button', { name: 'Next page' })).toBeDisabled()
 })
 
-test('a page too large to draw and a file that is none say so', async () => {
+test('shows an error for a page that is too large and for an invalid file', async () => {
   const screen = await render(<PdfPreview name="a.pdf" blob={pdf(['Huge'], 5_000)} />)
   await screen.getByRole('combobox', { name: 'Zoom' }).selectOptions('100%')
   await expect.element(screen.getByText(/^This page could not be displayed/)).toBeVisible()
@@ -56,7 +56,7 @@ test('a page too large to draw and a file that is none say so', async () => {
   await expect.element(screen.getByText(/^This PDF could not be opened/)).toBeVisible()
 })
 
-/** One page of 100 by 100, with what the entries of its dictionary name. */
+/** Creates a page of 100 by 100 with these entries and objects. */
 const page = (entries: string, ...objects: string[]) =>
   file([
     '<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] >> >>',
@@ -72,7 +72,7 @@ function colorAt(container: Element, x: number, y: number): string {
   return String(canvas.getContext('2d')!.getImageData(x * canvas.width, y * canvas.height, 1, 1).data)
 }
 
-test('a form is shown with what was filled in and with its signature', async () => {
+test('shows a form with its values and signature', async () => {
   const drawn = (color: string) =>
     stream('/Type /XObject /Subtype /Form /BBox [0 0 50 50]', `${color} rg 0 0 50 50 re f`)
   const form = page(
@@ -81,7 +81,7 @@ test('a form is shown with what was filled in and with its signature', async () 
     '<< /Type /Annot /Subtype /Stamp /F 4 /Contents (Approved) /Rect [50 50 100 100] /AP << /N 7 0 R >> >>',
     drawn('1 0 0'),
     drawn('0 0 1'),
-    // Without a drawing of its own, and out of sight.
+    // A field without an appearance, a hidden note and a visible one.
     '<< /Type /Annot /Subtype /Widget /FT /Tx /T (City) /V (Oslo) /DA (/Helv 4 Tf) /F 4 /MK << /BG [0 1 0] >> /Rect [0 50 50 100] >>',
     '<< /Type /Annot /Subtype /Text /Contents (Refused) /F 2 /Rect [50 0 60 10] >>',
     '<< /Type /Annot /Subtype /Text /Contents (By Friday) /F 4 /Rect [60 20 80 40] >>',
@@ -94,7 +94,7 @@ test('a form is shown with what was filled in and with its signature', async () 
   await expect.poll(text).toBe('Approved\nBy Friday\nMira\nOslo')
 })
 
-test('an image that is too large is said to be left out', async () => {
+test('reports images that are too large to be shown', async () => {
   const image = (side: number) =>
     page(
       '/Contents 4 0 R /Resources << /XObject << /I 5 0 R >> >>',
@@ -111,7 +111,7 @@ test('an image that is too large is said to be left out', async () => {
   await expect.element(screen.getByRole('button', { name: 'Download file' })).not.toBeInTheDocument()
 })
 
-/** Each of its forms draws the next one ten times. */
+/** Each form draws the next one ten times. */
 function endlessForms(): Blob {
   const form = (inner: number, content: string) =>
     `<< /Type /XObject /Subtype /Form /BBox [0 0 9 9] /Length ${content.length} /Resources << /XObject << /F ${inner} 0 R >> >> >>\nstream\n${content}\nendstream`
@@ -123,7 +123,7 @@ function endlessForms(): Blob {
   )
 }
 
-/** Its one step draws a hundred thousand triangles, each as large as the page. */
+/** A single operation draws a hundred thousand triangles, each as large as the page. */
 function endlessStep(): Blob {
   const corners = ['00000000ff', '00ffff00ff', '00ff00ffff'].join('')
   const mesh = `/ShadingType 4 /ColorSpace /DeviceGray /BitsPerFlag 8 /BitsPerCoordinate 8 /BitsPerComponent 16 /Decode [0 100 0 100 0 1]`
@@ -137,11 +137,11 @@ function endlessStep(): Blob {
 test.each([
   ['file', endlessForms],
   ['step', endlessStep],
-])('a small %s that never ends to draw is given up, and leaves the page free', async (_, endless) => {
+])('stops a %s that would render forever, without blocking the page', async (_, endless) => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const screen = await render(<PdfPreview name="a.pdf" blob={endless()} />)
   await expect.element(screen.getByText('Rendering page...')).toBeVisible()
-  // By now a drawing in the page would have begun.
+  // If the page itself rendered the file, it would have started by now.
   await new Promise((resolve) => setTimeout(resolve, 1_000))
   vi.advanceTimersByTime(20_000)
   await expect.element(screen.getByText(/^This PDF could not be opened/)).toBeVisible()

@@ -12,8 +12,8 @@ import { drawPage } from './pdf-page.ts'
 import './pdf-preview.css'
 import './preview-tools.css'
 
-/** In seconds. A large scan takes some on an old computer. */
-const LONGEST_DRAWING = 20
+/** In seconds. On an old computer, a large scan can take several. */
+const RENDER_TIMEOUT_SECONDS = 20
 const ZOOMS = [
   { value: 0, label: 'Fit width' },
   { value: 1, label: '100%' },
@@ -32,14 +32,14 @@ interface PdfPreviewProps {
   crashId?: string
 }
 
-/** One page at a time, read-only. */
+/** Shows a PDF read-only, one page at a time. */
 export default function PdfPreview({ name, blob, crashId }: PdfPreviewProps) {
   const [password, setPassword] = useState<Password>({ text: '', attempts: 0 })
-  const { pdf, message, locked, incomplete, giveUp } = usePdf(blob, password)
+  const { pdf, message, locked, incomplete, abort } = usePdf(blob, password)
   const root = useRef<HTMLDivElement>(null)
   useCrashDetection(pdf || message ? undefined : crashId, blob, watchForCrash)
 
-  // After a password the keyboard goes on at the next one, or at the document.
+  // After a password was entered, focus the field for the next attempt, or the document.
   useEffect(() => {
     const next = (locked || pdf) && root.current?.querySelector<HTMLElement>('input, .pdf-page')
     const isFree = document.activeElement === document.body || root.current?.contains(document.activeElement)
@@ -56,7 +56,7 @@ export default function PdfPreview({ name, blob, crashId }: PdfPreviewProps) {
           Some images in this PDF are too large to show here and were left out.
         </Alert>
       )}
-      {pdf && <Pages pdf={pdf} mark={crashId} onStuck={giveUp} />}
+      {pdf && <Pages pdf={pdf} crashId={crashId} onTimeout={abort} />}
     </div>
   )
 }
@@ -73,41 +73,41 @@ interface OpenedPdf {
   pdf?: PDFDocumentProxy
   message?: string
   locked?: boolean
-  /** Images that are too large were left out. */
+  /** Whether images were omitted because they are too large. */
   incomplete?: boolean
 }
 
-/** `giveUp` ends the document together with its worker. */
-function usePdf(blob: Blob, password: Password): OpenedPdf & { giveUp(): void } {
+/** Opens a PDF. `abort` closes it and stops its workers. */
+function usePdf(blob: Blob, password: Password): OpenedPdf & { abort(): void } {
   const [opened, setOpened] = useState<OpenedPdf>({})
   const running = useRef<AbortController>(null)
 
   useEffect(() => {
-    const abandoned = new AbortController()
-    const { signal } = abandoned
-    running.current = abandoned
-    // The field stays while its password is tried: with it the keyboard would go elsewhere.
+    const controller = new AbortController()
+    const { signal } = controller
+    running.current = controller
+    // Keep the password field while a password is being checked. If it were removed, it would lose the focus.
     setOpened(({ locked }) => ({ locked }))
-    const leaveOut = () => !signal.aborted && setOpened((now) => ({ ...now, incomplete: true }))
-    openPdf(blob, password.text, signal, leaveOut).then(
+    const onImageOmitted = () => !signal.aborted && setOpened((now) => ({ ...now, incomplete: true }))
+    openPdf(blob, password.text, signal, onImageOmitted).then(
       (pdf) => !signal.aborted && setOpened({ pdf }),
-      (failure) => !signal.aborted && setOpened(refusal(failure, password.attempts)),
+      (failure) => !signal.aborted && setOpened(openError(failure, password.attempts)),
     )
-    return () => abandoned.abort()
+    return () => controller.abort()
   }, [blob, password])
 
-  const giveUp = useCallback(() => {
+  const abort = useCallback(() => {
     running.current?.abort()
-    setOpened({ message: UNREADABLE })
+    setOpened({ message: UNREADABLE_MESSAGE })
   }, [])
-  return { ...opened, giveUp }
+  return { ...opened, abort }
 }
 
-const UNREADABLE = 'This PDF could not be opened. Download it to open in another app.'
+const UNREADABLE_MESSAGE = 'This PDF could not be opened. Download it to open in another app.'
 
-function refusal(failure: unknown, attempts: number): OpenedPdf {
+function openError(failure: unknown, attempts: number): OpenedPdf {
   if (!(failure instanceof Error) || failure.name !== 'PasswordException') {
-    return { message: UNREADABLE }
+    return { message: UNREADABLE_MESSAGE }
   }
   return { locked: true, message: attempts ? 'That password did not unlock this PDF.' : 'This PDF needs a password.' }
 }
@@ -129,14 +129,14 @@ function PasswordForm({ onUnlock }: { onUnlock(password: string): void }) {
   )
 }
 
-function Pages({ pdf, mark, onStuck }: { pdf: PDFDocumentProxy; mark?: string; onStuck(): void }) {
+function Pages({ pdf, crashId, onTimeout }: { pdf: PDFDocumentProxy; crashId?: string; onTimeout(): void }) {
   const [number, setNumber] = useState(1)
   const [zoom, setZoom] = useState(0)
   const area = useRef<HTMLDivElement>(null)
   const width = useContentWidth(area)
   const { canvas, rendering, message, text } = useRenderedPage(pdf, number, width, zoom)
-  useTimeLimit(rendering, onStuck)
-  useCrashDetection(rendering ? mark : undefined, number, watchForCrash)
+  useTimeLimit(rendering, onTimeout)
+  useCrashDetection(rendering ? crashId : undefined, number, watchForCrash)
 
   return (
     <>
@@ -169,7 +169,7 @@ function Pages({ pdf, mark, onStuck }: { pdf: PDFDocumentProxy; mark?: string; o
         </label>
       </div>
       {message && <Alert>{message}</Alert>}
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: so that the keyboard can scroll it */}
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: makes it scrollable with the keyboard */}
       <section ref={area} className="pdf-page scroller" aria-label="PDF page view" tabIndex={0}>
         <canvas key={`${number}:${width}:${zoom}`} ref={canvas} role="img" aria-label={`PDF page ${number}`} />
       </section>
@@ -181,16 +181,19 @@ function Pages({ pdf, mark, onStuck }: { pdf: PDFDocumentProxy; mark?: string; o
   )
 }
 
-/** A small file can describe a drawing that never ends, and takes all memory meanwhile. Hidden pages are not drawn. */
-function useTimeLimit(rendering: boolean, onStuck: () => void): void {
+/**
+ * Calls `onTimeout` if rendering takes too long. A small file can describe a drawing that never ends, and that uses up
+ * all memory. Hidden pages aren't rendered, so that time doesn't count.
+ */
+function useTimeLimit(rendering: boolean, onTimeout: () => void): void {
   useEffect(() => {
     if (!rendering) return
     let seconds = 0
     const watch = setInterval(() => {
-      if (!document.hidden && ++seconds === LONGEST_DRAWING) onStuck()
+      if (!document.hidden && ++seconds === RENDER_TIMEOUT_SECONDS) onTimeout()
     }, 1000)
     return () => clearInterval(watch)
-  }, [rendering, onStuck])
+  }, [rendering, onTimeout])
 }
 
 function useContentWidth(area: { current: HTMLElement | null }): number {
@@ -214,8 +217,8 @@ function useRenderedPage(pdf: PDFDocumentProxy, number: number, width: number, z
   const [page, setPage] = useState<RenderedPage>({ rendering: true, message: '', text: '' })
 
   useEffect(() => {
-    const abandoned = new AbortController()
-    const { signal } = abandoned
+    const controller = new AbortController()
+    const { signal } = controller
     setPage({ rendering: true, message: '', text: '' })
     drawPage(pdf, number, width, zoom, canvas.current!, signal).then(
       (text) => !signal.aborted && setPage({ rendering: false, message: '', text }),
@@ -224,7 +227,7 @@ function useRenderedPage(pdf: PDFDocumentProxy, number: number, width: number, z
         if (!signal.aborted) setPage({ rendering: false, message, text: '' })
       },
     )
-    return () => abandoned.abort()
+    return () => controller.abort()
   }, [pdf, number, width, zoom])
 
   return { canvas, ...page }

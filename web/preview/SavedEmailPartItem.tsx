@@ -16,7 +16,7 @@ export function SavedEmailPartItem({ part, onPreview }: SavedEmailPartItemProps)
   const url = useObjectUrl(blob)
   const file: PreviewFile = { name: part.name, size: blob.size, mediaType: part.type, kind: 'file', downloadable: true }
   const format = previewFormatOf(file)
-  // A message inside a message is kept closed: each would open the next.
+  // Messages inside a message aren't previewed, because each could contain another one.
   const previewable = format && format.kind !== 'email' && blob.size <= format.limit
 
   return (
@@ -38,7 +38,7 @@ export function SavedEmailPartItem({ part, onPreview }: SavedEmailPartItemProps)
   )
 }
 
-/** Of a type that no browser shows: opened in a tab, a page that a stranger wrote would stand under Tavro's address. */
+/** Uses a type that browsers don't display. Opened in a tab, an untrusted HTML file would run with Tavro's origin. */
 function base64ToBlob({ content }: SavedEmailPart): Blob {
   return new Blob([Uint8Array.fromBase64(content)], { type: 'application/octet-stream' })
 }

@@ -5,30 +5,30 @@ import { Alert } from '../ui/Alert.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { useCrashDetection } from '../ui/use-crash-detection.ts'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
-import { runWorker } from './run-worker.ts'
 import { DocumentFrame } from './DocumentFrame.tsx'
 import type { PreviewFile } from './FilePreviewDialog.tsx'
 import { FileText } from './FileText.tsx'
 import { buildFileDocument } from './file-document.ts'
+import { runWorker } from './run-worker.ts'
 import { SavedEmailPartItem } from './SavedEmailPartItem.tsx'
 import type { SavedEmailRecord } from './saved-email.ts'
 import '../ui/address-list.css'
 import './preview-tools.css'
 import './saved-email-preview.css'
 
-const FAILED = 'This saved email could not be previewed. Download the original file to open it in another app.'
+const PREVIEW_ERROR = 'This saved email could not be previewed. Download the original file to open it in another app.'
 
 const startWorker = () => new Worker(new URL('./saved-email.worker.ts', import.meta.url), { type: 'module' })
 
 interface SavedEmailPreviewProps {
   blob: Blob
   crashId?: string
-  /** Shows one of its attachments. */
+  /** Called to preview an attachment. */
   onPreview(file: PreviewFile, content: Blob): void
 }
 
 export function SavedEmailPreview({ blob, crashId, onPreview }: SavedEmailPreviewProps) {
-  const { data, error, run } = useLatestRequest<OpenedEmail>(FAILED)
+  const { data, error, run } = useLatestRequest<OpenedEmail>(PREVIEW_ERROR)
   useEffect(() => {
     run(async (signal) => {
       const bytes = await blob.arrayBuffer()
@@ -39,17 +39,13 @@ export function SavedEmailPreview({ blob, crashId, onPreview }: SavedEmailPrevie
   }, [run, blob])
 
   useCrashDetection(crashId, data)
-  if (error) return <Alert>{FAILED}</Alert>
-  return data ? (
-    <SavedEmail {...data} onPreview={onPreview} />
-  ) : (
-    <StatusLine busy>Opening saved email...</StatusLine>
-  )
+  if (error) return <Alert>{PREVIEW_ERROR}</Alert>
+  return data ? <SavedEmail {...data} onPreview={onPreview} /> : <StatusLine busy>Opening saved email...</StatusLine>
 }
 
 interface OpenedEmail {
   email: SavedEmailRecord
-  /** Its HTML, ready to be shown. */
+  /** The sanitized HTML document. */
   document: string
 }
 
@@ -95,7 +91,7 @@ function SavedEmail({ email, document, onPreview }: OpenedEmail & Pick<SavedEmai
         <section ref={parts} tabIndex={-1} aria-label="Saved email attachments">
           <h4>Attachments ({length})</h4>
           {email.attachments.map((part, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the parts of one file never change places
+            // biome-ignore lint/suspicious/noArrayIndexKey: the attachments of a file never change their order
             <SavedEmailPartItem key={index} part={part} onPreview={onPreview} />
           ))}
         </section>

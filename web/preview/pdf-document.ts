@@ -1,4 +1,5 @@
-// Browsers that the page supports lack what the other build calls: Safari before 26.2, Firefox 140 ESR.
+// The legacy build, because some supported browsers lack functions that the other one uses: Safari before 26.2 and
+// Firefox 140 ESR.
 import {
   GlobalWorkerOptions,
   getDocument,
@@ -11,25 +12,25 @@ import workerAddress from './pdf.worker.ts?worker&url'
 
 GlobalWorkerOptions.workerSrc = workerAddress
 
-const MOST_PAGES = 10_000
-/** Enough for paper of any usual size that was scanned at 600 dots an inch. */
-const MOST_IMAGE_PIXELS = 50_000_000
-const CANVAS_BYTES = 67_108_864
-const TIME_TO_END = 1_000
+const MAX_PAGES = 10_000
+/** Enough for all common paper sizes scanned at 600 dpi. */
+const MAX_IMAGE_PIXELS = 50_000_000
+const MAX_CANVAS_BYTES = 67_108_864
+const SHUTDOWN_TIMEOUT_MS = 1_000
 
-/** The signal ends the document together with its workers. */
+/** Opens a PDF. The signal closes it and stops its workers. */
 export async function openPdf(
   blob: Blob,
   password: string,
   signal: AbortSignal,
-  onImageLeftOut: () => void,
+  onImageOmitted: () => void,
 ): Promise<PDFDocumentProxy> {
   const data = new Uint8Array(await blob.arrayBuffer())
   signal.throwIfAborted()
-  // The renderer's own files lie beside the page.
+  // PDF.js loads these files from a folder next to the page.
   const files = new URL(`pdfjs-${version}/`, document.baseURI).href
   const worker = new PDFWorker()
-  // What takes long to draw holds up a worker, not the page. In those of Safari's engine images get lost.
+  // Rendering in a worker doesn't block the page. WebKit loses images there, so it renders in the page.
   const rendererPorts = navigator.vendor.startsWith('Apple') ? [] : [new Worker(rendererAddress, { type: 'module' })]
   Object.assign(GlobalWorkerOptions, { rendererPorts })
   const loading = getDocument({
@@ -43,20 +44,20 @@ export async function openPdf(
     iccUrl: `${files}iccs/`,
     useWorkerFetch: true,
     enableXfa: false,
-    maxImageSize: MOST_IMAGE_PIXELS,
-    canvasMaxAreaInBytes: CANVAS_BYTES,
+    maxImageSize: MAX_IMAGE_PIXELS,
+    canvasMaxAreaInBytes: MAX_CANVAS_BYTES,
   })
   const end = () => {
     loading.destroy().catch(() => {})
-    // A document can keep the workers too busy to ever end by themselves.
+    // A document can keep the workers so busy that they never stop by themselves.
     setTimeout(() => {
       worker.destroy()
       for (const port of rendererPorts) port.terminate()
-    }, TIME_TO_END)
+    }, SHUTDOWN_TIMEOUT_MS)
   }
   signal.addEventListener('abort', end, { once: true })
   const pdf = await loading.promise
-  worker.port.addEventListener('message', ({ data }) => data === 'image-left-out' && onImageLeftOut())
-  if (pdf.numPages > MOST_PAGES) throw new Error('Too many pages')
+  worker.port.addEventListener('message', ({ data }) => data === 'image-left-out' && onImageOmitted())
+  if (pdf.numPages > MAX_PAGES) throw new Error('Too many pages')
   return pdf
 }

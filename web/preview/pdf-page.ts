@@ -1,9 +1,9 @@
 import { AnnotationMode, type PDFDocumentProxy, type PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 
-const MOST_PAGE_PIXELS = 16_777_216
-const LONGEST_TEXT = 200_000
+const MAX_PAGE_PIXELS = 16_777_216
+const MAX_TEXT_LENGTH = 200_000
 
-/** Draws a page, and gives what stands on it as text. */
+/** Renders a page and returns its text. */
 export async function drawPage(
   pdf: PDFDocumentProxy,
   number: number,
@@ -17,16 +17,16 @@ export async function drawPage(
   const scale = zoom || Math.min(2, width / page.getViewport({ scale: 1 }).width)
   const viewport = page.getViewport({ scale })
   const ratio = Math.min(2, window.devicePixelRatio || 1)
-  // Written so that a size that is no number fails, too.
-  if (!(viewport.width * viewport.height * ratio ** 2 <= MOST_PAGE_PIXELS)) throw new Error('Page too large')
+  // Written like this so that NaN fails as well.
+  if (!(viewport.width * viewport.height * ratio ** 2 <= MAX_PAGE_PIXELS)) throw new Error('Page too large')
 
   canvas.width = Math.floor(viewport.width * ratio)
   canvas.height = Math.floor(viewport.height * ratio)
   canvas.style.width = `${viewport.width}px`
   canvas.style.height = `${viewport.height}px`
-  const annotations = await shownAnnotations(page)
+  const annotations = await visibleAnnotations(page)
   signal.throwIfAborted()
-  // Some programs write down what was filled in and leave the drawing of it to the viewer.
+  // Some programs store the values of form fields, but leave it to the viewer to draw them.
   for (const { id, fieldType, fieldValue: value, hasAppearance } of annotations)
     if (['Tx', 'Ch'].includes(fieldType!) && value?.length && !hasAppearance)
       pdf.annotationStorage.setValue(id, { value })
@@ -34,36 +34,36 @@ export async function drawPage(
     canvas,
     viewport,
     transform: ratio === 1 ? undefined : [ratio, 0, 0, ratio, 0, 0],
-    // What people have filled in, signed and remarked. Nothing of it can be pressed.
+    // Renders form values, signatures and notes. None of them are interactive.
     annotationMode: AnnotationMode.ENABLE_STORAGE,
     background: '#ffffff',
   })
   signal.addEventListener('abort', () => rendering.cancel(), { once: true })
   await rendering.promise
   drawNotes(canvas, annotations, (x, y) => viewport.convertToViewportPoint(x, y).map((at: number) => at * ratio))
-  const texts = [await readText(page), entriesOf(annotations)]
-  return texts.filter(Boolean).join('\n').slice(0, LONGEST_TEXT)
+  const texts = [await readText(page), annotationTexts(annotations)]
+  return texts.filter(Boolean).join('\n').slice(0, MAX_TEXT_LENGTH)
 }
 
-/** Some programs leave it to the viewer to show where on the page a note is. */
+/** Marks the position of notes that have no appearance of their own. */
 function drawNotes(
   canvas: HTMLCanvasElement,
   annotations: Annotation[],
-  placeOf: (x: number, y: number) => number[],
+  toCanvas: (x: number, y: number) => number[],
 ): void {
-  const pen = canvas.getContext('2d')!
-  pen.fillStyle = '#facc15'
-  pen.strokeStyle = '#713f12'
+  const context = canvas.getContext('2d')!
+  context.fillStyle = '#facc15'
+  context.strokeStyle = '#713f12'
   for (const { subtype, hasAppearance, rect } of annotations) {
     if (subtype !== 'Text' || hasAppearance) continue
     const [left = 0, bottom = 0, right = 0, top = 0] = rect
-    const [[x = 0, y = 0], [endX = 0, endY = 0]] = [placeOf(left, top), placeOf(right, bottom)]
-    pen.fillRect(x, y, endX - x, endY - y)
-    pen.strokeRect(x, y, endX - x, endY - y)
+    const [[x = 0, y = 0], [endX = 0, endY = 0]] = [toCanvas(left, top), toCanvas(right, bottom)]
+    context.fillRect(x, y, endX - x, endY - y)
+    context.strokeRect(x, y, endX - x, endY - y)
   }
 }
 
-/** `getTextContent` walks through the same stream in a way that Safari does not know. */
+/** `getTextContent` iterates over the stream, which Safari doesn't support. */
 async function readText(page: PDFPageProxy): Promise<string> {
   const reader: ReadableStreamDefaultReader<Awaited<ReturnType<PDFPageProxy['getTextContent']>>> = page
     .streamTextContent()
@@ -71,7 +71,7 @@ async function readText(page: PDFPageProxy): Promise<string> {
   let text = ''
   for (let part = await reader.read(); !part.done; part = await reader.read())
     for (const item of part.value.items) if ('str' in item) text += item.str + (item.hasEOL ? '\n' : ' ')
-  return text.slice(0, LONGEST_TEXT)
+  return text.slice(0, MAX_TEXT_LENGTH)
 }
 
 interface Annotation {
@@ -86,16 +86,16 @@ interface Annotation {
   contentsObj?: { str: string }
 }
 
-/** The flags of an annotation that is not for the eye (ISO 32000-2, table 167). */
-const UNSEEN = 0b100010
+/** The flags of invisible annotations (ISO 32000-2, table 167). */
+const INVISIBLE_FLAGS = 0b100010
 
-async function shownAnnotations(page: PDFPageProxy): Promise<Annotation[]> {
+async function visibleAnnotations(page: PDFPageProxy): Promise<Annotation[]> {
   const annotations: Annotation[] = await page.getAnnotations()
-  return annotations.filter(({ annotationFlags }) => !(annotationFlags & UNSEEN))
+  return annotations.filter(({ annotationFlags }) => !(annotationFlags & INVISIBLE_FLAGS))
 }
 
-/** What people have filled in and remarked is no part of the page's own text, and a note is drawn as a mere sign. */
-function entriesOf(annotations: Annotation[]): string {
+/** Returns form values and notes, which aren't part of the page's own text. Notes are drawn only as an icon. */
+function annotationTexts(annotations: Annotation[]): string {
   const texts = annotations.flatMap(({ fieldType, fieldValue, password, contentsObj }) => {
     if (!fieldType) return contentsObj?.str
     return fieldType === 'Btn' || password ? [] : fieldValue

@@ -1,6 +1,6 @@
 import 'pdfjs-dist/legacy/build/pdf.worker.min.mjs'
 
-// Of an image that is too large the renderer tells nobody but the console.
+// PDF.js reports images that are too large only with a console warning.
 const { warn } = console
 console.warn = (...words: unknown[]) => {
   warn(...words)

@@ -12,13 +12,13 @@ test.each([
   ['holiday.mp4', 'application/octet-stream', { kind: 'video', type: 'video/mp4' }],
   ['archive.zip', 'application/zip', null],
   ['constructor', 'constructor', null],
-])('%s as "%s" previews as %o', (name, mediaType, expected) => {
+])('detects the preview format of %s with the type "%s"', (name, mediaType, expected) => {
   const format = previewFormatOf({ name, mediaType, size: 1, kind: 'file', downloadable: true })
   if (expected) expect(format).toMatchObject(expected)
   else expect(format).toBeNull()
 })
 
-test('text is shown only when it is Unicode text', async () => {
+test('accepts only Unicode text', async () => {
   const decode = async (...bytes: number[]) =>
     (await decodePreviewBlob(new Blob([new Uint8Array(bytes)]), 'text/plain', 'text')).text
   expect(await decode(0xff, 0xfe, 0x41, 0x00)).toBe('A')
@@ -27,13 +27,13 @@ test('text is shown only when it is Unicode text', async () => {
   await expect(decode(0xe9)).rejects.toThrow('not supported Unicode text')
 })
 
-test('media must begin as their type does', async () => {
+test('rejects media whose content does not match the type', async () => {
   const pdf = new Blob(['%PDF-1.7'])
   expect((await decodePreviewBlob(pdf, 'application/pdf', 'pdf')).blob.type).toBe('application/pdf')
   await expect(decodePreviewBlob(pdf, 'image/png', 'image')).rejects.toThrow('do not match')
 })
 
-test('a download that is longer or shorter than announced is no preview', async () => {
+test('rejects a download with a different size than expected', async () => {
   expect((await readPreviewResponse(new Response('four'), 4, 10)).size).toBe(4)
   await expect(readPreviewResponse(new Response('fives'), 4, 10)).rejects.toThrow('exceeded')
   await expect(readPreviewResponse(new Response('one'), 4, 10)).rejects.toThrow('incomplete')

@@ -6,9 +6,9 @@ export interface PreviewFormat {
   kind: PreviewKind
   formattedMarkdown: boolean
   formattedHtml: boolean
-  /** The media type to show the bytes as. */
+  /** The media type to use for the preview. */
   type: string
-  /** The largest previewable size in bytes. */
+  /** The maximum size in bytes. */
   limit: number
 }
 
@@ -29,7 +29,7 @@ const PREVIEW_MEDIA_KINDS: Record<string, PreviewKind> = {
   'audio/mpeg': 'audio',
   'audio/mp4': 'audio',
   'audio/ogg': 'audio',
-  // So Firefox calls it.
+  // Used by Firefox.
   'application/ogg': 'audio',
   'audio/wav': 'audio',
   'audio/x-wav': 'audio',
@@ -39,7 +39,9 @@ const PREVIEW_MEDIA_KINDS: Record<string, PreviewKind> = {
   'video/ogg': 'video',
 }
 
-/** Invoices, and files that came by WebDAV, are often bytes of no type. What they hold is looked at before it is shown. */
+/**
+ * Invoices and files uploaded with WebDAV often have no specific type. Their content is checked before they are shown.
+ */
 const MEDIA_NAMES: [RegExp, type: string][] = [
   [/\.pdf$/i, 'application/pdf'],
   [/\.jpe?g$/i, 'image/jpeg'],
@@ -56,41 +58,42 @@ const MEDIA_NAMES: [RegExp, type: string][] = [
 const TEXT_LIMIT = 2_097_152
 const MEDIA_LIMIT = 33_554_432
 
-/** An SVG image is shown as its text: drawn, it could run scripts. */
+/** SVG images are shown as source text, because they can contain scripts. */
 const TEXT_TYPE = /^text\/|^application\/(?:json|xml|xhtml\+xml|javascript)$|^image\/svg\+xml$/
 const TEXT_NAME = /\.(?:txt|log|md|markdown|csv|json|xml|html?|svg|css|js|ts|ya?ml|ini)$/i
 
-/** Whether and how a file can be shown in the page. */
+/** Returns how a file can be previewed, or null if it can't. */
 export function previewFormatOf(file: PreviewableFile): PreviewFormat | null {
   if (!file.downloadable || file.kind !== 'file' || !isWholeNumber(file.size)) return null
-  const given = file.mediaType.replace(/;.*/s, '').trim().toLowerCase()
-  const unknown = given === '' || given === 'application/octet-stream'
-  const type = (unknown && MEDIA_NAMES.find(([name]) => name.test(file.name))?.[1]) || given
-  const kind = previewKind(type, unknown, file.name)
+  const declaredType = file.mediaType.replace(/;.*/s, '').trim().toLowerCase()
+  const isUnknownType = declaredType === '' || declaredType === 'application/octet-stream'
+  const type = (isUnknownType && MEDIA_NAMES.find(([name]) => name.test(file.name))?.[1]) || declaredType
+  const kind = previewKind(type, isUnknownType, file.name)
   if (!kind) return null
   const isText = kind === 'text'
-  const named = (name: RegExp, ...types: string[]) => types.includes(type) && name.test(file.name)
+  const hasName = (name: RegExp, ...types: string[]) => types.includes(type) && name.test(file.name)
   return {
     kind,
     formattedHtml:
-      isText && (type === 'text/html' || type === 'application/xhtml+xml' || (unknown && /\.html?$/i.test(file.name))),
+      isText &&
+      (type === 'text/html' || type === 'application/xhtml+xml' || (isUnknownType && /\.html?$/i.test(file.name))),
     formattedMarkdown:
       isText &&
       (type === 'text/markdown' ||
         type === 'text/x-markdown' ||
-        named(/\.(?:md|markdown)$/i, '', 'application/octet-stream', 'text/plain')),
+        hasName(/\.(?:md|markdown)$/i, '', 'application/octet-stream', 'text/plain')),
     type: isText ? 'text/plain' : type,
     limit: isText ? TEXT_LIMIT : MEDIA_LIMIT,
   }
 }
 
-function previewKind(type: string, unknown: boolean, name: string): PreviewKind | null {
-  if (type === 'message/rfc822' || (unknown && /\.eml$/i.test(name))) return 'email'
+function previewKind(type: string, isUnknownType: boolean, name: string): PreviewKind | null {
+  if (type === 'message/rfc822' || (isUnknownType && /\.eml$/i.test(name))) return 'email'
   if (Object.hasOwn(PREVIEW_MEDIA_KINDS, type)) return PREVIEW_MEDIA_KINDS[type] ?? null
-  return TEXT_TYPE.test(type) || (unknown && TEXT_NAME.test(name)) ? 'text' : null
+  return TEXT_TYPE.test(type) || (isUnknownType && TEXT_NAME.test(name)) ? 'text' : null
 }
 
-/** Reads a reply that must hold exactly `size` bytes, and stops at the first one too many. */
+/** Reads a response that must have exactly `size` bytes, and stops if it is longer. */
 export async function readPreviewResponse(
   reply: Response,
   size: number,
@@ -118,7 +121,7 @@ export async function readPreviewResponse(
   return new Blob(chunks)
 }
 
-/** The bytes under the type that they prove to be, and the text of a text file. */
+/** Returns the content with its media type, after checking that it matches. For text files it also returns the text. */
 export async function decodePreviewBlob(
   blob: Blob,
   type: string,
@@ -136,11 +139,11 @@ const starts =
   (...options: string[]) =>
   (bytes: string) =>
     options.some((option) => bytes.startsWith(option))
-const holds = (mark: string, offset: number) => (bytes: string) => bytes.startsWith(mark, offset)
+const containsAt = (mark: string, offset: number) => (bytes: string) => bytes.startsWith(mark, offset)
 const riff = (mark: string) => (bytes: string) => bytes.startsWith('RIFF') && bytes.startsWith(mark, 8)
 const webm = starts('\x1a\x45\xdf\xa3')
 
-/** How the bytes of each type begin, one character a byte. */
+/** The first bytes of each type, with one character per byte. */
 const SIGNATURES: Record<string, (start: string) => boolean> = {
   'image/png': starts('\x89PNG\r\n\x1a\n'),
   'image/jpeg': starts('\xff\xd8\xff'),
@@ -154,12 +157,12 @@ const SIGNATURES: Record<string, (start: string) => boolean> = {
   'video/ogg': starts('OggS'),
   'audio/webm': webm,
   'video/webm': webm,
-  'audio/mp4': holds('ftyp', 4),
-  'video/mp4': holds('ftyp', 4),
+  'audio/mp4': containsAt('ftyp', 4),
+  'video/mp4': containsAt('ftyp', 4),
   'audio/mpeg': (start) => start.startsWith('ID3') || /^\xff[\xe0-\xff]/.test(start),
 }
 
-/** Control characters that no text file holds. */
+/** Control characters that don't occur in text files. */
 const BINARY = /[^\P{Cc}\t\n\r\x7f-\x9f]/u
 
 function decodeText(bytes: Uint8Array): string {

@@ -1,19 +1,22 @@
-const PATIENCE = 5_000
+const WORKER_TIMEOUT_MS = 5_000
 
-/** Asks a fresh worker one question. It is ended with its answer, when it takes too long, or when nobody waits any more. */
-export function runWorker<Answer>(
+/**
+ * Starts a worker, sends it one request and returns the result. The worker is terminated afterwards, after a timeout,
+ * or when the signal is aborted.
+ */
+export function runWorker<Result>(
   start: () => Worker,
-  question: unknown,
+  request: unknown,
   signal: AbortSignal,
   transfer: Transferable[] = [],
-): Promise<Answer> {
+): Promise<Result> {
   const worker = start()
-  const { promise, resolve, reject } = Promise.withResolvers<Answer>()
-  const limit = AbortSignal.any([signal, AbortSignal.timeout(PATIENCE)])
+  const { promise, resolve, reject } = Promise.withResolvers<Result>()
+  const limit = AbortSignal.any([signal, AbortSignal.timeout(WORKER_TIMEOUT_MS)])
   limit.addEventListener('abort', () => reject(limit.reason), { once: true })
   worker.addEventListener('message', ({ data }) => resolve(data))
   worker.addEventListener('error', (event) => reject(new Error(event.message)))
   if (limit.aborted) reject(limit.reason)
-  else worker.postMessage(question, transfer)
+  else worker.postMessage(request, transfer)
   return promise.finally(() => worker.terminate())
 }

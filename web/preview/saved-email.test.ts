@@ -5,7 +5,7 @@ const bytes = (text: string) => new TextEncoder().encode(text.replace(/\n/g, '\r
 
 const part = (headers: string, content: string) => `--b\n${headers}\n\n${content}\n`
 
-test('reads a message, names its attachments and leaves the message inside it closed', async () => {
+test('parses a message and its attachments, but not the message inside it', async () => {
   const inner = 'Subject: Inside\n\nSecret'
   const source =
     'From: Bo Lind <bo@example.org>\nTo: Friends: ann@example.org, cy@example.org;\nMIME-Version: 1.0\nContent-Type: multipart/mixed; boundary=b\n\n' +
@@ -36,19 +36,19 @@ const parts = (count: number) =>
   `Subject: a\nContent-Type: multipart/mixed; boundary=b\n\n${part('Content-Type: text/plain', 'x').repeat(count)}--b--\n`
 
 test.each([
-  ['a file that is no message', 'Just a text\n\nwithout headers', 'No message headers'],
+  ['a file that is not a message', 'Just a text\n\nwithout headers', 'No message headers'],
   ['too many parts', parts(201), /part/i],
   ['endless headers', `Subject: a\n${`X-A: ${'a'.repeat(90)}\n`.repeat(3_000)}\n`, /header/i],
-])('refuses %s', async (_, source, reason) => {
+])('rejects %s', async (_, source, reason) => {
   await expect(parseSavedEmail(bytes(source))).rejects.toThrow(reason)
 })
 
-test('headers that would keep the browser busy are made harmless', async () => {
+test('sanitizes headers that would block the browser', async () => {
   const heavy = `a${'\u0301'.repeat(5_000)}`
   const { subject, to } = await parseSavedEmail(bytes(`To: ${heavy}@example.org\nSubject: ${heavy}\n\nHi`))
   expect([subject.length, to.length < 100]).toEqual([21, true])
 })
 
-test('refuses a file of more than 32 MiB unread', async () => {
+test('rejects a file of more than 32 MiB without parsing it', async () => {
   await expect(parseSavedEmail(new ArrayBuffer(33_554_433))).rejects.toThrow('Message exceeds preview limit')
 })

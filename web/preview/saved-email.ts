@@ -16,17 +16,17 @@ export interface SavedEmailRecord {
 export interface SavedEmailPart {
   name: string
   type: string
-  /** As base64 text. */
+  /** In base64. */
   content: string
   cid: string
 }
 
-const LARGEST_FILE = 33_554_432
+const MAX_FILE_SIZE = 33_554_432
 const MESSAGE_HEADERS = ['from', 'subject', 'date', 'to']
 
-/** Reads a saved message. A message inside it stays a closed attachment. */
+/** Parses a saved message. A message inside it remains an attachment. */
 export async function parseSavedEmail(bytes: ArrayBuffer): Promise<SavedEmailRecord> {
-  if (bytes.byteLength > LARGEST_FILE) throw new Error('Message exceeds preview limit')
+  if (bytes.byteLength > MAX_FILE_SIZE) throw new Error('Message exceeds preview limit')
   const email = await PostalMime.parse(bytes, {
     attachmentEncoding: 'base64',
     maxNestingDepth: 32,

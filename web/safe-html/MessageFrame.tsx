@@ -7,10 +7,10 @@ import './message-frame.css'
 
 interface MessageFrameProps {
   document: string
-  /** Names it in case it brings the page down. */
+  /** Identifies the message for the crash detection. */
   crashId: string
   originalColors: boolean
-  /** Fit wide content to the pane. */
+  /** Whether to fit wide content to the pane. */
   fit: boolean
   onWide(wide: boolean): void
   onFailedImages(failed: FailedImages): void
@@ -27,26 +27,26 @@ export function MessageFrame({ document, crashId, originalColors, fit, ...view }
   const onMailLink = useEffectEvent(view.onMailLink)
   const onContextMenu = useEffectEvent(view.onContextMenu)
 
-  const leave = () => {
+  const disposeLayout = () => {
     layout.current?.dispose()
     layout.current = null
   }
-  const loaded = () => {
-    leave()
+  const onLoad = () => {
+    disposeLayout()
     layout.current = handleFrameLoad(frame.current!, { fits, onWide, onFailedImages, onMailLink, onContextMenu })
   }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new document leaves the old one behind
-  useLayoutEffect(() => leave, [document])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with its pictures a letter is laid out anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new document needs a new layout
+  useLayoutEffect(() => disposeLayout, [document])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the browser lays out the message again when its images are added
   useLayoutEffect(() => watchWhilePainted(crashId, () => layout.current !== null), [crashId, document])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the layout asks for the fit itself
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the layout reads `fit` itself
   useEffect(() => layout.current?.resize(), [fit])
 
   return (
     <div className={`email-frame-shell ${originalColors ? 'original-colors' : ''}`.trimEnd()}>
       <iframe
         ref={frame}
-        onLoad={loaded}
+        onLoad={onLoad}
         title="Email content"
         sandbox={messageFrameSandbox(navigator.userAgent)}
         referrerPolicy="no-referrer"

@@ -1,4 +1,4 @@
-/** The Content-ID that the address of an image in a message names, or null when it names none. */
+/** Returns the Content-ID in the URL of an image, or null if it isn't a "cid:" URL. */
 export function contentIdOf(address: string): string | null {
   if (!/^cid:/i.test(address)) return null
   try {

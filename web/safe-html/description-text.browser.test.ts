@@ -3,7 +3,7 @@ import { descriptionAsText } from './description-text.ts'
 
 test.each([
   ['text/html', '<p>One</p><p>Two &amp; <b>three</b></p>', 'One\nTwo & three'],
-  // As Google Calendar writes it.
+  // As written by Google Calendar.
   [
     'text/plain',
     '<b>Agenda</b><br>One<br/>Two<br><a href="https://meet.example/abc?x=1&amp;y=2">Join</a>\n\nBring <u>cake</u>',
@@ -12,6 +12,6 @@ test.each([
   ['text/plain', '<a href="https://www.example/url?q=https://a.example">https://a.example</a>', 'https://a.example'],
   ['text/plain', '<a href="javascript:alert(1)">Here</a>', 'Here'],
   ['text/plain', 'a < b, write to <ann@tavro.test> &amp; <https://a.example>', undefined],
-])('reads a description in %s', (type, description, text = description) => {
+])('converts a description in %s', (type, description, text = description) => {
   expect(descriptionAsText(description, type)).toBe(text)
 })

@@ -12,7 +12,7 @@ afterEach(() => {
   document.body.replaceChildren()
 })
 
-/** A message in a pane of the given width, as the reader shows it. */
+/** Shows a message in a pane of the given width, like the reader. */
 async function show(html: string, width = 400) {
   document.body.innerHTML = `
     <div class="reader-scroll" style="width:${width}px;height:300px;overflow:auto">
@@ -42,7 +42,7 @@ const NEWSLETTER = `<table width="640" cellpadding="0" role="presentation"><tr><
     ${`<td width="280" style="padding:0 30px"><h2>News from the lake</h2><p>${LINE.repeat(3)}</p></td>`.repeat(2)}
   </tr></table></td></tr></table>`
 
-test('a newsletter is reflowed into a narrow pane, keeps its width on request, and ten toggles change nothing', async () => {
+test('reflows a newsletter in a narrow pane, can show its actual size, and gives the same result after ten toggles', async () => {
   const { scroller, frame, body, toggle, wide } = await show(NEWSLETTER)
   const [first, second] = [...body.querySelectorAll('h2')].map((heading) => heading.getBoundingClientRect())
   expect(wide()).toBe(true)
@@ -66,7 +66,7 @@ test('a newsletter is reflowed into a narrow pane, keeps its width on request, a
   }
 })
 
-test('a wide table of data keeps its columns and shrinks as a whole', async () => {
+test('scales down a wide data table and keeps its columns', async () => {
   const cells = (tag: string) => Array.from({ length: 9 }, (_, i) => `<${tag}>Measurement${i}</${tag}>`).join('')
   const { frame, body, toggle } = await show(
     `<p>Hi</p><table><tr>${cells('th')}</tr><tr>${cells('td')}</tr></table><p>Bye</p>`,
@@ -81,7 +81,7 @@ test('a wide table of data keeps its columns and shrinks as a whole', async () =
   expect(frame.offsetWidth).toBeGreaterThan(700)
 })
 
-test('the frame follows the pane and its pictures, and then rests', async () => {
+test('the frame follows the size of the pane, without measuring again and again', async () => {
   const { scroller, frame, body } = await show(`<p>${LINE.repeat(10)}</p>`)
   const narrow = frame.offsetHeight
   scroller.style.width = '800px'
@@ -98,7 +98,7 @@ test('the frame follows the pane and its pictures, and then rests', async () => 
   expect(frame.offsetWidth).toBe(800)
 })
 
-test('keys, links and focus inside the message move the pane', async () => {
+test('keys, links and focus changes inside the message scroll the pane', async () => {
   const filler = `<p>${LINE}</p>`.repeat(20)
   const { scroller, frame, body, view } = await show(
     `<a href="#end">To the end</a> <a href="mailto:ann@example.org">Write</a>${filler}<h2 id="end">The end</h2>${filler}`,
@@ -125,8 +125,8 @@ test('keys, links and focus inside the message move the pane', async () => {
 })
 
 test.each([
-  ['role first', '<table role="presentation"><caption>A</caption><tr><td>1</td></tr></table>', true],
-  ['a heading row', '<table><tr><th>A</th></tr><tr><td>1</td></tr></table>', false],
+  ['an explicit role', '<table role="presentation"><caption>A</caption><tr><td>1</td></tr></table>', true],
+  ['a header row', '<table><tr><th>A</th></tr><tr><td>1</td></tr></table>', false],
   ['one column of paragraphs', '<table><tr><td><p>A</p></td></tr><tr><td>B</td></tr></table>', true],
   ['a margin and a sentence', '<table><tr><td> </td><td>A whole sentence.</td></tr></table>', true],
   ['a grid of values', '<table><tr><td>A</td><td>1</td></tr><tr><td>B</td><td>2</td></tr></table>', false],
@@ -135,41 +135,41 @@ test.each([
   expect(isLayoutTable(document.querySelector('table')!)).toBe(expected)
 })
 
-// Each kept the page busy for a minute or more, or crashed it.
+// Each of these blocked the page for a minute or more, or crashed it.
 test.each([
-  ['elements left open', () => '<a><b><i>'.repeat(50_000)],
+  ['unclosed elements', () => '<a><b><i>'.repeat(50_000)],
   [
-    'formatting left open',
+    'unclosed formatting',
     () => `<p>${Array.from({ length: 2_000 }, (_, i) => `<b lang="a${i}">`).join('')}${'<p>a'.repeat(20_000)}`,
   ],
   ['a long table', () => `<table><tr><th>Name</th></tr>${'<tr><td>a</td><td>1</td></tr>'.repeat(15_000)}</table>`],
   [
-    'a table of countless columns',
+    'a table with a huge number of columns',
     () => `<table>${'<tr><td colspan="1000" rowspan="60000">a</td></tr>'.repeat(5_000)}`,
   ],
-  ['cells across countless places', () => `<table>${'<tr><td colspan="99" rowspan="999">a</td></tr>'.repeat(1_000)}`],
-  ['one row of countless columns', () => `<table><tr>${'<td colspan="99">a</td>'.repeat(9_000)}`],
+  ['cells that span a huge grid', () => `<table>${'<tr><td colspan="99" rowspan="999">a</td></tr>'.repeat(1_000)}`],
+  ['a single row with a huge number of columns', () => `<table><tr>${'<td colspan="99">a</td>'.repeat(9_000)}`],
   [
-    'buttons in each other',
+    'nested buttons',
     () => `<style>b { display: inline-block !important }</style>${'<i style="display: inline-block"><b>'.repeat(250)}a`,
   ],
   ['many tables', () => '<table role="presentation" width="640"><tr><td><p>Hello</p></td></tr></table>'.repeat(4_000)],
   [
-    'a style sheet about siblings',
+    'a style sheet with sibling selectors',
     () => `<style>${'.x ~ i { width: 1px }'.repeat(99)}</style>${'<i>a</i>'.repeat(20_000)}`,
   ],
   [
-    'a style sheet about ancestors',
+    'a style sheet with descendant selectors',
     () =>
       `<style>${'.x > b b > b b > b i { width: 1px }'.repeat(199)}</style><b class="x"><u>${'<b>'.repeat(400)}${'<i>a</i>'.repeat(40_000)}`,
   ],
-  ['a pile of accents', () => `a${'&#769;'.repeat(80_000)}`],
-])('%s can be shown', async (_, html) => {
+  ['a letter with thousands of accents', () => `a${'&#769;'.repeat(80_000)}`],
+])('shows %s', async (_, html) => {
   const { frame } = await show(html())
   expect(frame.offsetHeight).toBeGreaterThan(0)
 })
 
-test('the columns of a table that had lines stand apart without them', async () => {
+test('keeps a gap between the columns of a table whose borders were removed', async () => {
   const { body } = await show('<table border="1"><tr><td>disk</td><td>91%</td></tr></table>')
   const [name, value] = [...body.querySelectorAll('td')].map((cell) => {
     const text = new Range()

@@ -7,9 +7,9 @@ export interface FailedImages {
   hosts: { host: string; count: number }[]
 }
 
-/** What the view around a message frame tells it, and hears from it. */
+/** The connection between a message frame and the view around it. */
 interface FrameView {
-  /** Whether wide content is made to fit the pane; read at every measurement. */
+  /** Whether to fit wide content to the pane. Called at every measurement. */
   fits(): boolean
   onWide(wide: boolean): void
   onFailedImages(failed: FailedImages): void
@@ -18,14 +18,14 @@ interface FrameView {
 }
 
 export interface FrameLayout {
-  /** Measures again when the pane or the fit has changed. */
+  /** Measures again if the size of the pane or `fits` has changed. */
   resize(): void
   dispose(): void
 }
 
-const MOST_CORRECTIONS = 3
+const MAX_CORRECTIONS = 3
 
-/** Sizes a loaded message frame to its content, and keeps doing so until it is disposed of. */
+/** Keeps a loaded message frame as large as its content, until it is disposed of. */
 export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): FrameLayout | null {
   const body = frame.contentDocument?.body
   const shell = frame.parentElement
@@ -39,17 +39,17 @@ export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): Fram
   let sizes = new Map<Element, { width: number; height: number }>()
 
   const resize = (force = false) => {
-    // A hidden pane has no width; the message keeps its size until it shows again.
+    // A hidden pane has no width. The message keeps its size until the pane is visible again.
     const width = pane.clientWidth
     if (!width || (!force && width === paneWidth && view.fits() === fit)) return
     paneWidth = width
     fit = view.fits()
 
-    // The message's own rules for narrow windows follow the frame, so a wider frame can change what was measured.
+    // The message's media queries depend on the width of the frame, so a wider frame can change the measurements.
     let applied = width
     frame.style.width = `${applied}px`
     let measured = measure(width, fit)
-    for (let corrections = 0; measured.width !== applied && corrections < MOST_CORRECTIONS; corrections++) {
+    for (let corrections = 0; measured.width !== applied && corrections < MAX_CORRECTIONS; corrections++) {
       applied = measured.width
       frame.style.width = `${applied}px`
       measured = measure(width, fit)
@@ -64,21 +64,22 @@ export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): Fram
 
   const countImages = () => {
     const failed = failedImages(body)
-    // Safari keeps as much room for them as the pictures would take.
+    // Safari reserves the full size for images that failed to load.
     for (const image of failed) image.style.height = 'fit-content'
     view.onFailedImages(hostsOf(failed))
     resize(true)
   }
-  // Many pictures can arrive between two frames of the screen, and an observer may not resize what it watches.
-  const due = new Map<() => void, number>()
-  const soon = (step: () => void) => {
-    cancelAnimationFrame(due.get(step) ?? 0)
-    due.set(step, requestAnimationFrame(step))
+  // Delayed to the next animation frame, because many images can load at once, and because an observer must not resize
+  // the elements it observes.
+  const pendingFrames = new Map<() => void, number>()
+  const schedule = (step: () => void) => {
+    cancelAnimationFrame(pendingFrames.get(step) ?? 0)
+    pendingFrames.set(step, requestAnimationFrame(step))
   }
   const remeasure = () => resize(true)
   const observer = new ResizeObserver(() => {
     if (pane.clientWidth !== paneWidth || watched.some((element) => hasChanged(element, sizes.get(element)))) {
-      soon(remeasure)
+      schedule(remeasure)
     }
   })
 
@@ -92,9 +93,10 @@ export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): Fram
 
   const scroller = frame.closest<HTMLElement>('.reader-scroll')
   const detach = scroller && attachFrameNavigation(frame, scroller, view.onContextMenu)
-  const listening = new AbortController()
-  const { signal } = listening
-  for (const name of ['load', 'error']) body.addEventListener(name, () => soon(countImages), { capture: true, signal })
+  const controller = new AbortController()
+  const { signal } = controller
+  for (const name of ['load', 'error'])
+    body.addEventListener(name, () => schedule(countImages), { capture: true, signal })
   for (const name of ['click', 'auxclick'] as const) body.addEventListener(name, openMailLink, { signal })
   countImages()
   for (const element of [pane, ...watched]) observer.observe(element, { box: 'border-box' })
@@ -103,9 +105,9 @@ export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): Fram
     resize,
     dispose() {
       detach?.()
-      listening.abort()
+      controller.abort()
       observer.disconnect()
-      for (const request of due.values()) cancelAnimationFrame(request)
+      for (const request of pendingFrames.values()) cancelAnimationFrame(request)
     },
   }
 }
@@ -124,10 +126,10 @@ function failedImages(body: HTMLElement): HTMLImageElement[] {
   return images.filter((image) => image.complete && !image.naturalWidth)
 }
 
-function hostsOf(failed: HTMLImageElement[]): FailedImages {
-  const hosts = Map.groupBy(failed, (image) => {
+function hostsOf(images: HTMLImageElement[]): FailedImages {
+  const hosts = Map.groupBy(images, (image) => {
     const url = URL.parse(image.currentSrc || image.src)
     return url?.protocol === 'https:' ? url.host : 'Embedded image'
   })
-  return { count: failed.length, hosts: [...hosts].map(([host, { length }]) => ({ host, count: length })) }
+  return { count: images.length, hosts: [...hosts].map(([host, { length }]) => ({ host, count: length })) }
 }

@@ -1,9 +1,9 @@
-const EDGE = 20
+const MARGIN = 20
 const STEP = 48
 
 /**
- * A message frame never scrolls: the reader's pane does, around it. This passes on what a reader expects of a page:
- * keys that scroll, links to another place in the message, and a focus that stays in view.
+ * A message frame never scrolls itself, the pane around it does. This function adds what users expect of a page: keys
+ * that scroll, links within the message, and a focus that stays visible.
  */
 export function attachFrameNavigation(
   frame: HTMLIFrameElement,
@@ -12,13 +12,13 @@ export function attachFrameNavigation(
 ): () => void {
   const body = frame.contentDocument?.body
   if (!body) return () => {}
-  // Browsers stop at a frame without links, too, and show nothing there.
+  // The Tab key also stops at frames without links. The focused body shows an outline.
   body.tabIndex = 0
-  const listening = new AbortController()
+  const controller = new AbortController()
   const listen = <Name extends keyof HTMLElementEventMap>(
     name: Name,
     run: (event: HTMLElementEventMap[Name]) => void,
-  ) => body.addEventListener(name, run, { signal: listening.signal })
+  ) => body.addEventListener(name, run, { signal: controller.signal })
 
   const followFragment = (event: MouseEvent) => {
     const link = closest(event.target, '[data-tavro-fragment]')
@@ -28,18 +28,18 @@ export function attachFrameNavigation(
     const id = link.dataset.tavroFragment
     const target = id ? body.ownerDocument.getElementById(id) : body
     if (!target) return
-    keepVisible(target, frame, scroller, true)
+    scrollIntoPane(target, frame, scroller, true)
     target.tabIndex = -1
     target.focus({ preventScroll: true })
   }
   listen('click', followFragment)
   listen('auxclick', followFragment)
   listen('keydown', (event) => {
-    const move = scrollOf(event, scroller)
+    const move = scrollOptionsFor(event, scroller)
     if (!move) {
-      // The page's shortcuts work for those who clicked into the letter, too.
-      const used = !event.defaultPrevented && !frame.dispatchEvent(new KeyboardEvent(event.type, event))
-      if (used) event.preventDefault()
+      // Passes other keys to the page, so that its shortcuts also work after a click into the message.
+      const isHandled = !event.defaultPrevented && !frame.dispatchEvent(new KeyboardEvent(event.type, event))
+      if (isHandled) event.preventDefault()
       return
     }
     consume(event)
@@ -47,15 +47,15 @@ export function attachFrameNavigation(
   })
   listen('focusin', (event) => {
     const element = closest(event.target, '*')
-    if (element && element !== body) keepVisible(element, frame, scroller, false)
+    if (element && element !== body) scrollIntoPane(element, frame, scroller, false)
   })
   listen('contextmenu', (event) => onContextMenu(event, frame))
-  // To the page, a press in the frame is a press on the frame: open menus close.
+  // Forwards presses to the frame element, so that open menus of the page close.
   listen('pointerdown', () => frame.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })))
-  return () => listening.abort()
+  return () => controller.abort()
 }
 
-/** Elements of the frame are not instances of the page's own classes. */
+/** Like `Element.closest`, but also works for elements in a frame, where `instanceof` fails. */
 export function closest(target: EventTarget | null, selector: string): HTMLElement | null {
   const node = target as Node | null
   const element = node?.nodeType === Node.ELEMENT_NODE ? (node as Element) : node?.parentElement
@@ -67,33 +67,33 @@ export function consume(event: Event): void {
   event.stopPropagation()
 }
 
-/** The footer lies over the end of the scrolling area. */
+/** The footer covers the end of the scrolling area. */
 function visibleHeight(scroller: HTMLElement): number {
   const { top, bottom } = scroller.getBoundingClientRect()
   const footer = scroller.parentElement?.querySelector('.reader-footer')
   return Math.max(STEP, Math.min(bottom, footer?.getBoundingClientRect().top ?? bottom) - top)
 }
 
-function keepVisible(element: HTMLElement, frame: HTMLIFrameElement, scroller: HTMLElement, align: boolean): void {
+function scrollIntoPane(element: HTMLElement, frame: HTMLIFrameElement, scroller: HTMLElement, align: boolean): void {
   const pane = scroller.getBoundingClientRect()
   const outer = frame.getBoundingClientRect()
   const inner = element.getBoundingClientRect()
   const top = outer.top + inner.top - pane.top
   const left = outer.left + inner.left - pane.left
   const height = visibleHeight(scroller)
-  const beyond = top + Math.min(inner.height, height - 2 * EDGE) - height + EDGE
+  const overflow = top + Math.min(inner.height, height - 2 * MARGIN) - height + MARGIN
   const sideways = left < 0 || left + inner.width > scroller.clientWidth
   scroller.scrollBy({
-    top: align || top < EDGE ? top - EDGE : Math.max(0, beyond),
+    top: align || top < MARGIN ? top - MARGIN : Math.max(0, overflow),
     left: sideways ? left - 16 : 0,
     behavior: 'instant',
   })
 }
 
-function scrollOf(event: KeyboardEvent, scroller: HTMLElement): ScrollToOptions | null {
+function scrollOptionsFor(event: KeyboardEvent, scroller: HTMLElement): ScrollToOptions | null {
   if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey || event.isComposing) return null
   if (event.shiftKey && event.key !== ' ') return null
-  const page = Math.max(STEP, visibleHeight(scroller) - 2 * EDGE)
+  const page = Math.max(STEP, visibleHeight(scroller) - 2 * MARGIN)
   const sideways = scroller.scrollWidth > scroller.clientWidth + 1
   switch (event.key) {
     case 'PageDown':

@@ -3,12 +3,12 @@ import { parseHtml } from './parse-html.ts'
 
 test.each([
   [
-    'a text that takes too long to parse says that it goes on',
+    'a text that takes too long to parse is marked as shortened',
     '<a><b><i>',
     'This is a shortened preview of a long message.',
   ],
-  ['two megabytes of ordinary mail are read to the end', '<p style="color:red"><a href="#">Hello</a></p>', 'The end'],
-  // The second one may run out of its second on a busy machine.
+  ['two megabytes of ordinary mail are parsed completely', '<p style="color:red"><a href="#">Hello</a></p>', 'The end'],
+  // The second one can exceed the time limit on a busy computer.
 ])('%s', { retry: 5 }, (_, start, end) => {
   const body = parseHtml(`${start.repeat(45_000)}<p>The end</p>`)
   expect(body.lastElementChild?.textContent).toBe(end)

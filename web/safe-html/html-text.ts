@@ -1,14 +1,14 @@
 import { parseWebUrl } from './web-url.ts'
 
-const BLOCKS = new Set('p div table dl dt dd caption tr blockquote pre h1 h2 h3 h4 h5 h6 hr'.split(' '))
+const BLOCK_TAGS = new Set('p div table dl dt dd caption tr blockquote pre h1 h2 h3 h4 h5 h6 hr'.split(' '))
 const PREFORMATTED = 'pre, [style*="white-space: pre" i], [style*="white-space:pre" i]'
-const WIDEST_INDENT = 40
-/** Those that hold words together are not among them. */
+const MAX_INDENT = 40
+/** Doesn't include non-breaking spaces. */
 const SPACES = /[ \t\r\n\f]+/
 
 /**
- * The text of sanitized HTML: each block in lines of its own, cells beside one another, lists with their signs, and the
- * address after each link.
+ * Converts sanitized HTML to text: blocks on lines of their own, cells separated by tabs, lists with markers, and links
+ * followed by their URL.
  */
 export function fragmentToText(fragment: DocumentFragment): string {
   const writer = new TextWriter()
@@ -17,107 +17,107 @@ export function fragmentToText(fragment: DocumentFragment): string {
   return collapseBlankLines(lines.map((line) => line.trimEnd()).join('\n'))
 }
 
-/** At most one empty line between two others, and none around the text. */
+/** Removes empty lines at the start and the end, and keeps at most one in between. */
 export function collapseBlankLines(text: string): string {
   return text.replace(/\n{3,}/g, '\n\n').trim()
 }
 
-/** What parts two words is known, and written, once the second one comes. */
+/** Line breaks and spaces are only written once the next word follows. */
 class TextWriter {
   text = ''
-  #lineEnds = 1
-  /** One space, or the tabs between cells. */
+  #newlines = 1
+  /** The pending space, or the pending tabs between cells. */
   #space = ''
-  /** That of an item which has no words yet. */
-  #sign = ''
+  /** The pending marker of a list item that has no text yet. */
+  #marker = ''
   #indent = ''
-  /** Of the next item. Those with letters or dots have none. */
-  #number = Number.NaN
+  /** The number of the next list item. NaN in lists that aren't numbered with digits. */
+  #nextNumber = Number.NaN
 
-  writeAll(node: Node, isKept = false): void {
+  writeAll(node: Node, isPreformatted = false): void {
     for (const child of node.childNodes) {
-      if (child instanceof Element) this.#writeElement(child, isKept || child.matches(PREFORMATTED))
+      if (child instanceof Element) this.#writeElement(child, isPreformatted || child.matches(PREFORMATTED))
       else if (!(child instanceof Text)) continue
-      else if (isKept) this.#write(child.data)
+      else if (isPreformatted) this.#write(child.data)
       else this.#writeWords(child.data)
     }
   }
 
-  #writeElement(element: Element, isKept: boolean): void {
+  #writeElement(element: Element, isPreformatted: boolean): void {
     const tag = element.localName
     if (tag === 'br') this.#endLine()
-    else if (tag === 'ul' || tag === 'ol') this.#writeList(element, isKept)
-    else if (tag === 'li') this.#writeItem(element, isKept)
-    else if (tag === 'td' || tag === 'th') this.#writeCell(element, isKept)
-    else if (BLOCKS.has(tag)) this.#writeBlock(element, isKept)
-    else this.writeAll(element, isKept)
-    if (tag === 'a') this.#writeAddress(element)
+    else if (tag === 'ul' || tag === 'ol') this.#writeList(element, isPreformatted)
+    else if (tag === 'li') this.#writeItem(element, isPreformatted)
+    else if (tag === 'td' || tag === 'th') this.#writeCell(element, isPreformatted)
+    else if (BLOCK_TAGS.has(tag)) this.#writeBlock(element, isPreformatted)
+    else this.writeAll(element, isPreformatted)
+    if (tag === 'a') this.#writeLinkUrl(element)
   }
 
-  #writeBlock(block: Element, isKept: boolean): void {
+  #writeBlock(block: Element, isPreformatted: boolean): void {
     this.#startLine()
-    this.writeAll(block, isKept)
+    this.writeAll(block, isPreformatted)
     this.#endLine()
   }
 
-  /** Whoever answers the second point needs the numbers, too. */
-  #writeList(list: Element, isKept: boolean): void {
-    const outer = this.#number
+  /** The numbers are kept, because replies often refer to them. */
+  #writeList(list: Element, isPreformatted: boolean): void {
+    const outer = this.#nextNumber
     const isNumbered = list instanceof HTMLOListElement && list.matches(':not([type]), [type="1"]')
-    this.#number = isNumbered ? list.start : Number.NaN
-    this.#writeBlock(list, isKept)
-    this.#number = outer
+    this.#nextNumber = isNumbered ? list.start : Number.NaN
+    this.#writeBlock(list, isPreformatted)
+    this.#nextNumber = outer
   }
 
-  #writeItem(item: Element, isKept: boolean): void {
+  #writeItem(item: Element, isPreformatted: boolean): void {
     this.#startLine()
-    const [sign, indent] = [this.#sign, this.#indent]
-    this.#sign = Number.isNaN(this.#number) ? '- ' : `${this.#number++}. `
-    // Where lists stand in each other a hundred times, it would be longer than all the text.
-    if (this.#indent.length < WIDEST_INDENT) this.#indent += ' '.repeat(this.#sign.length)
-    this.writeAll(item, isKept)
+    const [marker, indent] = [this.#marker, this.#indent]
+    this.#marker = Number.isNaN(this.#nextNumber) ? '- ' : `${this.#nextNumber++}. `
+    // Limited, because the indentation of deeply nested lists could be longer than the text.
+    if (this.#indent.length < MAX_INDENT) this.#indent += ' '.repeat(this.#marker.length)
+    this.writeAll(item, isPreformatted)
     this.#indent = indent
-    if (this.#sign) this.#sign = sign
-    else this.#lineEnds = 1
+    if (this.#marker) this.#marker = marker
+    else this.#newlines = 1
   }
 
-  /** The lines in a cell end before it does. */
-  #writeCell(cell: Element, isKept: boolean): void {
-    const [written, lineEnds, space] = [this.text.length, this.#lineEnds, this.#space]
-    this.writeAll(cell, isKept)
+  /** Line breaks at the end of a cell are ignored. */
+  #writeCell(cell: Element, isPreformatted: boolean): void {
+    const [written, newlines, space] = [this.text.length, this.#newlines, this.#space]
+    this.writeAll(cell, isPreformatted)
     const isEmpty = this.text.length === written
-    this.#lineEnds = isEmpty ? lineEnds : 0
+    this.#newlines = isEmpty ? newlines : 0
     this.#space = isEmpty ? `${space}\t` : '\t'
   }
 
-  #writeAddress(link: Element): void {
-    const address = link.getAttribute('href') ?? ''
-    if (parseWebUrl(address) && address !== link.textContent.trim()) this.#writeWords(` (${address})`)
+  #writeLinkUrl(link: Element): void {
+    const url = link.getAttribute('href') ?? ''
+    if (parseWebUrl(url) && url !== link.textContent.trim()) this.#writeWords(` (${url})`)
   }
 
   #startLine(): void {
-    const isAtStart = this.#lineEnds || this.#sign || this.#space.startsWith('\t')
+    const isAtStart = this.#newlines || this.#marker || this.#space.startsWith('\t')
     if (!isAtStart) this.#endLine()
   }
 
   #endLine(): void {
-    if (this.#sign) return
-    this.#lineEnds++
+    if (this.#marker) return
+    this.#newlines++
     this.#space = ''
   }
 
   #writeWords(text: string): void {
     for (const [index, word] of text.split(SPACES).entries()) {
-      if (index && !this.#lineEnds && !this.#sign) this.#space ||= ' '
+      if (index && !this.#newlines && !this.#marker) this.#space ||= ' '
       if (word) this.#write(word)
     }
   }
 
   #write(text: string): void {
-    const indent = this.#indent.slice(this.#sign.length) + this.#sign
-    this.text += '\n'.repeat(Math.min(this.#lineEnds, 2)) + (this.#lineEnds ? indent : '') + this.#space + text
-    this.#lineEnds = 0
+    const indent = this.#indent.slice(this.#marker.length) + this.#marker
+    this.text += '\n'.repeat(Math.min(this.#newlines, 2)) + (this.#newlines ? indent : '') + this.#space + text
+    this.#newlines = 0
     this.#space = ''
-    this.#sign = ''
+    this.#marker = ''
   }
 }

@@ -4,30 +4,30 @@ import { findTextLinks } from './text-links.ts'
 
 interface LinkifiedText {
   text: string
-  /** Opens a new message. Mail addresses are no links without it. */
+  /** Opens the composer. Without it, email addresses aren't linked. */
   compose?(fields: MailtoFields): void
 }
 
-/** Plain text with its web and mail addresses made into links. */
+/** Returns plain text in which URLs and email addresses are links. */
 export function linkifyText({ text, compose }: LinkifiedText): ReactNode[] {
   const pieces: ReactNode[] = []
-  let done = 0
+  let position = 0
   for (const { start, end, href, mail } of findTextLinks(text)) {
     if (mail && !compose) continue
-    pieces.push(text.slice(done, start))
-    const write =
+    pieces.push(text.slice(position, start))
+    const onClick =
       mail &&
       ((event: { preventDefault(): void }) => {
         event.preventDefault()
         compose?.(mail)
       })
-    const elsewhere = mail ? {} : { target: '_blank', rel: 'noopener noreferrer' }
+    const newTab = mail ? {} : { target: '_blank', rel: 'noopener noreferrer' }
     pieces.push(
-      <a key={start} href={href} onClick={write} {...elsewhere}>
+      <a key={start} href={href} onClick={onClick} {...newTab}>
         {text.slice(start, end)}
       </a>,
     )
-    done = end
+    position = end
   }
-  return [...pieces, text.slice(done)]
+  return [...pieces, text.slice(position)]
 }

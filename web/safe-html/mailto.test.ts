@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseMailtoUrl } from './mailto.ts'
 
-test('reads every field once, in a form ready for the composer', () => {
+test('returns all fields for the composer, without duplicate addresses', () => {
   const link =
     'MAILTO:ann@example.org,ann@example.org?cc=bo@example.org&to=cy@example.org&subject=Tea%20%26%20cake&body=a%0D%0Ab&x=1'
   expect(parseMailtoUrl(link)).toEqual({
@@ -21,12 +21,12 @@ test.each([
   ['two subjects', 'mailto:a@example.org?subject=a&subject=b'],
   ['a fragment', 'mailto:a@example.org#x'],
   ['a trailing "&"', 'mailto:a@example.org?subject=a&'],
-  ['21 pairs', `mailto:a@example.org?${Array(21).fill('x=1').join('&')}`],
+  ['21 parameters', `mailto:a@example.org?${Array(21).fill('x=1').join('&')}`],
   ['101 addresses', `mailto:${people(101)}`],
-  ['a header slipped into the subject', 'mailto:a@example.org?subject=a%0D%0ABcc:b@example.org'],
+  ['a header injected into the subject', 'mailto:a@example.org?subject=a%0D%0ABcc:b@example.org'],
   ['a name with its address', 'mailto:Ann%20%3Ca@example.org%3E'],
   ['a domain without a dot', 'mailto:a@localhost'],
   ['broken encoding', 'mailto:a%@example.org'],
-])('refuses %s', (_, link) => {
+])('rejects %s', (_, link) => {
   expect(parseMailtoUrl(link)).toBeNull()
 })

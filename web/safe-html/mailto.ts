@@ -9,18 +9,18 @@ export interface MailtoFields {
 const HEADERS = ['to', 'cc', 'bcc', 'subject', 'body'] as const
 type Header = (typeof HEADERS)[number]
 
-const LONGEST_LINK = 16_384
-const MOST_PAIRS = 20
-const MOST_ADDRESSES = 100
-const LONGEST_ADDRESS = 320
-const LONGEST_SUBJECT = 998
+const MAX_LINK_LENGTH = 16_384
+const MAX_PARAMETERS = 20
+const MAX_ADDRESSES = 100
+const MAX_ADDRESS_LENGTH = 320
+const MAX_SUBJECT_LENGTH = 998
 
 const CONTROL = /\p{Cc}/u
 const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;.]+(?:\.[^\s<>@,;.]+)+$/
 
-/** What a mailto link fills into a new message, or nothing when any part of it is not plainly sound. */
+/** Returns the fields for a new message from a mailto link, or null if any part of it is suspicious. */
 export function parseMailtoUrl(link: string): MailtoFields | null {
-  if (!/^mailto:/i.test(link) || link.length > LONGEST_LINK) return null
+  if (!/^mailto:/i.test(link) || link.length > MAX_LINK_LENGTH) return null
   if (link.includes('#') || CONTROL.test(link)) return null
   const values = readValues(link.slice('mailto:'.length))
   if (!values || values.subject.length > 1 || values.body.length > 1) return null
@@ -29,11 +29,11 @@ export function parseMailtoUrl(link: string): MailtoFields | null {
   const cc = addressList(values.cc)
   const bcc = addressList(values.bcc)
   const all = [...to, ...cc, ...bcc]
-  if (all.length > MOST_ADDRESSES || !all.every(isAddress)) return null
+  if (all.length > MAX_ADDRESSES || !all.every(isAddress)) return null
 
   const subject = values.subject[0] ?? ''
   const body = values.body[0] ?? ''
-  if (subject.length > LONGEST_SUBJECT || CONTROL.test(subject) || CONTROL.test(body.replace(/[\t\n\r]/g, '')))
+  if (subject.length > MAX_SUBJECT_LENGTH || CONTROL.test(subject) || CONTROL.test(body.replace(/[\t\n\r]/g, '')))
     return null
   return {
     to: to.join(', '),
@@ -45,10 +45,10 @@ export function parseMailtoUrl(link: string): MailtoFields | null {
 }
 
 function readValues(rest: string): Record<Header, string[]> | null {
-  const mark = rest.indexOf('?')
-  const address = mark < 0 ? rest : rest.slice(0, mark)
-  const pairs = mark < 0 ? [] : rest.slice(mark + 1).split('&')
-  if (pairs.length > MOST_PAIRS) return null
+  const queryStart = rest.indexOf('?')
+  const address = queryStart < 0 ? rest : rest.slice(0, queryStart)
+  const pairs = queryStart < 0 ? [] : rest.slice(queryStart + 1).split('&')
+  if (pairs.length > MAX_PARAMETERS) return null
   const values: Record<Header, string[]> = { to: [], cc: [], bcc: [], subject: [], body: [] }
   try {
     values.to.push(decodeURIComponent(address))
@@ -75,5 +75,5 @@ function addressList(values: string[]): string[] {
 }
 
 function isAddress(address: string): boolean {
-  return address.length <= LONGEST_ADDRESS && ADDRESS.test(address) && !CONTROL.test(address)
+  return address.length <= MAX_ADDRESS_LENGTH && ADDRESS.test(address) && !CONTROL.test(address)
 }

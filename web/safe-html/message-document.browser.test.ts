@@ -46,11 +46,11 @@ test.each([
     '<p>Hi</p>',
   ],
   [
-    'foreign sizes',
+    'sizes outside the limits',
     '<p style="font-size:9px;width:1601px;margin:-4px 0 0 70px;border:1px solid">Hi</p>',
     '<p style="margin-right: 0px; margin-bottom: 0px;">Hi</p>',
   ],
-  ['a second element of an id', '<i id="a">1</i><i id="a">2</i>', '<i id="a">1</i><i>2</i>'],
+  ['duplicate ids', '<i id="a">1</i><i id="a">2</i>', '<i id="a">1</i><i>2</i>'],
   [
     'list attributes elsewhere',
     '<p start="2" type="1">Hi</p><ol start="2" reversed="" type="i"><li value="1000001">x</li></ol>',
@@ -61,13 +61,13 @@ test.each([
 })
 
 test.each([
-  ['a button that is hidden from Outlook alone', '<a style="mso-hide:all"><b style="mso-hide:all">Go</b></a>'],
-  ['text with a size of its own', '<div style="font-size:0"><p style="font:14px Arial">Go</p></div>'],
+  ['a button that is only hidden in Outlook', '<a style="mso-hide:all"><b style="mso-hide:all">Go</b></a>'],
+  ['text with its own font size', '<div style="font-size:0"><p style="font:14px Arial">Go</p></div>'],
 ])('keeps %s', (_, given) => {
   expect(body(given).parsed.body.textContent).toBe('Go')
 })
 
-test('links show where they lead, and stay inside the message when they point there', () => {
+test('links show their URL in the tooltip, and links within the message stay in it', () => {
   const { parsed } = body(
     '<a href="https://example.org/a b">web</a><a href="mailto:ann@example.org?subject=Hi">mail</a><a href="#part%20two">no</a>' +
       '<a href="#body">part</a><a href="#">top</a><h2><a name="body">Body</a></h2>',
@@ -104,7 +104,7 @@ test('shows embedded images, and remote ones only when allowed', () => {
   expect(shown.images[2]!.dataset.tavroNonContentImage).toBe('true')
 })
 
-test('keeps the plain part of a style sheet, also when an office program wrapped it in comment marks', () => {
+test('keeps the harmless part of a style sheet, also if an office program wrapped it in a comment', () => {
   const sheet = `<style><!--
     /* Font Definitions */ @font-face { font-family: Calibri; src: url(https://x.test/f.woff) }
     p.MsoNormal, li.MsoNormal { margin: 0in; margin-bottom: .0001pt; font-size: 11px; font-family: Calibri; background: url(https://x.test/a.png) }
@@ -122,7 +122,7 @@ test('keeps the plain part of a style sheet, also when an office program wrapped
   expect(body(`<style>${'p{width:1px}'.repeat(250)}</style>`).sheet.match(/width/g)).toHaveLength(200)
 })
 
-test('folds old attributes into the style', () => {
+test('converts presentational attributes to styles', () => {
   const html =
     '<table width="600" align="center" bgcolor="ffeedd"><tbody><tr><td valign="top" align="right" width="50%">Hi</td></tr></tbody></table>'
   expect(body(html).html).toBe(
@@ -131,18 +131,18 @@ test('folds old attributes into the style', () => {
   expect(body(html, { original: true }).html).toContain('background-color: rgb(255, 238, 221)')
 })
 
-test('the whole page may run from right to left', () => {
+test('keeps the direction of a right-to-left page', () => {
   expect(
     body('<!doctype html><html dir="rtl"><head><style>p { width: 9px }</style></head><body class="x"><p>שלום').html,
   ).toBe('<div dir="rtl"><p>שלום</p></div>')
 })
 
-test('text grows with the chosen size', () => {
+test('scales text to the selected size', () => {
   const { parsed } = body('<p style="font-size:10px;line-height:1.5">Hi</p>', { scale: 1.15 })
   expect(parsed.querySelector('p')!.getAttribute('style')).toBe('font-size: 12px; line-height: 1.5;')
 })
 
-test('a file preview can be read and nothing more', () => {
+test('a file preview has no links that can be followed', () => {
   const preview = sanitizeFilePreviewHtml(
     '<a href="https://x.test">a</a><a href="mailto:a@x.test">b</a><a href="#">c</a>',
   )
@@ -150,18 +150,18 @@ test('a file preview can be read and nothing more', () => {
   expect(links.map((link) => [link.getAttribute('href'), { ...link.dataset }])).toEqual(Array(3).fill([null, {}]))
 })
 
-test('knows a remote image', () => {
+test('recognizes remote images', () => {
   expect(safeRemoteImageUrl(' http://x.test/a b.png ')).toBe('https://x.test/a%20b.png')
   expect(
     ['cid:a', '/a.png', 'data:image/png;base64,AA', 'https://me@x.test/a', 'ftp://x.test'].map(safeRemoteImageUrl),
   ).toEqual(Array(5).fill(null))
   expect(hasRemoteImages('<style>a</style><table><img src="//x.test/a">')).toBe(true)
   expect(hasRemoteImages('<img src="cid:a"> https://x.test/a.png')).toBe(false)
-  // Names that stand in for the document's own members.
+  // Such names would shadow members of the document (DOM clobbering).
   expect(hasRemoteImages(`<img name="images"><img name="write"><img name="body">${' <br>'.repeat(500)}`)).toBe(false)
 })
 
-test('only frames of Safari and its kin may run scripts, which their policy forbids', () => {
+test('only frames in WebKit browsers may run scripts, which their security policy forbids anyway', () => {
   for (const name of ['Version/18.0 Safari/605.1.15', 'CriOS/140.0 Mobile/15E148 Safari/604.1'])
     expect(messageFrameSandbox(`Mozilla/5.0 (iPhone) AppleWebKit/605.1.15 ${name}`)).toContain('allow-scripts')
   expect(messageFrameSandbox(navigator.userAgent)).not.toContain('allow-scripts')

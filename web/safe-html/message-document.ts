@@ -1,11 +1,11 @@
-import { sanitizeText } from './sanitize-text.ts'
 import { contentIdOf } from './content-id.ts'
-import { markOversizedTables } from './oversized-tables.ts'
 import { sanitizeToFragment } from './html-sanitizer.ts'
 import { parseMailtoUrl } from './mailto.ts'
-import { isInvisible, filterAttribute, sanitizeMessageStyles } from './message-styles.ts'
+import { filterAttribute, isInvisible, sanitizeMessageStyles } from './message-styles.ts'
 import { baseStyles, colorTheme, FILE_PREVIEW_STYLES } from './message-theme.ts'
+import { markOversizedTables } from './oversized-tables.ts'
 import { parseHtml } from './parse-html.ts'
+import { sanitizeText } from './sanitize-text.ts'
 import { parseWebUrl } from './web-url.ts'
 
 const TAGS =
@@ -15,22 +15,22 @@ const ATTRIBUTES =
   'colspan rowspan scope start reversed value type dir lang href src alt style width height align valign role class ' +
   'id name bgcolor color border'
 
-const LONGEST_ADDRESS = 4_096
-const LONGEST_ALT = 200
-/** Characters of a data URL; a larger picture stays an attachment. */
+const MAX_URL_LENGTH = 4_096
+const MAX_ALT_LENGTH = 200
+/** In characters of the data URL. Larger images remain attachments. */
 export const EMBEDDED_IMAGE_LIMIT = 1_500_000
 const EMBEDDED_IMAGE = /^data:image\/(?:png|jpeg|gif|webp);base64,/
 const ID = /^[\p{L}\p{Nd}_:.~-]{1,256}$/u
 
 /**
- * What only tables of data have: headings, and lines, without which their columns would run together. Marked here, as a
- * style sheet that asks for them itself takes long over a large table.
+ * Only data tables have headers and borders. Once the borders are removed, their columns need padding. The tables are
+ * marked here, because the equivalent CSS selectors are slow for large tables.
  */
-const DATA = 'table > caption, table > thead, table > tbody > tr > th, table[border]:not([border="0"])'
+const DATA_TABLE_PARTS = 'table > caption, table > thead, table > tbody > tr > th, table[border]:not([border="0"])'
 
 export type InlineImages = ReadonlyMap<string, string>
 
-/** The whole document of a message: filtered, with a security policy of its own, ready for a frame's `srcdoc`. */
+/** Builds the document of a message for a frame's `srcdoc`: sanitized, and with its own security policy. */
 export function buildMessageDocument(
   html: string,
   inlineImages: InlineImages = new Map(),
@@ -42,7 +42,7 @@ export function buildMessageDocument(
   const fragment = sanitize(html)
   for (const image of fragment.querySelectorAll('img')) markNonContentImage(image)
   const sheet = sanitizeMessageStyles(fragment, originalColors, scale)
-  for (const sign of fragment.querySelectorAll(DATA)) sign.closest('table')!.dataset.tavroSpaced = ''
+  for (const part of fragment.querySelectorAll(DATA_TABLE_PARTS)) part.closest('table')!.dataset.tavroSpaced = ''
   for (const element of fragment.querySelectorAll('*')) checkAttributes(element)
   markOversizedTables(fragment)
   const targets = keepFirstIds(fragment)
@@ -51,7 +51,7 @@ export function buildMessageDocument(
   return serialize(fragment, [sheet, baseStyles(scale), colorTheme(originalColors)], remoteImages, originalColors)
 }
 
-/** Made for a frame without any permissions: nothing in it can be followed, and it scrolls by itself. */
+/** For a frame without any permissions: no link can be followed, and the frame scrolls itself. */
 export function sanitizeFilePreviewHtml(html: string, inlineImages: InlineImages = new Map()): string {
   const preview = new DOMParser().parseFromString(buildMessageDocument(html, inlineImages), 'text/html')
   for (const link of preview.querySelectorAll('a')) {
@@ -62,9 +62,9 @@ export function sanitizeFilePreviewHtml(html: string, inlineImages: InlineImages
 }
 
 /**
- * The reader measures and wires the frame, so the frame shares its origin; what keeps it harmless is that nothing in
- * it can run. Safari, like every browser on an iPhone, calls no listener inside a frame that may not run scripts, not
- * even the reader's own.
+ * The frame shares the page's origin, because the reader measures it and listens to its events. It is safe because
+ * nothing in it can run. WebKit browsers, which includes all browsers on an iPhone, don't call any event listeners in a
+ * frame that may not run scripts, not even those of the reader.
  */
 export function messageFrameSandbox(userAgent: string): string {
   const safari = userAgent.includes('AppleWebKit/') && !/Chrome\/|Chromium\/|Edg\/|OPR\//.test(userAgent)
@@ -80,7 +80,7 @@ export function hasRemoteImages(html: string): boolean {
 export function safeRemoteImageUrl(source: string): string | null {
   const trimmed = source.trim()
   const url = parseWebUrl(trimmed.startsWith('//') ? `https:${trimmed}` : trimmed)
-  if (!url || source.length > LONGEST_ADDRESS) return null
+  if (!url || source.length > MAX_URL_LENGTH) return null
   url.protocol = 'https:'
   return url.href
 }
@@ -88,10 +88,10 @@ export function safeRemoteImageUrl(source: string): string | null {
 function sanitize(html: string): DocumentFragment {
   const source = parseHtml(html)
   const fragment = sanitizeToFragment(source, TAGS.split(' '), ATTRIBUTES.split(' '), {
-    // Names cannot shadow anything here: no script runs in the frame, and link targets need their ids.
+    // DOM clobbering is harmless here, because no script runs in the frame. Links within the message need the ids.
     SANITIZE_DOM: false,
   })
-  // Hebrew and Arabic mail often says once for the whole page which way it runs.
+  // Hebrew and Arabic mail often sets the direction on the html or body element.
   if (source.closest<HTMLElement>('[dir]')?.dir === 'rtl') {
     const page = fragment.ownerDocument.createElement('div')
     page.dir = 'rtl'
@@ -115,7 +115,7 @@ function checkAttributes(element: Element): void {
   element.removeAttribute('border')
   const only = (tags: string, pattern: RegExp) => (value: string) => element.matches(tags) && pattern.test(value)
   const number = (value: string) => /^-?\d{1,7}$/.test(value) && Math.abs(Number(value)) <= 1_000_000
-  // A browser lays out every column that is named, however many.
+  // Browsers lay out all columns that a colspan creates.
   filterAttribute(element, 'colspan', (value) => /^\d{1,2}$/.test(value))
   filterAttribute(element, 'rowspan', (value) => /^\d{1,3}$/.test(value))
   filterAttribute(element, 'start', (value) => element.matches('ol') && number(value))
@@ -126,7 +126,7 @@ function checkAttributes(element: Element): void {
   filterAttribute(element, 'lang', (value) => /^[a-z]{2,8}(?:-[a-z\d]{1,8})*$/i.test(value))
 }
 
-/** Leaves each id on the first element that has it; old anchors by name become ids. */
+/** Keeps each id only on the first element. Old anchors with a name get it as an id. */
 function keepFirstIds(fragment: DocumentFragment): Set<string> {
   const ids = new Set<string>()
   for (const element of fragment.querySelectorAll('*')) {
@@ -141,21 +141,21 @@ function keepFirstIds(fragment: DocumentFragment): Set<string> {
 }
 
 function rewriteLink(link: HTMLAnchorElement, targets: Set<string>): void {
-  const address = link.getAttribute('href') ?? ''
+  const href = link.getAttribute('href') ?? ''
   link.removeAttribute('href')
-  if (address.startsWith('#')) {
-    linkWithin(link, decode(address.slice(1)), targets)
+  if (href.startsWith('#')) {
+    linkWithin(link, decode(href.slice(1)), targets)
     return
   }
 
-  const mail = parseMailtoUrl(address)
+  const mail = parseMailtoUrl(href)
   if (mail) {
-    link.href = address
-    link.dataset.tavroMailto = address
+    link.href = href
+    link.dataset.tavroMailto = href
     link.title = mail.to ? `Write to ${mail.to}` : 'Write an email'
     return
   }
-  const url = parseWebUrl(address)
+  const url = parseWebUrl(href)
   if (!url) return
   link.href = url.href
   link.target = '_blank'
@@ -189,13 +189,13 @@ function embeddedImage(source: string, inlineImages: InlineImages): string | nul
   return data && data.length < EMBEDDED_IMAGE_LIMIT && EMBEDDED_IMAGE.test(data) ? data : null
 }
 
-/** A link that showed only pictures stays readable by the description of the last. */
+/** If a link contained only images, it gets the description of the last one as text. */
 function removeImage(image: HTMLImageElement): void {
   const link = image.closest('a')
   const description = new Text()
   image.replaceWith(description)
   const empty = link && !link.querySelector('img') && !link.textContent.trim()
-  if (empty) description.data = image.alt.slice(0, LONGEST_ALT)
+  if (empty) description.data = image.alt.slice(0, MAX_ALT_LENGTH)
 }
 
 function decode(text: string): string | null {
@@ -206,7 +206,7 @@ function decode(text: string): string | null {
   }
 }
 
-/** Assembled in a document without a window: images in the fragment must not load before the frame's policy holds. */
+/** Built in a document without a window, so that no images load before the security policy of the frame applies. */
 function serialize(body: DocumentFragment, styles: string[], remoteImages: boolean, originalColors: boolean): string {
   const document = new DOMParser().parseFromString('<!doctype html>', 'text/html')
   const meta = (attributes: Record<string, string>) => {
@@ -218,7 +218,7 @@ function serialize(body: DocumentFragment, styles: string[], remoteImages: boole
     meta({ charset: 'utf-8' }),
     meta({ 'http-equiv': 'Content-Security-Policy', content: securityPolicy(remoteImages) }),
     meta({ name: 'referrer', content: 'no-referrer' }),
-    // Firefox looks up the hosts of links unless the frame itself says no, which tells the sender that it was opened.
+    // Otherwise Firefox resolves the hosts of links in advance, which tells the sender that the message was opened.
     meta({ 'http-equiv': 'x-dns-prefetch-control', content: 'off' }),
     meta({ name: 'color-scheme', content: originalColors ? 'light' : 'dark' }),
     ...styles.map((style) => styleElement(document, style)),

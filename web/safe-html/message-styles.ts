@@ -1,4 +1,4 @@
-/** Properties that take one of a few words, and the words that a message may use. */
+/** Properties with keywords as values, and the values that are allowed. */
 const MESSAGE_STYLE_RULES: Record<string, RegExp> = {
   'text-align': /^(?:left|right|center|justify|start|end)$/,
   'vertical-align': /^(?:top|middle|bottom|baseline)$/,
@@ -10,27 +10,27 @@ const MESSAGE_STYLE_RULES: Record<string, RegExp> = {
 }
 
 const SIDES = ['top', 'right', 'bottom', 'left']
-const WIDEST = 1_600
-const WIDEST_SPACE = 64
-const LARGEST_TEXT = 64
-/** In any unit: office programs write "0in" and "0.0001pt". */
-const NOTHING = /^0(?:\.00\d*)?[a-z]*$/
+const MAX_WIDTH = 1_600
+const MAX_SPACING = 64
+const MAX_TEXT_SIZE = 64
+/** In any unit. Office programs write "0in" and "0.0001pt". */
+const ZERO_LENGTH = /^0(?:\.00\d*)?[a-z]*$/
 
-const LONGEST_SHEET = 65_536
-const MOST_RULES = 200
-const MOST_LOOKS = 200_000_000
-const LONGEST_SELECTOR = 512
+const MAX_SHEET_LENGTH = 65_536
+const MAX_RULES = 200
+const MAX_SELECTOR_CHECKS = 200_000_000
+const MAX_SELECTOR_LENGTH = 512
 const SELECTOR = /^[a-z0-9_.#* >+,-]+$/i
 const WIDTH_CONDITION = String.raw`\(m(?:in|ax)-width:\s*\d{2,4}px\)`
 const MEDIA = new RegExp(`^(?:(?:only )?screen and )?${WIDTH_CONDITION}(?: and ${WIDTH_CONDITION})*$`)
 
-function isAllowedLength(value: string, largest: number, percentages = false, auto = false): boolean {
-  if (NOTHING.test(value) || (auto && value === 'auto')) return true
+function isAllowedLength(value: string, max: number, percentages = false, auto = false): boolean {
+  if (ZERO_LENGTH.test(value) || (auto && value === 'auto')) return true
   const [, digits, unit] = /^(\d+(?:\.\d+)?)(px|em|rem|%)$/.exec(value) ?? []
   const amount = Number(digits)
   if (unit === '%') return percentages && amount <= 100
-  if (unit === 'px') return amount <= largest
-  return amount <= Math.min(6, largest / 16)
+  if (unit === 'px') return amount <= max
+  return amount <= Math.min(6, max / 16)
 }
 
 function isAllowedColor(value: string): boolean {
@@ -39,13 +39,16 @@ function isAllowedColor(value: string): boolean {
   )
 }
 
-/** "10px" at 1.15 is "12px": pixels grow with the reader's text size, everything else follows by itself. */
+/**
+ * Scales pixel lengths with the reader's text size, so that "10px" becomes "12px" at 1.15. Relative units follow by
+ * themselves.
+ */
 function scalePixelLength(value: string, scale: number): string {
   if (scale === 1 || !/^\d+(?:\.\d+)?px$/.test(value)) return value
   return `${Math.round(Number.parseFloat(value) * scale)}px`
 }
 
-/** A fresh declaration block with what a message may decide about its looks. */
+/** Returns a new declaration block with only the styles that a message may use. */
 function filterCssDeclarations(
   declarations: CSSStyleDeclaration,
   keepPriority = false,
@@ -62,11 +65,12 @@ function filterCssDeclarations(
   const scaled = (value: string) => scalePixelLength(value, scale)
 
   for (const [property, allowed] of Object.entries(MESSAGE_STYLE_RULES)) keep(property, (value) => allowed.test(value))
-  for (const property of ['width', 'max-width']) keep(property, (value) => isAllowedLength(value, WIDEST, true, true))
-  // The parser has already split the shorthands, so one bad side does not cost the other three.
+  for (const property of ['width', 'max-width'])
+    keep(property, (value) => isAllowedLength(value, MAX_WIDTH, true, true))
+  // The parser has split the shorthand properties, so one invalid side doesn't affect the others.
   for (const side of SIDES) {
-    keep(`margin-${side}`, (value) => isAllowedLength(value, WIDEST_SPACE, false, true))
-    keep(`padding-${side}`, (value) => isAllowedLength(value, WIDEST_SPACE))
+    keep(`margin-${side}`, (value) => isAllowedLength(value, MAX_SPACING, false, true))
+    keep(`padding-${side}`, (value) => isAllowedLength(value, MAX_SPACING))
   }
   if (keepColors) for (const property of ['color', 'background-color']) keep(property, isAllowedColor)
   keep('font-size', (value) => isReadableLength(value, 10, 0.65), scaled)
@@ -74,19 +78,19 @@ function filterCssDeclarations(
   return kept
 }
 
-function isReadableLength(value: string, leastPixels: number, leastEms: number): boolean {
-  const least = value.endsWith('px') ? leastPixels : leastEms
-  return isAllowedLength(value, LARGEST_TEXT) && Number.parseFloat(value) >= least
+function isReadableLength(value: string, minPixels: number, minEms: number): boolean {
+  const min = value.endsWith('px') ? minPixels : minEms
+  return isAllowedLength(value, MAX_TEXT_SIZE) && Number.parseFloat(value) >= min
 }
 
-/** Takes all style elements out of the message and returns what may stay of them. */
+/** Removes all style elements from the message and returns the allowed rules. */
 function filterStyleSheets(fragment: DocumentFragment, keepColors: boolean, scale: number): string {
   const elements = [...fragment.querySelectorAll('style')]
   const source = elements.map((element) => element.textContent).join('\n')
   for (const element of elements) element.remove()
-  if (!source.trim() || source.length > LONGEST_SHEET) return ''
+  if (!source.trim() || source.length > MAX_SHEET_LENGTH) return ''
 
-  let budget = MOST_RULES
+  let budget = MAX_RULES
   const filterRules = (rules: Iterable<CSSRule>, depth: number): string => {
     const kept: string[] = []
     for (const rule of rules) {
@@ -103,11 +107,14 @@ function filterStyleSheets(fragment: DocumentFragment, keepColors: boolean, scal
   return isCostly(sheet, fragment) ? '' : sheet
 }
 
-/** A selector may have to look at everything that an element stands in, for every element. */
+/**
+ * Whether matching the selectors could take too long. A descendant selector may have to check all ancestors of each
+ * element.
+ */
 function isCostly(sheet: string, fragment: DocumentFragment): boolean {
-  let looks = MOST_LOOKS / sheet.split(/[{,]/).length
+  let checksLeft = MAX_SELECTOR_CHECKS / sheet.split(/[{,]/).length
   for (let element of fragment.querySelectorAll('*')) {
-    for (; element.parentElement; element = element.parentElement) if (looks-- <= 0) return true
+    for (; element.parentElement; element = element.parentElement) if (checksLeft-- <= 0) return true
   }
   return false
 }
@@ -123,7 +130,7 @@ function parseSheet(source: string): CSSRule[] {
 }
 
 function filterStyleRule(rule: CSSStyleRule, keepColors: boolean, scale: number): string {
-  if (rule.selectorText.length > LONGEST_SELECTOR || !SELECTOR.test(rule.selectorText)) return ''
+  if (rule.selectorText.length > MAX_SELECTOR_LENGTH || !SELECTOR.test(rule.selectorText)) return ''
   const { cssText } = filterCssDeclarations(rule.style, true, keepColors, scale)
   return cssText && `${rule.selectorText} { ${cssText} }`
 }
@@ -136,15 +143,15 @@ function isHiddenElement(element: Element, style: CSSStyleDeclaration): boolean 
 }
 
 /**
- * Only Outlook obeys this mark: newsletters hide their buttons from it and give it others in their place. Mere text that
- * carries it is a preview for the list.
+ * Only Outlook supports `mso-hide`. Newsletters use it to replace their buttons there. Plain text with it is the
+ * preview text for the message list.
  */
 function isOutlookPreview(element: Element): boolean {
   if (!/(?:^|;)\s*mso-hide\s*:\s*all\b/i.test(element.getAttribute('style') ?? '')) return false
   return !element.closest('a') && !element.querySelector('a, img, table')
 }
 
-/** What can be seen inside an element whose own text has no size. */
+/** Content that is visible inside an element with a font size of 0. */
 const RESIZED_CONTENT = 'img, table, [style*="font-size" i], [style*="font:" i], [class]'
 
 export function isInvisible(style: CSSStyleDeclaration): boolean {
@@ -156,25 +163,29 @@ function isZero(value: string): boolean {
 }
 
 /**
- * Removes what the sender hid, and rebuilds every inline style and old presentational attribute from the allowed
- * declarations. Returns the filtered style sheet.
+ * Removes hidden content, and reduces all inline styles and presentational attributes to the allowed ones. Returns the
+ * filtered style sheet.
  */
 export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = false, scale = 1): string {
   removeHiddenElements(fragment)
   const sheet = filterStyleSheets(fragment, keepColors, scale)
   for (const element of fragment.querySelectorAll<HTMLElement>('*')) {
     rebuildStyle(element, keepColors, scale)
-    filterAttribute(element, 'role', (role) => role === 'presentation' || (role === 'table' && element.matches('table')))
+    filterAttribute(
+      element,
+      'role',
+      (role) => role === 'presentation' || (role === 'table' && element.matches('table')),
+    )
     filterAttribute(element, 'class', (names) => /^[a-z0-9_ -]{1,512}$/i.test(names))
     filterAttribute(element, 'id', (id) => /^[\p{L}\p{Nd}_:.~-]{1,512}$/u.test(id))
   }
-  if (!fragment.querySelector(DEEP)) return sheet
+  if (!fragment.querySelector(DEEPLY_NESTED)) return sheet
   for (const element of fragment.querySelectorAll<HTMLElement>('[style*="inline-block"]')) element.style.display = ''
   return sheet.replaceAll(/display: inline-block[^;]*;/g, '')
 }
 
-/** Chromium crashes over some hundred inline blocks in each other. */
-const DEEP = `*${' > *'.repeat(200)}`
+/** Chromium crashes if a few hundred inline blocks are nested. */
+const DEEPLY_NESTED = `*${' > *'.repeat(200)}`
 
 export function removeHiddenElements(fragment: DocumentFragment): void {
   const styled = [...fragment.querySelectorAll<HTMLElement>('[style]:not(img)')]
@@ -192,7 +203,7 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
     if (value && !style.getPropertyValue(property) && allowed(value)) style.setProperty(property, value)
   }
 
-  fold('width', 'width', (value) => isAllowedLength(value, WIDEST, true), widthOf)
+  fold('width', 'width', (value) => isAllowedLength(value, MAX_WIDTH, true), widthOf)
   if (!element.matches('table')) fold('align', 'text-align', (value) => ALIGNMENT.test(value), alignmentOf)
   else if (lowerCase(element.getAttribute('align') ?? '') === 'center' && !style.marginLeft && !style.marginRight) {
     style.setProperty('margin-inline', 'auto')
@@ -217,7 +228,7 @@ function widthOf(value: string): string {
   return digits ? `${digits}${percent || 'px'}` : ''
 }
 
-/** As browsers read the old attribute: it places the tables inside, too, but not the text in them. */
+/** Browsers treat the `align` attribute like these values: they also align nested tables, but not the text in them. */
 function alignmentOf(value: string): string {
   return lowerCase(value).replace(/^(?:left|center|right)$/, '-webkit-$&')
 }
@@ -226,7 +237,7 @@ function colorOf(value: string): string {
   return lowerCase(value).replace(/^(?:[0-9a-f]{3}|[0-9a-f]{6})$/, '#$&')
 }
 
-/** Drops the attribute unless its value is allowed. */
+/** Removes the attribute unless its value is allowed. */
 export function filterAttribute(element: Element, name: string, allowed: (value: string) => boolean): void {
   const value = element.getAttribute(name)
   if (value !== null && !allowed(value)) element.removeAttribute(name)

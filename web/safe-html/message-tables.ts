@@ -1,18 +1,18 @@
 /**
- * Makes the tables of a message fit. Newsletters place their columns with tables: those are laid out anew for a narrow
- * pane. A table of data keeps its columns and is scaled down as a whole.
+ * The result of fitting a message into the pane. Newsletters use tables for their layout, which is reflowed in a narrow
+ * pane. Data tables keep their columns and are scaled down as a whole.
  */
 export interface Measurement {
-  /** Something is wider than the pane by itself. */
+  /** Whether some content is wider than the pane. */
   wide: boolean
   width: number
   height: number
 }
 
 interface MessageTables {
-  /** The tables whose sizes matter to their environment. */
+  /** The tables that affect the size of the message. */
   tables: HTMLTableElement[]
-  /** Starts from the message as it was sent every time, so nothing adds up. */
+  /** Restores the original message first, so that repeated calls give the same result. */
   measure(width: number, fit: boolean): Measurement
 }
 
@@ -28,14 +28,14 @@ const PARAGRAPHS = 'p'
 const HEADINGS = 'h1, h2, h3, h4, h5, h6'
 const BLOCKS = 'div, p, h1, h2, h3, h4, h5, h6, li, td, th, blockquote, dd, dt, pre'
 
-const NARROWEST_CELL = 160
-/** Wide data wraps its text before it is scaled further down than this. */
-const LEAST_SCALE = 0.5
+const MIN_CELL_WIDTH = 160
+/** Wide data tables wrap their text before they are scaled down further than this. */
+const MIN_SCALE = 0.5
 
 export function isLayoutTable(table: HTMLTableElement): boolean {
   const role = table.getAttribute('role')
   if (role === 'presentation') return true
-  if (role === 'table' || own(table, 'caption, thead, th').length) return false
+  if (role === 'table' || ownElements(table, 'caption, thead, th').length) return false
   const rows = [...table.rows]
   if (!rows.length) return false
   if (rows.every((row) => row.cells.length === 1) && table.querySelector(`${PARAGRAPHS}, ${HEADINGS}, table`))
@@ -44,46 +44,48 @@ export function isLayoutTable(table: HTMLTableElement): boolean {
   if (rows.length > 1 || cells.length < 2) return false
   const empty = (cell: Element) => !textOf(cell) && !cell.querySelector('img, table')
   if (cells.some(empty) && cells.some((cell) => textOf(cell).length >= 12)) return true
-  return cells.every((cell) => own(cell, HEADINGS).length && own(cell, PARAGRAPHS).some((p) => textOf(p).length > 40))
+  return cells.every(
+    (cell) => ownElements(cell, HEADINGS).length && ownElements(cell, PARAGRAPHS).some((p) => textOf(p).length > 40),
+  )
 }
 
 export function prepareMessageTables(body: HTMLElement): MessageTables {
-  const tops = findTopTables(body)
-  const depths = Math.max(-1, ...tops.map((top) => top.depth)) + 1
-  const levels = Array.from({ length: depths }, (_, depth) => tops.filter((top) => top.depth === depth))
-  const forced = forcedStyles()
+  const topTables = findTopTables(body)
+  const depths = Math.max(-1, ...topTables.map((top) => top.depth)) + 1
+  const levels = Array.from({ length: depths }, (_, depth) => topTables.filter((top) => top.depth === depth))
+  const overrides = createStyleOverrides()
 
   function* fitTable({ table, layout, wrapper }: TopTable, fit: boolean): Steps<boolean> {
-    const room = contentWidth(containerOf(table))
+    const availableWidth = contentWidth(containerOf(table))
     yield
-    // A layout table says how wide it wants to be; the cap of the base styles would hide that.
-    if (layout) forced.set(table, { 'max-width': 'none' })
+    // The `max-width` of the base styles would hide the width that a layout table needs.
+    if (layout) overrides.set(table, { 'max-width': 'none' })
     yield
-    const wide = table.offsetWidth > room + 1 || table.scrollWidth > room + 1
+    const wide = table.offsetWidth > availableWidth + 1 || table.scrollWidth > availableWidth + 1
     if (layout && fit) {
       const narrow = wide || layoutTables(table).some(isCrampedTable)
       yield
-      if (narrow) yield* reflow(table, room, forced)
-      else forced.set(table, { 'max-width': '100%' })
+      if (narrow) yield* reflow(table, availableWidth, overrides)
+      else overrides.set(table, { 'max-width': '100%' })
       return wide
     }
     if (!wide) return false
 
     yield
-    forced.set(wrapper, { width: '100%', height: 'auto' })
+    overrides.set(wrapper, { width: '100%', height: 'auto' })
     table.before(wrapper)
     wrapper.append(table)
-    if (!layout) forced.set(table, { width: 'max-content', 'max-width': `${room / LEAST_SCALE}px` })
+    if (!layout) overrides.set(table, { width: 'max-content', 'max-width': `${availableWidth / MIN_SCALE}px` })
     yield
-    const width = Math.ceil(Math.max(room, table.offsetWidth, table.scrollWidth))
+    const width = Math.ceil(Math.max(availableWidth, table.offsetWidth, table.scrollWidth))
     yield
-    forced.set(table, { width: `${width}px`, 'max-width': 'none' })
+    overrides.set(table, { width: `${width}px`, 'max-width': 'none' })
     yield
-    const scale = fit ? room / width : 1
+    const scale = fit ? availableWidth / width : 1
     const height = Math.ceil(table.offsetHeight * scale)
     yield
-    forced.set(wrapper, { width: fit ? '100%' : `${width}px`, height: `${height}px` })
-    forced.set(table, {
+    overrides.set(wrapper, { width: fit ? '100%' : `${width}px`, height: `${height}px` })
+    overrides.set(table, {
       position: 'absolute',
       top: '0',
       left: '0',
@@ -95,23 +97,23 @@ export function prepareMessageTables(body: HTMLElement): MessageTables {
   }
 
   return {
-    tables: tops.map((top) => top.table),
+    tables: topTables.map((top) => top.table),
     measure(width, fit) {
-      forced.restore()
-      for (const { table, wrapper, style } of tops) {
+      overrides.restore()
+      for (const { table, wrapper, style } of topTables) {
         if (wrapper.parentNode) wrapper.replaceWith(table)
         setStyle(table, style)
       }
-      forced.set(body, { width: `${width}px` })
+      overrides.set(body, { width: `${width}px` })
       let wide = false
       for (const level of levels) {
-        const outcomes = inStep(level.map((top) => fitTable(top, fit)))
+        const outcomes = runInLockstep(level.map((top) => fitTable(top, fit)))
         wide ||= outcomes.includes(true)
       }
-      // Tables inside have changed their heights since the outer ones were measured.
+      // The heights of inner tables have changed since the outer ones were measured.
       for (const { table, wrapper } of levels.slice(0, -1).reverse().flat()) {
         if (!wrapper.parentNode) continue
-        forced.set(wrapper, { height: `${Math.ceil(table.getBoundingClientRect().height)}px` })
+        overrides.set(wrapper, { height: `${Math.ceil(table.getBoundingClientRect().height)}px` })
       }
       const height = Math.max(1, Math.ceil(body.getBoundingClientRect().height))
       return { wide, width: Math.max(width, body.scrollWidth), height }
@@ -119,21 +121,21 @@ export function prepareMessageTables(body: HTMLElement): MessageTables {
   }
 }
 
-/** The outermost layout tables, and the data tables that no other data table holds. */
+/** Returns the outermost layout tables, and the data tables that aren't inside another data table. */
 function findTopTables(body: HTMLElement): TopTable[] {
   const all = [...body.querySelectorAll('table')]
   const layouts = new Set(all.filter(isLayoutTable))
   for (const table of all) if (!layouts.has(table)) table.dataset.tavroDataTable = ''
 
-  const tops = new Map<Element, TopTable>()
+  const topTables = new Map<Element, TopTable>()
   for (const table of all) {
     const ancestors = ancestorTables(table)
     const layout = layouts.has(table)
     if (layout ? ancestors.length : ancestors.some((ancestor) => !layouts.has(ancestor))) continue
-    const depth = ancestors.filter((ancestor) => tops.has(ancestor)).length
-    tops.set(table, { table, layout, depth, wrapper: makeWrapper(body), style: table.getAttribute('style') })
+    const depth = ancestors.filter((ancestor) => topTables.has(ancestor)).length
+    topTables.set(table, { table, layout, depth, wrapper: makeWrapper(body), style: table.getAttribute('style') })
   }
-  return [...tops.values()]
+  return [...topTables.values()]
 }
 
 function ancestorTables(table: HTMLTableElement): HTMLTableElement[] {
@@ -150,19 +152,22 @@ function makeWrapper(body: HTMLElement): HTMLElement {
     'max-width': 'none',
     'box-sizing': 'border-box',
   }
-  force(wrapper, styles)
+  setImportant(wrapper, styles)
   return wrapper
 }
 
-/** Work that yields each time it turns from measuring to changing and back. */
+/** A generator that yields each time it switches between measuring and changing the document. */
 type Steps<Outcome> = Generator<void, Outcome, void>
 
-/** All measure, then all change: otherwise the browser would lay out the whole message anew for each table. */
-function inStep<Outcome>(works: Steps<Outcome>[]): Outcome[] {
+/**
+ * Runs the generators in parallel, so that all of them measure before any of them changes the document. Otherwise the
+ * browser would lay out the whole message again for each table.
+ */
+function runInLockstep<Outcome>(generators: Steps<Outcome>[]): Outcome[] {
   const outcomes: Outcome[] = []
-  for (let running = works; running.length; ) {
-    running = running.filter((work) => {
-      const { done, value } = work.next()
+  for (let running = generators; running.length; ) {
+    running = running.filter((generator) => {
+      const { done, value } = generator.next()
       if (done) outcomes.push(value)
       return !done
     })
@@ -170,29 +175,29 @@ function inStep<Outcome>(works: Steps<Outcome>[]): Outcome[] {
   return outcomes
 }
 
-/** Lets the table's columns go below each other where they have become too narrow to read. */
-function* reflow(table: HTMLTableElement, room: number, forced: ForcedStyles): Steps<void> {
-  const taken = layoutTables(table).map((each) => ({ table: each, nodes: nodesOf(each) }))
-  const padding = room <= 480 ? 16 : 24
-  for (const { table } of taken) forced.set(table, { width: '100%', 'max-width': '100%' })
+/** Stacks the columns of a table where they have become too narrow to read. */
+function* reflow(table: HTMLTableElement, availableWidth: number, overrides: StyleOverrides): Steps<void> {
+  const reflowed = layoutTables(table).map((each) => ({ table: each, nodes: nodesOf(each) }))
+  const padding = availableWidth <= 480 ? 16 : 24
+  for (const { table } of reflowed) overrides.set(table, { width: '100%', 'max-width': '100%' })
   yield
-  const padded = taken.flatMap(({ nodes }) => nodes).map((node) => [node, widePaddings(node, padding)] as const)
+  const padded = reflowed.flatMap(({ nodes }) => nodes).map((node) => [node, widePaddings(node, padding)] as const)
   yield
   for (const [node, sides] of padded) {
-    if (sides.length) forced.set(node, Object.fromEntries(sides.map((side) => [side, `${padding}px`])))
+    if (sides.length) overrides.set(node, Object.fromEntries(sides.map((side) => [side, `${padding}px`])))
   }
   yield
   const cramped = layoutTables(table).filter(isCrampedTable)
   yield
   const stack = (nodes: HTMLElement[]) => {
-    for (const node of nodes) forced.set(node, { display: 'block', width: '100%', 'max-width': '100%' })
+    for (const node of nodes) overrides.set(node, { display: 'block', width: '100%', 'max-width': '100%' })
   }
   const around = new Set(cramped.flatMap((inner) => [inner, ...ancestorTables(inner)]))
-  for (const { table, nodes } of taken) if (around.has(table)) stack(nodes)
+  for (const { table, nodes } of reflowed) if (around.has(table)) stack(nodes)
   yield
-  const tooWide = table.offsetWidth > room + 1 || table.scrollWidth > table.clientWidth + 1
+  const tooWide = table.offsetWidth > availableWidth + 1 || table.scrollWidth > table.clientWidth + 1
   yield
-  if (tooWide) for (const { nodes } of taken) stack(nodes)
+  if (tooWide) for (const { nodes } of reflowed) stack(nodes)
 }
 
 const PADDINGS = ['padding-top', 'padding-right', 'padding-bottom', 'padding-left']
@@ -202,30 +207,30 @@ function widePaddings(node: HTMLElement, widest: number): string[] {
   return PADDINGS.filter((side) => Number.parseFloat(style.getPropertyValue(side)) > widest)
 }
 
-/** A table with its own row groups, rows and cells. */
+/** Returns a table with its row groups, rows and cells, but without those of nested tables. */
 function nodesOf(table: HTMLTableElement): HTMLElement[] {
-  return [table, ...own(table, 'thead, tbody, tfoot, tr, td, th')]
+  return [table, ...ownElements(table, 'thead, tbody, tfoot, tr, td, th')]
 }
 
-/** A layout table and those inside it, but for what a table of data holds. */
+/** Returns a layout table and all layout tables inside it, except those inside a data table. */
 function layoutTables(table: HTMLTableElement): HTMLTableElement[] {
   return [table, ...table.querySelectorAll('table')].filter((each) => !each.closest('[data-tavro-data-table]'))
 }
 
 function isCrampedTable(table: HTMLTableElement): boolean {
-  return own(table, 'td, th').some(isCramped)
+  return ownElements(table, 'td, th').some(isCramped)
 }
 
 function isCramped(cell: HTMLElement): boolean {
   const text = [
-    ...own(cell, PARAGRAPHS).map((p) => [p, 40] as const),
-    ...own(cell, HEADINGS).map((h) => [h, 12] as const),
+    ...ownElements(cell, PARAGRAPHS).map((p) => [p, 40] as const),
+    ...ownElements(cell, HEADINGS).map((h) => [h, 12] as const),
   ]
-  const narrow = contentWidth(cell) < NARROWEST_CELL
+  const narrow = contentWidth(cell) < MIN_CELL_WIDTH
   return (narrow && text.some(([element, least]) => textOf(element).length >= least)) || hasNarrowText(cell)
 }
 
-/** Whether some text of the cell's own runs down it, a word or less to a line. */
+/** Whether some text in the cell is so narrow that there is about one word per line. */
 function hasNarrowText(cell: HTMLElement): boolean {
   return textGroups(cell).some((nodes) => {
     const text = collapse(nodes.map((node) => node.data).join(''))
@@ -235,7 +240,7 @@ function hasNarrowText(cell: HTMLElement): boolean {
   })
 }
 
-/** The text of a cell in runs that no block and no line break divides. */
+/** Returns the text nodes of a cell, grouped by block and line break. */
 function textGroups(cell: HTMLElement): Text[][] {
   const groups = new Map<Element, Text[][]>()
   const runsOf = (node: Node) => {
@@ -273,7 +278,7 @@ function countLines(nodes: Text[]): number {
   return lines
 }
 
-/** An inline parent has no width of its own. */
+/** Returns the nearest ancestor that isn't inline, because inline elements have no width. */
 function containerOf(table: HTMLElement): HTMLElement {
   let parent = table.parentElement!
   while (parent.parentElement && getComputedStyle(parent).display === 'inline') parent = parent.parentElement
@@ -285,8 +290,8 @@ function contentWidth(element: HTMLElement): number {
   return Math.max(1, element.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight))
 }
 
-/** The matching elements that belong to this table or cell, and not to a table inside it. */
-function own<E extends Element = HTMLElement>(container: Element, selector: string): E[] {
+/** Returns the matching elements, except those in nested tables. */
+function ownElements<E extends Element = HTMLElement>(container: Element, selector: string): E[] {
   const table = container.closest('table')
   return [...container.querySelectorAll<E>(selector)].filter((element) => element.closest('table') === table)
 }
@@ -299,17 +304,17 @@ function collapse(text: string): string {
   return text.replace(/\s+/g, ' ').trim()
 }
 
-interface ForcedStyles {
+interface StyleOverrides {
   set(element: HTMLElement, styles: Record<string, string>): void
   restore(): void
 }
 
-function forcedStyles(): ForcedStyles {
+function createStyleOverrides(): StyleOverrides {
   const originals = new Map<HTMLElement, string | null>()
   return {
     set(element, styles) {
       if (!originals.has(element)) originals.set(element, element.getAttribute('style'))
-      force(element, styles)
+      setImportant(element, styles)
     },
     restore() {
       for (const [element, style] of originals) setStyle(element, style)
@@ -318,7 +323,7 @@ function forcedStyles(): ForcedStyles {
   }
 }
 
-function force(element: HTMLElement, styles: Record<string, string>): void {
+function setImportant(element: HTMLElement, styles: Record<string, string>): void {
   for (const [property, value] of Object.entries(styles)) element.style.setProperty(property, value, 'important')
 }
 

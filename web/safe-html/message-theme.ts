@@ -1,6 +1,6 @@
 /**
- * Looks that every message shares. What a sender may well decide (spacing, alignment) is said with no specificity;
- * what keeps the message readable and inside its frame is not.
+ * The base styles of all messages. Rules in `:where()` have no specificity, so the message can override them. The
+ * others keep it readable and inside the frame.
  */
 export function baseStyles(scale: number): string {
   return `
@@ -64,7 +64,9 @@ table[data-tavro-endless] > * > tr > * { display: block !important }
 `
 }
 
-/** Without the sender's colours a message wears the reader's; with them, whatever the sender left open is dark on white. */
+/**
+ * Returns the colors of a message: those of the page, or with the sender's colors, dark text on white as the default.
+ */
 export function colorTheme(original: boolean): string {
   if (!original) {
     return `

@@ -1,35 +1,36 @@
-const MOST_PLACES = 100_000
-const MOST_COLUMNS = 1000
+const MAX_EMPTY_CELLS = 100_000
+const MAX_COLUMNS = 1000
 
 /**
- * Browsers lay out each place of a table, also where there is no cell. With a few wide or tall cells a short letter makes
- * more of them than a page can bear: such a table is shown cell below cell.
+ * Browsers lay out every position of a table's grid, even those without a cell. A few cells with a large colspan or
+ * rowspan can create more of them than a page can handle. Such tables are marked and shown with one cell below the
+ * other.
  */
 export function markOversizedTables(fragment: DocumentFragment): void {
-  let places = 0
+  let emptyCells = 0
   for (const table of fragment.querySelectorAll('table')) {
-    const more = emptyPlaces(table)
-    if (places + more > MOST_PLACES) table.dataset.tavroEndless = ''
-    else places += more
+    const count = countEmptyCells(table)
+    if (emptyCells + count > MAX_EMPTY_CELLS) table.dataset.tavroEndless = ''
+    else emptyCells += count
   }
 }
 
-function emptyPlaces(table: HTMLTableElement): number {
+function countEmptyCells(table: HTMLTableElement): number {
   const rows = [...table.rows]
-  /** How many columns of cells above end before a row. */
-  const ended: number[] = []
-  let [fromAbove, widest, tallest, cells] = [0, 0, rows.length, 0]
+  /** The number of columns in which a cell from above ends before this row. */
+  const endingColumns: number[] = []
+  let [columns, widest, tallest, cells] = [0, 0, rows.length, 0]
   for (const [index, row] of rows.entries()) {
-    fromAbove -= ended[index] ?? 0
+    columns -= endingColumns[index] ?? 0
     for (const { colSpan, rowSpan } of row.cells) {
-      // None stands for all rows that follow.
+      // A rowspan of 0 means all following rows.
       const end = index + (rowSpan || rows.length)
-      ended[end] = (ended[end] ?? 0) + colSpan
-      fromAbove += colSpan
+      endingColumns[end] = (endingColumns[end] ?? 0) + colSpan
+      columns += colSpan
       tallest = Math.max(tallest, end)
       cells++
     }
-    widest = Math.max(widest, fromAbove)
+    widest = Math.max(widest, columns)
   }
-  return widest > MOST_COLUMNS ? Number.POSITIVE_INFINITY : widest * tallest - cells
+  return widest > MAX_COLUMNS ? Number.POSITIVE_INFINITY : widest * tallest - cells
 }

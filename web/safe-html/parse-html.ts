@@ -1,47 +1,50 @@
-/** An element left open slows down the parser at all that follow: it may need hours for a short text. */
-const LONGEST_PARSE = 1_000
-const PIECE = 64
-/** The parser repeats formatting left open in every paragraph that follows, unless it is three times the same. */
+/** The time limit for parsing. Unclosed elements slow down the parser so much that a short text can take hours. */
+const MAX_PARSE_MS = 1_000
+const MIN_CHUNK_LENGTH = 64
+/**
+ * The parser repeats unclosed formatting elements in every following paragraph, except for more than three identical
+ * ones. So with many of them, their attributes are removed.
+ */
 const FORMATTING = /<(b|big|code|em|font|i|nobr|s|small|strike|strong|tt|u)[\s/][^>]*/gi
-const MOST_FORMATTING = 500
+const MAX_FORMATTING_TAGS = 500
 
-/** A message is looked through for its text, its pictures and what is shown of it, one after the other. */
-let last: { html: string; body: HTMLElement } | undefined
+/** The last result, because the same message is parsed several times: for its text, its images and its document. */
+let cached: { html: string; body: HTMLElement } | undefined
 
 /**
- * Parses without a window, so that nothing runs or loads. A text made to stop the page is read for a second. Whoever
- * changes the result works on a copy.
+ * Parses HTML without a window, so that no script runs and nothing loads. Stops after a second if the text was made to
+ * block the page. The result is shared: clone it before changing it.
  */
 export function parseHtml(html: string): HTMLElement {
-  if (last?.html === html) return last.body
-  const { body, whole } = parse(html)
-  if (whole) last = { html, body }
+  if (cached?.html === html) return cached.body
+  const { body, isComplete: whole } = parse(html)
+  if (whole) cached = { html, body }
   return body
 }
 
-function parse(html: string): { body: HTMLElement; whole: boolean } {
-  const source = (html.match(FORMATTING)?.length ?? 0) > MOST_FORMATTING ? html.replace(FORMATTING, '<$1') : html
+function parse(html: string): { body: HTMLElement; isComplete: boolean } {
+  const source = (html.match(FORMATTING)?.length ?? 0) > MAX_FORMATTING_TAGS ? html.replace(FORMATTING, '<$1') : html
   const parsed = document.implementation.createHTMLDocument()
-  // An image named "write" or "body" would stand in for these.
+  // Images with the name "write" or "body" would shadow these members.
   const write = parsed.write.bind(parsed)
   const close = parsed.close.bind(parsed)
   write('<!doctype html><body>')
   const { body } = parsed
-  const end = performance.now() + LONGEST_PARSE
-  let at = 0
-  while (at < source.length && performance.now() < end) {
-    const next = source.indexOf('<', at + PIECE)
-    const piece = source.slice(at, next < 0 ? undefined : next)
-    write(piece)
-    at += piece.length
+  const deadline = performance.now() + MAX_PARSE_MS
+  let position = 0
+  while (position < source.length && performance.now() < deadline) {
+    const next = source.indexOf('<', position + MIN_CHUNK_LENGTH)
+    const chunk = source.slice(position, next < 0 ? undefined : next)
+    write(chunk)
+    position += chunk.length
   }
   close()
-  const whole = at >= source.length
+  const whole = position >= source.length
   if (!whole) body.append(shortenedNote(parsed))
-  return { body, whole }
+  return { body, isComplete: whole }
 }
 
-/** A busy machine can run out of time too: nobody should take the beginning of a message for all of it. */
+/** A busy computer can also run out of time. Without this note the user would think that the message is complete. */
 function shortenedNote(parsed: Document): HTMLElement {
   const note = parsed.createElement('p')
   note.textContent = 'This is a shortened preview of a long message.'

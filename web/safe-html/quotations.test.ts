@@ -7,11 +7,11 @@ test.each([
   ['>> a\n> > b\n> c\nd', [[['a\nb'], 'c'], 'd']],
   ['a > b', ['a > b']],
   ['>'.repeat(100_000), [[[[['']]]]]],
-])('%j is %j', (text, expected) => {
+])('parses %j', (text, expected) => {
   expect(parseQuotations(text.slice(0, 100_000))).toEqual(expected)
 })
 
-test('text that changes with every line stays whole', () => {
+test('text that alternates with every line is not split', () => {
   const text = 'a\n>b\n'.repeat(100_000)
   expect(parseQuotations(text)).toEqual([text])
 })

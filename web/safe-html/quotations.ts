@@ -1,4 +1,4 @@
-/** Text as it was written, or a quotation, which can hold further ones. */
+/** Text, or a quotation that can contain further ones. */
 export type QuotedText = string | QuotedText[]
 
 interface Run {
@@ -6,26 +6,26 @@ interface Run {
   text: string
 }
 
-const DEEPEST = 4
-/** Whoever quotes more often wants to keep the page busy. */
-const MOST_RUNS = 1_000
-const MARKS = /^(?:> ?)+/
+const MAX_DEPTH = 4
+/** More changes than this only occur in messages that were made to block the page. */
+const MAX_RUNS = 1_000
+const QUOTE_PREFIX = /^(?:> ?)+/
 
-/** Takes plain text apart at its lines that begin with ">". */
+/** Splits plain text into text and quotations, which are lines that begin with ">". */
 export function parseQuotations(text: string): QuotedText[] {
   const runs: Run[] = []
   for (const line of text.split('\n')) {
-    const marks = MARKS.exec(line)?.[0] ?? ''
-    const depth = Math.min(marks.split('>').length - 1, DEEPEST)
-    const words = line.slice(marks.length)
+    const prefix = QUOTE_PREFIX.exec(line)?.[0] ?? ''
+    const depth = Math.min(prefix.split('>').length - 1, MAX_DEPTH)
+    const content = line.slice(prefix.length)
     const last = runs.at(-1)
-    if (last?.depth === depth) last.text += `\n${words}`
-    else if (runs.push({ depth, text: words }) > MOST_RUNS) return [text]
+    if (last?.depth === depth) last.text += `\n${content}`
+    else if (runs.push({ depth, text: content }) > MAX_RUNS) return [text]
   }
-  return nested(runs, 0)
+  return nestRuns(runs, 0)
 }
 
-function nested(runs: Run[], depth: number): QuotedText[] {
+function nestRuns(runs: Run[], depth: number): QuotedText[] {
   const pieces: QuotedText[] = []
   for (let index = 0; index < runs.length; index++) {
     const run = runs[index]!
@@ -35,7 +35,7 @@ function nested(runs: Run[], depth: number): QuotedText[] {
     }
     const after = runs.findIndex((other, at) => at > index && other.depth <= depth)
     const end = after < 0 ? runs.length : after
-    pieces.push(nested(runs.slice(index, end), depth + 1))
+    pieces.push(nestRuns(runs.slice(index, end), depth + 1))
     index = end - 1
   }
   return pieces

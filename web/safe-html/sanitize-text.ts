@@ -1,11 +1,11 @@
 import { visibleLine } from '../../shared/lib/plain-text.ts'
 
-const LONGEST_LINE = 1000
+const MAX_LINE_LENGTH = 1000
 
 /**
- * What would keep a browser busy is made harmless. A letter under thousands of accents takes minutes, and no script puts
- * more than a few on one. Where words stand without spaces, each is looked up to find the end of a line: a long row of
- * them gets invisible breaks.
+ * Removes what would block the browser. A letter with thousands of accents takes minutes to render, and no language
+ * uses more than a few. In scripts without spaces, browsers look up each word to find line breaks, so long runs get
+ * invisible ones.
  */
 export function sanitizeText(text: string): string {
   return text
@@ -13,7 +13,10 @@ export function sanitizeText(text: string): string {
     .replace(/[\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]{1000,1040}?(?!\p{M})/gu, '$&\u200b')
 }
 
-/** A name, an address or a subject: nobody reads more of it, and turned around it would read like another one. */
+/**
+ * For names, addresses and subjects. Truncates long texts, and removes characters that would make the text look like
+ * another one.
+ */
 export function sanitizeLine(text: string): string {
-  return visibleLine(sanitizeText(text.slice(0, LONGEST_LINE).toWellFormed()))
+  return visibleLine(sanitizeText(text.slice(0, MAX_LINE_LENGTH).toWellFormed()))
 }

@@ -1,5 +1,8 @@
-/** For tests: what a hostile sender may try, with a picture and a tracking pixel that are only shown on request. */
-export const HOSTILE = `
+/**
+ * A message with everything that a hostile sender may try, and with an image and a tracking pixel that only load on
+ * request.
+ */
+export const HOSTILE_MESSAGE = `
   <style>@import "https://a.invalid/1.css"; p { background: url(https://a.invalid/2.png) } @font-face { font-family: x; src: url(https://a.invalid/3.woff) }</style>
   <script>parent.hacked = 1</script><img src="x" onerror="parent.hacked = 2"><svg onload="parent.hacked = 3"></svg>
   <div style="position:fixed;inset:0;z-index:9999;background:url(https://a.invalid/4.png)">Overlay</div>

@@ -17,7 +17,7 @@ test.each([
   expect(findTextLinks(text).map(({ href }) => href)).toEqual(expected)
 })
 
-test('reads a hostile text of 2 MiB in linear time', () => {
+test('processes a hostile text of 2 MiB in linear time', () => {
   const size = 2 * 1_024 * 1_024
   for (const unit of ['a', 'a@', '@', '.', 'a.a@a.a', 'http://', 'http://)', 'mailto:a@b.cc,', 'a@b.cc!']) {
     const before = process.threadCpuUsage()

@@ -3,7 +3,7 @@ import { NamedOptions } from './NamedOptions.tsx'
 
 interface AccountSelectProps {
   label?: string
-  /** Names it where the label is too short for who hears only that. */
+  /** For screen readers, if the label alone isn't clear enough. */
   ariaLabel?: string
   accounts: readonly { id: string; name: string }[]
   value: string
@@ -11,7 +11,7 @@ interface AccountSelectProps {
   onChange(id: string): void
 }
 
-/** Asks which account is meant, where there is a choice. */
+/** Lets the user select an account. Renders nothing if there is only one. */
 export function AccountSelect(props: AccountSelectProps) {
   const { label = 'Account', ariaLabel: name, accounts, value, disabled, onChange } = props
   if (accounts.length < 2) return null

@@ -4,13 +4,13 @@ import './alert.css'
 interface AlertProps {
   className?: string
   children: ReactNode
-  /** Offers to try again. */
+  /** Adds a retry button. */
   onRetry?: () => void
-  /** What that is called here. */
+  /** The label of the retry button. */
   retryLabel?: string
-  /** It has to wait. */
+  /** Disables the retry button. */
   disabled?: boolean
-  /** Another button that helps. */
+  /** Another button that helps with the problem. */
   action?: ReactNode
 }
 

@@ -18,7 +18,7 @@ interface AsideBarProps extends Pick<Aside, 'showLabel'> {
   label?: string
   status: string
   progress?: Progress
-  /** Something would be lost with the dialog. */
+  /** Whether the dialog has unsaved work. */
   hasUnsavedWork: boolean
   onShow(): void
 }

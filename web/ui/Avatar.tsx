@@ -4,7 +4,7 @@ import './avatar.css'
 interface AvatarProps {
   name: string
   className?: string
-  /** Shown in place of the initials: a photo, or other letters. */
+  /** Shown instead of the initials: a photo or other letters. */
   children?: ReactNode
 }
 
@@ -22,13 +22,13 @@ export function Avatar({ name, className = '', children }: AvatarProps) {
 
 const letters = new Intl.Segmenter()
 
-/** Whole letters: some are made of several characters. */
+/** Uses grapheme clusters, because some letters consist of several characters. */
 function initials(name: string): string {
   const words = name.split(' ', 2)
   return words.map((word) => letters.segment(word).containing(0)?.segment ?? '').join('')
 }
 
-/** The same person wears the same colour everywhere. */
+/** Returns the same hue for the same name. */
 function hueOf(name: string): number {
   let sum = 7
   for (const character of name) sum = (sum * 31 + character.codePointAt(0)!) % 360

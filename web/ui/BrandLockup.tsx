@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react'
 import './brand-lockup.css'
 
-/** Another arrangement of the lockup, while one is looked at; 0 for the one that the page has. */
+/** The variant of the logo that is being previewed in the studies. 0 is the standard one. */
 export const BrandConceptContext = createContext(0)
 
 const WORDS: Record<number, { kicker: string; name: string; endorsement: string }> = {

@@ -3,16 +3,16 @@ import { focusReturnTarget } from './focusable.ts'
 import './confirmation.css'
 
 interface ConfirmationProps {
-  /** What it is about, for who does not see it. */
+  /** The accessible name. */
   label: string
   question: ReactNode
-  /** The answers; the first one changes nothing. */
+  /** The buttons. The first one must be the safe choice, because it gets the focus. */
   children: ReactNode
 }
 
 /**
- * A question that stands between the wish and the deed, inside a dialog. It takes the focus, and so comes into view, and
- * gives it back when it goes.
+ * A question inside a dialog that the user has to confirm. It takes the focus, which also scrolls it into view, and
+ * returns it afterwards.
  */
 export function Confirmation({ label, question, children }: ConfirmationProps) {
   const group = useRef<HTMLDivElement>(null)

@@ -33,20 +33,20 @@ function Page({ busy = false }) {
 
 const dialog = () => document.querySelector('dialog')
 
-test('Escape asks to close, and the focus goes back to where it was', async () => {
+test('Escape closes the dialog, and the focus returns to the opener', async () => {
   const screen = await render(<Page />)
   const opener = screen.getByRole('button', { name: 'Move' })
   await opener.click()
   await expect.element(screen.getByRole('dialog', { name: 'Move message' })).toBeVisible()
 
-  // A file field says "cancel", too, when its chooser is closed.
+  // A file field also sends "cancel" when its file chooser is closed.
   screen
     .getByLabelText('File')
     .element()
     .dispatchEvent(new Event('cancel', { bubbles: true }))
   expect(dialog()).not.toBeNull()
 
-  // Safari marks what belongs to an input method, such as taking back a word, by its number alone.
+  // In Safari, only key code 229 shows that a key press belongs to an input method.
   const ofInputMethod = { key: 'Escape', keyCode: 229, bubbles: true }
   screen.getByLabelText('File').element().dispatchEvent(new KeyboardEvent('keydown', ofInputMethod))
   expect(dialog()).not.toBeNull()
@@ -56,7 +56,7 @@ test('Escape asks to close, and the focus goes back to where it was', async () =
   expect(document.activeElement).toBe(opener.element())
 })
 
-test('dialogs that are hidden with the page come back as they were, each above the one before', async () => {
+test('dialogs that were hidden with the page reopen with their state, in the same order', async () => {
   const close = vi.fn()
   const page = (shown: boolean, nested = true) => (
     <Activity mode={shown ? 'visible' : 'hidden'}>
@@ -80,7 +80,7 @@ test('dialogs that are hidden with the page come back as they were, each above t
   await expect.element(screen.getByLabelText('Text')).toHaveValue('On the boat')
 })
 
-test('a busy dialog stays, however often it is asked', async () => {
+test('a busy dialog stays open', async () => {
   asked.mockClear()
   const end = enableBackdropClose()
   const screen = await render(<Page busy />)
@@ -91,14 +91,14 @@ test('a busy dialog stays, however often it is asked', async () => {
   const beside = { bubbles: true, clientX: 1, clientY: 1 }
   dialog()!.dispatchEvent(new MouseEvent('mousedown', beside))
   dialog()!.dispatchEvent(new MouseEvent('click', beside))
-  // What the browser does by itself at the second Escape, when a disabled button has lost the focus.
+  // What the browser does itself on the second Escape, after a disabled button has lost the focus.
   dialog()!.close()
   await expect.poll(() => dialog()!.matches(':modal')).toBe(true)
   expect(asked).not.toHaveBeenCalled()
   end()
 })
 
-test('a click beside the dialog closes it; a drag out of it does not', async () => {
+test('a click on the backdrop closes the dialog, dragging out of the dialog does not', async () => {
   const end = enableBackdropClose()
   const screen = await render(<Page />)
   await screen.getByRole('button', { name: 'Move' }).click()
@@ -136,7 +136,7 @@ function Names() {
   )
 }
 
-test('the keyboard goes on beside a control that went', async () => {
+test('the focus moves to a neighbor when the focused control is removed', async () => {
   const screen = await render(<Names />)
   const focused = () => document.activeElement?.textContent || document.activeElement?.ariaLabel
   ;(screen.getByRole('button', { name: 'Ben' }).element() as HTMLElement).focus()

@@ -4,29 +4,29 @@ import { Modal } from './Modal.tsx'
 import { useUnsavedWork } from './use-unsaved-work.ts'
 
 interface DialogProps {
-  /** The part of the page that it belongs to, above the title. */
+  /** The section that the dialog belongs to, shown above the title. */
   area?: string
   title: ReactNode
-  /** Its name for who does not see it, where the title does not say what is open. */
+  /** The accessible name, if the title alone isn't clear enough. */
   label?: string
-  /** Names the close button: "Close export". */
+  /** The accessible name of the close button: "Close export". */
   closeLabel: string
-  /** Asked for by the close button, Escape and a click beside the dialog; never while `busy`. */
+  /** Called by the close button, by Escape and by a click on the backdrop, but never while `busy`. */
   onClose(): void
   busy?: boolean
-  /** Something would be lost: the browser asks before the page is left. */
+  /** Whether closing the page would lose something. The browser then asks for confirmation. */
   hasUnsavedWork?: boolean
-  /** It was put aside while its work goes on: see `Aside`. */
+  /** Whether the dialog is hidden while its work continues: see `Aside`. */
   isHidden?: boolean
   className?: string
-  /** The part that scrolls. */
+  /** The scrolling element. */
   bodyRef?: Ref<HTMLDivElement>
-  /** Buttons at the end: the main one last. */
+  /** The buttons at the bottom, the main one last. */
   footer?: ReactNode
   children: ReactNode
 }
 
-/** A modal dialog with a title, a body that scrolls, and buttons. */
+/** A modal dialog with a title, a scrolling body and buttons. */
 export function Dialog(props: DialogProps) {
   const {
     area,

@@ -6,7 +6,7 @@ interface LeaveQuestionProps {
   disabled?: boolean
 }
 
-/** Stands between a changed form and the way out of it. */
+/** Asks whether to discard the changes before the user leaves a form. */
 export function DiscardConfirmation({ form: { pendingLeave, keepEditing }, disabled }: LeaveQuestionProps) {
   if (!pendingLeave) return null
   const leave = () => {

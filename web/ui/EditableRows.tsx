@@ -9,23 +9,23 @@ interface EditableRowsProps<Row> {
   title: string
   icon: IconName
   rows: Row[]
-  /** "Add another email". */
+  /** The label of the button that adds a row: "Add another email". */
   addLabel: string
   hint?: ReactNode
-  /** How many rows there can be. */
+  /** The maximum number of rows. */
   maxRows: number
   createRow(): Row
-  /** What one row is: "email", for "Remove email 2". */
+  /** The name of one row: "email" for "Remove email 2". */
   rowName: string
-  /** A row that cannot be removed. */
+  /** Whether a row can't be removed. */
   isFixed?(row: Row): boolean
   disabled?: boolean
   onChange(rows: Row[]): void
-  /** The fields of a row; its number counts from 1. */
+  /** Renders the fields of a row. `number` starts at 1. */
   children(row: Row, fields: FieldBinding<Row>, number: number): ReactNode
 }
 
-/** A list in a form to which rows are added, and from which they are removed. */
+/** A list in a form in which the user can add and remove rows. */
 export function EditableRows<Row extends { id: string }>(props: EditableRowsProps<Row>) {
   const {
     title,
@@ -80,7 +80,7 @@ export function EditableRows<Row extends { id: string }>(props: EditableRowsProp
   )
 }
 
-/** The first of several has no number. */
+/** Returns "Email" for the first row, and "Email 2" for the second. */
 export function numberedLabel(name: string, number: number): string {
   return number === 1 ? name : `${name} ${number}`
 }

@@ -9,7 +9,7 @@ interface EmptyStateProps {
   role?: 'status' | 'alert'
 }
 
-/** What a pane shows when it has nothing to show, cannot, or not yet. */
+/** Fills a pane that has nothing to show, while it is loading or after an error. */
 export function EmptyState({ icon, title, children, role }: EmptyStateProps) {
   return (
     <div className="empty-state" role={role}>

@@ -2,11 +2,11 @@ import { Component, type ReactNode } from 'react'
 
 interface ErrorBoundaryProps {
   children: ReactNode
-  /** What stands there when the rest could not be drawn. */
+  /** Rendered instead of the children if they failed. */
   fallback(tryAgain: () => void): ReactNode
 }
 
-/** What fails to draw stays in its place: all around it goes on. */
+/** Catches rendering errors of its children, so that the rest of the page keeps working. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, { failed: boolean }> {
   override state = { failed: false }
 

@@ -2,11 +2,11 @@ import type { ComponentProps, ReactNode } from 'react'
 
 interface FieldProps {
   label: ReactNode
-  /** The control. Its `aria-label` names it where the words above it are too short for who hears only them. */
+  /** The control. Give it an `aria-label` if the label alone isn't clear enough for screen readers. */
   children: ReactNode
 }
 
-/** A control with its name above it. */
+/** A control with a label above it. */
 export function Field({ label, children }: FieldProps) {
   return (
     // biome-ignore lint/a11y/noLabelWithoutControl: the control is inside
@@ -17,7 +17,7 @@ export function Field({ label, children }: FieldProps) {
   )
 }
 
-/** A check box with its name behind it. */
+/** A check box with a label next to it. */
 export function CheckField({ label, className = '', ...input }: { label: ReactNode } & ComponentProps<'input'>) {
   return (
     <label className={`check-field ${className}`.trimEnd()}>

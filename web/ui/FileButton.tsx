@@ -2,16 +2,16 @@ import { type ComponentProps, type Ref, useRef } from 'react'
 
 interface FileFieldProps {
   ref?: Ref<HTMLInputElement>
-  /** Names the hidden field. */
+  /** The accessible name of the hidden field. */
   label: string
   accept?: string
   multiple?: boolean
-  /** The chooser gives all files of a folder. */
+  /** Whether the user chooses a folder. All of its files are returned. */
   folder?: boolean
   onFiles(files: File[]): void
 }
 
-/** Opens the browser's file chooser when it is clicked, which something else must do: it is not shown. */
+/** A hidden field that opens the browser's file chooser. Something else has to click it. */
 export function FileField({ label, folder, onFiles, ...input }: FileFieldProps) {
   return (
     <input
@@ -22,7 +22,7 @@ export function FileField({ label, folder, onFiles, ...input }: FileFieldProps) 
       aria-label={label}
       onChange={(event) => {
         const files = [...(event.target.files ?? [])]
-        // Emptied, or choosing the same file again would not count as a change.
+        // Otherwise choosing the same file again wouldn't trigger a change event.
         event.target.value = ''
         if (files.length) onFiles(files)
       }}

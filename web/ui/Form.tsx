@@ -4,7 +4,7 @@ interface FormProps extends Omit<ComponentProps<'form'>, 'onSubmit'> {
   onSubmit(): void
 }
 
-/** The fields of a dialog. Its button stands in the footer and names the form by its id. */
+/** The form of a dialog. Its submit button is in the footer and refers to the form by its id. */
 export function Form({ onSubmit, className = '', ...form }: FormProps) {
   return (
     <form
@@ -12,7 +12,7 @@ export function Form({ onSubmit, className = '', ...form }: FormProps) {
       className={`form ${className}`.trimEnd()}
       onSubmit={(event) => {
         event.preventDefault()
-        // React hands it on to the form that the dialog was opened from.
+        // React also passes events to the form that the dialog was opened from.
         event.stopPropagation()
         onSubmit()
       }}

@@ -160,7 +160,7 @@ const DRAWINGS: Partial<Record<string, LucideIcon>> = {
 export type IconName = keyof typeof ICONS_BY_NAME | 'chevron-left' | 'grid-2x2' | 'rotate-cw'
 
 export interface IconProps {
-  /** Files bring names of their own; one without a drawing shows a page of text. */
+  /** Other names are possible for files. Unknown ones show a text file. */
   name: IconName | (string & {})
 }
 

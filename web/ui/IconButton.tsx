@@ -6,11 +6,14 @@ interface IconButtonProps extends Omit<ComponentProps<'button'>, 'name' | 'child
   label: string
   description?: string
   action?: string
-  /** The key that does the same. */
+  /** The keyboard shortcut. */
   shortcut?: string
 }
 
-/** A button that shows only an icon. Whatever else a button takes (`aria-pressed`, `ref`, another `title`) goes through. */
+/**
+ * A button with only an icon. Also accepts all other properties of a button, such as `aria-pressed`, `ref` or another
+ * `title`.
+ */
 export function IconButton(props: IconButtonProps) {
   const { name, label, title = label, description, shortcut, action = name, className = '', ...button } = props
   return (
@@ -22,7 +25,7 @@ export function IconButton(props: IconButtonProps) {
       className={`icon-btn ${className}`.trimEnd()}
       data-action={action}
       aria-label={label}
-      // A tooltip that repeats the label would be read out after it.
+      // Otherwise screen readers would read a tooltip that is the same as the label twice.
       aria-description={description ?? (title === label ? '' : undefined)}
     >
       <Icon name={name} />

@@ -8,11 +8,11 @@ import { StatusLine } from './StatusLine.tsx'
 import './lazy-component.css'
 
 interface LazyOptions<Props> {
-  /** Wanted at the first click: its code is fetched as soon as the mail is shown. */
+  /** Needed at the first click, so its code is loaded right after the mail. */
   preloadFirst?: boolean
-  /** Large and seldom opened: its code is not fetched before it is shown. */
+  /** Large and rarely used, so its code isn't loaded before it is needed. */
   noPreload?: boolean
-  /** Stands below the message when the code cannot be fetched: what the user has in there stays in sight. */
+  /** Rendered below the error message if the code can't be loaded, so that the user still sees their data. */
   errorFallback?: ComponentType<Props>
 }
 
@@ -23,8 +23,8 @@ const preloadLoaders = new Set<() => Promise<unknown>>()
 let isPreloading = false
 
 /**
- * A component whose code is fetched after that of the page, at the latest when it is first shown:
- * `lazyComponent(() => import('./X.tsx').then((part) => part.X), 'Loading…')`.
+ * Returns a component whose code is loaded after the page, at the latest when it is first rendered: `lazyComponent(()
+ * => import('./X.tsx').then((module) => module.X), 'Loading…')`.
  */
 export function lazyComponent<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
@@ -40,13 +40,13 @@ export function lazyComponent<Props extends object>(
   else if (!noPreload) preloadLoaders.add(loadOnce)
 
   // biome-ignore lint/correctness/noComponentHookFactories: called once for each part, at the top of a module
-  return function LazyPart(props: Props) {
+  return function LazyComponent(props: Props) {
     const [Part, setPart] = useState(() => loaded)
     const [failed, setFailed] = useState(false)
     const [attempts, setAttempts] = useState(0)
     const isOutdated = useIsPageOutdated()
 
-    // biome-ignore lint/correctness/useExhaustiveDependencies: whoever does not want to wait tries again at once
+    // biome-ignore lint/correctness/useExhaustiveDependencies: "Try again" doesn't wait for the next attempt
     useEffect(() => {
       if (Part) return
       const controller = new AbortController()
@@ -54,7 +54,7 @@ export function lazyComponent<Props extends object>(
         try {
           return await loadOnce()
         } catch (error) {
-          // The answer tells whether the part is gone for good, because Tavro was updated.
+          // The response shows whether Tavro was updated, in which case this code no longer exists on the server.
           await apiGetJson('config').catch(() => {})
           if (!controller.signal.aborted) setFailed(true)
           if (isPageOutdated()) controller.abort()
@@ -90,7 +90,7 @@ export function lazyComponent<Props extends object>(
   }
 }
 
-/** Fetches what is likely to be opened, part by part, whenever the page has nothing else to do. */
+/** Loads the code of all components that are likely to be used soon, one by one while the browser is idle. */
 export async function preloadComponents(): Promise<void> {
   if (isPreloading) return
   isPreloading = true
@@ -100,10 +100,10 @@ export async function preloadComponents(): Promise<void> {
 }
 
 async function loadSequentially(loaders: Set<() => Promise<unknown>>): Promise<void> {
-  // A part that has parts of its own adds them while this runs.
+  // Loaded modules can add more loaders during the loop.
   for (const load of loaders) {
     await whenIdle()
-    // What fails here is asked for again when it is shown.
+    // If this fails, the code is loaded again when it is rendered.
     await load().catch(() => {})
   }
 }

@@ -15,7 +15,7 @@ function List({ onLoad }: { onLoad(): void }) {
   )
 }
 
-test('a busy page that learns of two moments at once loads when the end is near in the last', async () => {
+test('uses the latest of several intersection entries', async () => {
   let report = (_moments: { isIntersecting: boolean }[]) => {}
   class Observer {
     constructor(callback: typeof report) {

@@ -4,9 +4,12 @@ import './load-more.css'
 interface LoadMoreProps {
   busy: boolean
   disabled?: boolean
-  /** How many rows are shown: a new page is a new reason to look whether the end is near. */
+  /** The number of rows. When it changes, the position of the button is checked again. */
   count: number
-  /** With the list's scroller the next page comes by itself; after a failure leave it out and wait for the press. */
+  /**
+   * The scroll container of the list. With it, the next page is loaded automatically. Omit it after an error, so that
+   * the user has to press the button.
+   */
   scroller?: RefObject<Element | null>
   onLoad(): void
   children: ReactNode
@@ -17,11 +20,11 @@ export function LoadMore({ busy, disabled = false, count, scroller, onLoad, chil
   const load = useEffectEvent(onLoad)
   const idle = !busy && !disabled
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an observer reports once; more rows need a new one
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an observer reports only once, so more rows need a new one
   useEffect(() => {
     const root = scroller?.current
     if (!root || !idle || !button.current || !('IntersectionObserver' in window)) return
-    // A busy page learns of several moments at once; the last is how it stands now.
+    // A busy browser reports several entries together. The last one is the current state.
     const onIntersection = (entries: IntersectionObserverEntry[]) => {
       if (entries.at(-1)?.isIntersecting && root.scrollTop > 0) load()
     }

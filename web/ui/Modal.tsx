@@ -8,12 +8,15 @@ import { useRestoreFocus } from './use-restore-focus.ts'
 import './dialog.css'
 
 interface ModalProps {
-  /** The id of the heading that names it. */
+  /** The id of the heading. */
   labelledBy: string
-  /** Asked for by Escape, a click beside it and the Back of a phone; never while `busy`. Without it there is nothing to go back to. */
+  /**
+   * Called by Escape, by a click on the backdrop and by the Back button of a phone, but never while `busy`. If
+   * undefined, the dialog can't be closed.
+   */
   onClose?(): void
   busy?: boolean
-  /** The dialog is closed and keeps its state, so that the page can be used meanwhile. */
+  /** Whether the dialog is closed, but keeps its state, so that the page can be used. */
   isHidden?: boolean
   role?: 'alertdialog'
   className: string
@@ -21,8 +24,8 @@ interface ModalProps {
 }
 
 /**
- * The modal element behind every dialog. What is marked `data-autofocus` inside takes the focus, else the element itself
- * does; the focus returns to where it was.
+ * The `dialog` element behind every dialog. The control with `data-autofocus` gets the focus, otherwise the dialog
+ * itself. When it closes, the focus returns to where it was.
  */
 export function Modal({ labelledBy, onClose, busy = false, isHidden = false, role, className, children }: ModalProps) {
   const element = useRef<HTMLDialogElement>(null)
@@ -35,27 +38,27 @@ export function Modal({ labelledBy, onClose, busy = false, isHidden = false, rol
   }
   useCloseLayerOnBack(onClose !== undefined && !isHidden, close)
   const cancel = (event: SyntheticEvent) => {
-    // A file field inside sends a "cancel" of its own when nothing was chosen.
+    // File fields inside the dialog also send "cancel" when no file was chosen.
     if (event.target !== event.currentTarget) return
     event.preventDefault()
     close()
   }
   const onNativeClose = ({ currentTarget: dialog }: SyntheticEvent<HTMLDialogElement>) => {
     if (dialog.open || !isShown.current) return
-    // A button that is disabled while busy loses the focus, and then the browser closes the dialog at the second Escape.
+    // A button that is disabled while busy loses the focus. Browsers then close the dialog on the second Escape.
     if (busy || !onClose) dialog.showModal()
     else onClose()
   }
   const keyDown = (event: KeyboardEvent<HTMLDialogElement>) => {
-    // React hands on the keys of dialogs that were opened from this one, too.
+    // React also passes on key events of dialogs that were opened from this one.
     if (event.key !== 'Escape' || !event.currentTarget.contains(event.target as Node)) return
     if (event.defaultPrevented || isComposing(event.nativeEvent)) return
-    // The browser lets a dialog refuse one Escape; the second would close it without asking.
+    // Browsers let a dialog cancel one Escape only, and close it on the second one.
     event.preventDefault()
     close()
   }
 
-  // In the body, because a dialog inside a section that gets hidden would block the page unseen.
+  // Rendered in the body. Inside a section that gets hidden, the dialog would block the page without being visible.
   return createPortal(
     <dialog
       ref={element}
@@ -74,10 +77,13 @@ export function Modal({ labelledBy, onClose, busy = false, isHidden = false, rol
   )
 }
 
-/** While one dialog gives way to another. */
+/** Whether a dialog has just been closed, so that a new one replaces it without an animation. */
 let isReplacingDialog = false
 
-/** Returns whether the dialog should be open. While it is hidden, alone or with the page around it, it is closed but keeps its state. */
+/**
+ * Opens and closes the dialog, and returns whether it should be open. While it is hidden, alone or with the page around
+ * it, it is closed but keeps its state.
+ */
 function useModal(element: { current: HTMLDialogElement | null }, isHidden: boolean): { current: boolean } {
   const isShown = useRef(false)
   const returnTarget = useRef<() => HTMLElement | null>(undefined)
@@ -114,7 +120,10 @@ function show(dialog: HTMLDialogElement): void {
 
 let reopening: HTMLDialogElement[] = []
 
-/** Dialogs that come back with the page around them do so from the inside out: each has to lie above the one before. */
+/**
+ * When a hidden page is shown again, React runs the effects of the inner dialogs first. They have to be reopened in
+ * document order, so that each is above the one it was opened from.
+ */
 function reopenInOrder(dialog: HTMLDialogElement): void {
   reopening.push(dialog)
   if (reopening.length > 1) return
@@ -125,7 +134,7 @@ function reopenInOrder(dialog: HTMLDialogElement): void {
   })
 }
 
-/** Where the focus begins: never on a button that happens to be the first. */
+/** Returns the element that gets the focus first. This isn't simply the first button. */
 function initialFocus(dialog: HTMLElement): HTMLElement {
   return dialog.querySelector<HTMLElement>('[data-autofocus]:not(:disabled)') ?? dialog
 }

@@ -2,7 +2,7 @@ interface NamedOptionsProps {
   items: readonly { id: string; name: string }[]
 }
 
-/** The entries of a `select`, by their names. */
+/** The options of a `select`. */
 export function NamedOptions({ items }: NamedOptionsProps) {
   return items.map(({ id, name }) => (
     <option key={id} value={id}>

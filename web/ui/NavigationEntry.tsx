@@ -5,14 +5,14 @@ interface NavigationEntryProps {
   icon: IconName
   name: string
   disabled?: boolean
-  /** It names what is shown. */
+  /** Whether this entry is currently shown. */
   selected?: boolean
-  /** What waits there; it has a dot then. */
+  /** Describes news that are waiting there. The entry then has a dot. */
   attention?: string
   onOpen(): void
 }
 
-/** A line of the navigation that only leads somewhere. */
+/** An entry in the navigation. */
 export function NavigationEntry({ icon, name, disabled, selected = false, attention, onOpen }: NavigationEntryProps) {
   const classes = [CLASS.navigationItem, selected && CLASS.selected, attention && 'has-sharing-updates']
   return (

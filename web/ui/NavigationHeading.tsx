@@ -2,18 +2,18 @@ import type { ReactNode } from 'react'
 import { Icon } from './Icon.tsx'
 
 interface NavigationHeadingProps {
-  /** In the plural: "mailboxes". */
+  /** In plural: "mailboxes". */
   name: string
   open: boolean
   title?: string
   onToggle(): void
   /** Shown inside the button. */
   badge?: ReactNode
-  /** What stands beside it. */
+  /** Shown next to the button. */
   children?: ReactNode
 }
 
-/** The title of a part of the navigation, which folds it. */
+/** A heading in the navigation that expands and collapses its group. */
 export function NavigationHeading({ name, open, title, onToggle, badge, children }: NavigationHeadingProps) {
   return (
     <div className="nav-heading">

@@ -32,7 +32,7 @@ function Page({ style }: { style?: object }) {
 
 const focused = () => document.activeElement?.textContent
 
-test('the keys walk through the menu and out of it', async () => {
+test('the keyboard moves through the menu and out of it', async () => {
   const screen = await render(<Page />)
   await screen.getByRole('button', { name: 'More' }).click()
   const steps = [
@@ -56,7 +56,7 @@ test('the keys walk through the menu and out of it', async () => {
   expect(focused()).toBe('More')
 })
 
-test('the menu stays in view', async () => {
+test('the menu stays inside the window', async () => {
   const corner = { position: 'fixed', right: 0, bottom: 0 }
   const screen = await render(<Page style={corner} />)
   await screen.getByRole('button', { name: 'More' }).click()

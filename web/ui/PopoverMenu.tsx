@@ -8,7 +8,7 @@ import './popover-menu.css'
 
 interface PopoverMenuProps {
   anchor: HTMLElement
-  /** With `returnFocus` the caller gives the focus back to the anchor. */
+  /** If `returnFocus` is true, the caller should focus the anchor. */
   onClose(returnFocus?: boolean): void
   id?: string
   label?: string
@@ -17,7 +17,7 @@ interface PopoverMenuProps {
   children: ReactNode
 }
 
-/** A short list of buttons that hangs from the button that opened it. */
+/** A short menu next to the button that opened it. */
 export function PopoverMenu(props: PopoverMenuProps) {
   const { anchor, onClose, id = 'reader-message-actions', label = 'Message actions', placement = 'below' } = props
   const element = useRef<HTMLDivElement>(null)
@@ -68,7 +68,7 @@ function usePlacement(element: { current: HTMLElement | null }, anchor: HTMLElem
     const menu = element.current!
     const place = () => {
       const area = visibleArea()
-      // Measured as wide and high as it may be, not as the last layout left it.
+      // Measure the menu at its natural size, not at the size of the previous layout.
       menu.style.maxWidth = `${area.width - 20}px`
       menu.style.maxHeight = ''
       const next = placePopover(anchor.getBoundingClientRect(), menu.getBoundingClientRect(), area, placement)

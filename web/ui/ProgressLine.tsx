@@ -5,17 +5,17 @@ import './progress-line.css'
 interface ProgressLineProps {
   status: string
   progress?: Progress
-  /** Names the bar: "Attachment upload progress". */
+  /** The accessible name of the progress bar: "Attachment upload progress". */
   label?: string
-  /** How far it is, for who does not see the bar. */
+  /** The progress as text, for screen readers. */
   valueText?: string
-  /** More about it, in small letters below. */
+  /** More information in small print below. */
   detail?: string
-  /** Buttons: the way to stop it. */
+  /** Buttons, such as "Cancel". */
   children?: ReactNode
 }
 
-/** What runs, how far it is, and the way to stop it. */
+/** Shows the status and progress of a task, with buttons to stop it. */
 export function ProgressLine({ status, progress, label, valueText, detail, children }: ProgressLineProps) {
   return (
     <div className="progress-line">
@@ -26,7 +26,7 @@ export function ProgressLine({ status, progress, label, valueText, detail, child
           className="progress-bar"
           aria-label={label}
           aria-valuetext={valueText}
-          // Nothing of nothing is all of it.
+          // An empty task is complete.
           max={progress.total || 1}
           value={progress.total ? progress.done : 1}
         />

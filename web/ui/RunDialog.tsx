@@ -16,33 +16,36 @@ type DisplayedRun = Pick<
 interface RunDialogProps {
   area?: string
   title: string
-  /** Names the close button: "Close calendar import". */
+  /** The accessible name of the close button: "Close calendar import". */
   closeLabel: string
   className?: string
   run: DisplayedRun
-  /** The button that ends what runs: "Stop after current entry". */
+  /** The label of the stop button: "Stop after current entry". */
   stopLabel: string
-  /** Told until the present row has ended. */
+  /** The status text after the user has pressed the stop button, until the current row is complete. */
   stoppingStatus: string
-  /** The button that closes, where it is not "Close" and, once something was written, "Done". */
+  /** The label of the button that closes the dialog. By default "Close", and "Done" once something was written. */
   closeButton?: string
-  /** Names the bar that shows how far it is. */
+  /** The accessible name of the progress bar. */
   progressLabel?: string
-  /** Asked before the list is closed while something would be lost with it. */
+  /** Shown before the dialog is closed, if something would be lost. */
   discardPrompt?: { label: string; question: string; keep: string; leave: string }
-  /** The browser asks before the page is left; it always does while rows are written, or something would be lost. */
+  /**
+   * Whether closing the page would lose something. This is always the case while rows are written, and if there is a
+   * `discardPrompt`.
+   */
   hasUnsavedWork?: boolean
-  /** For runs that can take hours. */
+  /** Allows hiding the dialog. For runs that can take hours. */
   aside?: Aside
-  /** The run has been paused, and continues by itself later. */
+  /** The run is paused and continues automatically later. */
   isWaiting?: boolean
   onClose(): void
-  /** The buttons that go on: the main one last. */
+  /** The buttons that continue, the main one last. */
   actions: ReactNode
   children: ReactNode
 }
 
-/** The frame of a dialog in which a list is reviewed and then written row by row. */
+/** A dialog for a list that the user reviews before it is written row by row. */
 export function RunDialog(props: RunDialogProps) {
   const { className = '', run, stopLabel, stoppingStatus, progressLabel, discardPrompt, aside, isWaiting } = props
   const { busy, hasStarted, pausing, progress, error, status } = run

@@ -4,23 +4,23 @@ import { IconButton } from './IconButton.tsx'
 import './search-field.css'
 
 interface SearchFieldProps {
-  /** What is searched: "Search all mail". */
+  /** The accessible name, which says what is searched: "Search all mail". */
   label: string
-  /** In place of the label, where that would say too little or too much. */
+  /** Shown instead of the label, if that is too long or too short. */
   placeholder?: string
-  /** What can be typed, where that is more than words. */
+  /** Describes what can be entered other than words. */
   hint?: string
   value: string
   onChange(value: string): void
-  /** Enter: the user is done typing. */
+  /** Called when the user presses Enter. */
   onEnter?(): void
-  /** For who leads the focus here. */
+  /** Lets others focus the field. */
   inputRef?: RefObject<HTMLInputElement | null>
-  /** Buttons at its end. */
+  /** Buttons at the end of the field. */
   children?: ReactNode
 }
 
-/** The search of a section, which "/" reaches. */
+/** The search field of a section. The "/" key moves the focus here. */
 export function SearchField(props: SearchFieldProps) {
   const { label, placeholder = label, hint = label, value, onChange, onEnter, inputRef: given, children } = props
   const ownRef = useRef<HTMLInputElement>(null)

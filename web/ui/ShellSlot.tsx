@@ -1,11 +1,11 @@
 import { createContext, type ReactNode, useContext } from 'react'
 import { createPortal } from 'react-dom'
 
-/** Where the workbench frame lets the workspace inside it place its own controls. */
+/** The elements of the workbench layout in which a workspace can render its own controls. */
 export interface ShellSlots {
   navigation: Element | null
   tools: Element | null
-  /** The primary action stands in the navigation column and in the page header. */
+  /** The primary action is shown in the navigation column and in the page header. */
   actions: [Element | null, Element | null]
   closeNavigation(): void
 }
@@ -22,7 +22,7 @@ interface ShellSlotProps {
   children: ReactNode
 }
 
-/** Outside the workbench frame the children stay where they are written. */
+/** Renders its children into a slot of the workbench layout. In other layouts they are rendered in place. */
 export function ShellSlot({ area, active = true, children }: ShellSlotProps) {
   const slots = useShellSlots()
   if (!slots) return children

@@ -7,7 +7,10 @@ interface StatusLineProps {
   children?: ReactNode
 }
 
-/** One line that says what happens or what went wrong. It stays in the page while empty, so that its words are read out. */
+/**
+ * A line with a status or an error. It is rendered even while it is empty, because screen readers only announce changes
+ * of existing elements.
+ */
 export function StatusLine({ busy = false, error, children }: StatusLineProps) {
   if (error) {
     return (

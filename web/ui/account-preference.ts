@@ -1,6 +1,9 @@
 import { asObject, type JsonObject } from '../../shared/lib/json.ts'
 
-/** A choice for each account, all under one key of this browser's storage. `event` tells that one changed. */
+/**
+ * A preference per account. All accounts share one key in the browser's storage. `event` is sent when a preference
+ * changes.
+ */
 export function accountPreference<T>(key: string, parse: (stored: unknown) => T, event?: string) {
   return {
     read(scope: string): T {
@@ -29,7 +32,7 @@ function readAll(key: string): JsonObject {
   return asObject(all)
 }
 
-/** One of several numbers; nothing for what is none of them. */
+/** Returns the value if it is one of the allowed numbers, otherwise undefined. */
 export function oneOfNumbers<T extends number>(choices: readonly T[], value: unknown): T | undefined {
   return choices.find((choice) => choice === value)
 }

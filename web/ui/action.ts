@@ -2,26 +2,26 @@ import type { ContextMenuAction, ContextMenuGroup } from './context-menu.ts'
 import type { IconName } from './Icon.tsx'
 
 /**
- * Something that the user can do. Each workspace makes its actions in one table, from which its toolbars, bars, rows,
- * keys and the context menu draw: they differ in their words, never in what may be done.
+ * Something that the user can do. Each section defines its actions in one table. Toolbars, rows, keyboard shortcuts and
+ * the context menu all use it, so they may have different labels, but always the same rules.
  */
 export interface Action<Id extends string = string> {
   id: Id
   label: string
   icon: IconName
-  /** Where it stands in a menu. */
+  /** The group in menus. */
   group: ContextMenuGroup
-  /** The key that does the same. */
+  /** The keyboard shortcut. */
   key?: string
   allowed: boolean
-  /** It has to wait. */
+  /** Whether it is temporarily disabled. */
   disabled?: boolean
-  /** Why it is not allowed, where that helps. */
+  /** Explains why it isn't allowed, if that helps the user. */
   blocked?: string
   run(): void
 }
 
-/** Menus leave out what is not allowed. */
+/** Returns the menu items for all allowed actions. */
 export function toMenu(actions: Action[] | Record<string, Action>): ContextMenuAction[] {
   return Object.values(actions).filter(({ allowed }) => allowed)
 }

@@ -1,12 +1,12 @@
-/** True when the pointer is beside the dialog, on its backdrop. */
+/** Whether the pointer is outside the dialog, on its backdrop. */
 function isOutsideDialogBox(dialog: HTMLDialogElement, { clientX, clientY }: MouseEvent): boolean {
   const box = dialog.getBoundingClientRect()
   return clientX < box.left || clientX > box.right || clientY < box.top || clientY > box.bottom
 }
 
 /**
- * A click beside any modal dialog asks it to close, as Escape does. Both the press and the release must be on the
- * backdrop: text selected past the dialog's edge is no wish to leave.
+ * Makes clicks on the backdrop close a modal dialog, like Escape does. Both mouse down and mouse up must be on the
+ * backdrop, so that selecting text past the edge of the dialog doesn't close it.
  */
 export function enableBackdropClose(page: Document = document): () => void {
   let pressed: HTMLDialogElement | null = null

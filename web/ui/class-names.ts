@@ -1,4 +1,4 @@
-/** Class names by which code finds its way around the page: the context menu, the toast, the shortcuts, the scroll memory. */
+/** Class names that code uses to find elements: the context menu, notices, keyboard shortcuts and scroll positions. */
 export const CLASS = {
   app: 'app',
   workspace: 'workspace',

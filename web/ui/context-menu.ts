@@ -12,24 +12,24 @@ export interface ContextMenuAction {
 export type ContextMenuGroup =
   'communicate' | 'view' | 'edit' | 'organize' | 'share' | 'clipboard' | 'language' | 'other' | 'remove'
 
-/** What was clicked, and the text that was selected there. */
+/** The clicked element and the text that was selected there. */
 export interface ContextMenuRequest {
   x: number
   y: number
   target: Element
   text: string
-  /** Where the selection of a text field begins and ends. */
+  /** The start and end of the selection in a text field. */
   inputSelection?: [number, number]
   range?: Range
   document: Document
-  /** The frame whose document holds the target. */
+  /** The frame that contains the target. */
   frame?: HTMLIFrameElement
   actions?: ContextMenuAction[]
 }
 
 export const OPEN_CONTEXT_MENU = 'tavro-context-menu'
 
-/** Offers the actions of what was clicked, together with those that fit its text. */
+/** Opens the context menu with these actions and those for the selected text. */
 export function openContextMenu(event: ReactMouseEvent | MouseEvent, actions: ContextMenuAction[]): void {
   const { clientX: x, clientY: y, target } = event
   event.preventDefault()
@@ -40,20 +40,26 @@ export function openContextMenu(event: ReactMouseEvent | MouseEvent, actions: Co
 
 const actionProviders = new WeakMap<Element, () => ContextMenuAction[]>()
 
-/** Menus that open anywhere in the element, also in a frame inside it, have these actions. The result takes them back. */
+/**
+ * Adds these actions to all context menus that open inside the element, including frames in it. The returned function
+ * removes them.
+ */
 export function registerContextActions(element: Element, actions: () => ContextMenuAction[]): () => void {
   actionProviders.set(element, actions)
   return () => actionProviders.delete(element)
 }
 
-/** What the nearest element around the target offers. */
+/** Returns the actions of the nearest element around the target. */
 export function contextActionsFor(target: Element): ContextMenuAction[] {
   const provider = actionProviders.get(target)
   if (provider) return provider()
   return target.parentElement ? contextActionsFor(target.parentElement) : []
 }
 
-/** Frames keep their clicks to themselves, and elements of another document are no instance of this one's classes. */
+/**
+ * Opens the context menu for a click inside a frame. Such events don't reach the page, and `instanceof` doesn't work
+ * for elements of another document.
+ */
 export function relayFrameContextMenu(event: MouseEvent, frame: HTMLIFrameElement): void {
   event.preventDefault()
   event.stopPropagation()

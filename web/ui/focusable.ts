@@ -1,14 +1,14 @@
 export const FOCUSABLE =
   ':is(button, input, select, textarea):enabled, summary, [href], [tabindex]:not([tabindex="-1"], :disabled)'
 
-/** What can take the focus there: the element itself, or else the first in it. */
+/** Returns the element itself if it is focusable, otherwise the first focusable element inside it. */
 export function focusableIn(element: Element): HTMLElement | null {
   return element.matches(FOCUSABLE) ? (element as HTMLElement) : element.querySelector<HTMLElement>(FOCUSABLE)
 }
 
 /**
- * Finds the way back to where the focus was: when that has gone, as the tag that was deleted, to what stood beside it or
- * is around it.
+ * Returns a function that finds the element to focus later: the element itself or, if it was removed meanwhile, one
+ * next to it or around it.
  */
 export function focusReturnTarget(element: Element | null): () => HTMLElement | null {
   const levels: { each: Element; siblings: (Element | null)[] }[] = []

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { render } from 'vitest-browser-react'
 import './list-footer.css'
 
-test('the way to the rest of a list stays within a narrow screen', async () => {
+test('the button for more rows fits on a narrow screen', async () => {
   const screen = await render(
     <footer className="list-footer" style={{ width: 390, fontSize: 13 }}>
       <span role="status">1121 events · More events have not loaded yet</span>

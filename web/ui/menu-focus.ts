@@ -2,7 +2,7 @@ export function enabledButtons(menu: HTMLElement): HTMLButtonElement[] {
   return [...menu.querySelectorAll<HTMLButtonElement>('button:enabled')]
 }
 
-/** Arrow keys, Home and End walk through the buttons of a menu. False for any other key. */
+/** Moves the focus through the buttons of a menu with the arrow keys, Home and End. Returns false for any other key. */
 export function moveMenuFocus(menu: HTMLElement, key: string): boolean {
   const buttons = enabledButtons(menu)
   const current = buttons.indexOf(document.activeElement as HTMLButtonElement)

@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react'
 
-/** The arrow keys lead from row to row of a list, and where it has columns also beside it. */
+/** Moves the focus between the rows of a list with the arrow keys. In a grid, Left and Right work as well. */
 export function moveRowFocus(
   event: KeyboardEvent<HTMLElement>,
   selector: string,
@@ -13,7 +13,12 @@ export function moveRowFocus(
   if (current < 0) return
   const columns = columnsOf?.(rows) ?? 1
   const horizontal = columnsOf ? 1 : Number.NaN
-  const steps: Record<string, number> = { ArrowDown: columns, ArrowUp: -columns, ArrowRight: horizontal, ArrowLeft: -horizontal }
+  const steps: Record<string, number> = {
+    ArrowDown: columns,
+    ArrowUp: -columns,
+    ArrowRight: horizontal,
+    ArrowLeft: -horizontal,
+  }
   const next = rows[current + steps[key]!]
   if (!next) return
   event.preventDefault()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { draftScope } from '../api/draft-scope.ts'
 import { forgetNavigationMemory, NAVIGATION_MEMORY_LIMIT, openNavigationMemory } from './navigation-memory.ts'
 
-test('a scope that made room for newer ones is gone for those who still hold it', () => {
+test('a scope that was removed for newer ones is also gone for existing references', () => {
   const first = openNavigationMemory<string>('first', 'mail')
   first.save('Inbox')
   first.save('x'.repeat(16_383))
@@ -14,7 +14,7 @@ test('a scope that made room for newer ones is gone for those who still hold it'
   expect(openNavigationMemory('first', 'mail').saved).toBeUndefined()
 })
 
-test('signing out forgets a mailbox, alone and among others', () => {
+test('signing out removes a mailbox, also from combined scopes', () => {
   const mira = draftScope('home', 'mira', 'a1')
   const jonas = draftScope('home', 'jonas', 'a2')
   const scopes = {

@@ -1,23 +1,24 @@
 import { useMemo } from 'react'
 
-/** More scopes than this, and the one opened longest ago is forgotten. */
+/** The maximum number of scopes. Then the one that was opened longest ago is removed. */
 export const NAVIGATION_MEMORY_LIMIT = 24
 const MAX_VALUE_LENGTH = 16_384
 
-/** What is remembered of one place: a list's scroll position, the open folder. */
+/** A remembered value, such as the scroll position of a list or the open folder. */
 export interface NavigationMemory<T> {
-  /** The value at the time of opening. */
+  /** The value when the memory was opened. */
   saved: T | undefined
   read(): T | undefined
   save(value: T): void
 }
 
-/** Area names and their values as JSON, for each scope; the scope opened last stands last. */
+/** The values of each scope as JSON, by area. The scope that was opened last comes last. */
 const scopes = new Map<string, Map<string, string>>()
 
 /**
- * Where the user was, for as long as the page stays open; never written to disk. A scope is a mail account or another
- * identity, an area names one kind of state in it. Once its scope has been forgotten, a memory keeps nothing any more.
+ * Remembers where the user was until the page is closed. Never written to disk. A scope is a mail account or another
+ * identity, an area is one kind of value in it. Once a scope was removed, its existing memories no longer store
+ * anything.
  */
 export function openNavigationMemory<T>(scope: string, area: string): NavigationMemory<T> {
   if (!scope) return { saved: undefined, read: () => undefined, save: () => {} }
@@ -43,7 +44,7 @@ export function useNavigationMemory<T>(scope: string, area: string): NavigationM
   return useMemo(() => openNavigationMemory<T>(scope, area), [scope, area])
 }
 
-/** Drops what was remembered of a mailbox, also where it was shown together with others. */
+/** Removes everything about a mailbox, also where it was combined with others. */
 export function forgetNavigationMemory(serverId: string, username: string): void {
   const isOfMailbox = (scope: unknown): boolean => {
     const parts = partsOf(scope)

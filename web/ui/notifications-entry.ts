@@ -1,17 +1,17 @@
 import { createContext, useContext } from 'react'
 
-/** The way to what others tell the user beside mail. */
+/** Access to notifications about sharing and reminders. */
 interface NotificationsEntry {
   open(): void
-  /** Somebody shared something, or changed or ended that, and the user has not dismissed the news. */
+  /** Whether there is news about shared items that the user hasn't dismissed. */
   sharingPending: boolean
-  /** Whether the reminders of a calendar account come as notifications. */
+  /** Whether reminders of a calendar account are shown as notifications. */
   showsReminders(connectionId: string, accountId: string): boolean
 }
 
 export const NotificationsContext = createContext<NotificationsEntry | null>(null)
 
-/** Nothing while there is nobody to notify. */
+/** Returns null while nobody is signed in. */
 export function useNotificationsEntry(): NotificationsEntry | null {
   return useContext(NotificationsContext)
 }

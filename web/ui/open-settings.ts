@@ -2,13 +2,13 @@ import { createContext, useContext } from 'react'
 
 export interface SettingsTarget {
   section?: string
-  /** A sender's domain that may get permission to show images. */
+  /** The domain of a sender that the user may want to allow to show images. */
   domain?: string
-  /** The account whose choices are shown, where it is not the one in front. */
+  /** The account whose settings are shown, if it isn't the current one. */
   scope?: string
 }
 
-/** Opens the settings dialog, at a section when one is named. */
+/** Opens the settings dialog, optionally at a section. */
 export type OpenSettings = (section?: string, options?: Omit<SettingsTarget, 'section'>) => void
 
 export const OpenSettingsContext = createContext<OpenSettings | null>(null)

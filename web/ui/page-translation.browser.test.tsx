@@ -6,12 +6,12 @@ function Count({ count, place }: { count: number; place?: string }) {
   return (
     <p>
       {count > 2 && <b>many, </b>}
-      {count} letters{place && ` in ${place}`}
+      {count} messages{place && ` in ${place}`}
     </p>
   )
 }
 
-/** As browsers do it, which mark what they have translated. */
+/** Translates texts as browsers do. They mark translated texts with `font` elements. */
 function translate(root: Element): void {
   const texts = document.createNodeIterator(root, NodeFilter.SHOW_TEXT)
   const found: Text[] = []
@@ -24,16 +24,16 @@ function translate(root: Element): void {
   }
 }
 
-test('a page that the browser translates goes on changing', async () => {
+test('a page that the browser has translated can still be updated', async () => {
   supportPageTranslation()
   const { container, rerender } = await render(<Count count={1} place="Inbox" />)
   for (const [count, place, expected] of [
-    [2, 'Inbox', '2 LETTERS IN INBOX'],
-    [3, 'Drafts', 'MANY, 3 LETTERS IN DRAFTS'],
-    [1, undefined, '1 LETTERS'],
+    [2, 'Inbox', '2 MESSAGES IN INBOX'],
+    [3, 'Drafts', 'MANY, 3 MESSAGES IN DRAFTS'],
+    [1, undefined, '1 MESSAGES'],
   ] as const) {
     translate(container)
-    // The translation is noticed as soon as it has run.
+    // Mutation observers are notified after the current task.
     await Promise.resolve()
     await rerender(<Count count={count} place={place} />)
     await Promise.resolve()

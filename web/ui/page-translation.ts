@@ -1,10 +1,10 @@
-/** The texts that the browser has translated, and what it shows in their place. */
+/** The text nodes that the browser has replaced, and the elements that show the translation. */
 const translations = new WeakMap<Node, Element>()
 
 /**
- * A browser that translates the page takes its texts out and puts `font` elements there. React goes on changing the
- * texts that it made: nobody would see that, and the page would end when it takes one away. So a text comes back as soon
- * as React needs it, and is translated anew.
+ * Lets React update a page that the browser has translated. Browsers replace text nodes with `font` elements, but React
+ * keeps updating its own text nodes. The changes would be invisible, and removing such a node would crash the page. So
+ * each text node is put back when React changes it, and the browser translates it again.
  */
 export function supportPageTranslation(page: Document = document): void {
   let isTranslated = false

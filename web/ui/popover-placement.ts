@@ -10,15 +10,21 @@ interface Area {
 const MARGIN = 10
 const DISTANCE = 7
 
-/** The part of the page that can be seen, which a keyboard on the screen or a pinch makes smaller than the window. */
+/** Returns the visible part of the page. An on-screen keyboard or zooming makes it smaller than the window. */
 export function visibleArea(): Area {
   const view = window.visualViewport
   if (!view) return { left: 0, top: 0, width: window.innerWidth, height: window.innerHeight }
   return { left: view.offsetLeft, top: view.offsetTop, width: view.width, height: view.height }
 }
 
-/** Where something of this size begins, so that it keeps its distance from both ends. */
-export function clampPosition(preferred: number, start: number, available: number, size: number, margin = MARGIN): number {
+/** Limits a position so that something of this size keeps a margin on both sides. */
+export function clampPosition(
+  preferred: number,
+  start: number,
+  available: number,
+  size: number,
+  margin = MARGIN,
+): number {
   return Math.max(start + margin, Math.min(preferred, start + available - size - margin))
 }
 

@@ -1,6 +1,7 @@
 /**
- * Safari gives a pressed button the focus only when it has a tab index of its own. Without it the press would seem to
- * leave what holds the button: an empty quick reply would close before its "Open in editor" is clicked.
+ * Makes Safari focus buttons when they are pressed, which it only does if they have a tab index. Otherwise a press
+ * looks as if the focus had left the surrounding element: an empty quick reply would close before its "Open in editor"
+ * button is clicked.
  */
 export function enablePressFocus(page: Document = document): void {
   const press = ({ target }: Event) => {

@@ -1,4 +1,4 @@
-/** The browser would open a dropped file, perhaps in the place of the page. The result ends it. */
+/** Prevents the browser from opening a dropped file, which could replace the page. The returned function ends this. */
 export function preventFileDrops(): () => void {
   addEventListener('dragover', preventDrop)
   return () => removeEventListener('dragover', preventDrop)

@@ -1,15 +1,18 @@
 import { useSyncExternalStore } from 'react'
 import { readStored, writeStored } from '../lib/browser-storage.ts'
 
-/** A choice kept in this browser. Its own tab follows through a window event, other tabs through the storage notice. */
+/**
+ * A preference in the browser's storage. This tab is notified of changes by a window event, other tabs by the storage
+ * event.
+ */
 interface StoredPreference<T> {
   read(): T
-  /** False when the browser refused to store it; the choice then holds for this page only. */
+  /** Returns false if the browser doesn't allow storage. The value then only applies to this page. */
   write(value: T): boolean
   subscribe(listener: () => void): () => void
 }
 
-/** `parse` judges the stored text (null when there is none) and gives the default for what it does not know. */
+/** `parse` converts the stored text (null if there is none), and returns the default for invalid values. */
 export function storedPreference<T extends string | number | boolean>(
   key: string,
   parse: (stored: string | null) => T,
@@ -37,17 +40,17 @@ export function useStoredPreference<T>(preference: StoredPreference<T>): T {
   return useSyncExternalStore(preference.subscribe, preference.read)
 }
 
-/** One of several values; anything else reads as the default. */
+/** Returns a parser for one of several values. Anything else becomes the default. */
 export function oneOf<T extends string>(values: readonly T[], fallback: T): (stored: string | null) => T {
   return (stored) => values.find((value) => value === stored) ?? fallback
 }
 
-/** On unless it was switched off. */
+/** Parses a switch that is on by default. */
 export function onByDefault(stored: string | null): boolean {
   return stored !== 'off'
 }
 
-/** Calls the listener on the window event, and when another tab changes a key or clears the storage. */
+/** Calls the listener for the window event, and when another tab changes one of the keys or clears the storage. */
 export function onPreferenceChange(event: string, keys: string | string[], listener: () => void): () => void {
   const onStorage = (notice: StorageEvent) => {
     if (notice.key === null || [keys].flat().includes(notice.key)) listener()

@@ -3,18 +3,24 @@ import { useEffect, useEffectEvent } from 'react'
 const narrow = matchMedia('(max-width: 760px)')
 const mobile = matchMedia('(max-width: 1000px), (pointer: coarse)')
 
-/** What is open and covers what it was opened from, the topmost last. Each has an entry in the browser's history. */
+/**
+ * The open layers, such as a dialog or a message that covers the list. The topmost is last. Each has its own entry in
+ * the browser's history.
+ */
 const layers: (() => void)[] = []
 
-/** While the browser goes back by our own wish. */
+/** Whether this code itself is navigating back. */
 let isGoingBack = false
 
-/** In a narrow window a part of the page covers the one that it was opened from: the browser's Back closes it. */
+/**
+ * Makes the browser's Back button close a part of the page that covers another one. This only happens in narrow
+ * windows.
+ */
 export function useCloseOnBack(open: boolean, close: () => void): void {
   useLayer(open, close, narrow)
 }
 
-/** The same for what lies over the page in every window, where people go back with a finger. */
+/** Does the same for dialogs and drawers, which also cover the page on tablets. */
 export function useCloseLayerOnBack(open: boolean, close: () => void): void {
   useLayer(open, close, mobile)
 }
@@ -28,7 +34,7 @@ function useLayer(open: boolean, onBack: () => void, condition: MediaQueryList):
     pushEntries()
     return () => {
       layers.splice(layers.indexOf(layer), 1)
-      // What opens in its place, as the contact behind a message, takes the entry over.
+      // Delayed, because a layer that replaces this one can use its history entry.
       setTimeout(removeUnusedEntries)
     }
   }, [open, condition])
@@ -40,7 +46,7 @@ function pushEntries(): void {
   while (!isGoingBack && historyDepth() < layers.length) history.pushState({ covers: historyDepth() + 1 }, '')
 }
 
-/** The entry of something that is closed must not take one press of Back. */
+/** Removes the history entries of closed layers, so that they don't take up a press of Back. */
 function removeUnusedEntries(): void {
   const unused = historyDepth() - layers.length
   if (isGoingBack || unused <= 0) return
@@ -51,13 +57,13 @@ function removeUnusedEntries(): void {
 function onPopState(): void {
   if (!isGoingBack) for (const close of layers.slice(historyDepth()).reverse()) close()
   isGoingBack = false
-  // What stays open all the same, as a form that asks first, is closed by the next press.
+  // A layer can stay open, such as a form that asks for confirmation. The next press of Back tries again.
   setTimeout(() => {
     pushEntries()
     removeUnusedEntries()
   })
 }
 
-// A reload, or the browser's Forward, comes back to the entry, but not to what was open.
+// After a reload or the Forward button, the history entry exists, but its layer is closed.
 removeUnusedEntries()
 window.addEventListener('popstate', onPopState)

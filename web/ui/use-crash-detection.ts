@@ -1,8 +1,8 @@
 import { useLayoutEffect } from 'react'
 import { watchWhilePainted } from '../lib/crash-detection.ts'
 
-/** Marks a thing whenever it is drawn anew, in case that brings the page down. */
+/** Watches for crashes each time the content is rendered. */
 export function useCrashDetection(contentId: string | undefined, rendered: unknown, watch = watchWhilePainted): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what is drawn anew can fail anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each rendering can crash
   useLayoutEffect(() => (contentId ? watch(contentId) : undefined), [contentId, rendered, watch])
 }

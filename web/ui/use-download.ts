@@ -3,13 +3,13 @@ import { type Download, startDownload } from '../lib/start-download.ts'
 import { type TaskHandle, useTask } from './use-task.ts'
 
 type DownloadState = Pick<TaskHandle, 'busy' | 'target' | 'error' | 'cancel'> & {
-  /** The targets whose files the browser has been given. */
+  /** The targets whose downloads have started. */
   started: readonly string[]
-  /** Asks the server for the file and gives its address to the browser. Tells whether it came to that. */
+  /** Prepares the file on the server, then starts the browser's download. Returns whether that succeeded. */
   start(prepare: (signal: AbortSignal) => Promise<Download>, target?: string): Promise<boolean>
 }
 
-/** Files that the server prepares before the browser can fetch them, one at a time. */
+/** Downloads files that the server has to prepare first, one at a time. */
 export function useDownload(otherwise: string): DownloadState {
   const { busy, target, error, run, cancel } = useTask()
   const [started, setStarted] = useState<readonly string[]>([])

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from 'react'
 import { focusableIn } from './focusable.ts'
 
-/** A control that goes would take the focus with it: the keyboard goes on at what is nearest to its place. */
+/** When the focused control is removed, moves the focus to the nearest one. */
 export function useFocusNeighbor(root: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const element = root.current!
@@ -11,8 +11,10 @@ export function useFocusNeighbor(root: RefObject<HTMLElement | null>): void {
     }
     const observer = new MutationObserver((changes) => {
       if (!(focused instanceof Element) || focused.isConnected || document.activeElement !== document.body) return
-      const removal = changes.find(({ removedNodes }) => [...removedNodes].some((node) => node.contains(focused as Element)))
-      // Whatever else there is may be disabled just now.
+      const removal = changes.find(({ removedNodes }) =>
+        [...removedNodes].some((node) => node.contains(focused as Element)),
+      )
+      // All other controls may be disabled at the moment.
       if (removal) (nearestControl(removal, element) ?? element).focus({ preventScroll: true })
     })
     element.addEventListener('focusin', rememberFocus)

@@ -1,9 +1,9 @@
 import { type ChangeEvent, useState } from 'react'
 
-/** A way out of a form with changes, and what is asked before it is taken. */
+/** Leaving a form that has changes, and the confirmation for it. */
 interface PendingLeave {
   question: string
-  /** The answer that goes on. */
+  /** The label of the button that discards the changes. */
   discard: string
   go(): void
 }
@@ -11,33 +11,36 @@ interface PendingLeave {
 type FieldOf<Values, Type> = { [Name in keyof Values]: Values[Name] extends Type ? Name : never }[keyof Values]
 type FieldEvent = ChangeEvent<HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement>
 
-/** Values and the fields that show them. */
+/** Form values with the properties for their fields. */
 export interface FieldBinding<Values> {
   change(changes: Partial<Values>): void
-  /** What a text field, a date or a choice needs: `<input {...form.text('name')} />`. */
+  /** Returns the properties of a text, date or select field: `<input {...form.text('name')} />`. */
   text(field: FieldOf<Values, string>): { value: string; onChange(event: FieldEvent): void }
-  /** What a check box needs. */
+  /** Returns the properties of a check box. */
   checkbox(field: FieldOf<Values, boolean>): { checked: boolean; onChange(event: ChangeEvent<HTMLInputElement>): void }
 }
 
 export interface FormState<Values> extends FieldBinding<Values> {
   values: Values
-  /** As the form was filled in: what a guarded write says that the user saw. */
+  /** The values that the form was filled with. Writes send them along, so that the server can detect conflicts. */
   initialValues: Values
-  /** Whether the two differ. */
+  /** Whether `values` and `initialValues` differ. */
   changed: boolean
-  /** Fills the form in anew. */
+  /** Fills the form with new values. */
   reset(values: Values): void
-  /** Counts how often that happened: the key of a part that keeps a state of its own. */
+  /** The number of resets. Use it as the key of components that have their own state. */
   resetCount: number
   discard(): void
-  /** Goes there at once while nothing is changed, or nothing else `isHeld`; else `LeaveQuestion` asks first. */
+  /**
+   * Calls `go` immediately if there is nothing to lose. Otherwise `DiscardConfirmation` asks first. `isHeld` overrides
+   * whether there are changes.
+   */
   leave(go: () => void, words: Omit<PendingLeave, 'go'>, isHeld?: boolean): void
   pendingLeave?: PendingLeave
   keepEditing(): void
 }
 
-/** What the fields of a dialog hold, perhaps with `changes` that were made before it opened. The values are compared as JSON. */
+/** The state of a form. `changes` are applied on top of the initial values. Values are compared as JSON. */
 export function useForm<Values extends object>(
   initial: Values | (() => Values),
   changes?: Partial<Values>,

@@ -10,14 +10,17 @@ interface Outcome<Answer> {
 }
 
 interface LatestRequest<Answer> extends Outcome<Answer> {
-  /** Cancels the request under way and sends this one. The last answer stays until the new one comes. */
+  /** Cancels the current request and sends a new one. The previous data stays until the response arrives. */
   run(request: Request<Answer>): Promise<void>
-  /** Sends the last request again. */
+  /** Repeats the last request. */
   retry(): Promise<void>
   cancel(): void
 }
 
-/** Keeps the answer to the latest request only: an answer that comes late, or to a page that has gone, changes nothing. */
+/**
+ * Keeps only the data of the latest request. Responses that arrive too late, or after the component was unmounted, are
+ * ignored.
+ */
 export function useLatestRequest<Answer>(fallback: string): LatestRequest<Answer> {
   const [outcome, setOutcome] = useState<Outcome<Answer>>({ busy: false, error: '' })
   const latest = useRef<{ request: Request<Answer>; cancel: AbortController }>(null)

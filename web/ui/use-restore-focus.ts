@@ -1,8 +1,9 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 
 /**
- * What is disabled while something runs loses the focus, and so does what goes. When it has run, the keyboard goes on
- * where it was inside `root`, else at the place that `instead` finds; that is asked for while all is still there.
+ * Controls lose the focus when they are disabled or removed while something is running. Afterwards this hook focuses
+ * the same control again, or the one that `findAlternative` returns. That is called at the start, while all elements
+ * still exist.
  */
 export function useRestoreFocus(
   root: RefObject<HTMLElement | null>,
@@ -12,7 +13,7 @@ export function useRestoreFocus(
   const restore = useRef(() => {})
   const lostFocus = useLostFocus(root)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the moments when it begins and ends
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs only when the work starts or ends
   useLayoutEffect(() => {
     if (!busy) {
       restore.current()
@@ -29,8 +30,8 @@ export function useRestoreFocus(
 }
 
 /**
- * Some browsers take the focus at the very moment in which its element is disabled: the element that lost it so, or to a
- * dialog, which can close before its button may be used again.
+ * Returns the element that has just lost the focus because it was disabled, or because a dialog took the focus. Some
+ * browsers remove the focus immediately when an element is disabled.
  */
 function useLostFocus(root: RefObject<HTMLElement | null>): RefObject<HTMLElement | null> {
   const lost = useRef<HTMLElement>(null)

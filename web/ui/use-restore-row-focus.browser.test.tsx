@@ -18,9 +18,9 @@ function List({ rows, open }: { rows: string[]; open?: string }) {
 }
 
 test.each([
-  ['its own row', ['a', 'b'], 'b'],
-  ['the first row where its own has gone', ['a', 'c'], 'a'],
-])('what closes gives the keyboard back to %s', async (_, left, focused) => {
+  ['the row that opened it', ['a', 'b'], 'b'],
+  ['the first row if that one was deleted', ['a', 'c'], 'a'],
+])('closing an item returns the focus to %s', async (_, left, focused) => {
   const screen = await render(<List rows={['a', 'b']} open="b" />)
   await screen.rerender(<List rows={left} />)
   await expect.element(screen.getByRole('button', { name: focused })).toHaveFocus()

@@ -1,8 +1,8 @@
 import { type RefObject, useEffect, useRef } from 'react'
 
 /**
- * When what a row has opened closes or is deleted, the keyboard goes on in the list: at that row as long as it is there.
- * Rows have their ids as `data-scroll-id`.
+ * When an item that was opened from a list is closed or deleted, the focus returns to its row, or to the first one if
+ * the row is gone. Rows have their id in `data-scroll-id`.
  */
 export function useRestoreRowFocus(list: RefObject<HTMLElement | null>, openId: string | undefined): void {
   const last = useRef(openId)

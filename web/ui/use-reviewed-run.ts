@@ -9,22 +9,22 @@ type Work<Row> = (context: RunContext<Row>) => Promise<unknown>
 
 export interface ReviewedRun<Row> extends Omit<TaskHandle, 'run' | 'pause' | 'cancel'> {
   rows: Row[]
-  /** How many the next run writes. */
+  /** The number of rows that the next run writes. */
   selectedCount: number
-  /** Whether one may have been written although its answer was lost. */
+  /** Whether there are unconfirmed rows. */
   hasUnconfirmed: boolean
-  /** Writing has begun. From then on a stop lets the present row end. */
+  /** Whether writing has started. From then on, stopping completes the current row. */
   hasStarted: boolean
   status: string
   setRows(rows: Row[]): void
   clear(): void
-  /** Fills the list anew; nothing is written. Tells whether it worked. */
+  /** Fills the list without writing anything. Returns whether it succeeded. */
   review(read: Work<Row>, fallbackError: string): Promise<boolean>
   write(work: Work<Row>, fallbackError: string): Promise<boolean>
   stop(): void
 }
 
-/** A list that is reviewed and then written row by row, over as many runs as it takes: see `RunDialog`. */
+/** The state of a list that is reviewed and then written row by row, in one or several runs: see `RunDialog`. */
 export function useReviewedRun<Row extends ReviewedRow>(
   clock: Clock,
   cancelledStatus = '',
@@ -67,7 +67,7 @@ export function useReviewedRun<Row extends ReviewedRow>(
           for (const each of [rows, status, progress]) each.flush()
         }
       }, otherwise)
-      // Nothing is under way any more.
+      // Remove the status, because nothing is running any longer.
       if (!succeeded) setStatus('')
       return succeeded
     },

@@ -3,8 +3,8 @@ import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
 type Change<T> = T | ((previous: T) => T)
 
 /**
- * State that belongs to an account and to one thing in it. When either changes it starts again, and an answer that was
- * still on its way for the one before is dropped.
+ * State that belongs to an account and an item in it. When either changes, the state is reset, and updates for the
+ * previous one are ignored.
  */
 export function useScopedState<T>(scope: unknown, owner: unknown, initial: T): [T, (change: Change<T>) => void] {
   const key = useMemo(() => ({ scope, owner }), [scope, owner])
@@ -14,7 +14,7 @@ export function useScopedState<T>(scope: unknown, owner: unknown, initial: T): [
     current.current = key
   }, [key])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the first value counts only where nothing was set yet
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the initial value is only used until the first update
   const set = useCallback(
     (change: Change<T>) => {
       if (current.current !== key) return

@@ -30,7 +30,7 @@ const frame = () => new Promise((done) => requestAnimationFrame(() => requestAni
 const distance = (list: Element, row: number) =>
   list.querySelector(`[data-scroll-id="${row}"]`)!.getBoundingClientRect().top - list.getBoundingClientRect().top
 
-test('a list comes back to the same row at the same height, with newer rows above it', async () => {
+test('restores the same row at the same position, with newer rows above it', async () => {
   const before = await render(<List scope="one" rows={numbers(0, 60)} />)
   const first = before.getByTestId('list').element()
   first.scrollTop = 1215
@@ -45,7 +45,7 @@ test('a list comes back to the same row at the same height, with newer rows abov
   expect(distance(list, 40)).toBe(-15)
 })
 
-test('the user who moves meanwhile is not pulled back', async () => {
+test('does not restore the position after the user has scrolled', async () => {
   const before = await render(<List scope="two" rows={numbers(0, 60)} />)
   before.getByTestId('list').element().scrollTop = 900
   await frame()

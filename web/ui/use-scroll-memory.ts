@@ -3,32 +3,32 @@ import { CLASS } from './class-names.ts'
 import { type NavigationMemory, useNavigationMemory } from './navigation-memory.ts'
 
 interface ScrollView {
-  /** The rows are there and may be measured. */
+  /** Whether the rows are rendered and can be measured. */
   ready: boolean
-  /** How many rows are loaded. */
+  /** The number of loaded rows. */
   count?: number
   hasMore?: boolean
   loadingMore?: boolean
   loadMore?(): void
-  /** A row that must be there, too, before the old place is reached. */
+  /** A row that also has to be loaded before the position can be restored. */
   restoreId?: string
-  /** The user moved, which ends the way back to the old place. */
+  /** Called when the user scrolls, which ends restoring the position. */
   onCancel?(): void
 }
 
 interface ScrollMemoryRecord {
-  /** Which view of the list the position belongs to. */
+  /** The view of the list that the position belongs to. */
   key: string
   top: number
   count: number
-  /** The `data-scroll-id` of the first visible row, and how far it was from the top edge. */
+  /** The `data-scroll-id` of the first visible row, and its distance from the top edge. */
   anchor?: string
   offset?: number
 }
 
 const MOVING_KEYS = new Set(['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ', 'Tab'])
 
-/** Brings a list back to the row that was at its top, also when newer rows have come above it. */
+/** Restores the scroll position of a list, even if newer rows were added above. */
 export function useScrollMemory(
   scroller: RefObject<HTMLElement | null>,
   scope: string,
@@ -39,7 +39,7 @@ export function useScrollMemory(
   const memory = useNavigationMemory<ScrollMemoryRecord>(scope, area)
   const keeper = useRef<ScrollKeeper>(undefined)
 
-  // After every render: what grew or came may be what the old place waits for.
+  // Runs after every render, because new or larger rows may make it possible to restore the position.
   useLayoutEffect(() => {
     const element = scroller.current
     if (!keeper.current?.matches(element, key, memory)) {
@@ -57,16 +57,16 @@ export function useScrollMemory(
   )
 }
 
-/** Keeps one scroller's position for one view. */
+/** Remembers the scroll position of one view. */
 class ScrollKeeper {
   readonly #element: HTMLElement
   readonly #key: string
   readonly #memory: NavigationMemory<ScrollMemoryRecord>
   #view: ScrollView
-  /** The place to come back to. It stays until the user moves, because the rows above it may still grow. */
+  /** The position to restore. It is kept until the user scrolls, because the rows above it may still grow. */
   #target: ScrollMemoryRecord | undefined
   #restoredTop = 0
-  /** In order; looked for again once the contents changed. */
+  /** In document order. Cleared when the contents change. */
   #rows: ArrayLike<HTMLElement> | undefined
   readonly #controller = new AbortController()
   readonly #sizes = new ResizeObserver(() => this.#restore())
@@ -133,7 +133,7 @@ class ScrollKeeper {
       options,
     )
     this.#element.addEventListener('scroll', () => this.#scrolled(), options)
-    // Rows have their true height only once they are near the visible part.
+    // Because of `content-visibility`, rows only have their real height near the visible area.
     this.#element.addEventListener('contentvisibilityautostatechange', () => this.#restore(), options)
   }
 
@@ -171,7 +171,7 @@ class ScrollKeeper {
   #restore(): void {
     const target = this.#target
     if (!target || !this.#canMeasure()) return
-    // The browser keeps rows in place by itself, which would look like the user's own scrolling.
+    // Scroll anchoring by the browser would look as if the user had scrolled.
     this.#element.style.overflowAnchor = 'none'
     const anchor = target.anchor === undefined ? null : this.#row(target.anchor)
     const distance = anchor && anchor.getBoundingClientRect().top - this.#element.getBoundingClientRect().top
@@ -205,7 +205,7 @@ class ScrollKeeper {
   }
 }
 
-/** Rows lie in order, so that halving finds the one at the edge without measuring a thousand at every scroll. */
+/** Uses a binary search, because measuring a thousand rows at every scroll event would be too slow. */
 function firstVisibleRow(rows: ArrayLike<HTMLElement>, edge: number): HTMLElement | undefined {
   let from = 0
   let to = rows.length
@@ -217,7 +217,10 @@ function firstVisibleRow(rows: ArrayLike<HTMLElement>, edge: number): HTMLElemen
   return rows[from]
 }
 
-/** A row in a part that the browser leaves out is where that part is: to measure the row itself would lay it out. */
+/**
+ * For rows in a part that isn't rendered because of `content-visibility`, measures that part. Measuring the row itself
+ * would force the browser to lay it out.
+ */
 function bottomOf(row: HTMLElement): number {
   const shown = row.checkVisibility({ contentVisibilityAuto: true }) ? row : row.parentElement!
   return shown.getBoundingClientRect().bottom

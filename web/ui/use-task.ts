@@ -4,7 +4,10 @@ import { useStore } from '../lib/use-store.ts'
 
 export type TaskHandle = TaskState & Pick<Task, 'run' | 'pause' | 'cancel' | 'setError'>
 
-/** A task of this component, which ends with it. What failed before it was there can be told as its first error. */
+/**
+ * Creates a task that is canceled when the component is unmounted. `error` is shown first, for example a failure from
+ * before.
+ */
 export function useTask(error?: string): TaskHandle {
   const [task] = useState(() => new Task(error))
   const state = useStore(task, (now) => now)
@@ -13,7 +16,7 @@ export function useTask(error?: string): TaskHandle {
   return { ...state, run, pause, cancel, setError }
 }
 
-/** The same for a part of the page on which others wait: it tells when work begins and ends. */
+/** Does the same, and reports to the parent component when work starts and ends. */
 export function useAwaitedTask(onBusy: (busy: boolean) => void): TaskHandle {
   const task = useTask()
   const run: TaskHandle['run'] = (work, ...words) =>

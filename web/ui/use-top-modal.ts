@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 
-/** The dialog that lies above all else, or the body: only what is inside it can be used. */
+/** Returns the topmost modal dialog, or the body. Everything outside of it is inert. */
 export function useTopModal(): HTMLElement {
   return useSyncExternalStore(subscribeToModals, topModal)
 }

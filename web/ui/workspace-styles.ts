@@ -1,4 +1,4 @@
-/** The looks to choose from. */
+/** The available styles. */
 export const WORKSPACE_STYLES = [
   'lucent',
   'vector',

@@ -71,12 +71,12 @@ export function pickProperties(whole: object, properties: unknown): JsonObject {
   )
 }
 
-const CONDITIONS: Record<string, (folder: FolderObject, wanted: unknown) => boolean> = {
-  parentId: ({ parentId }, wanted) => parentId === wanted,
-  role: ({ role }, wanted) => role === wanted,
-  hasAnyRole: ({ role }, wanted) => (role !== null) === wanted,
-  isSubscribed: ({ isSubscribed }, wanted) => isSubscribed === wanted,
-  name: ({ name }, wanted) => name.toLowerCase().includes(String(wanted).toLowerCase()),
+const CONDITIONS: Record<string, (folder: FolderObject, value: unknown) => boolean> = {
+  parentId: ({ parentId }, value) => parentId === value,
+  role: ({ role }, value) => role === value,
+  hasAnyRole: ({ role }, value) => (role !== null) === value,
+  isSubscribed: ({ isSubscribed }, value) => isSubscribed === value,
+  name: ({ name }, value) => name.toLowerCase().includes(String(value).toLowerCase()),
 }
 const BY_NAME = new Intl.Collator('en', { sensitivity: 'base' })
 const COMPARATORS: Record<string, (a: FolderObject, b: FolderObject) => number> = {
@@ -117,7 +117,7 @@ function folderFilter(filter: unknown): (folder: FolderObject) => boolean {
   const conditions = isObject(filter) ? Object.entries(filter) : []
   if ((filter ?? undefined) !== undefined && !isObject(filter)) throw unsupported('Filter', 'this')
   for (const [name] of conditions) if (!Object.hasOwn(CONDITIONS, name)) throw unsupported('Filter', name)
-  return (folder) => conditions.every(([name, wanted]) => CONDITIONS[name]!(folder, wanted))
+  return (folder) => conditions.every(([name, value]) => CONDITIONS[name]!(folder, value))
 }
 
 function folderOrder(sort: unknown): (a: FolderObject, b: FolderObject) => number {

@@ -31,11 +31,11 @@ type RoleCandidate = Pick<FolderEntry, 'path' | 'delimiter' | 'flags' | 'special
  */
 export function assignRoles(folders: readonly RoleCandidate[]): Map<string, Role> {
   const roles = new Map<string, Role>()
-  const taken = new Set<Role>()
+  const assigned = new Set<Role>()
   const assign = (folder: RoleCandidate | undefined, role: Role) => {
-    if (!folder || taken.has(role) || roles.has(folder.path)) return
+    if (!folder || assigned.has(role) || roles.has(folder.path)) return
     roles.set(folder.path, role)
-    taken.add(role)
+    assigned.add(role)
   }
   assign(
     folders.find(({ path }) => isInbox(path)),

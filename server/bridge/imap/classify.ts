@@ -19,7 +19,7 @@ const KINDS: Record<string, FailureKind> = {
   CONTACTADMIN: 'busy',
 }
 /** What providers without response codes say when a sign-in has failed for a temporary reason. */
-const PASSING = /too many|try again|temporar|not connected|unavailable|(system|server|internal) error|exceeded|throttl/i
+const TEMPORARY_FAILURE = /too many|try again|temporar|not connected|unavailable|(system|server|internal) error|exceeded|throttl/i
 
 interface ImapFailure {
   code?: string
@@ -49,14 +49,14 @@ export function isRefusal(error: unknown): boolean {
 
 function kindOf(failure: ImapFailure): FailureKind {
   const { response, responseText = response, authenticationFailed, mailboxMissing, responseStatus } = failure
-  const known = KINDS[failure.serverResponseCode || getStatusCode(response) || '']
+  const kind = KINDS[failure.serverResponseCode || getStatusCode(response) || '']
   if (authenticationFailed) {
-    if (known && known !== 'auth') return 'busy'
-    return !known && typeof responseText === 'string' && PASSING.test(responseText) ? 'busy' : 'auth'
+    if (kind && kind !== 'auth') return 'busy'
+    return !kind && typeof responseText === 'string' && TEMPORARY_FAILURE.test(responseText) ? 'busy' : 'auth'
   }
   // Gmail uses the same code for a full mailbox and for too many requests.
-  if (known === 'limit' && typeof responseText === 'string' && /bandwidth/i.test(responseText)) return 'busy'
-  if (known) return known
+  if (kind === 'limit' && typeof responseText === 'string' && /bandwidth/i.test(responseText)) return 'busy'
+  if (kind) return kind
   if (mailboxMissing) return 'missing'
   if (failure.code === 'ETHROTTLE') return 'busy'
   return responseStatus === 'NO' || responseStatus === 'BAD' ? 'rejected' : 'unavailable'

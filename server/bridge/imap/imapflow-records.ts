@@ -58,8 +58,8 @@ export function toFetchedMessage(message: FetchMessageObject): FetchedMessage {
 
 /** Merges several responses about one message: its changed flags may come separately from the requested data. */
 export function mergeRows(earlier: FetchedMessage, later: FetchedMessage): FetchedMessage {
-  const given = Object.entries(later).filter(([, value]) => value !== undefined)
-  return { ...earlier, ...Object.fromEntries(given) }
+  const received = Object.entries(later).filter(([, value]) => value !== undefined)
+  return { ...earlier, ...Object.fromEntries(received) }
 }
 
 /** Returns the UID in a FETCH response. */

@@ -42,10 +42,10 @@ export async function listWithStatus(client: Client, pipeline: Pipeline, query: 
   if (listed.length === 0 && client.capabilities.delete('XLIST')) return listWithStatus(client, pipeline, query)
   const selectablePaths = hasListStatus ? [] : listed.filter(isSelectable).map(({ path }) => path)
   await pipeline.sendTogether(() => readStatuses(selectablePaths.filter((path) => !knownPaths.includes(path))))
-  const others = listed.filter(({ specialUse }) => specialUse !== '\\Inbox')
-  const hasNoSubscriptions = others.every((folder) => (folder.subscribed ?? false) === hadNoSubscriptions)
+  const otherFolders = listed.filter(({ specialUse }) => specialUse !== '\\Inbox')
+  const hasNoSubscriptions = otherFolders.every((folder) => (folder.subscribed ?? false) === hadNoSubscriptions)
   client.skipLsub = hasListExtended && hasNoSubscriptions
-  for (const folder of others)
+  for (const folder of otherFolders)
     folder.subscribed = subscribed ? subscribed.has(folder.path) : !hasNoSubscriptions && folder.subscribed
   return listed.map((folder) => ({ ...folder, status: folder.status ?? statuses.get(folder.path) }))
 }

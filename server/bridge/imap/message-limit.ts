@@ -42,12 +42,12 @@ export async function searchOlder(
   search: (ranges: UidRange[]) => Promise<SearchResult[]>,
 ): Promise<number[]> {
   const uids = [start.uids]
-  let open = rangesBelow(start, 1)
-  for (let remaining = MAX_SEARCHES; open.length > 0 && remaining > 0; remaining -= open.length) {
-    const ranges = open.slice(0, remaining)
+  let pending = rangesBelow(start, 1)
+  for (let remaining = MAX_SEARCHES; pending.length > 0 && remaining > 0; remaining -= pending.length) {
+    const ranges = pending.slice(0, remaining)
     const results = await search(ranges)
     uids.push(...results.map((result) => result.uids))
-    open = results.flatMap((result, index) => rangesBelow(result, ranges[index]!.first))
+    pending = results.flatMap((result, index) => rangesBelow(result, ranges[index]!.first))
   }
   return uids.length === 1 ? start.uids : uids.flat()
 }

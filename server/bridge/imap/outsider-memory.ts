@@ -8,7 +8,10 @@ const connections = new Set<ImapFlow>()
 const caches = new Set<() => void>()
 let timer: NodeJS.Timeout | undefined
 
-/** Calls `clear` before the connections of outsiders are closed to free memory. Returns a function that removes it again. */
+/**
+ * Calls `clear` before the connections of outsiders are closed to free memory. Returns a function that removes it
+ * again.
+ */
 export function onLowMemory(clear: () => void): () => void {
   caches.add(clear)
   return () => caches.delete(clear)

@@ -345,6 +345,6 @@ function textOf(source: Buffer, field: string): string | undefined {
   return (field === 'text' ? [...headers.map(({ raw }) => raw), ...body] : body).join('\n')
 }
 
-function contains(text: string | undefined, wanted: string): boolean {
-  return text?.toLowerCase().includes(wanted.toLowerCase()) === true
+function contains(text: string | undefined, part: string): boolean {
+  return text?.toLowerCase().includes(part.toLowerCase()) === true
 }

@@ -51,14 +51,14 @@ export function bridgedServer(server: { id: string } & Record<string, unknown>, 
 
 function endpoint(side: Side, value: unknown, allowsPlaintext: boolean): MailEndpoint {
   const settings = asObject(value)
-  const known = ['host', 'port', 'security', 'tls', ...(side === 'smtp' ? ['savesSent'] : [])]
-  withSubject(side, () => checkSettingNames(settings, known))
-  const { host, port, security: given, tls, savesSent } = settings
+  const settingNames = ['host', 'port', 'security', 'tls', ...(side === 'smtp' ? ['savesSent'] : [])]
+  withSubject(side, () => checkSettingNames(settings, settingNames))
+  const { host, port, security: givenSecurity, tls, savesSent } = settings
   if (!(isDnsName(host) || host === '::1') || !isWholeNumber(port, 1, 65535))
     throw new Error(`An IMAP provider needs a valid ${side} host and port`)
-  if (given !== undefined && !SECURITY.some((kind) => kind === given))
+  if (givenSecurity !== undefined && !SECURITY.some((kind) => kind === givenSecurity))
     throw new Error(`State ${side} security as "tls" or "starttls"`)
-  const configured = given ?? DEFAULT_SECURITY[side][port]
+  const configured = givenSecurity ?? DEFAULT_SECURITY[side][port]
   const security = SECURITY.find((kind) => kind === configured)
   if (!security) throw new Error(`State ${side} security as "tls" or "starttls" for a non-standard port`)
   const name = host.toLowerCase()

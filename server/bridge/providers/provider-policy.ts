@@ -41,14 +41,14 @@ interface DevelopmentHosts {
 
 /** Checks the `mailProviders` setting. Without it, no other providers are offered. */
 export function providerPolicy(input: unknown, development: boolean, ownComputer: boolean): ProviderPolicy {
-  const given = input === undefined ? {} : input
+  const settings = input === undefined ? {} : input
   const message = 'mailProviders accepts presets, other and a boolean requireSignIn'
-  if (!isObject(given)) throw new Error(message)
-  withSubject(message, () => checkSettings(given, SETTINGS))
+  if (!isObject(settings)) throw new Error(message)
+  withSubject(message, () => checkSettings(settings, SETTINGS))
   return {
-    requireSignIn: given.requireSignIn === true,
-    presets: enabledPresets(given.presets),
-    other: otherProviders(given.other ?? {}, development, ownComputer),
+    requireSignIn: settings.requireSignIn === true,
+    presets: enabledPresets(settings.presets),
+    other: otherProviders(settings.other ?? {}, development, ownComputer),
   }
 }
 

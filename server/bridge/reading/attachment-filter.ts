@@ -37,9 +37,9 @@ const caches = perSignIn<ExpiringCache<Map<number, boolean>>, Account>(
 export function attachmentFilter(
   account: Account,
   { path, uidValidity }: Pick<FolderSearch, 'path' | 'uidValidity'>,
-  wanted: boolean | undefined,
+  isWanted: boolean | undefined,
 ): MessageFilter | undefined {
-  if (wanted === undefined || account.isGmail) return undefined
+  if (isWanted === undefined || account.isGmail) return undefined
   const folders = caches(account)
   const key = `${uidValidity} ${path}`
   const cache = folders.get(key) ?? new Map<number, boolean>()
@@ -54,7 +54,7 @@ export function attachmentFilter(
         cache.set(uid, hasFile(bodyStructure))
       for (const uid of new Set(batch).difference(new Set(candidates))) cache.set(uid, false)
     }
-    return new Set(uids.filter((uid) => cache.get(uid) === wanted))
+    return new Set(uids.filter((uid) => cache.get(uid) === isWanted))
   }
 }
 

@@ -124,12 +124,12 @@ export function emailObject(message: MessageData, { properties, bodyProperties, 
 /** Returns the parts whose text was requested. */
 export function requestedTexts<Node extends MimeNode>(structure: Node, args: JsonObject): Node[] {
   const { textBody, htmlBody } = bodyLists(structure)
-  const wanted = new Set([
+  const requested = new Set([
     ...(args.fetchTextBodyValues === true ? textBody : []),
     ...(args.fetchHTMLBodyValues === true ? htmlBody : []),
     ...(args.fetchAllBodyValues === true ? partsOf(structure) : []),
   ])
-  return [...wanted].filter(({ partId, type }) => partId && type.startsWith('text/'))
+  return [...requested].filter(({ partId, type }) => partId && type.startsWith('text/'))
 }
 
 /** Returns the maximum size of each text, in bytes. */

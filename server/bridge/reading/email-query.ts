@@ -19,7 +19,9 @@ const MAX_RESULTS = 1000
 const MAX_CACHED_MESSAGES = 1_000_000
 /** Outsiders may search folders with more messages than this only one after the other. */
 const HUGE_COUNT = 200_000
-/** After this time, a client that starts from the beginning gets a new list, as some servers sort new messages wrongly. */
+/**
+ * After this time, a client that starts from the beginning gets a new list, as some servers sort new messages wrongly.
+ */
 const LIST_LIFETIME_MS = 60_000
 
 interface CachedList {
@@ -105,7 +107,8 @@ async function readPage(list: MessageList, args: JsonObject, mailbox: MailboxCon
   const limit = isWholeNumber(args.limit) ? Math.min(args.limit, MAX_RESULTS) : MAX_RESULTS
   const position = await positionIn(list, args.position, mailbox)
   const places = await list.slice(mailbox, position, position + limit)
-  // A client that doesn't collapse threads goes through all messages, as an export does, and needs to know their number.
+  // A client that doesn't collapse threads goes through all messages, as an export does, and needs to know their
+  // number.
   const needsTotal = args.calculateTotal === true && args.collapseThreads !== true
   if (needsTotal && list.total === undefined && list.isQuicklyCounted)
     await list.slice(mailbox, 0, Number.POSITIVE_INFINITY)

@@ -80,10 +80,10 @@ export class MessageList {
 
   /** Stops when more matches of a folder have to be read, since they may come first. */
   #take(end: number): void {
-    const open = this.#sources.filter(({ isDone }) => !isDone)
-    this.#isComplete = open.length === 0
-    while (open.length > 0 && open.every(({ ready }) => ready.length > 0) && this.#places.length < end) {
-      const first = open.reduce((best, source) => (this.#isBefore(source.ready, best.ready) ? source : best))
+    const unfinished = this.#sources.filter(({ isDone }) => !isDone)
+    this.#isComplete = unfinished.length === 0
+    while (unfinished.length > 0 && unfinished.every(({ ready }) => ready.length > 0) && this.#places.length < end) {
+      const first = unfinished.reduce((best, source) => (this.#isBefore(source.ready, best.ready) ? source : best))
       const { place, thread, time, size } = first.ready.pop()!
       if (size !== undefined && this.#isDuplicate(`${time} ${size}`, first.matches)) continue
       if (thread !== undefined) {

@@ -33,9 +33,9 @@ export function chooseFolders(filter: MailFilter, { folders }: Listing, account:
   const ordered = selectable.toSorted(
     (a, b) => Number(mayRepeatMessages(a, account)) - Number(mayRepeatMessages(b, account)),
   )
-  const chosen = [drafts, all].find((folders2) => folders2.length > 0) ?? ordered
+  const selected = [drafts, all].find((candidates) => candidates.length > 0) ?? ordered
   const findsUnread = filter.terms.some((term) => 'flag' in term && term.flag === '\\Seen' && !term.set)
-  return chosen.filter(({ status }) => (findsUnread ? status!.unseen : status!.messages) > 0)
+  return selected.filter(({ status }) => (findsUnread ? status!.unseen : status!.messages) > 0)
 }
 
 /**
@@ -57,7 +57,7 @@ export function countMessages(folders: readonly ListedFolder[]): number {
   return folders.reduce((sum, { status }) => sum + status!.messages, 0)
 }
 
-/** Searches folders. If the server rejects a text with other characters than ASCII, only its ASCII parts are searched for. */
+/** Searches folders. If the server rejects non-ASCII characters, only the ASCII parts of the texts are searched for. */
 export async function searchFolders(
   account: Account,
   mailbox: MailboxConnection,

@@ -64,9 +64,9 @@ const ONLY_ONE_SENDER = {
 
 function patchProfile(profile: SenderProfile, patch: unknown): SenderProfile {
   const unknown = isObject(patch) ? Object.keys(patch).filter((name) => !CHANGEABLE.includes(name)) : []
-  const wanted = isObject(patch) && unknown.length === 0 ? senderProfile({ ...profile, ...patch }) : undefined
-  if (!wanted) throw invalidProperties('These sender settings are invalid.', ...unknown)
-  return wanted
+  const changed = isObject(patch) && unknown.length === 0 ? senderProfile({ ...profile, ...patch }) : undefined
+  if (!changed) throw invalidProperties('These sender settings are invalid.', ...unknown)
+  return changed
 }
 
 function profileOf({ profile }: Account): SenderProfile {

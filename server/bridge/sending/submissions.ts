@@ -66,12 +66,12 @@ export async function getSubmissions({ ids, properties }: JsonObject, { account 
   return { state: stateOf(account), ...getResponse(submissions(account).list, ids, properties) }
 }
 
-const CONDITIONS: Record<string, (submission: Submission, wanted: unknown, account: Account) => boolean> = {
-  emailIds: ({ emailId }, wanted, account) =>
-    texts(wanted).some((id) => id === emailId || isSameMessage(account, id, emailId)),
-  identityIds: ({ identityId }, wanted) => texts(wanted).includes(identityId),
-  threadIds: ({ threadId }, wanted) => texts(wanted).includes(threadId),
-  undoStatus: ({ undoStatus }, wanted) => undoStatus === wanted,
+const CONDITIONS: Record<string, (submission: Submission, value: unknown, account: Account) => boolean> = {
+  emailIds: ({ emailId }, values, account) =>
+    texts(values).some((id) => id === emailId || isSameMessage(account, id, emailId)),
+  identityIds: ({ identityId }, values) => texts(values).includes(identityId),
+  threadIds: ({ threadId }, values) => texts(values).includes(threadId),
+  undoStatus: ({ undoStatus }, value) => undoStatus === value,
 }
 
 export async function querySubmissions(args: JsonObject, { account }: Call): Promise<JsonObject> {
@@ -80,7 +80,7 @@ export async function querySubmissions(args: JsonObject, { account }: Call): Pro
     throw new MethodError('unsupportedFilter', 'Sent messages cannot be searched by this filter.')
   const conditions = Object.entries(filter)
   const matches = submissions(account).list.filter((submission) =>
-    conditions.every(([name, wanted]) => CONDITIONS[name]!(submission, wanted, account)),
+    conditions.every(([name, value]) => CONDITIONS[name]!(submission, value, account)),
   )
   const position = isWholeNumber(args.position) ? args.position : 0
   const limit = isWholeNumber(args.limit) ? Math.min(args.limit, MAX_RESULTS) : MAX_RESULTS

@@ -4,7 +4,7 @@ import { resolveAllowedAddresses } from '../../http/internet-transport.ts'
 import { addressClass } from '../../http/public-address.ts'
 import { isPublicHostName } from '../providers/host-names.ts'
 
-const LOOKUP_TIMEOUT = 5000
+const LOOKUP_TIMEOUT_MS = 5000
 
 type Guard = NonNullable<MailEndpoint['guard']>
 
@@ -13,13 +13,13 @@ type Guard = NonNullable<MailEndpoint['guard']>
  * connection, which then uses exactly this address. So changing the DNS record between check and connection is useless.
  */
 export async function resolveGuardedHost(host: string, guard: Guard, lookup = defaultLookup(guard)): Promise<string> {
-  const signal = AbortSignal.timeout(LOOKUP_TIMEOUT)
+  const signal = AbortSignal.timeout(LOOKUP_TIMEOUT_MS)
   const addresses = isAllowedName(host, guard)
     ? await resolveAllowedAddresses(host, (address) => isAllowedAddress(address, guard), lookup, signal)
     : undefined
-  const chosen = addresses?.find(({ family }) => family === 4) ?? addresses?.[0]
-  if (!chosen) throw new Error('The host is not allowed.')
-  return chosen.address
+  const selected = addresses?.find(({ family }) => family === 4) ?? addresses?.[0]
+  if (!selected) throw new Error('The host is not allowed.')
+  return selected.address
 }
 
 /** Public name servers don't know the hosts of a private network. */

@@ -1,4 +1,4 @@
-const SECOND = 1000
+const SECOND_MS = 1000
 
 /**
  * Aborts its signal when a server has sent nothing for a while, no matter how slow it was before. Only seconds in which
@@ -16,8 +16,8 @@ export class SilenceTimeout {
       const current = received()
       seconds = current === undefined || current !== lastReceived ? 0 : seconds + 1
       lastReceived = current
-      if (seconds * SECOND >= limit) this.#controller.abort()
-    }, SECOND)
+      if (seconds * SECOND_MS >= limit) this.#controller.abort()
+    }, SECOND_MS)
   }
 
   get signal(): AbortSignal {

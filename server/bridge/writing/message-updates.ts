@@ -49,19 +49,19 @@ export async function planUpdate(
   const unknownKey = isObject(patch) ? Object.keys(patch).find((key) => !/^(keywords|mailboxIds)(\/|$)/.test(key)) : ''
   if (!isObject(patch) || unknownKey !== undefined)
     throw invalidProperties('This property cannot be changed.', unknownKey ?? '')
-  const wanted = applyPointerPatch({ keywords, mailboxIds: { [place.folder.id]: true } }, patch)
-  for (const [name, set] of Object.entries(wanted))
+  const patched = applyPointerPatch({ keywords, mailboxIds: { [place.folder.id]: true } }, patch)
+  for (const [name, set] of Object.entries(patched))
     if (!isObject(set) || trueKeys(set).length < Object.keys(set).length)
       throw invalidProperties('Each value must be true.', name)
 
-  const [before, after] = [new Set(Object.keys(keywords)), new Set(trueKeys(wanted.keywords))]
+  const [before, after] = [new Set(Object.keys(keywords)), new Set(trueKeys(patched.keywords))]
   // A client reserves only drafts that it believes to be free. Not every server compares the flags itself.
   if (isReservation(patch) && before.has(SEND_PENDING))
     throw new SetError('stateMismatch', 'This message is already being sent.')
   const [added, removed] = [after.difference(before), before.difference(after)]
   if (![...added].every(flagFromKeyword)) throw invalidProperties('This is not a valid keyword.', 'keywords')
   const storable = await storableKeywords(call, place.folder, [...added])
-  const target = targetOf(call, listing, place, trueKeys(wanted.mailboxIds))
+  const target = targetOf(call, listing, place, trueKeys(patched.mailboxIds))
   // At Gmail, a message without its star disappears from the Starred folder and would seem to be deleted. So it is
   // moved to All Mail instead.
   const isUnstarred = call.account.isGmail && !target && place.folder.role === 'flagged' && removed.has('$flagged')

@@ -33,8 +33,8 @@ async function storeWithRetry(
   uids: readonly number[],
   change: FlagChange,
 ): Promise<number[]> {
-  const store = (open: readonly number[]) =>
-    writeToProvider(call, (mailbox) => mailbox.store(path, open, change), toRefusalError)
+  const store = (remaining: readonly number[]) =>
+    writeToProvider(call, (mailbox) => mailbox.store(path, remaining, change), toRefusalError)
   try {
     return await store(uids)
   } catch (error) {

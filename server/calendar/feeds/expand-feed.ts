@@ -1,8 +1,8 @@
 import type { FeedExpansion, FeedRange } from '../../../shared/calendar/calendar-feeds.ts'
 import { Failure } from '../../lib/failure.ts'
 import { runInThread, ThreadError } from '../../lib/run-in-thread.ts'
-import { MAX_FEED_BYTES } from './feed-address.ts'
-import { validateRange, type parseCalendarFeed } from './feed-events.ts'
+import { FEED_BYTES } from './feed-address.ts'
+import { feedWindow, type parseCalendarFeed } from './feed-events.ts'
 
 const MODULE = new URL('./feed-events.ts', import.meta.url)
 const KEPT_NOTE = 'Its previous events have been kept.'
@@ -13,8 +13,8 @@ const LIMITS = { queue: 'subscribed calendars', maxMemoryMb: 128 }
  * else.
  */
 export async function expandCalendarFeed(text: string, range: FeedRange, signal?: AbortSignal): Promise<FeedExpansion> {
-  const window = validateRange(range)
-  if (Buffer.byteLength(text) > MAX_FEED_BYTES)
+  const window = feedWindow(range)
+  if (Buffer.byteLength(text) > FEED_BYTES)
     throw new Failure(422, 'FEED_SIZE', 'This calendar exceeds the 4 MiB subscription limit.')
   if (signal?.aborted) throw feedCancelled()
   try {

@@ -15,7 +15,7 @@ import {
 import { readableEntries } from '../conversion/readable-entries.ts'
 import { isLocalTime, isZone } from '../local-time.ts'
 import { type Occurrence, type OccurrenceWindow, occurrences } from '../recurrence/occurrences.ts'
-import { MAX_FEED_BYTES } from './feed-address.ts'
+import { FEED_BYTES } from './feed-address.ts'
 
 const MAX_RANGE_MS = 31_622_400_000
 /** Years can be from 1 to 9998. */
@@ -37,7 +37,7 @@ const MAX_TOTAL_DESCRIPTION_LENGTH = 16_777_216
  * feed.
  */
 export function parseCalendarFeed(source: unknown, range: unknown): FeedExpansion {
-  const window = validateRange(range)
+  const window = feedWindow(range)
   const calendar = parseFeed(source)
   const { entries, unreadable } = readableEntries(calendar)
   const events: FeedEvent[] = []
@@ -64,7 +64,7 @@ export function parseCalendarFeed(source: unknown, range: unknown): FeedExpansio
 }
 
 /** Validates a range, and drops all other properties. */
-export function validateRange(value: unknown): FeedRange {
+export function feedWindow(value: unknown): FeedRange {
   const { from, to, timeZone } = asObject(value)
   const isValid =
     isWholeNumber(from, MIN_TIME) && isWholeNumber(to, MIN_TIME, MAX_TIME) && from < to && to - from <= MAX_RANGE_MS
@@ -76,7 +76,7 @@ export function validateRange(value: unknown): FeedRange {
 function parseFeed(source: unknown): ICalendar {
   if (
     !isNonEmptyString(source) ||
-    Buffer.byteLength(source) > MAX_FEED_BYTES ||
+    Buffer.byteLength(source) > FEED_BYTES ||
     !/^[\uFEFF \t]*BEGIN:VCALENDAR\s*$/im.test(source)
   )
     throw unreadable('Use one iCalendar feed up to 4 MiB.')

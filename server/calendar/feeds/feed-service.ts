@@ -3,7 +3,7 @@ import { runLimitedPerUser } from '../../lib/concurrency.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { expandCalendarFeed, feedCancelled } from './expand-feed.ts'
-import { validateRange } from './feed-events.ts'
+import { feedWindow } from './feed-events.ts'
 import { type FeedCache, type FeedContent, type FeedStore, isFeedFailure } from './feed-store.ts'
 import { type FeedFetchOptions, fetchCalendarFeed } from './fetch-feed.ts'
 
@@ -51,7 +51,7 @@ export class FeedService {
   }
 
   async events(scope: Scope, { id, revision, range, force, cachedOnly, signal }: FeedRequest): Promise<FeedEvents> {
-    const validRange = validateRange(range)
+    const validRange = feedWindow(range)
     const feed = this.store.config(scope, id, revision)
     if (!feed.visible && !force) return { events: [], skippedTasks: 0, skippedOthers: 0, hidden: true }
     const context = { scope, feed, range: validRange, signal }

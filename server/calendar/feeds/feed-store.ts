@@ -17,7 +17,7 @@ import {
 import { isUuid } from '../../../shared/lib/uuid.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
-import { MAX_FEED_BYTES, normalizeFeedUrl } from './feed-address.ts'
+import { calendarFeedUrl, FEED_BYTES } from './feed-address.ts'
 
 const MAX_FEEDS = 10
 const MAX_NAME_BYTES = 255
@@ -81,7 +81,7 @@ const isAction = variants<FeedAction>({
 
 const isNormalizedUrl = (value: unknown): value is string => {
   try {
-    return normalizeFeedUrl(value) === value
+    return calendarFeedUrl(value) === value
   } catch {
     return false
   }
@@ -101,7 +101,7 @@ const hasCacheMembers = exactRecord<FeedCache>({
   error: nullable(isFeedFailure),
 })
 
-const isFeedText = (value: string) => value !== '' && Buffer.byteLength(value) <= MAX_FEED_BYTES
+const isFeedText = (value: string) => value !== '' && Buffer.byteLength(value) <= FEED_BYTES
 
 function isCache(value: unknown): value is FeedCache {
   if (!hasCacheMembers(value) || value.succeededAt > value.attemptedAt) return false
@@ -228,7 +228,7 @@ export class FeedStore {
 function normalizeFields(feed: unknown): FeedFields {
   if (!isFeed(feed)) throw invalid('Choose a name, color and refresh interval between 15 minutes and seven days.')
   const { name, url, color, visible, refreshMinutes } = feed
-  return { name: name.trim(), url: normalizeFeedUrl(url), color: color.toLowerCase(), visible, refreshMinutes }
+  return { name: name.trim(), url: calendarFeedUrl(url), color: color.toLowerCase(), visible, refreshMinutes }
 }
 
 const invalid = (message: string) => new Failure(400, 'INVALID_FEED', message)

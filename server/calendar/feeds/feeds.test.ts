@@ -1,7 +1,7 @@
 import { createServer, type RequestListener, type Server } from 'node:http'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { localTransport, PUBLIC } from '../../http/testing.ts'
-import { normalizeFeedUrl } from './feed-address.ts'
+import { calendarFeedUrl } from './feed-address.ts'
 import { parseCalendarFeed } from './feed-events.ts'
 import { fetchCalendarFeed } from './fetch-feed.ts'
 
@@ -20,8 +20,8 @@ test.each([
   ['https://cal.example/#a', undefined],
   ['https://cal.example/a b', undefined],
 ])('normalizes the URL %s to %s', (address, expected) => {
-  if (expected) expect(normalizeFeedUrl(address)).toBe(expected)
-  else expect(() => normalizeFeedUrl(address)).toThrow()
+  if (expected) expect(calendarFeedUrl(address)).toBe(expected)
+  else expect(() => calendarFeedUrl(address)).toThrow()
 })
 
 test('returns the occurrences of a feed with stable ids, without cancelled ones and tasks', () => {

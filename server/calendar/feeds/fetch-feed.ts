@@ -4,7 +4,7 @@ import { isNonEmptyLine } from '../../../shared/lib/json.ts'
 import { type InternetTransport, pinnedLookup, resolvePublicAddresses } from '../../http/internet-transport.ts'
 import { REDIRECT_STATUSES } from '../../jmap/protocol.ts'
 import { Failure } from '../../lib/failure.ts'
-import { MAX_FEED_BYTES, normalizeFeedUrl } from './feed-address.ts'
+import { calendarFeedUrl, FEED_BYTES } from './feed-address.ts'
 
 const TIMEOUT_MS = 15_000
 const MAX_REQUESTS = 5
@@ -32,7 +32,7 @@ export interface FeedFetchOptions extends Partial<InternetTransport> {
 export async function fetchCalendarFeed(address: string, options: FeedFetchOptions = {}): Promise<FeedDownload> {
   const signal = AbortSignal.any([AbortSignal.timeout(TIMEOUT_MS), ...(options.signal ? [options.signal] : [])])
   try {
-    let url = normalizeFeedUrl(address)
+    let url = calendarFeedUrl(address)
     for (let requests = 1; ; requests++) {
       const validators = options.previous?.url === url ? conditionalHeaders(options.previous) : {}
       const response = await sendRequest(new URL(url), validators, options, signal)
@@ -86,7 +86,7 @@ function redirectTarget(from: string, location: string | undefined): string {
     throw rejected('FEED_REDIRECT', 'The calendar address redirects too many times or to an invalid address.')
   const url = URL.parse(location, from)
   if (!url) throw rejected('FEED_REDIRECT', 'The calendar host returned an invalid redirect.')
-  return normalizeFeedUrl(url.href)
+  return calendarFeedUrl(url.href)
 }
 
 async function download(url: string, response: IncomingMessage, isConditional: boolean): Promise<FeedDownload> {
@@ -113,7 +113,7 @@ function checkHeaders({ statusCode, headers }: IncomingMessage): void {
       'The calendar host did not return a calendar. Check its address and access permissions.',
     )
   const length = headers['content-length']
-  if (length !== undefined && !(/^\d+$/.test(length) && Number(length) <= MAX_FEED_BYTES)) throw tooLarge()
+  if (length !== undefined && !(/^\d+$/.test(length) && Number(length) <= FEED_BYTES)) throw tooLarge()
   const encoding = headers['content-encoding']
   if (encoding && encoding.toLowerCase() !== 'identity')
     throw rejected('FEED_ENCODING', 'The calendar host must support uncompressed downloads.')
@@ -127,7 +127,7 @@ async function readBody(response: IncomingMessage): Promise<Buffer> {
   let size = 0
   for await (const chunk of response as AsyncIterable<Buffer>) {
     size += chunk.length
-    if (size > MAX_FEED_BYTES) throw tooLarge()
+    if (size > FEED_BYTES) throw tooLarge()
     chunks.push(chunk)
   }
   return Buffer.concat(chunks)

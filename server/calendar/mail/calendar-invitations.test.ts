@@ -8,7 +8,7 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
-import { normalizeCalendarAddress } from '../scheduling/calendar-address.ts'
+import { calendarAddress } from '../scheduling/calendar-address.ts'
 import { startCalendarServers, zone } from '../testing.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'
 
@@ -27,7 +27,7 @@ test.each([
   ['mailto:a@tavro.test?subject=Hi', ''],
   ['mailto:a b@tavro.test', ''],
   [undefined, ''],
-])('normalizes the address %s to "%s"', (address, expected) => expect(normalizeCalendarAddress(address)).toBe(expected))
+])('normalizes the address %s to "%s"', (address, expected) => expect(calendarAddress(address)).toBe(expected))
 
 const guests = (own: JsonObject = {}) => ({
   host: { '@type': 'Participant', calendarAddress: `mailto:${ben.login}`, roles: { owner: true } },
@@ -164,7 +164,7 @@ describe.each(servers)('$name', (server) => {
         recurrenceOverrides: { '2032-05-10T10:00:00': exception },
       })
       const { view } = await open(uid)
-      expect(view).toMatchObject({ participants: [{ status: 'accepted', hasOpenDates: true }] })
+      expect(view).toMatchObject({ participants: [{ status: 'accepted', hasOpenOccurrences: true }] })
       const accept = response(view, 'accepted')
       expect(await service().respond(accept)).toMatchObject({ notification: 'requested' })
       expect(await service().respond(accept)).toMatchObject({ unchanged: true })

@@ -21,7 +21,7 @@ import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { occurrenceAt } from '../recurrence/series-occurrences.ts'
-import { normalizeCalendarAddress } from '../scheduling/calendar-address.ts'
+import { calendarAddress } from '../scheduling/calendar-address.ts'
 import { ownAddresses, ownParticipants, statusOf } from '../scheduling/own-participants.ts'
 import { isUnscheduled, replyMessage } from '../scheduling/scheduling-mail.ts'
 import type { SchedulingMessage } from '../scheduling/scheduling-message.ts'
@@ -234,12 +234,12 @@ export class CalendarInvitations {
     if (rights.length === 0 || !rights.every((may) => may?.mayReadItems && (may.mayRSVP || may.mayWriteAll)))
       return 'This calendar does not allow invitation responses.'
     if (sending !== true) return 'Invitation responses are not enabled for this connection.'
-    const organizer = normalizeCalendarAddress(series.organizerCalendarAddress)
+    const organizer = calendarAddress(series.organizerCalendarAddress)
     if (!organizer) return 'The invitation has no verified organizer reply address.'
     const exceptions = Object.values(overridesOf(series)).map((patch) => applyOverride(series, patch))
-    if (exceptions.some((exception) => normalizeCalendarAddress(exception.organizerCalendarAddress) !== organizer))
+    if (exceptions.some((exception) => calendarAddress(exception.organizerCalendarAddress) !== organizer))
       return 'This invitation has inconsistent organizer information. Reload it before responding.'
-    if (allowed && !allowed.some((address) => normalizeCalendarAddress(`mailto:${address}`) === organizer))
+    if (allowed && !allowed.some((address) => calendarAddress(`mailto:${address}`) === organizer))
       return 'This test connection can reply only to its configured disposable recipients.'
     return ''
   }
@@ -328,11 +328,11 @@ function withOpenSeries(participant: InvitationParticipant, series: JsonObject):
 }
 
 function needsAction({ address }: InvitationParticipant, { participants }: JsonObject): boolean {
-  const own = normalizeCalendarAddress(address)
+  const own = calendarAddress(address)
   return Object.values(asObject(participants)).some(
     (participant) =>
       isObject(participant) &&
-      normalizeCalendarAddress(participant.calendarAddress) === own &&
+      calendarAddress(participant.calendarAddress) === own &&
       statusOf(participant) === 'needs-action',
   )
 }
@@ -361,7 +361,7 @@ function withResponse(
   const entries = Object.entries(asObject(exception.participants))
   const isOwn = (participant: unknown): participant is JsonObject =>
     isObject(participant) &&
-    normalizeCalendarAddress(participant.calendarAddress) === normalizeCalendarAddress(own) &&
+    calendarAddress(participant.calendarAddress) === calendarAddress(own) &&
     isIncluded(participant)
   if (!entries.some(([, place]) => isOwn(place))) return undefined
   const participants = entries.map(([id, place]) => [id, isOwn(place) ? withStatus(place, action) : place])

@@ -14,7 +14,7 @@ import { isCalendarId } from '../reading/calendars.ts'
 import { ruleForStalwart } from '../recurrence/rule-for-stalwart.ts'
 import { asSingleEvent, recurrenceIdInOwnZone } from '../recurrence/single-event.ts'
 import { isTooFrequent, TOO_FREQUENT } from '../recurrence/too-frequent.ts'
-import { normalizeCalendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
+import { calendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
 import { hasBlob } from '../transfer/embedded-files.ts'
 import { CalendarActions, eventChanged, isUidRejected } from '../writing/calendar-actions.ts'
 import { exceptionIdsOf, readStoredCopies, withoutMembers } from '../writing/stored-copies.ts'
@@ -95,9 +95,7 @@ export async function addFromMail(
  */
 async function withoutGuestsIfOrganizer(actions: CalendarActions, entry: JsonObject): Promise<JsonObject> {
   const organizer = organizerOf(entry)
-  const ownAddresses = (await actions.organizers()).map((identity) =>
-    normalizeCalendarAddress(identity.calendarAddress),
-  )
+  const ownAddresses = (await actions.organizers()).map((identity) => calendarAddress(identity.calendarAddress))
   if (organizer && !ownAddresses.includes(organizer)) return entry
   const without = (event: JsonObject) =>
     Object.fromEntries(Object.entries(event).filter(([pointer]) => !SCHEDULING_MEMBERS.includes(rootOf(pointer))))

@@ -17,7 +17,7 @@ import { changeZone, haveSameOffsets, isLocalTime, isZone, localTime } from '../
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
 import { asSingleEvent } from '../recurrence/single-event.ts'
-import { normalizeCalendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
+import { calendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
 import { ownAddresses, ownParticipants } from '../scheduling/own-participants.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { hasAllDayExceptions, hasUnreadRecurrenceId, isAddable, mailedEntries, methodOf } from './mailed-entries.ts'
@@ -104,7 +104,7 @@ function toPreviewItem(entry: JsonObject): Omit<MailCalendarItem, 'canAdd' | 'ca
       .slice(0, MAX_PARTICIPANTS)
       .map(({ name, calendarAddress: address, participationStatus }) => ({
         name: shortText(name),
-        address: normalizeCalendarAddress(address),
+        address: calendarAddress(address),
         status: shortText(participationStatus, 40),
       })),
     task: entry['@type'] === 'Task',

@@ -12,7 +12,7 @@ import { differences } from '../reading/event-changes.ts'
 import { completeException, settingOf } from '../recurrence/series-exceptions.ts'
 import { isSeriesMember, occurrenceAt } from '../recurrence/series-occurrences.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
-import { toStoredEntry } from '../transfer/import-entry.ts'
+import { calendarImportEntry } from '../transfer/import-entry.ts'
 import { withStandardFileExceptions } from '../transfer/standard-exceptions.ts'
 import { exceptionIdsOf, withoutMembers } from '../writing/stored-copies.ts'
 
@@ -92,7 +92,7 @@ export function seriesUpdate(incoming: JsonObject, series: JsonObject, isStalwar
 }
 
 function meetingUpdateFields(incoming: JsonObject, series: JsonObject, isStalwart: boolean): JsonObject {
-  const { recurrenceOverrides, ...converted } = toStoredEntry(
+  const { recurrenceOverrides, ...converted } = calendarImportEntry(
     isStalwart ? withStandardFileExceptions(incoming) : incoming,
     {
       isStalwart,
@@ -199,7 +199,7 @@ export function occurrenceUpdate(
     excludedRecurrenceRules: ______,
     ...single
   } = incoming
-  const converted = toStoredEntry(single, { isStalwart })
+  const converted = calendarImportEntry(single, { isStalwart })
   const exception = overrideAt(series, recurrenceId)
   if (exception?.excluded === true)
     throw invalidOccurrence('This occurrence is excluded from the series. Review it in Calendar before updating.')

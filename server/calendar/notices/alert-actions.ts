@@ -153,7 +153,7 @@ export class CalendarAlertActions {
     if (this.#revisionOf(inspected) !== action.revision || !inspected.active) throw changed()
 
     const exceptions = await actions.withExceptions(base, {}, snapshot)
-    const plan = planChange(inspected, exceptions, action, isStalwart, operation.plan?.time)
+    const plan = alertChange(inspected, exceptions, action, isStalwart, operation.plan?.time)
     operation.plan = plan
     await actions.update(actions.written(snapshot, { sendSchedulingMessages: false }), id, plan.patch, WRITE_FAILURES)
     const { saved } = await actions.readBack(id)
@@ -193,7 +193,7 @@ const contentFingerprint = (event: JsonObject, isStalwart: boolean) =>
  * Computes the change that dismisses or snoozes a reminder: it is marked as acknowledged, and snoozing adds another
  * reminder. `exceptions` has to be written with every change of the series.
  */
-function planChange(
+function alertChange(
   { base, notice, alerts }: Pick<AlertInspection, 'base' | 'notice' | 'alerts'>,
   exceptions: JsonObject,
   { kind, operationId, minutes }: Pick<Action, 'kind' | 'operationId' | 'minutes'>,

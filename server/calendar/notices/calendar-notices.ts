@@ -19,7 +19,7 @@ const PING_SECONDS = '30'
 const DISCONNECTED = 'Calendar reminder delivery disconnected. Reconnecting.'
 
 /** Validates a reminder from the mail server. Returns undefined if it is invalid or for another account. */
-export function parseNotice(value: unknown, accounts: readonly string[]): CalendarAlertNotice | undefined {
+export function calendarNotice(value: unknown, accounts: readonly string[]): CalendarAlertNotice | undefined {
   if (!isObject(value) || value['@type'] !== 'CalendarAlert') return undefined
   const { accountId, calendarEventId: id, uid, recurrenceId, alertId } = value
   const isKnown = typeof accountId === 'string' && accounts.includes(accountId)
@@ -122,7 +122,7 @@ async function readNotices(
     if (chunk.byteLength > MAX_CHUNK_BYTES) throw invalid('The calendar notification stream exceeded its chunk limit.')
     resetTimer()
     for (const { event, data } of events.push(text.decode(chunk, { stream: true }))) {
-      const notice = event === 'calendarAlert' && parseNotice(parseJson(data), accounts)
+      const notice = event === 'calendarAlert' && calendarNotice(parseJson(data), accounts)
       if (!notice || snoozed.has(notice.alertId)) continue
       // The reminder of a series may be sent for each occurrence, thousands at the same time.
       if (notice.alertId.startsWith(SNOOZED_PREFIX)) snoozed.add(notice.alertId)

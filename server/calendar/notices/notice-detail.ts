@@ -11,7 +11,7 @@ import { isZone } from '../local-time.ts'
 import { findRecurrenceId } from '../reading/listed-events.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { alertInstant } from './alert-instant.ts'
-import { parseNotice } from './calendar-notices.ts'
+import { calendarNotice } from './calendar-notices.ts'
 import { alertOf, findSnoozedOccurrence, snoozedAlertIds } from './snoozed-occurrence.ts'
 
 /** The clock of the mail server may be a little ahead. */
@@ -70,7 +70,7 @@ export class CalendarNoticeDetail {
     const { calendars } = this.actions
     const { accountId } = calendars
     const alert = { '@type': 'CalendarAlert', accountId, calendarEventId: id, uid, alertId }
-    const requested = parseNotice({ ...alert, recurrenceId: recurrenceId || null }, [accountId])
+    const requested = calendarNotice({ ...alert, recurrenceId: recurrenceId || null }, [accountId])
     if (!requested) throw invalidAlert()
     if (!isZone(zone)) throw new Failure(400, 'INVALID_TIME_ZONE', 'Choose a valid time zone.')
     const { state, list } = await calendars.readEvents([requested.id], zone)

@@ -11,7 +11,7 @@ import { TaskEditor } from '../tasks/task-editor.ts'
 import { startCalendarServers } from '../testing.ts'
 import { CalendarAlertActions } from './alert-actions.ts'
 import { alertInstant } from './alert-instant.ts'
-import { calendarStreamUrl, parseNotice, streamCalendarNotices } from './calendar-notices.ts'
+import { calendarNotice, calendarStreamUrl, streamCalendarNotices } from './calendar-notices.ts'
 import { completeExceptions } from './complete-exceptions.ts'
 import { CalendarNoticeDetail } from './notice-detail.ts'
 
@@ -367,10 +367,10 @@ test.each<[string, Response, string]>([
 
 test('rejects notices of other accounts, and with a missing or invalid recurrence id', () => {
   const alert = { '@type': 'CalendarAlert', accountId: 'a', calendarEventId: 'e', uid: 'u', alertId: '1' }
-  expect(parseNotice({ ...alert, recurrenceId: null }, ['a'])).toBeDefined()
-  expect(parseNotice(alert, ['a'])).toBeUndefined()
-  expect(parseNotice({ ...alert, recurrenceId: null }, ['b'])).toBeUndefined()
-  expect(parseNotice({ ...alert, recurrenceId: '2031-02-30T10:00:00' }, ['a'])).toBeUndefined()
+  expect(calendarNotice({ ...alert, recurrenceId: null }, ['a'])).toBeDefined()
+  expect(calendarNotice(alert, ['a'])).toBeUndefined()
+  expect(calendarNotice({ ...alert, recurrenceId: null }, ['b'])).toBeUndefined()
+  expect(calendarNotice({ ...alert, recurrenceId: '2031-02-30T10:00:00' }, ['a'])).toBeUndefined()
 })
 
 test('an occurrence with a dismissed reminder still gets a new reminder of its series', () => {

@@ -8,7 +8,7 @@ const MAX_ADDRESS_LENGTH = 2048
  * 6.2.2). Returns an empty string unless it is a single address. Mail addresses become lower case: no mail server uses
  * case to distinguish people.
  */
-export function normalizeCalendarAddress(value: unknown): string {
+export function calendarAddress(value: unknown): string {
   const url = isNonEmptyLine(value, MAX_ADDRESS_LENGTH) && !/\s/.test(value) ? URL.parse(value) : null
   if (!url || url.username || url.password || /[?#]/.test(url.href)) return ''
   const address = url.href.replace(/%[0-9a-f]{2}/gi, normalizeEscape)
@@ -24,7 +24,7 @@ function normalizeEscape(sequence: string): string {
 /** The normalized address of the organizer; empty if there is none. */
 export function organizerOf(event: JsonObject): string {
   const { organizerCalendarAddress } = event
-  if (organizerCalendarAddress) return normalizeCalendarAddress(organizerCalendarAddress)
+  if (organizerCalendarAddress) return calendarAddress(organizerCalendarAddress)
   const owner = participantsOf(event).find(({ roles }) => trueKeys(roles).includes('owner'))
-  return normalizeCalendarAddress(owner?.calendarAddress)
+  return calendarAddress(owner?.calendarAddress)
 }

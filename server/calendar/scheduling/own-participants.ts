@@ -1,17 +1,17 @@
 import type { InvitationParticipant } from '../../../shared/calendar/calendar-mail.ts'
 import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
-import { normalizeCalendarAddress } from './calendar-address.ts'
+import { calendarAddress } from './calendar-address.ts'
 
 /** The normalized addresses of the user's calendar identities. */
 export function ownAddresses(identities: JsonObject[]): ReadonlySet<string> {
-  return new Set(identities.map((identity) => normalizeCalendarAddress(identity.calendarAddress)).filter(Boolean))
+  return new Set(identities.map((identity) => calendarAddress(identity.calendarAddress)).filter(Boolean))
 }
 
 /** The entries of the user among the guests. The organizer is not a guest. */
 export function ownParticipants({ participants }: JsonObject, own: ReadonlySet<string>): InvitationParticipant[] {
   return Object.entries(asObject(participants)).flatMap(([participantId, participant]) => {
     if (!isObject(participant) || trueKeys(participant.roles).includes('owner')) return []
-    if (!own.has(normalizeCalendarAddress(participant.calendarAddress))) return []
+    if (!own.has(calendarAddress(participant.calendarAddress))) return []
     const name = typeof participant.name === 'string' ? participant.name.slice(0, 1000) : ''
     return [{ participantId, name, address: String(participant.calendarAddress), status: statusOf(participant) }]
   })

@@ -15,7 +15,7 @@ import { eventFingerprint } from '../reading/event-changes.ts'
 import { CalendarActions, memberIds } from '../writing/calendar-actions.ts'
 import { completeAllDayOccurrence, isAllDayOccurrenceCompleted } from './complete-all-day-occurrence.ts'
 import { changeOfTaskOccurrence, findTaskOccurrence } from './task-exceptions.ts'
-import { comparableTask, progressOf, statusMembers, TAKES_NO_TIME, taskEditorFields } from './task-fields.ts'
+import { editableTask, progressOf, statusMembers, TAKES_NO_TIME, taskCanonical } from './task-fields.ts'
 
 const MAX_OCCURRENCES = 100
 
@@ -98,7 +98,7 @@ export class CalendarTasks {
     const isVerifiedOccurrence =
       item.taskRecurrenceUnverified === false && recurrenceId !== null && item.id !== stored.id
     const isWritable = await this.#actions.mayChange(stored, isShared)
-    const { description, descriptionContentType, descriptionTruncated } = taskEditorFields(item)
+    const { description, descriptionContentType, descriptionTruncated } = editableTask(item)
     const canComplete = isWritable && (!recurring || isVerifiedOccurrence)
     return {
       ...summary,
@@ -160,8 +160,8 @@ export class CalendarTasks {
 
     const { saved } = await this.#actions.readBack(id)
     // Of a task that does not repeat, only the status is checked, since others may have changed the rest.
-    const expected = occurrence ? comparableTask({ ...stored, ...patch }) : patch
-    if (saved?.uid !== uid || !this.#actions.holds(comparableTask(saved), expected)) throw unverified()
+    const expected = occurrence ? taskCanonical({ ...stored, ...patch }) : patch
+    if (saved?.uid !== uid || !this.#actions.holds(taskCanonical(saved), expected)) throw unverified()
     return { id }
   }
 }

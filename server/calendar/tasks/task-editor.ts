@@ -14,7 +14,7 @@ import { differences, eventFingerprint } from '../reading/event-changes.ts'
 import { reducedSource } from '../reading/task-source.ts'
 import { CalendarActions, eventChanged, isUidRejected, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
 import { withDueTimes } from './task-exceptions.ts'
-import { comparableTask, statusMembers, TAKES_NO_TIME, taskEditorFields, taskFields } from './task-fields.ts'
+import { editableTask, statusMembers, TAKES_NO_TIME, taskCanonical, taskFields } from './task-fields.ts'
 import { tasksChanged } from './task-list.ts'
 
 const NEW_UID = /^urn:uuid:[0-9a-f-]{36}$/
@@ -116,7 +116,7 @@ export class TaskEditor {
       canEdit: readOnlyReason === '',
       reason: readOnlyReason || (isShared ? SHARED_REASON : ''),
       ...(isShared && { isShared }),
-      fields: taskEditorFields(task),
+      fields: editableTask(task),
     }
   }
 
@@ -178,7 +178,7 @@ export class TaskEditor {
     const isShared = hasGuests(stored)
     await this.#actions.rights(stored, memberIds(desired), isShared)
     const merged = { ...stored, ...desired }
-    const changedMembers = differences(comparableTask(stored), comparableTask(merged), calendars.isStalwart)
+    const changedMembers = differences(taskCanonical(stored), taskCanonical(merged), calendars.isStalwart)
     const patch = Object.fromEntries(Object.entries(desired).filter(([name]) => name in changedMembers))
     if (Object.keys(patch).length === 0) return { id, unchanged: true }
     if (isShared && !Object.keys(patch).every((name) => name in statusMembers(false))) throw notEditable()
@@ -213,7 +213,7 @@ export class TaskEditor {
   async #verify(id: string, uid: string, expected: JsonObject): Promise<EventActionResult> {
     const { saved } = await this.#actions.readBack(id, unverified)
     if (saved?.uid !== uid || saved['@type'] !== 'Task') throw unverified()
-    if (!this.#actions.holds(comparableTask(saved), comparableTask(expected))) throw unverified()
+    if (!this.#actions.holds(taskCanonical(saved), taskCanonical(expected))) throw unverified()
     return { id }
   }
 }

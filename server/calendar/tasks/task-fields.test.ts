@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { comparableTask, taskEditorFields, taskFields } from './task-fields.ts'
+import { editableTask, taskCanonical, taskFields } from './task-fields.ts'
 
 const zone = 'Europe/Berlin'
 const request = (more: JsonObject = {}): JsonObject => ({
@@ -101,12 +101,12 @@ describe('the fields of the editor', () => {
 })
 
 test('the editor gets default values for missing members, and a truncated description', () => {
-  const fields = taskEditorFields({ description: 'x'.repeat(60_000), keywords: { b: true, a: false } })
+  const fields = editableTask({ description: 'x'.repeat(60_000), keywords: { b: true, a: false } })
   expect(fields).toMatchObject({ progress: 'needs-action', done: false, labels: ['b'], descriptionTruncated: true })
   expect(fields.description).toHaveLength(50_000)
 })
 
 test('members that the server adds do not change a task', () => {
   const added = { priority: 0, updated: '2031-01-01T00:00:00Z', progressUpdated: 'x', keywords: {}, alerts: null }
-  expect(comparableTask({ title: 'a', ...added })).toEqual(comparableTask({ title: 'a' }))
+  expect(taskCanonical({ title: 'a', ...added })).toEqual(taskCanonical({ title: 'a' }))
 })

@@ -21,7 +21,7 @@ export const TAKES_NO_TIME = { freeBusyStatus: 'free' }
 const textOrEmpty = (value: unknown) => (typeof value === 'string' ? value : '')
 
 /** The fields of the editor for a task or one occurrence. */
-export function taskEditorFields(task: JsonObject): TaskEditorFields {
+export function editableTask(task: JsonObject): TaskEditorFields {
   const description = textOrEmpty(task.description)
   return {
     start: textOrEmpty(task.start) || null,
@@ -87,7 +87,7 @@ export function taskFields(action: JsonObject, stored: JsonObject, { countFromSt
       'Complete individual occurrences from the calendar. This editor preserves the series status.',
     )
   return {
-    title: title === taskEditorFields(stored).title ? stored.title : title.trim(),
+    title: title === editableTask(stored).title ? stored.title : title.trim(),
     calendarIds: Object.fromEntries(calendarIds.map((id) => [id, true])),
     ...schedule,
     priority,
@@ -190,7 +190,7 @@ const SERVER_MEMBERS = [
 const isCompared = ([name]: [string, unknown]) => !SERVER_MEMBERS.includes(name)
 
 /** A task in a form that can be compared. Never sent to the server. */
-export function comparableTask(task: JsonObject): JsonObject {
+export function taskCanonical(task: JsonObject): JsonObject {
   const compared = withOverrides(task, (patch) => Object.fromEntries(Object.entries(patch).filter(isCompared)))
   const members = Object.entries(compared).filter(
     (member) => isCompared(member) && member[1] !== null && !(member[0] === 'keywords' && !trueKeys(member[1]).length),

@@ -15,7 +15,7 @@ import { inZoneOf } from '../recurrence/series-exceptions.ts'
 import { CalendarActions, eventChanged, type Snapshot } from '../writing/calendar-actions.ts'
 import { CalendarTasks, type UncheckedTaskAddress } from './calendar-tasks.ts'
 import { changeOfTaskOccurrence, findTaskOccurrence } from './task-exceptions.ts'
-import { comparableTask, taskEditorFields, taskFields } from './task-fields.ts'
+import { editableTask, taskCanonical, taskFields } from './task-fields.ts'
 
 const ALLOWED_MEMBERS = [
   'kind',
@@ -130,7 +130,7 @@ export class TaskOccurrenceEditor {
         ...(!item.due && { expectedStart: item.start }),
         displayZone: String(address.timeZone),
       },
-      fields: { ...taskEditorFields(occurrence), hasOverrides: false },
+      fields: { ...editableTask(occurrence), hasOverrides: false },
     }
   }
 
@@ -173,8 +173,8 @@ export class TaskOccurrenceEditor {
     // request would find a difference.
     const desired = inZoneOf(occurrence, { ...others, ...(isKept && { useDefaultAlerts }) })
     const changedMembers = differences(
-      comparableTask(occurrence),
-      comparableTask({ ...occurrence, ...desired }),
+      taskCanonical(occurrence),
+      taskCanonical({ ...occurrence, ...desired }),
       isStalwart,
     )
     if ('calendarIds' in changedMembers)
@@ -216,8 +216,8 @@ export class TaskOccurrenceEditor {
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
     await this.#actions.update(written, id, patch, WRITE_FAILURES)
     const { saved } = await this.#actions.readBack(id)
-    const expected = comparableTask({ ...series, ...patch })
-    if (!saved || !this.#actions.holds(comparableTask(saved), expected)) throw unverified()
+    const expected = taskCanonical({ ...series, ...patch })
+    if (!saved || !this.#actions.holds(taskCanonical(saved), expected)) throw unverified()
     return { id }
   }
 }

@@ -22,7 +22,7 @@ import { CalendarActions, eventChanged, isUidRejected } from '../writing/calenda
 import { exceptionIdsOf, readStoredCopies, withoutMembers } from '../writing/stored-copies.ts'
 import { CalendarExport } from './calendar-export.ts'
 import { hasBlob } from './embedded-files.ts'
-import { EXCLUDED_MEMBERS, invalidImport, toStoredEntry } from './import-entry.ts'
+import { calendarImportEntry, EXCLUDED_MEMBERS, invalidImport } from './import-entry.ts'
 import { readIcalendarFile, readJsonFile } from './read-file.ts'
 import { separateChangedDays } from './separate-changed-days.ts'
 
@@ -125,7 +125,7 @@ export class CalendarImport {
       throw invalidImport('Review this entry and choose a destination before importing it.')
     const { isStalwart } = this.#actions.calendars
     const { entry, calendarId, mode, existing, reminders } = action
-    const source = toStoredEntry(entry, { reminders, isStalwart })
+    const source = calendarImportEntry(entry, { reminders, isStalwart })
     const copies = await readStoredCopies(this.#actions, source.uid, 1, changed)
     const [stored] = copies.list
     const desired = replacementFor(source, calendarId, stored)
@@ -152,7 +152,7 @@ export class CalendarImport {
   #record(entry: unknown, counts: Map<unknown, unknown[]>): CalendarImportRecord {
     const title = isObject(entry) && isNonEmptyString(entry.title) ? entry.title.slice(0, MAX_TITLE_LENGTH) : undefined
     try {
-      const stored = toStoredEntry(entry, { reminders: true, isStalwart: this.#actions.calendars.isStalwart })
+      const stored = calendarImportEntry(entry, { reminders: true, isStalwart: this.#actions.calendars.isStalwart })
       if (counts.get(stored.uid)!.length > 1)
         throw invalidImport('More than one entry has this identity. Resolve duplicate entries in the file first.')
       const kind = stored['@type'] === 'Task' ? 'Task' : 'Event'
@@ -171,7 +171,7 @@ export class CalendarImport {
 
   async #review(entry: unknown): Promise<CalendarImportReview> {
     try {
-      const { uid } = toStoredEntry(entry, { reminders: true, isStalwart: this.#actions.calendars.isStalwart })
+      const { uid } = calendarImportEntry(entry, { reminders: true, isStalwart: this.#actions.calendars.isStalwart })
       const [stored] = (await readStoredCopies(this.#actions, uid, 1, changed)).list
       if (!stored) return { existing: null }
       const title = isNonEmptyString(stored.title) ? stored.title : ''

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { toStoredEntry } from './import-entry.ts'
+import { calendarImportEntry } from './import-entry.ts'
 
 const date = '2032-05-10T10:00:00'
 const event: JsonObject = {
@@ -21,7 +21,7 @@ test('converts an entry to the members of the mail server, without reminders tha
     alerts,
     links: { site: { href: 'www.example.org/plans' } },
   }
-  const entry = toStoredEntry(input, { reminders: true })
+  const entry = calendarImportEntry(input, { reminders: true })
   expect(entry).toMatchObject({
     recurrenceRule: { frequency: 'weekly' },
     organizerCalendarAddress: 'mailto:ben@tavro.test',
@@ -30,12 +30,12 @@ test('converts an entry to the members of the mail server, without reminders tha
   })
   expect(Object.keys(entry.alerts as object)).toEqual(['b', 'c'])
   for (const name of ['id', 'method', 'replyTo', 'recurrenceRules', 'links']) expect(entry).not.toHaveProperty(name)
-  expect(toStoredEntry(input, { isStalwart: true })).toMatchObject({ alerts: null })
+  expect(calendarImportEntry(input, { isStalwart: true })).toMatchObject({ alerts: null })
 })
 
 test('an exception has only the changed members, or all of them on Stalwart', () => {
   const entry = (patch: JsonObject, options = {}) =>
-    toStoredEntry({ ...event, recurrenceOverrides: { [date]: patch } }, options).recurrenceOverrides
+    calendarImportEntry({ ...event, recurrenceOverrides: { [date]: patch } }, options).recurrenceOverrides
   expect(entry({ 'locations/k/name': 'Hall' })).toEqual({ [date]: { locations: { k: { name: 'Hall' } } } })
   expect(entry({ start: event.start })).toEqual({ [date]: { start: event.start } })
   expect(entry({})).toEqual({ [date]: {} })
@@ -68,5 +68,5 @@ test.each([
   ['too much work', longWork(), 'too much nested data'],
   ['an exception with another uid', { recurrenceOverrides: { [date]: { uid: 'v' } } }, 'identity'],
 ])('rejects %s', (_, more, message) => {
-  expect(() => toStoredEntry({ ...event, ...more })).toThrow(message)
+  expect(() => calendarImportEntry({ ...event, ...more })).toThrow(message)
 })

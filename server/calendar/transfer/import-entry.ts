@@ -48,7 +48,7 @@ export interface ImportOptions {
 export const invalidImport = (message: string) => new Failure(422, 'CALENDAR_IMPORT_FILE', message)
 
 /** Validates an event or task from a file, and converts it to the form in which the mail server stores it. */
-export function toStoredEntry(source: unknown, options: ImportOptions = {}): JsonObject & { uid: string } {
+export function calendarImportEntry(source: unknown, options: ImportOptions = {}): JsonObject & { uid: string } {
   checkTree(source)
   const input = withoutInvalidAddresses(source)
   checkTree(input, { strict: true })

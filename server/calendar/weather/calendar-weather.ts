@@ -25,7 +25,7 @@ interface CachedPlace {
 }
 
 /** Rounds a location to about a kilometer, so that the weather service does not learn in which street someone lives. */
-export function roundedPlace(value: unknown): WeatherPlace {
+export function weatherPlace(value: unknown): WeatherPlace {
   const { latitude, longitude } = asObject(value)
   const isWithin = (degrees: unknown, max: number): degrees is number =>
     typeof degrees === 'number' && Math.abs(degrees) <= max
@@ -52,7 +52,7 @@ export class CalendarWeather {
   }
 
   async report(place: unknown): Promise<WeatherReport> {
-    const { latitude, longitude } = roundedPlace(place)
+    const { latitude, longitude } = weatherPlace(place)
     const key = `${latitude},${longitude}`
     const cached = this.#places.get(key)
     if (cached?.pending) return cached.pending

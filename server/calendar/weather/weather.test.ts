@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { CalendarWeather, roundedPlace } from './calendar-weather.ts'
+import { CalendarWeather, weatherPlace } from './calendar-weather.ts'
 import { dailyForecast } from './daily-forecast.ts'
 
 const FORECAST = 'https://api.weather.gov/gridpoints/OKX/33,35/forecast'
@@ -76,6 +76,6 @@ test('groups periods by local date, converts to Fahrenheit, and skips invalid on
   ])
   expect(days).toEqual({ '2031-03-03': { temperatureF: 77, lowF: null, daytime: false, sky: 'Sunny' } })
   expect(() => dailyForecast([])).toThrow('unavailable')
-  expect(() => roundedPlace({ latitude: 90.5, longitude: 0 })).toThrow('location')
-  expect(() => roundedPlace({ latitude: '40', longitude: 0 })).toThrow('location')
+  expect(() => weatherPlace({ latitude: 90.5, longitude: 0 })).toThrow('location')
+  expect(() => weatherPlace({ latitude: '40', longitude: 0 })).toThrow('location')
 })

@@ -14,7 +14,7 @@ import { invalidResponse, isIdList, objectsIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isSingleLine } from '../cards/card-entries.ts'
 import { cardPatch } from '../cards/card-patch.ts'
-import { readSnapshot } from '../cards/contact-snapshot.ts'
+import { contactSnapshot } from '../cards/contact-snapshot.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
 
 const MAX_NAME_BYTES = 255
@@ -29,7 +29,7 @@ const isAddressBookAction = variants<AddressBookAction>({
   delete: bookReference,
 })
 
-/** Creates, renames and deletes the address books of one account, and says which is for new contacts. */
+/** Creates, renames and deletes the address books of an account, and sets the default one. */
 export class AddressBookActions {
   readonly #contacts: ContactsJmap
 
@@ -60,11 +60,11 @@ export class AddressBookActions {
     const book = view.items.find(({ id }) => id === action.id)
     if (!book && action.kind === 'delete') return { id: action.id, unchanged: true }
     if (!book) throw changed()
-    // Before the comparison with what was shown, so that a repeated request finds its own result.
+    // Checked first, so that a repeated request succeeds although the address book has changed.
     const isDone =
       action.kind === 'rename' ? action.name.trim() === book.name : action.kind === 'default' && book.isDefault
     if (isDone) return { id: book.id, unchanged: true }
-    // That others have changed another address book since is no reason to refuse this.
+    // Changes of other address books are no conflict, so the state isn't compared.
     if (book.name !== action.expectedName) throw changed()
     if (action.kind === 'rename') return this.#rename(book, action.name.trim(), view)
     return action.kind === 'default' ? this.#makeDefault(book, view) : this.#delete(book, view)
@@ -85,7 +85,7 @@ export class AddressBookActions {
     return { id }
   }
 
-  /** An address book goes only when nothing is in it. */
+  /** Deletes an address book if it is empty. */
   async #delete({ id, isDefault, myRights }: Book, view: AddressBookManagerView) {
     if (isDefault)
       throw new Failure(409, 'BOOK_DEFAULT', 'Choose another default address book before deleting this one.')
@@ -111,7 +111,7 @@ export class AddressBookActions {
 
   async #move(id: string, patch: JsonObject): Promise<void> {
     const { connection, accountId, isStalwart } = this.#contacts
-    const { state, list } = await readSnapshot(this.#contacts, [id])
+    const { state, list } = await contactSnapshot(this.#contacts, [id])
     const cards = { type: 'ContactCard', using: [CONTACTS], accountId, state }
     for (const card of list) await updateObject(connection, cards, id, cardPatch(card, patch, isStalwart), failures)
   }
@@ -120,7 +120,7 @@ export class AddressBookActions {
     if (!myRights.mayWrite) throw permissionDenied('Choose a writable address book for new contacts.')
     const options = { onSuccessSetIsDefault: id }
     await writeOptions(this.#contacts.connection, { ...this.#target(view), options }, failures)
-    // The answer does not tell whether it was done.
+    // The response doesn't say whether the default was changed.
     const { items } = await this.readManagerView()
     if (!items.some((book) => book.id === id && book.isDefault))
       throw new Failure(403, 'BOOK_DEFAULT_REJECTED', 'The server did not allow changing the default address book.')
@@ -156,7 +156,7 @@ function toManagedBook({ id, name, isDefault, myRights }: JsonObject): Book {
   }
 }
 
-/** Where a contact goes whose address book has just been deleted. */
+/** The address book for contacts that another program adds to a book while it is being deleted. */
 function fallbackBookId({ items }: AddressBookManagerView, deletedId: string): string | undefined {
   const writable = items.filter(({ id, myRights }) => id !== deletedId && myRights.mayWrite)
   return (writable.find(({ isDefault }) => isDefault) ?? writable[0])?.id

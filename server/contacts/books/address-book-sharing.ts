@@ -15,7 +15,7 @@ const addressBook: Shareable = {
   title: 'Address-book',
 }
 
-/** Shows and edits who else may use the address books of an account. */
+/** Reads and changes who has access to the address books of an account. */
 export function addressBookSharing(connection: JmapConnection, accountId: unknown): AccessLists {
   const contacts = new ContactsJmap(connection, accountId)
   contacts.checkWritable()

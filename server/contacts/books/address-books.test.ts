@@ -16,16 +16,16 @@ type Login = Record<'login' | 'password' | 'displayName', string>
 
 const mail = await startMailServer({ accounts: [anna, ben, cleo], rateLimits: false })
 const { contacts, id: accountId } = mail.account(anna.login)
-const connectionOf = async (user: Login) => await connectionFor(mail, user)
-const own = await connectionOf(anna)
-const books = new AddressBookActions(own, accountId)
+const connectAs = async (user: Login) => await connectionFor(mail, user)
+const connection = await connectAs(anna)
+const books = new AddressBookActions(connection, accountId)
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 
 const names = async () => (await books.readManagerView()).items.map(({ name }) => name)
 
-/** A change of a book as somebody asks for it who has just looked. */
-async function shown(name: string) {
+/** The current version of an address book, as a change refers to it. */
+async function readReference(name: string) {
   const { state, items } = await books.readManagerView()
   const { id, name: expectedName } = items.find((book) => book.name === name)!
   return { state, id, expectedName }
@@ -36,54 +36,54 @@ async function create(name: string) {
 }
 
 describe('an address book', () => {
-  test('is made, named, chosen for new contacts and deleted, each once', async () => {
+  test('is created, renamed, made the default and deleted, and repeated requests succeed', async () => {
     const id = await create(' Club ')
     expect(contacts.viewOf(contacts.books.get(id)!, mail.account(anna.login))).toMatchObject({
       name: 'Club',
       isSubscribed: true,
     })
-    const rename = { kind: 'rename', ...(await shown('Club')), name: 'Pond club' }
+    const rename = { kind: 'rename', ...(await readReference('Club')), name: 'Pond club' }
     mail.faults.add({ at: 'AddressBook/set', effect: 'apply-then-drop' })
     await expect(books.manage(rename)).rejects.toMatchObject({ status: 409, code: 'BOOK_UNCERTAIN' })
     expect(await books.manage(rename)).toEqual({ id, unchanged: true })
 
-    await books.manage({ kind: 'default', ...(await shown('Pond club')) })
-    const remove = async () => books.manage({ kind: 'delete', ...(await shown('Pond club')) })
+    await books.manage({ kind: 'default', ...(await readReference('Pond club')) })
+    const remove = async () => books.manage({ kind: 'delete', ...(await readReference('Pond club')) })
     await expect(remove()).rejects.toMatchObject({ code: 'BOOK_DEFAULT' })
     contacts.defaultBookId = 'a'
     const card = contacts.addCard([id], person('Ann'))
     await expect(remove()).rejects.toMatchObject({ code: 'BOOK_NOT_EMPTY' })
     contacts.cards.remove(card.id)
-    const again = { kind: 'delete', ...(await shown('Pond club')) }
-    expect(await books.manage(again)).toEqual({ id })
-    expect(await books.manage(again)).toEqual({ id, unchanged: true })
+    const removal = { kind: 'delete', ...(await readReference('Pond club')) }
+    expect(await books.manage(removal)).toEqual({ id })
+    expect(await books.manage(removal)).toEqual({ id, unchanged: true })
     expect(await names()).not.toContain('Pond club')
   })
 
-  test('leaves nothing behind that somebody was just writing into it', async () => {
+  test('loses no contact that is added while it is being deleted', async () => {
     const [id, other] = [await create('Leaving'), await create('Staying')]
-    const home = (await books.readManagerView()).items[0]!.id
-    const late: ContactCard[] = []
+    const defaultId = (await books.readManagerView()).items[0]!.id
+    const lateCards: ContactCard[] = []
     mail.faults.meanwhile = (method) => {
-      if (method === 'ContactCard/changes' && late.length === 0)
-        late.push(contacts.addCard([id], person('Late')), contacts.addCard([id, other], person('Later')))
+      if (method === 'ContactCard/changes' && lateCards.length === 0)
+        lateCards.push(contacts.addCard([id], person('Late')), contacts.addCard([id, other], person('Later')))
     }
-    expect(await books.manage({ kind: 'delete', ...(await shown('Leaving')) })).toEqual({ id })
-    expect(late.map((card) => [...contacts.cards.get(card.id)!.addressBookIds])).toEqual([[home], [other]])
+    expect(await books.manage({ kind: 'delete', ...(await readReference('Leaving')) })).toEqual({ id })
+    expect(lateCards.map((card) => [...contacts.cards.get(card.id)!.addressBookIds])).toEqual([[defaultId], [other]])
   })
 
-  test('is renamed although another one was made since', async () => {
+  test('is renamed although another one has been created since', async () => {
     await create('Garden')
-    const rename = { kind: 'rename', ...(await shown('Garden')), name: 'Orchard' }
+    const rename = { kind: 'rename', ...(await readReference('Garden')), name: 'Orchard' }
     await create('Meadow')
     expect(await books.manage(rename)).toEqual({ id: rename.id })
     expect(await names()).toEqual(expect.arrayContaining(['Orchard', 'Meadow']))
   })
 
-  test('is left alone when the request is old or not sound', async () => {
+  test('is not changed by invalid or outdated requests', async () => {
     await create('Family')
     await create('family')
-    const { state, ...view } = await shown('family')
+    const { state, ...view } = await readReference('family')
     for (const [action, code] of [
       [{ kind: 'create', state, name: 'Family' }, 'BOOK_EXISTS'],
       [{ kind: 'create', state, name: 'é'.repeat(128) }, 'INVALID_BOOK'],
@@ -106,9 +106,9 @@ describe('sharing an address book', () => {
     rights: Object.fromEntries(detail.rights.map((right) => [right, granted.includes(right)])),
   })
 
-  test('opens it to a person who is found by address, and closes it again', async () => {
+  test('grants access to a user found by address, and revokes it', async () => {
     const id = await create('Recipes')
-    const sharing = addressBookSharing(own, accountId)
+    const sharing = addressBookSharing(connection, accountId)
     const { items } = await sharing.search(id, ben.login)
     expect(items).toMatchObject([{ id: mail.account(ben.login).id }])
     const detail = await sharing.detail(id)
@@ -117,13 +117,13 @@ describe('sharing an address book', () => {
     expect(await sharing.save(action)).toEqual({ id })
     expect(await sharing.save(action)).toEqual({ id, unchanged: true })
 
-    const asBen = addressBookSharing(await connectionOf(ben), accountId)
-    const seen = await asBen.detail(id)
-    await expect(asBen.save(grant(seen, cleo, 'mayRead', 'mayDelete'))).rejects.toMatchObject({
+    const asBen = addressBookSharing(await connectAs(ben), accountId)
+    const bensDetail = await asBen.detail(id)
+    await expect(asBen.save(grant(bensDetail, cleo, 'mayRead', 'mayDelete'))).rejects.toMatchObject({
       code: 'BOOK_SHARING_PERMISSION',
       message: 'You cannot grant a permission you do not hold.',
     })
-    expect(await asBen.save(grant(seen, cleo, 'mayRead'))).toEqual({ id })
+    expect(await asBen.save(grant(bensDetail, cleo, 'mayRead'))).toEqual({ id })
 
     const after = await sharing.detail(id)
     expect(after.entries).toHaveLength(2)

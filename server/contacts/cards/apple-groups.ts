@@ -5,13 +5,13 @@ import type { ReadCall } from '../../jmap/read-call.ts'
 import { isNamed, vcardProperties } from './vcard-properties.ts'
 
 /**
- * Apple's phones and computers write groups in lines of their own. Mail servers keep them beside the card, which looks
- * like a contact that holds nothing but a name.
+ * Apple's programs describe groups with vCard properties of their own. Mail servers don't interpret them, so without
+ * this module such a group looks like a contact that has only a name.
  */
 const KIND = 'x-addressbookserver-kind'
 const MEMBER = 'x-addressbookserver-member'
 
-/** The card as the group that it is for a phone. */
+/** Adds the kind and the members to a card if it is one of Apple's groups. */
 export function recognizeAppleGroup<Card extends JsonObject>(card: Card): Card {
   const properties = vcardProperties(card)
   if (!isAppleGroup(properties)) return card
@@ -19,7 +19,7 @@ export function recognizeAppleGroup<Card extends JsonObject>(card: Card): Card {
   return { ...card, kind: 'group', members: Object.fromEntries(members) }
 }
 
-/** The same as it is written: phones look for its members where they have put them. */
+/** The opposite of `recognizeAppleGroup`: puts the members into the properties where Apple's programs look for them. */
 export function toAppleGroup(card: JsonObject): JsonObject {
   const oldProperties = vcardProperties(card)
   if (!isAppleGroup(oldProperties)) return card
@@ -27,11 +27,11 @@ export function toAppleGroup(card: JsonObject): JsonObject {
   if (members === undefined) return { ...others, vCard }
   const uids = new Set(trueKeys(members).map(longUid))
   const memberProperties = Array.from(uids, (uid) => [MEMBER, {}, 'unknown', uid])
-  const properties = [...oldProperties.filter((row) => !isNamed(MEMBER)(row)), ...memberProperties]
+  const properties = [...oldProperties.filter((property) => !isNamed(MEMBER)(property)), ...memberProperties]
   return { ...others, vCard: { ...asObject(vCard), properties } }
 }
 
-/** Asks for these lines too wherever somebody wants to know what kind a card is of. */
+/** Makes calls that read the `kind` of cards recognize Apple's groups. To do so, they also read the `vCard`. */
 export function recognizeAppleGroups(call: ReadCall): ReadCall {
   return (method, args = {}) => {
     const { properties } = args
@@ -51,6 +51,6 @@ function withAppleGroups(response: JsonObject): JsonObject {
   return { ...response, list }
 }
 
-function isAppleGroup(rows: unknown[][]): boolean {
-  return rows.some((row) => isNamed(KIND)(row) && String(row[3]).toLowerCase() === 'group')
+function isAppleGroup(properties: unknown[][]): boolean {
+  return properties.some((property) => isNamed(KIND)(property) && String(property[3]).toLowerCase() === 'group')
 }

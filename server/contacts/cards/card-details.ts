@@ -4,7 +4,7 @@ import type { ContactDetails } from '../../../shared/contacts/contacts.ts'
 import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { asString, categoriesOf, entriesOf } from './card-entries.ts'
 
-/** What the details and the editor show of a card. */
+/** The fields of a card that both the contact's details and the editor show. */
 export function contactDetails(card: JsonObject): ContactDetails {
   return {
     structuredName: contactStructure(card.name),
@@ -21,7 +21,7 @@ export function contactDetails(card: JsonObject): ContactDetails {
   }
 }
 
-/** A stored name or address in its parts, each of which remembers where it stood. */
+/** A stored name or address as the editor shows it. Each component has its index in the stored list. */
 export function contactStructure(stored: unknown): ContactStructure {
   const { components, isOrdered, defaultSeparator } = asObject(stored)
   const editorComponents = (Array.isArray(components) ? components : []).flatMap((component, index) =>
@@ -36,7 +36,10 @@ export function contactStructure(stored: unknown): ContactStructure {
   }
 }
 
-/** So other programs write the ends of lines and quotation marks, which Stalwart keeps as they came. */
+/**
+ * Decodes line breaks and quotation marks in the text of an address. Other programs encode them as RFC 6868 says, and
+ * Stalwart doesn't decode them.
+ */
 export function decodeAddressText(full: string): string {
   return full.replaceAll('^n', '\n').replaceAll("^'", '"')
 }

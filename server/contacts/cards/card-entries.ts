@@ -5,41 +5,41 @@ import { Failure } from '../../lib/failure.ts'
 const MAX_ROWS = 50
 const MAX_KEY_BYTES = 1024
 
-/** An editor's row of a map in a card, under its key there. */
+/** A row of the editor. Its id is the key of the entry in the card. */
 export type EditorRow = JsonObject & { id: string }
 
-/** Text of one line and at most so many bytes; it may be empty. */
+/** Whether a value is a text without line breaks and tabs. It may be empty. */
 export function isSingleLine(value: unknown, maxBytes: number): value is string {
   return isPlainTextLine(value, maxBytes) && !value.includes('\t')
 }
 
-/** The rows of a map, each under a key of its own. */
+/** Whether a value is a list of rows with distinct ids. */
 export function isRowList(value: unknown): value is EditorRow[] {
   if (!Array.isArray(value) || value.length > MAX_ROWS) return false
   const keys = value.map((row) => (isObject(row) ? row.id : undefined))
   return keys.every((key) => key !== '' && isSingleLine(key, MAX_KEY_BYTES)) && new Set(keys).size === keys.length
 }
 
-/** The object under a key of a stored map, or an empty one. */
+/** The entry with a key, or an empty object. */
 export function entryOf(map: unknown, key: string): JsonObject {
   const entry = isObject(map) && Object.hasOwn(map, key) ? map[key] : undefined
   return asObject(entry)
 }
 
-/** The objects of a stored map by their keys, which mail servers tell in another order each time. */
+/** The entries of a map, sorted by key because mail servers return them in a different order each time. */
 export function entriesOf(map: unknown): [string, JsonObject][] {
   const entries = Object.entries(asObject(map)).filter((entry): entry is [string, JsonObject] => isObject(entry[1]))
   return entries.sort(([a], [b]) => (a < b ? -1 : 1))
 }
 
-/** The categories that a card is in. Some programs write an empty one. */
+/** The categories of a card. Some programs write an empty one, which is left out. */
 export function categoriesOf({ keywords }: JsonObject): string[] {
   return trueKeys(keywords)
     .filter((name) => name.trim() !== '')
     .sort()
 }
 
-/** A map as a patch sets it: null takes an empty one out of the card. */
+/** The value of a property in a patch. Null removes the property, since a card has no empty maps. */
 export function mapOrNull<Value>(entries: [string, Value][]): Record<string, Value> | null {
   return entries.length > 0 ? Object.fromEntries(entries) : null
 }

@@ -12,15 +12,17 @@ import { withSafeIds } from './entry-ids.ts'
 import { isOtherLabel, withStandardUses } from './entry-label.ts'
 import { vcardProperties } from './vcard-properties.ts'
 
-/** The maps whose entries phones label, and the member that stands in the line beside the label's. */
+/** The collections whose entries phones can label, each with the property that holds the value of an entry. */
 const VALUE_PROPERTIES = { phones: 'number', emails: 'address', links: 'uri', addresses: 'components' }
 
 /**
- * What makes a stored card say what is wanted. The mail server keeps how a vCard wrote each entry, the labels of phones
- * among it. With any write it puts these labels on the entries anew, and takes some entries for their labels: labels
- * change places, and numbers and companies get lost. Maps of such entries stay right when each write brings them along
- * whole, with the labels as lines. Nothing goes by itself either: an entry that is taken out singly leaves an empty one
- * behind.
+ * Returns the patch that makes the changes to a stored card.
+ *
+ * Stalwart remembers in `convertedProperties` how the vCard of a card described each entry, including labels that a
+ * phone has added (X-ABLabel). With each write it assigns these labels again, and confuses labels and entries: labels
+ * end up on other entries, and phone numbers and companies are lost. This doesn't happen if each write contains the
+ * complete collections, with the labels as separate properties. Entries can't be removed one by one either, since that
+ * leaves empty ones behind.
  */
 export function cardPatch(
   card: JsonObject,
@@ -40,35 +42,34 @@ export function cardPatch(
     name,
     storedCard[name] ?? null,
   ])
-  const { vCard, ...written } = toAppleGroup(
-    withLabelProperties({ ...Object.fromEntries(properties), vCard: vcardData }),
-  )
-  return { ...memberPatch(written), ...(card.vCard || Object.keys(vcardData).length > 0 ? { vCard } : {}) }
+  const { vCard, ...patch } = toAppleGroup(withLabelProperties({ ...Object.fromEntries(properties), vCard: vcardData }))
+  return { ...memberPatch(patch), ...(card.vCard || Object.keys(vcardData).length > 0 ? { vCard } : {}) }
 }
 
-/** What the vCard of a card holds beside JSContact after a change, with what the change itself brings along. */
+/** The `vCard` of a card after a change. It holds everything that JSContact has no property for. */
 function changedVcard(card: JsonObject, changedCard: JsonObject, newVcard: unknown): JsonObject {
   const { convertedProperties, properties: _, ...others } = asObject(card.vCard)
   const properties = currentProperties(card, changedCard)
   const unchanged: JsonObject = properties.length > 0 ? { ...others, properties } : others
   const { convertedProperties: newConversions, ...rest } = newVcard === undefined ? unchanged : asObject(newVcard)
   const conversions = { ...asObject(convertedProperties) }
-  // A name that was made of its parts is not any more.
+  // KDE hides entries with such a label, so "Other" is not worth one.
   if (!isSameJson(asObject(card.name).full, asObject(changedCard.name).full)) delete conversions['name/full']
-  // Nor is another picture of the same kind.
+  // A new photo may have another file type.
   for (const [id, { uri }] of entriesOf(card.media))
     if (uri !== asObject(asObject(changedCard.media)[id]).uri) delete conversions[`media/${escapePointer(id)}/uri`]
   return { ...rest, convertedProperties: { ...conversions, ...asObject(newConversions) } }
 }
 
-/** A card whose numbers and addresses are called and marked so that no program loses them or their use. */
+/** Changes the entries of a card so that other programs understand and keep them. */
 export function withCompatibleEntries<Card extends JsonObject>(card: Card): Card {
   return withSafeIds(withStandardUses(withEncodedQuotes(card)))
 }
 
 /**
- * Stalwart writes the text of an address in quotation marks, and others take one within it for its end, and the rest for
- * parts of the address. They write "^'" for it.
+ * Stalwart writes the text of an address as a quoted parameter without encoding quotation marks. Other programs take
+ * such a quotation mark for the end of the text, and the rest for components of the address. So they are encoded here,
+ * as RFC 6868 says.
  */
 function withEncodedQuotes<Card extends JsonObject>(card: Card): Card {
   if (!isObject(card.addresses)) return card
@@ -79,12 +80,12 @@ function withEncodedQuotes<Card extends JsonObject>(card: Card): Card {
   return { ...card, addresses: Object.fromEntries(addresses) }
 }
 
-/** A card as it has to be written so that phones and other programs read it. */
+/** Changes a card so that phones and other programs can read it. */
 export function toCompatibleCard(original: JsonObject, isStalwart: boolean): JsonObject {
   const card = isStalwart ? withCompatibleVersion(withCompatibleEntries(original)) : original
   const { convertedProperties, ...vCard } = asObject(card.vCard)
   const conversions = validConversions(card, convertedProperties)
-  // Where a phone has labelled anything, all labels are written as phones read them.
+  // If a phone has labelled any entry, all labels are written as phones read them.
   const hasLabels = isStalwart || Object.keys(conversions).some((path) => path.endsWith('/label'))
   const allConversions = hasLabels ? withLabelConversions(card, conversions) : conversions
   return {
@@ -94,7 +95,8 @@ export function toCompatibleCard(original: JsonObject, isStalwart: boolean): Jso
 }
 
 function withLabelConversions(card: JsonObject, conversions: JsonObject): JsonObject {
-  // Who deletes a number elsewhere may leave the line of its label behind, which the next one in its group would get.
+  // A program that deletes a phone number may leave the property with its label behind. A new number in the same group
+  // would get that label.
   const otherProperties = vcardProperties(card).map(([, parameters]) => ({ parameters }))
   const usedGroups = new Set(
     [...Object.values(conversions), ...otherProperties].map((line) => vcardGroup(line).toLowerCase()),
@@ -115,7 +117,7 @@ function withLabelConversions(card: JsonObject, conversions: JsonObject): JsonOb
       )
         continue
       const conversion = newConversions[`${path}/${member}`]
-      // Of several in one group each would get the label.
+      // A label applies to all entries in its group, so the entry needs a group for itself.
       let group = groupEntries.get(vcardGroup(conversion))?.size === 1 ? vcardGroup(conversion) : ''
       while (!group) if (!usedGroups.has(`label${++number}`)) group = `label${number}`
       usedGroups.add(group)
@@ -125,7 +127,7 @@ function withLabelConversions(card: JsonObject, conversions: JsonObject): JsonOb
   return newConversions
 }
 
-/** Members of a card with the labels of phones as the lines that they were. */
+/** Moves the labels that phones read from the entries to separate vCard properties, as phones write them. */
 export function withLabelProperties({ vCard, ...cardProperties }: JsonObject): JsonObject {
   const { convertedProperties, properties, ...others } = asObject(vCard)
   const conversions = { ...asObject(convertedProperties) }
@@ -154,13 +156,14 @@ export function withLabelProperties({ vCard, ...cardProperties }: JsonObject): J
   }
 }
 
-/** How a vCard wrote the entries that a card has, without what would spoil it. */
+/** The `convertedProperties` of all values that the card still has. */
 export function validConversions(card: JsonObject, converted: unknown): JsonObject {
   const valid = Object.entries(asObject(converted)).filter(([path]) => {
     const steps = path.split('/').map(unescapePointer)
     const valueAt = (to: string[]) => to.reduce<unknown>((whole, step) => asObject(whole)[step], card)
     const [map, id = '', member = ''] = steps
-    // A place or a time zone that stood beside an address would leave it, and become an address of its own.
+    // If the vCard had the coordinates or the time zone in a separate property, Stalwart would remove them from the
+    // address and make another address of them.
     const isSeparateProperty = map === 'addresses' && ['coordinates', 'timeZone'].includes(member)
     return valueAt(steps) !== undefined && !(isSeparateProperty && valueAt([map, id, 'components']) !== undefined)
   })

@@ -1,6 +1,8 @@
 /**
- * The members of a card that are maps of entries (RFC 9553). Organizations come first: titles point at them.
- * Stored merge histories are planned anew whenever they are read: this list and its order must stay.
+ * The properties of a card that are maps of entries (RFC 9553). Organizations come first, because titles refer to them.
+ *
+ * Don't change this list or its order: stored merges are planned again when they are read, and the plan has to be the
+ * same.
  */
 export const COLLECTIONS = [
   'organizations',
@@ -19,13 +21,13 @@ export const COLLECTIONS = [
   'links',
 ]
 
-/** Further ones, which merges know since their second rules. */
+/** Collections that merges support since version 2 of their rules. */
 export const LATER_COLLECTIONS = ['cryptoKeys', 'directories', 'preferredLanguages']
 
 export const ALL_COLLECTIONS = [...COLLECTIONS, ...LATER_COLLECTIONS]
 
-/** Maps that name other cards by their uids. */
+/** Maps whose keys are the uids of other cards. */
 export const UID_MAPS = ['members', 'relatedTo']
 
-/** Maps whose keys are all that they say. */
+/** Maps whose values are all true. */
 export const SETS = ['addressBookIds', 'keywords']

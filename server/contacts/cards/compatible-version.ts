@@ -5,18 +5,20 @@ import { entriesOf } from './card-entries.ts'
 import { isVersion, vcardProperties } from './vcard-properties.ts'
 
 /**
- * A card as Stalwart can tell it to other programs. It writes the pictures of the newest vCards so that nobody can
- * read them, so a card with one becomes an older vCard. Of those it forgets the day of a date without a year as soon as
- * another program sends it back: there it is written as phones do it.
+ * Chooses a vCard version with which other programs can read the card at Stalwart. In vCard 4.0 Stalwart writes
+ * embedded photos in a way that no program can read, so cards with a photo use version 3.0. In that version it loses
+ * the day of dates without a year as soon as another program saves the card. So these dates are written in Apple's way.
  */
 export function withCompatibleVersion(card: JsonObject): JsonObject {
   const oldProperties = vcardProperties(card)
-  const isOldVersion = oldProperties.some((row) => isVersion(row) && Number.parseFloat(String(row[3])) < 4)
+  const isOldVersion = oldProperties.some(
+    (property) => isVersion(property) && Number.parseFloat(String(property[3])) < 4,
+  )
   if (isOldVersion) return withAppleYears(card)
   const hasEmbeddedPhoto = entriesOf(card.media).some(([, { uri }]) => String(uri).startsWith('data:'))
-  // KDE knows no groups in older vCards, and would leave out their members.
+  // KDE doesn't support groups in vCard 3.0 and would remove the members.
   if (!hasEmbeddedPhoto || card.kind === 'group') return card
-  const properties = [...oldProperties.filter((row) => !isVersion(row)), ['version', {}, 'text', '3.0']]
+  const properties = [...oldProperties.filter((property) => !isVersion(property)), ['version', {}, 'text', '3.0']]
   return withAppleYears({ ...card, vCard: { ...asObject(card.vCard), properties } })
 }
 

@@ -6,35 +6,35 @@ import { withSharedLabels } from './entry-groups.ts'
 import { withOneName } from './one-name.ts'
 
 interface ContactSnapshot {
-  /** The earliest at which anything of it was read. */
+  /** The earliest state at which any of the cards was read. */
   state: string
   list: StoredCard[]
-  /** The ids of which the mail server says that nothing has them. */
+  /** The ids that no card has. */
   notFound: unknown[]
 }
 
-const UNREADABLE = 'Contact details could not load.'
+const INVALID_RESPONSE = 'Contact details could not load.'
 
 /**
- * Whole cards, with what their vCards hold beside JSContact: a write without it would lose it, and mail servers
- * tell it only to those who ask. Without ids just the state.
+ * Reads complete cards, including the `vCard`, which mail servers return only on request. Without it, a write would
+ * delete what it contains. Without ids, only the state is read.
  */
-export async function readSnapshot(contacts: ContactsJmap, ids: string[]): Promise<ContactSnapshot> {
-  const [answer, preserved] = await Promise.all([
+export async function contactSnapshot(contacts: ContactsJmap, ids: string[]): Promise<ContactSnapshot> {
+  const [response, vcardResponse] = await Promise.all([
     contacts.call('ContactCard/get', { ids }),
     contacts.call('ContactCard/get', { ids, properties: ['id', 'vCard'] }),
   ])
-  const list = objectsIn<StoredCard>(answer, UNREADABLE)
-  const { state } = answer
-  if (typeof state !== 'string') throw invalidResponse(UNREADABLE)
-  const extras = new Map(objectsIn<JsonObject>(preserved, UNREADABLE).map(({ id, vCard }) => [id, vCard]))
-  // What left between the two has left.
-  const [found, gone] = [list.filter(({ id }) => extras.has(id)), list.filter(({ id }) => !extras.has(id))]
+  const list = objectsIn<StoredCard>(response, INVALID_RESPONSE)
+  const { state } = response
+  if (typeof state !== 'string') throw invalidResponse(INVALID_RESPONSE)
+  const vcards = new Map(objectsIn<JsonObject>(vcardResponse, INVALID_RESPONSE).map(({ id, vCard }) => [id, vCard]))
+  // Cards that were deleted between the two reads count as not found.
+  const [existing, deleted] = [list.filter(({ id }) => vcards.has(id)), list.filter(({ id }) => !vcards.has(id))]
   return {
     state,
-    notFound: [...(Array.isArray(answer.notFound) ? answer.notFound : []), ...gone.map(({ id }) => id)],
-    list: found.map(({ vCard: _, ...card }) => {
-      const vCard = extras.get(card.id)
+    notFound: [...(Array.isArray(response.notFound) ? response.notFound : []), ...deleted.map(({ id }) => id)],
+    list: existing.map(({ vCard: _, ...card }) => {
+      const vCard = vcards.get(card.id)
       return isObject(vCard) ? withSharedLabels(recognizeAppleGroup(withOneName({ ...card, vCard }))) : card
     }),
   }

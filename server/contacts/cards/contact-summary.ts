@@ -18,10 +18,10 @@ export const SUMMARY_PROPERTIES = [
 
 const MAX_ENTRIES = 50
 const MAX_ORGANIZATIONS = 20
-/** Where an e-mail address without a preference stands. */
+/** The preference of email addresses that have none. */
 const LOWEST_PREFERENCE = 100
 
-/** What lists show of a card: little, however much the card holds. */
+/** The fields of a card that lists show. They are limited in size, however large the card is. */
 export function contactSummary(card: JsonObject): ContactSummary {
   const { id, uid, name, kind, addressBookIds, emails, phones, organizations } = card
   return {

@@ -39,11 +39,11 @@ const READ_RULES: ReadRules = {
   failed: [502, 'CONTACTS_FAILED', NOT_LOADED],
 }
 
-/** Some mail servers sort by an index that learns of a new card a moment after it was saved. */
+/** Some mail servers sort by an index that contains a new card only a moment after it was saved. */
 const INDEX_DELAY_MS = 50
 const MAX_ATTEMPTS = 3
 
-/** Some mail servers take more than the right to write for it. */
+/** Some mail servers require the right `mayDelete` to delete contacts. */
 export const DELETION_FORBIDDEN =
   'You may not delete contacts from this shared address book. Ask its owner for the right "Delete contacts and the address book".'
 
@@ -55,15 +55,18 @@ interface CardQuery {
   properties: string[]
 }
 
-/** A part of a card list. */
+/** A page of a list of cards. */
 interface CardPage {
-  /** All that were found, and their cards, which can have left in between. */
+  /** All ids on the page. Cards that were deleted meanwhile are missing in `cards`. */
   ids: string[]
   cards: StoredCard[]
   isLast: boolean
-  /** The earliest at which any of it was read: what changes afterwards is among the changes since. */
+  /**
+   * The earliest state at which anything on the page was read, so that later changes can be read with
+   * `ContactCard/changes`.
+   */
   state: string
-  /** Null when the mail server does not tell. */
+  /** Null if the mail server doesn't return it. */
   total: number | null
 }
 
@@ -73,9 +76,9 @@ export type StoredCard = JsonObject & { id: string }
 export class ContactsJmap {
   readonly connection: JmapConnection
   readonly accountId: string
-  /** It keeps cards as vCards, which phones and other programs read. */
+  /** Stalwart stores cards as vCards, which phones and other programs read. */
   readonly isStalwart: boolean
-  /** One call that changes nothing. */
+  /** Calls a method that only reads. */
   readonly call: ReadCall
 
   constructor(connection: JmapConnection, accountId: unknown) {
@@ -90,7 +93,7 @@ export class ContactsJmap {
     this.call = recognizeAppleGroups(withOptionalVcard(connection, call))
   }
 
-  /** Refuses an account whose contacts may not be changed. */
+  /** Throws unless contacts of the account may be changed. */
   checkWritable(): void {
     const { server, session } = this.connection
     const account = session.contactAccounts.find(({ id }) => id === this.accountId)
@@ -104,12 +107,12 @@ export class ContactsJmap {
     return objectsIn(response, 'Invalid address books.').map(toAddressBookItem)
   }
 
-  /** The state that all contacts of the account share. */
+  /** Reads the state of all contacts in the account. */
   async readState(): Promise<string> {
     return stateOf(await this.call('ContactCard/get', { ids: [], properties: ['id'] }))
   }
 
-  /** Finds cards and reads them. */
+  /** Queries a page of cards and reads them. */
   async readPage(query: CardQuery): Promise<CardPage> {
     for (let attempt = 1; ; attempt++) {
       const { isIncomplete, ...page } = await this.#page(query)
@@ -135,7 +138,7 @@ export class ContactsJmap {
     return {
       ids,
       cards: orderByIds(ids, objectsIn<StoredCard>(cardsResponse, 'Invalid contact details.')),
-      // Without a total only a page that is not full is the last one.
+      // Without a total, a full page may be followed by another one.
       isLast: ids.length === 0 || (isWholeNumber(total) ? firstPosition + ids.length >= total : ids.length < limit),
       state: stateOf(stateResponse),
       total: isWholeNumber(total) ? total : null,
@@ -143,7 +146,7 @@ export class ContactsJmap {
     }
   }
 
-  /** Those of these cards that are still there. */
+  /** Reads cards. Those that no longer exist are left out. */
   async readCards(ids: string[], properties: string[]): Promise<StoredCard[]> {
     if (ids.length === 0) return []
     const response = await this.call('ContactCard/get', { ids, properties })

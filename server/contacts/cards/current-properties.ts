@@ -9,8 +9,9 @@ const isFileAs = isNamed('x-evolution-file-as')
 const isAddressLabel = isNamed('label')
 
 /**
- * The lines that a card keeps after a change. Some programs write the name and each address a second time, as they show
- * them: what has changed they make anew when that line is gone, and would go on to show the old text otherwise.
+ * The vCard properties that a card keeps after a change. Some programs store a second copy of the name and of each
+ * address as they display them. Copies of what was changed are removed, so that these programs create new ones instead
+ * of showing the old text.
  */
 export function currentProperties(before: JsonObject, after: JsonObject): unknown[][] {
   const isRenamed = !isSameJson(nameContent(before), nameContent(after))
@@ -18,16 +19,16 @@ export function currentProperties(before: JsonObject, after: JsonObject): unknow
     ([id, address]) => !isSameJson(address, asObject(after.addresses)[id]),
   )
   const changedTypes = new Set(changedAddresses.map(([, { contexts }]) => addressType(trueKeys(contexts))))
-  const isOutdated = (row: unknown[]) =>
-    (isRenamed && isFileAs(row)) || (isAddressLabel(row) && changedTypes.has(addressType(typesOf(row))))
-  return vcardProperties(before).filter((row) => !isOutdated(row))
+  const isOutdated = (property: unknown[]) =>
+    (isRenamed && isFileAs(property)) || (isAddressLabel(property) && changedTypes.has(addressType(typesOf(property))))
+  return vcardProperties(before).filter((property) => !isOutdated(property))
 }
 
 function nameContent({ name }: JsonObject): unknown[] {
   return [displayName(name), contactStructure(name).components]
 }
 
-/** Which of somebody's addresses is meant. */
+/** Identifies an address by its use: "home", "work", both or neither. */
 function addressType(types: string[]): string {
   const lowerCaseTypes = types.map((type) => type.toLowerCase().replace('private', 'home'))
   return ['home', 'work'].filter((type) => lowerCaseTypes.includes(type)).join()

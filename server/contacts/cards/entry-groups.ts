@@ -2,7 +2,10 @@ import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts
 import { escapePointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { ALL_COLLECTIONS } from './card-properties.ts'
 
-/** The group in which the vCard of a card wrote a member of an entry, beside its label for example. */
+/**
+ * The vCard group of the property from which a value was converted (RFC 6350, section 3.3). Properties in the same
+ * group belong together, such as a phone number and its label.
+ */
 export function vcardGroup(conversion: unknown): string {
   const { group } = asObject(asObject(conversion).parameters)
   return typeof group === 'string' ? group : ''
@@ -14,7 +17,7 @@ export function withVcardGroup(conversion: unknown, group: string | undefined): 
   return { ...rest, parameters: { ...asObject(parameters), group } }
 }
 
-/** The entries that stand in each group, as the paths of their origins begin. */
+/** The paths of the entries in each group, such as "phones/k1". */
 export function entriesByGroup(conversions: JsonObject): Map<string, Set<string>> {
   const groups = new Map<string, Set<string>>()
   for (const path of Object.keys(conversions).sort()) {
@@ -28,8 +31,9 @@ export function entriesByGroup(conversions: JsonObject): Map<string, Set<string>
 const entryPath = (path: string) => path.split('/', 2).join('/')
 
 /**
- * Some programs write several entries in one group, with one label for all. The mail server gives it to one of them, and
- * to another one after the next write: here each has it, in a group of its own.
+ * Some programs write several entries into one group, with one label for all of them. Mail servers assign that label to
+ * one of the entries, and after the next write to another one. This function assigns it to each entry, and gives each
+ * its own group.
  */
 export function withSharedLabels<Card extends JsonObject>(card: Card): Card {
   const { convertedProperties, ...others } = asObject(card.vCard)
@@ -39,7 +43,7 @@ export function withSharedLabels<Card extends JsonObject>(card: Card): Card {
     const isShared = entries.size > 1 && [...entries].some((entry) => Object.hasOwn(conversions, `${entry}/label`))
     const label = isShared && [...entries].map((entry) => labelAt(card, entry)).find(Boolean)
     if (!label) continue
-    // An address comes first, and stays in the group: phones write its country there, too.
+    // Addresses come first and keep their group, which also contains the country code that phones add.
     for (const [index, entry] of [...entries].entries())
       newLabels.set(entry, { label, group: index === 0 ? group : `${group}-${index}` })
   }

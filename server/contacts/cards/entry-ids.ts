@@ -4,20 +4,21 @@ import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 
 /**
- * Stalwart calls an entry without an id "k3", or "k3-3" where that is taken, but never looks whether "k3-3" is, too.
- * Then nobody sees the first of the two any more, and the next change loses it. So no entry keeps such an id.
+ * Stalwart gives an entry without an id one such as "k3", or "k3-3" if that exists. But it doesn't check whether "k3-3"
+ * exists as well. If so, the first of the two entries is no longer visible, and the next change deletes it. So no entry
+ * keeps an id with a hyphen.
  */
 const withoutHyphen = (id: string) => (/^k\d+-\d+$/.test(id) ? id.replace('-', '_') : id)
 
 /**
- * Behind the text and the id of an address Stalwart writes the places of its parts. Other programs break that line,
- * Thunderbird after 75 bytes and GNOME after as many signs, and the part whose place stands at the break is lost. So ids are
- * short, and just so much longer that no break comes there.
+ * Stalwart writes the positions of an address's components (JSCOMPS) after its text and id. Other programs fold that
+ * line, Thunderbird after 75 bytes and GNOME after 75 characters. If the fold is within the positions, a component is
+ * lost. So the id is shortened, then padded until no fold comes there.
  */
 function toUnbreakableId(id: string, address: JsonObject): string {
   const { full, countryCode, timeZone, coordinates, contexts, components } = address
   const baseId = id.replace(/(?<=[^_])_+$/, '')
-  // Addresses are shown in the order of their ids, which stays.
+  // The id still starts the same, because addresses are sorted by id.
   const shortId = baseId.length > 12 ? `a${baseId.slice(0, 3)}${hash('sha256', baseId).slice(0, 4)}` : baseId
   const componentList = Array.isArray(components) ? components.map(asObject) : []
   const positions = componentList.map(({ kind, value }) => (kind === 'separator' ? `;s,${value}` : ';00')).join('')
@@ -27,7 +28,7 @@ function toUnbreakableId(id: string, address: JsonObject): string {
   const parameterTexts = Object.entries({ ...parameters, JSCOMPS: positions }).map(
     ([name, value]) => value && `;${name}=${quoted(value)}`,
   )
-  // The group of a label may stand before it.
+  // The property may be in the group of a label.
   const line = `label1.ADR${parameterTexts.join('')}`
   const [characters, bytes, positionsEnd] = [[...line].length, byteLength(line), positions.length + 12]
   const isUnbroken = (padding: number) =>
@@ -35,10 +36,10 @@ function toUnbreakableId(id: string, address: JsonObject): string {
   return shortId.padEnd(shortId.length + Math.max(0, [...Array(75).keys()].findIndex(isUnbroken)), '_')
 }
 
-/** A card whose entries have ids with which other programs lose nothing. */
+/** Changes the ids of entries with which data would be lost. */
 export function withSafeIds<Card extends JsonObject>(card: Card): Card {
   const newPaths = new Map<string, string>()
-  // Translations name the addresses that they translate.
+  // Translations refer to addresses by id.
   const addresses = card.localizations ? {} : { addresses: toUnbreakableId }
   const rules = Object.entries({ phones: withoutHyphen, emails: withoutHyphen, ...addresses })
   const maps = rules

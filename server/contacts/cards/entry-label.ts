@@ -10,16 +10,16 @@ const FEATURE_LABELS = new Map([
   ['fax', 'Fax'],
   ['pager', 'Pager'],
 ])
-/** How Apple's programs write the labels that they translate: "_$!<AssistantPhone>!$_". */
+/** Apple's programs store labels that they can translate in this form: "_$!<AssistantPhone>!$_". */
 const APPLE_LABEL = /^_\$!<(.*)>!\$_$/
 
-/** A label as it is meant to be read. */
+/** Returns "Assistant Phone" for a label in Apple's form. Other labels are returned unchanged. */
 export function readableLabel(label: string): string {
   const [, name] = APPLE_LABEL.exec(label) ?? []
   return name?.replace(/(?<=[a-z])(?=[A-Z])/g, ' ') ?? label
 }
 
-/** What an address or a number is for, as programs have marked it that set no label: "Home Fax". */
+/** Describes the contexts and features of an address or a phone number: "Home Fax". */
 export function usageLabel({ contexts, features }: JsonObject): string {
   const labels = (labelsByFlag: ReadonlyMap<string, string>, flags: unknown) =>
     trueKeys(flags).flatMap((flag) => labelsByFlag.get(flag) ?? [])
@@ -30,7 +30,10 @@ export function entryLabel(entry: JsonObject): string {
   return readableLabel(shortText(entry.label, 100)) || usageLabel(entry)
 }
 
-/** By what programs know each usage that is told in words, so that "home fax" is a fax at home. */
+/**
+ * The context and feature for each label that can be expressed by them: "home fax" is a fax number in a private
+ * context.
+ */
 const USES_BY_LABEL = new Map<string, { context?: string; feature?: string }>(
   [undefined, ...CONTEXT_LABELS.keys()].flatMap((context) =>
     [undefined, ...FEATURE_LABELS.keys()].map((feature) => {
@@ -42,14 +45,15 @@ const USES_BY_LABEL = new Map<string, { context?: string; feature?: string }>(
   ),
 )
 
-/** Whether a label says no more than that an entry is for none of these. */
+/** Whether a label is "Other", which means none of the other uses. */
 export function isOtherLabel(label: unknown): boolean {
   return typeof label === 'string' && label.toLowerCase() === 'other'
 }
 
 /**
- * An entry that is for something else from now on. Few programs know labels: what all have a mark for is marked, and only
- * other words are a label, beside which the marks stay.
+ * Changes the label of an entry. Few programs support labels, so contexts and features are used wherever they can
+ * express the same. Only other labels are stored as a label, in addition to the contexts and features that the entry
+ * has.
  */
 export function withLabel({ label: _, ...entry }: JsonObject, label: string, isPhone: boolean): JsonObject {
   if (!label) return entry
@@ -64,13 +68,13 @@ export function withLabel({ label: _, ...entry }: JsonObject, label: string, isP
   }
 }
 
-/** A number or an address that was only labelled, marked as what every program knows. */
+/** Replaces a label by contexts and features if they can express the same. */
 export function withStandardUse(entry: JsonObject, isPhone: boolean): JsonObject {
   const { label } = entry
   return typeof label === 'string' && usageLabel(entry) === '' ? withLabel(entry, label, isPhone) : entry
 }
 
-/** A card in which all of them are. */
+/** Does the same for all phone numbers and email addresses of a card. */
 export function withStandardUses<Card extends JsonObject>(card: Card): Card {
   const standardized = (property: 'phones' | 'emails') => {
     if (!isObject(card[property])) return {}

@@ -1,16 +1,19 @@
 import { asObject, type JsonObject } from '../../../shared/lib/json.ts'
 
 const NAMES = ['fn', 'n']
-const isName = (row: unknown): row is unknown[] => Array.isArray(row) && NAMES.includes(String(row[0]).toLowerCase())
+const isName = (property: unknown): property is unknown[] =>
+  Array.isArray(property) && NAMES.includes(String(property[0]).toLowerCase())
 
 /**
- * A vCard may name somebody twice. The mail server keeps the second name beside the card, and takes it for the first one
- * with the next write: here it stays what it is.
+ * A vCard may contain a second name. Mail servers keep it with the properties that they can't convert, and use it
+ * instead of the first one after the next write. Renaming the property prevents that.
  */
 export function withOneName<Card extends JsonObject>(card: Card): Card {
   const vCard = asObject(card.vCard)
   const { properties } = vCard
   if (!Array.isArray(properties) || !properties.some(isName)) return card
-  const rows = properties.map((row) => (isName(row) ? [`x-${row[0]}`, ...row.slice(1)] : row))
-  return { ...card, vCard: { ...vCard, properties: rows } }
+  const newProperties = properties.map((property) =>
+    isName(property) ? [`x-${property[0]}`, ...property.slice(1)] : property,
+  )
+  return { ...card, vCard: { ...vCard, properties: newProperties } }
 }

@@ -4,12 +4,12 @@ import { perSignIn } from '../../jmap/per-sign-in.ts'
 import type { ReadCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 
-/** The code of a call that the mail server does not understand. */
+/** The error code if the mail server rejects the arguments of a call. */
 export const INVALID_ARGUMENTS = 'CONTACTS_NOT_UNDERSTOOD'
 
 const vcardSupport = perSignIn(() => ({ isMissing: false }))
 
-/** Some mail servers, such as Cyrus, refuse to be asked for the `support` of a card: there it is left out. */
+/** Some mail servers, such as Cyrus, reject calls that request the `vCard` of cards. For these it is left out. */
 export function withOptionalVcard({ session }: JmapConnection, call: ReadCall): ReadCall {
   const support = vcardSupport(session)
   return (method, args = {}) => {

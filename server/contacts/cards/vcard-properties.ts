@@ -1,12 +1,16 @@
 import { asObject, type JsonObject } from '../../../shared/lib/json.ts'
 
-/** The lines of a card's vCard for which JSContact has no place. */
+/**
+ * The properties of a card's vCard that have no equivalent in JSContact. Each is a list as in jCard (RFC 7095, section
+ * 3.3): name, parameters, type and value.
+ */
 export function vcardProperties({ vCard }: JsonObject): unknown[][] {
   const { properties } = asObject(vCard)
   return Array.isArray(properties) ? properties.filter(Array.isArray) : []
 }
 
-export function isNamed(name: string): (row: unknown[]) => boolean {
+/** Returns a function that checks the name of a property. */
+export function isNamed(name: string): (property: unknown[]) => boolean {
   return ([propertyName]) => String(propertyName).toLowerCase() === name
 }
 

@@ -12,9 +12,9 @@ import { contactStructure } from '../cards/card-details.ts'
 import { entryOf } from '../cards/card-entries.ts'
 import { cardPatch } from '../cards/card-patch.ts'
 import { contactFingerprint } from '../cards/contact-fingerprint.ts'
-import { readSnapshot } from '../cards/contact-snapshot.ts'
+import { contactSnapshot } from '../cards/contact-snapshot.ts'
 import { ContactsJmap, DELETION_FORBIDDEN, type StoredCard } from '../cards/contacts-jmap.ts'
-import { isSamePhoto } from '../people/contact-photos.ts'
+import { photoMatches } from '../people/contact-photos.ts'
 import { contactGone, invalidContact } from '../people/read-contact.ts'
 import { desiredFields, desiredMembers } from './desired-card.ts'
 import { desiredKeywords } from './desired-details.ts'
@@ -23,13 +23,13 @@ import { editableKind, editorFields, hasSameFields, matchesRequest, usageLabels 
 const KINDS = ['save', 'delete', 'categories', 'members'] as const
 const UUID_URN = /^urn:uuid:[0-9a-f-]{36}$/
 
-/** A change whose form is sound; what it wants of the card is checked against the card. */
+/** An action in a valid form. Its content is checked later, when the card has been read. */
 type ValidAction = JsonObject & { kind: (typeof KINDS)[number] } & (
     | { id: string; revision: string }
     | { id?: undefined; uid: string }
   )
 
-/** Changes the contacts of one account. */
+/** Changes the contacts of an account. */
 export class ContactActions {
   readonly #contacts: ContactsJmap
 
@@ -40,7 +40,7 @@ export class ContactActions {
 
   async readEditorView(id: string): Promise<ContactEditorView> {
     if (!isId(id)) throw invalidContact()
-    const { list } = await readSnapshot(this.#contacts, [id])
+    const { list } = await contactSnapshot(this.#contacts, [id])
     const card = list.find((each) => each.id === id)
     if (!card) throw contactGone()
     checkKind(card)
@@ -48,15 +48,18 @@ export class ContactActions {
     return { id, ...uid, revision: contactFingerprint(card), ...editorFields(card), uses: usageLabels(card) }
   }
 
-  /** Creates, changes or deletes one card. Whoever repeats a request after a lost answer finds its result. */
+  /**
+   * Creates, changes or deletes a contact. If the response to a request was lost, it can be repeated: the second one
+   * returns the result of the first.
+   */
   async save(input: unknown): Promise<ContactActionResult> {
     const action = validateAction(input)
-    // What is wrong in itself is told before anything is read.
+    // Reject invalid input before the first request.
     if (action.id === undefined) desiredFields(action, undefined)
-    const id = action.id ?? (await this.findCreated(action.uid))
-    // Both travel in one request.
+    const id = action.id ?? (await this.#findCreated(action.uid))
+    // Sent in the same request as the reads below.
     const books = awaitLater(this.#contacts.readBooks())
-    const { state, list } = await readSnapshot(this.#contacts, id === undefined ? [] : [id])
+    const { state, list } = await contactSnapshot(this.#contacts, id === undefined ? [] : [id])
     const card = list.find((each) => each.id === id)
     if (!card) {
       if (action.id === undefined) return this.#create(action, await books)
@@ -73,7 +76,7 @@ export class ContactActions {
     }
     const requested = isCurrent ? desiredPatch(action, card) : retriedPatch(action, card)
     const patch = await this.#withStoredPhoto(action, card, requested, isCurrent)
-    // Before the comparison with what was shown, so that a repeated request finds its own result.
+    // Checked before the revision, so that a repeated request succeeds although it has changed the card itself.
     const isUnchanged = isCurrent ? hasSameFields : matchesRequest
     if (isUnchanged(card, { ...card, ...patch })) return { id: card.id, unchanged: true }
     if (!isCurrent) throw changed()
@@ -92,21 +95,21 @@ export class ContactActions {
     return this.#resultOf(createObject(this.#contacts.connection, this.#target(), card, creationFailures))
   }
 
-  /** The card that an earlier attempt at the same new contact has made. */
-  async findCreated(uid: string): Promise<string | undefined> {
+  /** The card that an earlier attempt to create the same contact has created. */
+  async #findCreated(uid: string): Promise<string | undefined> {
     const response = await this.#contacts.call('ContactCard/query', { filter: { uid }, limit: 2 })
     const ids = idsIn(response, 'Contact details could not load.')
     if (ids.length > 1) throw changed()
     return ids[0]
   }
 
-  /** A picture that landed already counts as the one that was sent, in whatever form the mail server keeps it. */
+  /** If the photo of a repeated request is already stored, the patch contains it as the mail server stores it. */
   async #withStoredPhoto(action: JsonObject, card: StoredCard, patch: JsonObject, isCurrent: boolean) {
     const { photoChange } = action
     if (isCurrent || !isObject(patch.media) || !isObject(photoChange)) return patch
     const { id, uri } = photoChange
     const stored = isObject(card.media) ? card.media[String(id)] : undefined
-    if (typeof uri !== 'string' || !(await isSamePhoto(this.#contacts, stored, uri))) return patch
+    if (typeof uri !== 'string' || !(await photoMatches(this.#contacts, stored, uri))) return patch
     return { ...patch, media: { ...patch.media, [String(id)]: stored } }
   }
 
@@ -120,12 +123,12 @@ export class ContactActions {
   }
 }
 
-/** Mail servers do not note when a card was changed, and lists begin with the newest. */
+/** Mail servers don't set `updated`, but lists are sorted by it. */
 function currentTime(): string {
   return new Date().toISOString().replace(/\.\d+/, '')
 }
 
-/** Every address book that holds the card, before or after, has to allow a change. */
+/** Requires write access to all address books that the card is or will be in. */
 function checkBooks(books: AddressBookItem[], card: JsonObject, patch: JsonObject): void {
   const bookIds = [card.addressBookIds, patch.addressBookIds].flatMap((ids) => Object.keys(asObject(ids)))
   if (!bookIds.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite)))
@@ -140,7 +143,10 @@ function desiredPatch(action: ValidAction, card: StoredCard): JsonObject {
   return { members: desiredMembers(action.members, card, message) }
 }
 
-/** The same for a card that has changed: the parts of its name and addresses may stand at other places now. */
+/**
+ * The patch of a repeated request. The card has changed, so the components of its name and addresses may have other
+ * indexes.
+ */
 function retriedPatch(action: ValidAction, card: StoredCard): JsonObject {
   const { structuredName, addresses } = action
   const withIndexes = (address: unknown) =>
@@ -152,7 +158,7 @@ function retriedPatch(action: ValidAction, card: StoredCard): JsonObject {
   try {
     return desiredPatch({ ...action, ...parts }, card)
   } catch (error) {
-    // It was made for another card.
+    // The request was made for another version of the card.
     throw error instanceof Failure ? changed() : error
   }
 }
@@ -190,12 +196,13 @@ const failures: WriteFailures = {
 }
 const creationFailures: WriteFailures = {
   ...failures,
-  // The mail server's index learns of a new card a little late: the uid is taken by an earlier attempt.
+  // An earlier attempt has created the contact, but the index of the mail server doesn't contain it yet.
   rejected: (error) => (isUidConflict(error) ? unconfirmed() : failures.rejected(error)),
 }
 const updateFailures: WriteFailures = {
   ...failures,
-  // Other programs copy a card with its uid into another address book, and none takes a uid twice.
+  // Other programs copy contacts, including the uid, to other address books. An address book can't contain the same uid
+  // twice.
   rejected: (error) =>
     isUidConflict(error)
       ? rejected('A chosen address book already has a copy of this contact. Merge the two contacts instead.')

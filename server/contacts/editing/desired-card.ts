@@ -13,14 +13,14 @@ import { editableKind } from './editable-card.ts'
 
 const MAX_BOOKS = 100
 const MAX_MEMBERS = 500
-/** What an editor row holds of an entry, and the most bytes of it. */
+/** The property that the editor's rows show of each entry, and its maximum size. */
 const ROWS = [
   { property: 'emails', value: 'address', maxBytes: 320, hasLabel: true },
   { property: 'phones', value: 'number', maxBytes: 200, hasLabel: true },
   { property: 'organizations', value: 'name', maxBytes: 1000, hasLabel: false },
 ] as const
 
-/** What a save sets of a card, or of a new one. All that the editor does not show stays as it is stored. */
+/** The properties that a save sets. Whatever the editor doesn't show is kept. */
 export function desiredFields(action: JsonObject, stored: JsonObject | undefined): JsonObject {
   const card = stored ?? {}
   const { name, addressBookIds: books, structuredName, addresses, photoChange } = action
@@ -41,7 +41,7 @@ export function desiredFields(action: JsonObject, stored: JsonObject | undefined
   return { ...patch, ...desiredTranslations({ name, structuredName, addresses }, card, patch) }
 }
 
-/** The members of a group as it keeps them. Its own uid can stay in there, but not come in. */
+/** The `members` of a group. It can't be added to itself, but if it already is a member, it may stay one. */
 export function desiredMembers(members: unknown, group: JsonObject, message: string): JsonObject | null {
   const isNew = (uid: unknown) => uid !== group.uid || trueKeys(group.members).includes(String(uid))
   const isValid =
@@ -81,7 +81,8 @@ function desiredEntries(
     rows.map((row) => {
       const entry = entryOf(stored, row.id)
       const relabelledEntry = hasLabel ? withTypedLabel(entry, String(row.label).trim(), key === 'number') : entry
-      // Of what is stored, something may be broken, too long or empty, as a company of which a phone knows only the department.
+      // Stored values are kept even if they are invalid, too long or empty. An organization without a name is one
+      // example: phones create it if somebody enters only a department.
       if (isStored(row)) return [row.id, relabelledEntry]
       const value = String(row[key]).trim()
       if (key === 'address' && !isUsableAddress(value)) throw invalidContact('Enter complete email addresses.')
@@ -90,7 +91,7 @@ function desiredEntries(
   )
 }
 
-/** A label that was only shown in plainer words stays as it is. */
+/** A label that the editor has only displayed in a readable form is unchanged. */
 function withTypedLabel(entry: JsonObject, typed: string, isPhone: boolean): JsonObject {
   return readableLabel(asString(entry.label)) === typed ? entry : withLabel(entry, typed, isPhone)
 }

@@ -20,7 +20,7 @@ const isDateRow = record<ContactAnniversary>({
   utc: isString,
 })
 
-/** The dates of a card after an edit. What the editor does not show of them stays. */
+/** The `anniversaries` of a card after an edit. Whatever the editor doesn't show is kept. */
 export function desiredAnniversaries(rows: unknown, stored: unknown): JsonObject | null {
   if (!isRowList(rows)) throw invalidDetails('Choose up to 50 distinct contact dates.')
   return mapOrNull(rows.map((row) => [row.id, desiredAnniversary(row, entryOf(stored, row.id))]))

@@ -23,7 +23,7 @@ interface DetailFields {
   organizations?: unknown
 }
 
-/** Dates, titles, notes and categories of a card after an edit; a field that is left out stays as it is. */
+/** The dates, titles, notes and categories that an edit changes. Fields that the request leaves out are kept. */
 export function desiredContactDetails(action: DetailFields, card: JsonObject): JsonObject {
   const { anniversaries, titles, notes, categories } = action
   const patch: JsonObject = {}
@@ -36,7 +36,7 @@ export function desiredContactDetails(action: DetailFields, card: JsonObject): J
   return patch
 }
 
-/** The categories of a card as it keeps them. */
+/** The `keywords` of a card, which are its categories. */
 export function desiredKeywords(categories: unknown): JsonObject | null {
   const isValid =
     Array.isArray(categories) &&

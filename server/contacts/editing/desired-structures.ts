@@ -7,14 +7,14 @@ import { asString, type EditorRow, entryOf, invalidDetails, isRowList, mapOrNull
 const MAX_COMPONENTS = 50
 const MAX_CONTEXTS = 20
 
-/** The structured fields of an edit; one that is left out stays as it is. */
+/** The structured fields of an edit. Those that are undefined are kept. */
 export interface StructuredFields {
   name: string
   structuredName?: unknown
   addresses?: unknown
 }
 
-/** The name and addresses of a card after an edit. */
+/** The name and addresses that an edit changes. */
 export function desiredContactStructures(action: StructuredFields, card: JsonObject): JsonObject {
   const { structuredName, addresses: rows } = action
   const patch: JsonObject = {}
@@ -60,7 +60,7 @@ function isContextList(value: unknown, stored: unknown): value is string[] {
   )
 }
 
-/** A stored name or address with the parts that the editor shows; all else of it stays. */
+/** Combines a stored name or address with the edited components. All other properties are kept. */
 function mergeStructure(edited: unknown, stored: JsonObject, kinds: readonly { kind: string }[]): JsonObject {
   const { components, ordered, separator } = validateStructure(edited)
   const previous = contactStructure(stored)
@@ -76,15 +76,15 @@ function mergeStructure(edited: unknown, stored: JsonObject, kinds: readonly { k
   if (isSameStructure) return stored
   if (components.length > MAX_COMPONENTS || !isPlainText(separator, 100)) throw invalidStructure()
 
-  const parts = desiredParts(components, Array.isArray(stored.components) ? stored.components : [], kinds)
-  checkSeparators(parts, ordered)
+  const newComponents = desiredComponents(components, Array.isArray(stored.components) ? stored.components : [], kinds)
+  checkSeparators(newComponents, ordered)
   const { components: _, isOrdered, defaultSeparator, sortAs, ...others } = stored
-  if (parts.length === 0) return others
+  if (newComponents.length === 0) return others
   const keepsSeparator = ordered && (defaultSeparator !== undefined || separator !== ' ')
-  const sortKeys = Object.entries(asObject(sortAs)).filter(([kind]) => parts.some((part) => part.kind === kind))
+  const sortKeys = Object.entries(asObject(sortAs)).filter(([kind]) => newComponents.some((part) => part.kind === kind))
   return {
     ...others,
-    components: parts,
+    components: newComponents,
     ...(ordered === previous.ordered ? (isOrdered === undefined ? {} : { isOrdered }) : { isOrdered: ordered }),
     ...(keepsSeparator ? { defaultSeparator: separator } : {}),
     ...(sortKeys.length > 0 ? { sortAs: Object.fromEntries(sortKeys) } : {}),
@@ -103,7 +103,11 @@ function invalidStructure() {
   return invalidDetails('Check the structured contact fields.')
 }
 
-function desiredParts(components: JsonObject[], stored: unknown[], kinds: readonly { kind: string }[]): JsonObject[] {
+function desiredComponents(
+  components: JsonObject[],
+  stored: unknown[],
+  kinds: readonly { kind: string }[],
+): JsonObject[] {
   const usedIndexes = new Set<unknown>()
   return components.map(({ sourceIndex, kind, value }) => {
     const isValidIndex =
@@ -120,12 +124,12 @@ function desiredParts(components: JsonObject[], stored: unknown[], kinds: readon
   })
 }
 
-function checkSeparators(parts: JsonObject[], ordered: boolean): void {
-  const isSeparator = (index: number) => parts[index]?.kind === 'separator'
-  const separators = [...parts.keys()].filter(isSeparator)
-  if (parts.length > 0 && separators.length === parts.length)
+function checkSeparators(components: JsonObject[], ordered: boolean): void {
+  const isSeparator = (index: number) => components[index]?.kind === 'separator'
+  const separators = [...components.keys()].filter(isSeparator)
+  if (components.length > 0 && separators.length === components.length)
     throw invalidDetails('Keep at least one name or address field.')
-  const isMisplaced = (index: number) => index === 0 || index === parts.length - 1 || isSeparator(index + 1)
+  const isMisplaced = (index: number) => index === 0 || index === components.length - 1 || isSeparator(index + 1)
   if (separators.length > 0 && (!ordered || separators.some(isMisplaced)))
     throw invalidDetails('Place each separator between ordered fields.')
 }

@@ -5,8 +5,8 @@ import type { EditorRow } from '../cards/card-entries.ts'
 import type { StructuredFields } from './desired-structures.ts'
 
 /**
- * The translations of a card after an edit. They name what they translate by paths, "name/components/1/value":
- * parts that moved take theirs along, and those of removed entries go.
+ * The `localizations` of a card after an edit. Their paths contain the index of a component, such as
+ * "name/components/1/value", so they are changed if components have moved. Translations of removed entries are removed.
  */
 export function desiredTranslations(action: StructuredFields, card: JsonObject, patch: JsonObject): JsonObject {
   if (!isObject(card.localizations)) return {}
@@ -23,7 +23,7 @@ export function desiredTranslations(action: StructuredFields, card: JsonObject, 
   return JSON.stringify(localizations) === JSON.stringify(card.localizations) ? {} : { localizations }
 }
 
-/** The old places of the parts of a structure, by their new ones. */
+/** The previous index of each component of a name or address. Null if it is new. */
 interface MovedParts {
   path: string
   sourceIndexes: (number | null)[]
@@ -44,12 +44,12 @@ function movedParts({ structuredName, addresses }: StructuredFields): MovedParts
   ]
 }
 
-/** The paths of entries that the card has and will no longer have. */
+/** The paths of the entries that the patch removes. */
 function removedEntries(card: JsonObject, patch: JsonObject): Set<string> {
   const paths = Object.entries(patch).flatMap(([member, after]) => {
     const before = member === 'name' ? undefined : card[member]
-    const kept = asObject(after)
-    const removedKeys = Object.keys(asObject(before)).filter((key) => !Object.hasOwn(kept, key))
+    const remaining = asObject(after)
+    const removedKeys = Object.keys(asObject(before)).filter((key) => !Object.hasOwn(remaining, key))
     return removedKeys.map((key) => `${member}/${escapePointer(key)}`)
   })
   return new Set(paths)
@@ -58,8 +58,8 @@ function removedEntries(card: JsonObject, patch: JsonObject): Set<string> {
 function updatePath([path, value]: [string, unknown], moved: MovedParts[], removed: Set<string>): [string, unknown][] {
   const [member = '', key] = path.split('/')
   if (key === undefined && isObject(value)) {
-    const kept = Object.entries(value).filter(([id]) => !removed.has(`${member}/${escapePointer(id)}`))
-    return [[path, Object.fromEntries(kept)]]
+    const remaining = Object.entries(value).filter(([id]) => !removed.has(`${member}/${escapePointer(id)}`))
+    return [[path, Object.fromEntries(remaining)]]
   }
   if (removed.has(`${member}/${key}`)) return []
   const parts = moved.find((each) => path.startsWith(`${each.path}/`))

@@ -14,12 +14,12 @@ import { withSafeIds } from '../cards/entry-ids.ts'
 import { readableLabel, usageLabel } from '../cards/entry-label.ts'
 import { contactPhotos } from '../people/contact-photos.ts'
 
-/** The kind of a card, or nothing when the editor has no fields for it. */
+/** The kind of a card. Undefined if the editor doesn't support it. */
 export function editableKind({ kind }: JsonObject): ContactKind | undefined {
   return contactKinds.find((known) => known === (kind ?? 'individual'))
 }
 
-/** What the editor shows of a card. */
+/** The fields of a card that the editor shows. */
 export function editorFields(card: JsonObject): ContactEditorFields {
   const contactKind = editableKind(card) ?? 'individual'
   return {
@@ -43,21 +43,21 @@ export function editorFields(card: JsonObject): ContactEditorFields {
   }
 }
 
-/** What the stored addresses and numbers are for that have no label, by their ids: the editor leaves that as it is. */
+/** The uses of phone numbers and email addresses as text, by id. The editor shows them for entries without a label. */
 export function usageLabels({ emails, phones }: JsonObject): ContactEditorView['uses'] {
   const labels = (map: unknown) => Object.fromEntries(entriesOf(map).map(([id, entry]) => [id, usageLabel(entry)]))
   return { emails: labels(emails), phones: labels(phones) }
 }
 
-/** Whether two cards say the same in everything that the editor shows. */
+/** Whether two cards are equal in everything that the editor shows. */
 export function hasSameFields(a: JsonObject, b: JsonObject): boolean {
   return isSameJson([editorFields(a), usageLabels(a)], [editorFields(b), usageLabels(b)])
 }
 
 /**
- * Whether a card is what a request wanted, as the mail server keeps it: it orders all parts of names and addresses,
- * gives a role the one company there is, and leaves out fractions of seconds. Groups of phones name their members in
- * their own way, and some entries get other ids when they are written.
+ * Whether a card is the result of a request. Mail servers store some things differently than requested: components are
+ * always ordered, a role is assigned to the only organization, fractions of seconds are removed, members of Apple's
+ * groups have longer uids, and some entries have other ids.
  */
 export function matchesRequest(card: JsonObject, requested: JsonObject): boolean {
   const [stored, expected] = [withSafeIds(card), withSafeIds(requested)]

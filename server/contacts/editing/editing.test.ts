@@ -9,9 +9,9 @@ import { emails, group, person } from '../testing.ts'
 import { ContactActions } from './contact-actions.ts'
 
 const mail = await startMailServer({ accounts: [anna, { ...anna, login: 'ben@tavro.test' }], rateLimits: false })
-const service = await connectionFor(mail, anna)
+const connection = await connectionFor(mail, anna)
 const { contacts, id: accountId } = mail.account(anna.login)
-const actions = new ContactActions(service, accountId)
+const actions = new ContactActions(connection, accountId)
 beforeEach(() => {
   mail.faults.clear()
   mail.faults.switches.shuffleMembers = true
@@ -22,10 +22,10 @@ const writes = () => mail.seen.filter(({ at }) => at === 'ContactCard/set').leng
 const content = (id: string) => contacts.cards.get(id)!.content
 const png = `data:image/png;base64,${Buffer.from('89504e470d0a1a0a00', 'hex').toString('base64')}`
 
-/** A card on the mail server, and what the editor shows of it. */
-async function opened(card: JsonObject): Promise<ContactEditorView> {
-  const added = contacts.addCard(['a'], structuredClone(card))
-  return actions.readEditorView(added.id)
+/** Adds a card to the mail server and opens it in the editor. */
+async function openCard(card: JsonObject): Promise<ContactEditorView> {
+  const { id } = contacts.addCard(['a'], structuredClone(card))
+  return actions.readEditorView(id)
 }
 const save = (view: ContactEditorView, more: JsonObject) => actions.save({ kind: 'save', ...view, ...more })
 
@@ -33,7 +33,7 @@ function component(kind: string, value: string) {
   return { key: kind, sourceIndex: null, kind, value }
 }
 
-/** A new contact as the page sends it. */
+/** The request for a new contact. */
 function newContact(more: JsonObject = {}) {
   return {
     kind: 'save',
@@ -60,8 +60,8 @@ function newContact(more: JsonObject = {}) {
   }
 }
 
-describe('a lost answer', () => {
-  test('to a new contact is settled by the same request, and one card exists', async () => {
+describe('after a lost response', () => {
+  test('the same request returns the new contact, and only one exists', async () => {
     const action = newContact()
     mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })
     await expect(actions.save(action)).rejects.toMatchObject({ status: 409, code: 'CONTACT_UNCERTAIN' })
@@ -76,10 +76,10 @@ describe('a lost answer', () => {
     await expect(actions.save({ ...action, name: 'Ann Other' })).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
   })
 
-  test('to a changed one as well, and another change is not overwritten', async () => {
-    // Phones leave parts empty.
+  test('the same request returns the changed contact, and other changes are not overwritten', async () => {
+    // Phones store empty components.
     const components = ['Lake Road', ''].map((value) => ({ kind: 'name', value }))
-    const view = await opened(person('Bo Lund', { ...emails('bo@x.org'), addresses: { k1: { components } } }))
+    const view = await openCard(person('Bo Lund', { ...emails('bo@x.org'), addresses: { k1: { components } } }))
     const [, surname] = view.structuredName.components
     const shorter = { structuredName: { ...view.structuredName, components: [surname] }, name: 'Lund' }
     mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })
@@ -90,9 +90,9 @@ describe('a lost answer', () => {
     expect(writes()).toBe(before)
   })
 
-  test('to a new member of a group that a phone has made, which names it in its own way', async () => {
+  test('the same request succeeds for a new member of an Apple group, whose uid is stored in another form', async () => {
     const properties = [['x-addressbookserver-kind', {}, 'unknown', 'group']]
-    const { id, revision } = await opened({ uid: 'band', name: { full: 'Band' }, vCard: { properties } })
+    const { id, revision } = await openCard({ uid: 'band', name: { full: 'Band' }, vCard: { properties } })
     mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })
     const add = (...members: string[]) => actions.save({ kind: 'members', id, revision, members })
     await expect(add('ann')).rejects.toMatchObject({ code: 'CONTACT_UNCERTAIN' })
@@ -100,8 +100,8 @@ describe('a lost answer', () => {
     await expect(add('ben')).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
   })
 
-  test('to a deletion too', async () => {
-    const { id, revision } = await opened(person('Cid'))
+  test('the same deletion succeeds', async () => {
+    const { id, revision } = await openCard(person('Cid'))
     mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })
     const remove = () => actions.save({ kind: 'delete', id, revision })
     await expect(remove()).rejects.toMatchObject({ code: 'CONTACT_UNCERTAIN' })
@@ -110,14 +110,14 @@ describe('a lost answer', () => {
 })
 
 describe('an edit', () => {
-  test('without a change writes nothing', async () => {
-    const view = await opened(person('Dia', { ...emails('dia@x.org', 'broken'), kind: undefined }))
+  test('without changes writes nothing', async () => {
+    const view = await openCard(person('Dia', { ...emails('dia@x.org', 'broken'), kind: undefined }))
     const before = writes()
     expect(await save(view, {})).toEqual({ id: view.id, unchanged: true })
     expect(writes()).toBe(before)
   })
 
-  test('keeps what the editor does not show or take: contexts, labels of phones, an address of very many parts', async () => {
+  test("keeps what the editor doesn't support: contexts, labels of phones, an address with very many components", async () => {
     const lines = Array.from({ length: 51 }, (_, line) => ({ kind: 'name', value: `Line ${line}` }))
     const convertedProperties = {
       'phones/k1/number': { parameters: { group: 'item1' } },
@@ -126,7 +126,7 @@ describe('an edit', () => {
       'emails/k1/label': { name: 'x-ablabel', parameters: { group: 'item2' } },
       'anniversaries/k1/date': { parameters: { 'x-apple-omit-year': '1604' } },
     }
-    const view = await opened(
+    const view = await openCard(
       person('Eve', {
         phones: { k1: { number: '1', label: 'Boat' }, k2: { number: '2', contexts: { work: true } } },
         emails: { k1: { address: 'eve@x.org', label: 'Club' } },
@@ -147,23 +147,23 @@ describe('an edit', () => {
     expect(content(view.id).vCard).toMatchObject({ properties: [['x-shoe', {}, 'unknown', '39']], convertedProperties })
   })
 
-  test('leaves an address whole beside which a place stood', async () => {
+  test('keeps the coordinates and time zone of an address that were separate vCard properties', async () => {
     const address = { components: [{ kind: 'name', value: 'Lake 5' }], coordinates: '50.9;6.9', timeZone: 'Etc/GMT-1' }
     const convertedProperties = { 'addresses/k1/coordinates': { name: 'geo' }, 'addresses/k1/timeZone': { name: 'tz' } }
-    const view = await opened(person('Una', { addresses: { k1: address }, vCard: { convertedProperties } }))
+    const view = await openCard(person('Una', { addresses: { k1: address }, vCard: { convertedProperties } }))
     await save(view, { notes: [{ id: 'n', note: 'x' }] })
     expect(content(view.id).addresses).toMatchObject({ k1: address })
   })
 
-  test('keeps what nobody could type: a department without its company, a long label, and goes on beside an empty category', async () => {
+  test('keeps stored values that would be invalid input: a department without a company, a long label, an empty category', async () => {
     const organizations = { k1: { units: [{ name: 'Sales' }] } }
     const phones = { k1: { number: '1', label: 'x'.repeat(101) } }
-    const view = await opened(person('Una Blank', { organizations, phones, keywords: { '': true } }))
+    const view = await openCard(person('Una Blank', { organizations, phones, keywords: { '': true } }))
     expect(view).toMatchObject({ organizations: [{ id: 'k1', name: '' }], categories: [] })
     await save(view, { notes: [{ id: 'n', note: 'x' }] })
     expect(content(view.id)).toMatchObject({ organizations, phones })
-    const now = await actions.readEditorView(view.id)
-    await expect(save(now, { organizations: [{ id: 'new', name: '' }] })).rejects.toMatchObject({ status: 400 })
+    const current = await actions.readEditorView(view.id)
+    await expect(save(current, { organizations: [{ id: 'new', name: '' }] })).rejects.toMatchObject({ status: 400 })
   })
 
   test.each([
@@ -178,16 +178,19 @@ describe('an edit', () => {
     ['a mobile', { features: { mobile: true } }, '', { features: { mobile: true } }],
     ['a mobile', { features: { mobile: true } }, 'Boat', { features: { mobile: true }, label: 'Boat' }],
     ['a mobile', { features: { mobile: true } }, 'Other', { label: 'Other' }],
-    ['what was labelled before', { label: 'Boat' }, 'Pager', { features: { pager: true } }],
-  ])('marks a number (%s) as every program knows it: %j is now for %j', async (was, before, label, after) => {
-    const view = await opened(person(`Una ${was} ${label}`, { phones: { k1: { number: '1', ...before } } }))
-    const change = { phones: [{ id: 'k1', number: '1', label }] }
-    await save(view, change)
-    expect(content(view.id).phones).toEqual({ k1: { number: '1', ...after } })
-    expect(await save(view, change)).toMatchObject({ unchanged: true })
-  })
+    ['one with a label', { label: 'Boat' }, 'Pager', { features: { pager: true } }],
+  ])(
+    'changes the use of a phone number (%s) from %j to %j in a form that other programs support',
+    async (was, before, label, after) => {
+      const view = await openCard(person(`Una ${was} ${label}`, { phones: { k1: { number: '1', ...before } } }))
+      const change = { phones: [{ id: 'k1', number: '1', label }] }
+      await save(view, change)
+      expect(content(view.id).phones).toEqual({ k1: { number: '1', ...after } })
+      expect(await save(view, change)).toMatchObject({ unchanged: true })
+    },
+  )
 
-  test('writes words of its own as phones label a number, and a picture so that Stalwart keeps it readable', async () => {
+  test('stores custom labels as phones do, and photos in a version that stays readable at Stalwart', async () => {
     const phones = [{ id: 'p', number: '1', label: 'Boat' }]
     const [wedding] = newContact().anniversaries
     const birthday = { ...wedding!, id: 'b', kind: 'birth', dateType: 'partial', month: '4', day: '1', utc: '' }
@@ -210,26 +213,26 @@ describe('an edit', () => {
     const jpeg = `data:image/jpeg;base64,${Buffer.from('ffd8ffe000', 'hex').toString('base64')}`
     const scanned = { media: { k1: { kind: 'photo', uri: png } } }
     const convertedProperties = { 'media/k1/uri': { parameters: { type: 'PNG' } } }
-    const view = await opened(person('Una Seen', { ...scanned, vCard: { convertedProperties } }))
+    const view = await openCard(person('Una Seen', { ...scanned, vCard: { convertedProperties } }))
     await save(view, { photoChange: { id: 'k1', uri: jpeg } })
     expect(content(view.id).vCard).not.toHaveProperty(['convertedProperties', 'media/k1/uri'])
   })
 
-  test('keeps a group with a picture one that KDE knows as a group', async () => {
+  test('stores a group with a photo in a version in which KDE supports groups', async () => {
     const { id } = await actions.save(newContact({ contactKind: 'group', members: ['urn:uuid:una'] }))
     expect(content(id)).toMatchObject({ kind: 'group', media: { p1: { kind: 'photo' } } })
     expect(content(id).vCard ?? {}).not.toHaveProperty('properties')
   })
 
-  test('lets other programs know the numbers that an earlier version has only labelled', async () => {
+  test('replaces labels from earlier versions by contexts and features', async () => {
     const phones = { k1: { number: '1', label: 'Mobile' }, k2: { number: '2', label: 'Boat' } }
-    const { id, revision, ...shown } = await opened(person('Una Earlier', { phones }))
-    expect(shown).toMatchObject({ phones: [{ label: 'Mobile' }, { label: 'Boat' }] })
+    const { id, revision, ...fields } = await openCard(person('Una Earlier', { phones }))
+    expect(fields).toMatchObject({ phones: [{ label: 'Mobile' }, { label: 'Boat' }] })
     await actions.save({ kind: 'categories', id, revision, categories: ['Pond'] })
     expect(content(id).phones).toEqual({ k1: { number: '1', features: { mobile: true } }, k2: phones.k2 })
   })
 
-  test('takes out what a program has written a second time, but not of another address', async () => {
+  test('removes copies that other programs keep of a changed name or address, but not those of other addresses', async () => {
     const address = (value: string, context: string) => ({
       components: [{ kind: 'name', value }],
       contexts: { [context]: true },
@@ -240,7 +243,7 @@ describe('an edit', () => {
       ['label', { type: 'WORK' }, 'unknown', 'Hill 7'],
     ]
     const addresses = { k1: address('Lake 5', 'private'), k2: address('Hill 7', 'work') }
-    const view = await opened(person('Una Old', { addresses, vCard: { properties: lines } }))
+    const view = await openCard(person('Una Old', { addresses, vCard: { properties: lines } }))
     await save(view, { notes: [{ id: 'n', note: 'x' }] })
     const next = await actions.readEditorView(view.id)
     expect(new Set((content(view.id).vCard as JsonObject).properties as unknown[])).toEqual(new Set(lines))
@@ -250,25 +253,25 @@ describe('an edit', () => {
     expect(content(view.id).vCard).toEqual({ properties: [lines[2]] })
   })
 
-  test('shows the label of a phone in plain words, and leaves it as it is', async () => {
+  test("shows Apple's labels in a readable form and stores them unchanged", async () => {
     const phones = { k1: { number: '1', label: '_$!<Mobile>!$_' }, k2: { number: '2', features: { fax: true } } }
-    const view = await opened(person('Una Apple', { phones }))
+    const view = await openCard(person('Una Apple', { phones }))
     expect(view).toMatchObject({ phones: [{ label: 'Mobile' }, { label: '' }], uses: { phones: { k2: 'Fax' } } })
     await save(view, { notes: [{ id: 'n', note: 'x' }] })
     expect(content(view.id)).toMatchObject({ phones })
   })
 
-  test('reads and writes the lines and quotation marks of an address as other programs do', async () => {
-    const view = await opened(person('Una Bird', { addresses: { k1: { full: 'Lake 5^nBonn' } } }))
+  test('decodes and encodes line breaks and quotation marks in addresses', async () => {
+    const view = await openCard(person('Una Bird', { addresses: { k1: { full: 'Lake 5^nBonn' } } }))
     expect(view.addresses).toMatchObject([{ full: 'Lake 5\nBonn' }])
     await save(view, { addresses: [{ ...view.addresses[0], full: '"Villa"' }] })
     expect(content(view.id)).toMatchObject({ addresses: { k1: { full: "^'Villa^'" } } })
     expect((await actions.readEditorView(view.id)).addresses).toMatchObject([{ full: '"Villa"' }])
   })
 
-  test('leaves all that a phone has labelled its label, whatever else is changed', async () => {
-    const places = Array.from({ length: 9 }, (_, index) => index)
-    const labelled = places.flatMap((place) => [
+  test('keeps the labels of phones during many other changes', async () => {
+    const indexes = Array.from({ length: 9 }, (_, index) => index)
+    const labelled = indexes.flatMap((place) => [
       `item${place}.TEL:${place}`,
       `item${place}.X-ABLabel:Phone ${place}`,
       `mail${place}.EMAIL:${place}@x.org`,
@@ -281,7 +284,7 @@ describe('an edit', () => {
     ])
     const lines = ['UID:phone', 'FN:Una', ...address, ...others, ...labelled]
     const vcard = ['BEGIN:VCARD', 'VERSION:3.0', ...lines, 'END:VCARD', ''].join('\r\n')
-    let view = await opened(parseVcard(Buffer.from(vcard))!)
+    let view = await openCard(parseVcard(Buffer.from(vcard))!)
     for (let turn = 0; turn < 60; turn++) {
       const name = turn % 2 === 0 ? 'phones' : 'emails'
       const member = turn % 2 === 0 ? 'number' : 'address'
@@ -315,17 +318,17 @@ describe('an edit', () => {
         },
       },
     })
-    // Also those that were added here are written as phones read them.
+    // Labels that were added in the editor are written as phones read them, too.
     const { convertedProperties } = content(view.id).vCard as { convertedProperties: object }
     const added = view.phones.filter(({ id, label }) => id.startsWith('new') && label !== '')
     expect(added.length).toBeGreaterThan(0)
     for (const { id } of added) expect(convertedProperties).toHaveProperty([`phones/${id}/label`])
   })
 
-  test('keeps the one label of entries that a program has joined on each, and gives a new one to its own entry alone', async () => {
-    const joined = (group: string) => [`${group}.TEL:${group}`, `${group}.EMAIL:${group}@x.org`]
-    const lines = ['UID:club', 'FN:Club', ...joined('plain'), ...joined('named'), 'named.X-ABLabel:Office']
-    const view = await opened(parseVcard(Buffer.from(['BEGIN:VCARD', ...lines, 'END:VCARD', ''].join('\r\n')))!)
+  test('keeps a label that several entries share on each of them, and gives a new label only to its entry', async () => {
+    const inOneGroup = (group: string) => [`${group}.TEL:${group}`, `${group}.EMAIL:${group}@x.org`]
+    const lines = ['UID:club', 'FN:Club', ...inOneGroup('plain'), ...inOneGroup('named'), 'named.X-ABLabel:Office']
+    const view = await openCard(parseVcard(Buffer.from(['BEGIN:VCARD', ...lines, 'END:VCARD', ''].join('\r\n')))!)
     const phones = view.phones.map((phone) => ({ ...phone, label: phone.label || 'Boat' }))
     await save(view, { phones })
     const after = await actions.readEditorView(view.id)
@@ -336,18 +339,20 @@ describe('an edit', () => {
     })
   })
 
-  test('calls a number by its own label, not by that of one which another program has deleted', async () => {
+  test('gives a new phone number its own label, not the one of a deleted number', async () => {
     const left = ['label1.X-ABLABEL:Boat', 'LABEL2.X-ABLABEL:Pier']
-    const view = await opened(parseVcard(Buffer.from(['BEGIN:VCARD', 'UID:left', ...left, 'END:VCARD'].join('\r\n')))!)
+    const view = await openCard(
+      parseVcard(Buffer.from(['BEGIN:VCARD', 'UID:left', ...left, 'END:VCARD'].join('\r\n')))!,
+    )
     await save(view, { name: 'Una', phones: [{ id: 'p', number: '1', label: 'School' }] })
     expect((await actions.readEditorView(view.id)).phones).toMatchObject([{ label: 'School' }])
     const convertedProperties = { 'phones/p/label': { parameters: { group: 'label3' } } }
     expect(content(view.id).vCard).toMatchObject({ convertedProperties })
   })
 
-  test('leaves somebody the name that is shown, also where a program has given two', async () => {
+  test('keeps the displayed name if another program has stored two', async () => {
     const properties = [['fn', {}, 'unknown', 'Old Name']]
-    const view = await opened({ uid: 'twice', name: { full: 'New Name' }, vCard: { properties } })
+    const view = await openCard({ uid: 'twice', name: { full: 'New Name' }, vCard: { properties } })
     await save(view, { notes: [{ id: 'n', note: 'x' }] })
     const after = await actions.readEditorView(view.id)
     expect(after.name).toBe(view.name)
@@ -356,10 +361,10 @@ describe('an edit', () => {
     expect(content(view.id).vCard).toMatchObject({ properties: [['x-fn', {}, 'unknown', expect.any(String)]] })
   })
 
-  test('loses no number to one that another program adds without an id', async () => {
+  test('loses no phone number when another program adds one without an id', async () => {
     const read = (...lines: string[]) =>
       parseVcard(Buffer.from(['BEGIN:VCARD', 'UID:ids', 'FN:Una', ...lines, 'END:VCARD', ''].join('\r\n')))!
-    const view = await opened(read('TEL;PROP-ID=k1:1', 'TEL;PROP-ID=k3:3', 'TEL:4'))
+    const view = await openCard(read('TEL;PROP-ID=k1:1', 'TEL;PROP-ID=k3:3', 'TEL:4'))
     await save(view, { notes: [{ id: 'n', note: 'x' }] })
     const kept = Object.entries(content(view.id).phones as Record<string, { number: string }>)
     const lines = kept.map(([id, { number }]) => `TEL;PROP-ID=${id}:${number}`).filter((line) => !line.endsWith(':1'))
@@ -367,31 +372,33 @@ describe('an edit', () => {
     expect(phones.map(({ number }) => number)).toEqual(['3', '4', '5'])
   })
 
-  test('keeps the places of the parts of an address in one line, but the ids that translations name', async () => {
+  test('chooses ids of addresses so that their component positions are not folded, except for translated addresses', async () => {
     const components = ['number', 'name', 'locality', 'postcode', 'country'].map((kind) => ({ kind, value: '5' }))
-    const texts = ['x', 'ж'].flatMap((sign) => Array.from({ length: 110 }, (_, length) => sign.repeat(length)))
+    const texts = ['x', 'ж'].flatMap((character) =>
+      Array.from({ length: 110 }, (_, length) => character.repeat(length)),
+    )
     const addresses: Record<string, JsonObject & { full: string }> = {}
     const contexts = { private: true, work: true }
     for (const text of texts) addresses[crypto.randomUUID()] = { full: text && ` ${text}`, components, contexts }
-    const stored = async (more: JsonObject) => {
-      const { id, revision } = await opened(person(`Una ${Object.keys(more)}`, { addresses, ...more }))
+    const storeAddresses = async (more: JsonObject) => {
+      const { id, revision } = await openCard(person(`Una ${Object.keys(more)}`, { addresses, ...more }))
       await actions.save({ kind: 'categories', id, revision, categories: ['Pond'] })
       return content(id).addresses as typeof addresses
     }
     const places = '";10;11;3;5;6"'
-    for (const [id, { full }] of Object.entries(await stored({}))) {
+    for (const [id, { full }] of Object.entries(await storeAddresses({}))) {
       const line = `ADR;${full && `LABEL="${full}";`}TYPE=HOME,WORK;PROP-ID=${id};JSCOMPS=${places}:`
       expect(line.match(/^.{75}|.{1,74}/g)).toContainEqual(expect.stringContaining(places))
-      // Thunderbird quotes no blanks.
+      // Thunderbird doesn't quote spaces.
       const bytes = Buffer.from(line.replace(`"${full}"`, full)).toString('latin1')
       expect(bytes.match(/.{1,75}/g)).toContainEqual(expect.stringContaining(places))
     }
     const localizations = { ja: { [`addresses/${Object.keys(addresses)[9]}/full`]: '湖' } }
-    expect(await stored({ localizations })).toMatchObject(addresses)
+    expect(await storeAddresses({ localizations })).toMatchObject(addresses)
   })
 
-  test('moves translations with what they translate, and drops them with it', async () => {
-    const view = await opened(
+  test('moves and removes translations together with the translated values', async () => {
+    const view = await openCard(
       person('Finn Moe', {
         addresses: { 'a/1': { full: 'Lake 1' } },
         notes: { n1: { note: 'x' }, n2: { note: 'y' } },
@@ -417,10 +424,10 @@ describe('an edit', () => {
     })
   })
 
-  test('of a group that an Apple phone has made writes its members where the phone looks for them', async () => {
+  test("stores the members of an Apple group where Apple's programs look for them", async () => {
     const row = (name: string, value: string) => [`x-addressbookserver-${name}`, {}, 'unknown', value]
     const rows = [row('kind', 'group'), row('member', 'urn:uuid:a'), row('member', 'urn:uuid:b')]
-    const view = await opened({ uid: 'choir', name: { full: 'Choir' }, vCard: { properties: rows } })
+    const view = await openCard({ uid: 'choir', name: { full: 'Choir' }, vCard: { properties: rows } })
     expect(view).toMatchObject({ contactKind: 'group', members: ['urn:uuid:a', 'urn:uuid:b'] })
     await save(view, { members: ['urn:uuid:b', 'c'] })
     const { members, vCard } = content(view.id)
@@ -432,8 +439,8 @@ describe('an edit', () => {
     expect((await actions.readEditorView(view.id)).members).toEqual(['urn:uuid:b', 'urn:uuid:c'])
   })
 
-  test('sets categories and members alone', async () => {
-    const { id, revision } = await opened({ ...group('Team', ['x']), language: 'de' })
+  test('changes only the categories or members if nothing else is requested', async () => {
+    const { id, revision } = await openCard({ ...group('Team', ['x']), language: 'de' })
     await actions.save({ kind: 'categories', id, revision, categories: ['a', 'A'] })
     const { revision: next } = await actions.readEditorView(id)
     await actions.save({ kind: 'members', id, revision: next, members: ['y', 'x'] })
@@ -444,11 +451,11 @@ describe('an edit', () => {
     ['a name of spaces', { name: ' ' }, 'INVALID_CONTACT'],
     ['no address book', { addressBookIds: [] }, 'INVALID_CONTACT'],
     ['an address without "@"', { emails: [{ id: 'e', address: 'x', label: '' }] }, 'INVALID_CONTACT'],
-    ['two rows of one id', { phones: Array(2).fill({ id: 'p', number: '1', label: '' }) }, 'INVALID_CONTACT'],
+    ['two rows with the same id', { phones: Array(2).fill({ id: 'p', number: '1', label: '' }) }, 'INVALID_CONTACT'],
     ['another kind', { contactKind: 'group' }, 'INVALID_CONTACT_KIND'],
-    ['a picture that is none', { photoChange: { id: 'p', uri: png.replace('png', 'gif') } }, 'INVALID_CONTACT_PHOTO'],
+    ['an invalid photo', { photoChange: { id: 'p', uri: png.replace('png', 'gif') } }, 'INVALID_CONTACT_PHOTO'],
     [
-      'a title at a company that is not there',
+      'a title at a missing company',
       { titles: [{ id: 't', name: 'x', kind: 'title', organizationId: 'o' }] },
       'INVALID_CONTACT_DETAILS',
     ],
@@ -463,19 +470,19 @@ describe('an edit', () => {
       },
       'INVALID_CONTACT_DETAILS',
     ],
-    ['an address book that is not there', { name: 'New', addressBookIds: ['zz'] }, 'CONTACT_PERMISSION'],
+    ['a missing address book', { name: 'New', addressBookIds: ['zz'] }, 'CONTACT_PERMISSION'],
     ['an old revision', { name: 'New', revision: '0'.repeat(64) }, 'CONTACT_CHANGED'],
-  ])('with %s writes nothing', async (_, change, code) => {
-    const view = await opened(person('Guy'))
+  ])('rejects %s without a write', async (_, change, code) => {
+    const view = await openCard(person('Guy'))
     const before = writes()
     await expect(save(view, change)).rejects.toMatchObject({ code })
     expect(writes()).toBe(before)
   })
 
-  test('into the address book of a copy, and a deletion that a right is missing for, say so', async () => {
+  test("explains why a contact can't be added next to its copy, or deleted without the right to do so", async () => {
     const club = contacts.addBook({ name: 'Club', description: null, sortOrder: 0, isSubscribed: true })
     contacts.addCard([club.id], person('Hal'))
-    const view = await opened(person('Hal'))
+    const view = await openCard(person('Hal'))
     const both = save(view, { addressBookIds: ['a', club.id] })
     await expect(both).rejects.toMatchObject({ code: 'CONTACT_REJECTED', message: expect.stringContaining('Merge') })
 
@@ -488,9 +495,9 @@ describe('an edit', () => {
     await expect(ben.save({ kind: 'delete', id: shared.id, revision })).rejects.toMatchObject(refusal)
   })
 
-  test('is refused for what it has no fields for, and where changes are off', async () => {
-    await expect(opened({ uid: 'l', kind: 'location' })).rejects.toMatchObject({ code: 'CONTACT_KIND' })
-    const off = withChanges(service, { settings: { mailActions: false } })
+  test('is rejected for unsupported kinds of cards, and if changes are disabled', async () => {
+    await expect(openCard({ uid: 'l', kind: 'location' })).rejects.toMatchObject({ code: 'CONTACT_KIND' })
+    const off = withChanges(connection, { settings: { mailActions: false } })
     expect(() => new ContactActions(off, accountId)).toThrow(expect.objectContaining({ code: 'CONTACTS_READ_ONLY' }))
   })
 })

@@ -3,7 +3,7 @@ import { linkSignIns } from '../../jmap/per-sign-in.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { addView, getDirectory } from './contact-directories.ts'
 
-test('whoever reads large address books with many sign-ins leaves room for others', () => {
+test('a user who loads large address books with many sign-ins leaves memory for others', () => {
   const read = (session: object) => {
     const directory = getDirectory({ connection: { session }, accountId: 'a' } as ContactsJmap, {})
     Object.assign(directory, { bytes: 15_000_000, loading: new Promise(() => {}) })

@@ -15,13 +15,13 @@ const IDLE_TIMEOUT_MS = 5 * 60_000
 const SWEEP_INTERVAL_MS = 60_000
 const MAX_VIEWS = 16
 const MAX_BYTES = 16 * 1024 * 1024
-/** Whoever reads many at once leaves room for others. */
+/** Leaves memory for other users. */
 const MAX_BYTES_PER_USER = 32 * 1024 * 1024
 const MAX_TOTAL_BYTES = 64 * 1024 * 1024
 const MAX_CONTACTS = 100_000
 const PAGES_PER_REQUEST = 10
 const PROPERTIES = [...SUMMARY_PROPERTIES, 'updated']
-/** After more changes than these the address books are read anew. */
+/** After more changes, everything is read again. */
 const MAX_CHANGES = 2000
 
 interface CachedContact {
@@ -31,42 +31,42 @@ interface CachedContact {
 }
 
 /**
- * The contacts of some address books, read whole from the mail server over several requests of the page. From then on
- * only what has changed is read.
+ * A cache of all contacts in some address books. They are read over several requests of the page, and after that only
+ * changes are read.
  */
 export interface ContactDirectory {
-  /** The connection that reads it; nobody else gets to see it. */
+  /** The sign-in that has read it. Others have no access. */
   owner: JmapDiscovery
-  /** What it holds: the account and its filter. */
+  /** Identifies the account and the filter. */
   source: string
-  /** The earliest at which any of it was read, or up to which all changes are in it. */
+  /** The state up to which all changes are included. */
   state: string | undefined
-  /** Where the last page that was read ended. */
+  /** The end of the last page that was read. */
   cursor: string
-  /** How many have been read, of how many. */
+  /** The number of contacts read so far. `total` is the number of all. */
   scanned: number
   total: number | null
-  /** The newest first, once all are there. */
+  /** Sorted by the time of the last change when `ready` is true. */
   items: CachedContact[]
   ready: boolean
   bytes: number
-  /** The read that is going on. */
+  /** Pending while contacts are being read. */
   loading: Promise<void> | undefined
   lastUsed: number
   views: Map<string, ContactView>
 }
 
-/** One order or search of a directory. */
+/** The contacts of a directory in a certain order, or those that a search has found. */
 export interface ContactView {
   id: string
   scope: string
-  /** Set once the directory is there. */
+  /** Undefined until the directory is ready. */
   items: ContactSummary[] | undefined
   busy: boolean
   lastUsed: number
 }
 
-/** All that is kept, for every connection of the process. */
+/** The directories of all users. */
 const directories = new Set<ContactDirectory>()
 let sweepTimer: NodeJS.Timeout | undefined
 
@@ -75,7 +75,7 @@ export function findDirectory(owner: JmapDiscovery, viewId: string): ContactDire
   return [...directories].find((directory) => directory.owner === owner && directory.views.has(viewId))
 }
 
-/** What is known of the wanted contacts; else an empty directory to read them into. */
+/** The cached directory, or an empty one. */
 export function getDirectory(contacts: ContactsJmap, filter: JsonObject): ContactDirectory {
   removeIdle()
   const owner = contacts.connection.session
@@ -113,7 +113,7 @@ export function addView(directory: ContactDirectory, scope: string): ContactView
   return view
 }
 
-/** Reads on for a while; whoever asks meanwhile waits for the same read. */
+/** Reads more pages. If that is already going on, waits for it instead. */
 export async function loadMore(directory: ContactDirectory, contacts: ContactsJmap, filter: JsonObject): Promise<void> {
   directory.loading ??= readPages(directory, contacts, filter).finally(() => {
     directory.loading = undefined
@@ -121,7 +121,9 @@ export async function loadMore(directory: ContactDirectory, contacts: ContactsJm
   await directory.loading
 }
 
-/** Reads what has changed since. One that cannot be told that begins anew. */
+/**
+ * Reads what has changed. If the mail server can't report that, the directory is emptied and has to be loaded again.
+ */
 export async function refreshDirectory(
   directory: ContactDirectory,
   contacts: ContactsJmap,
@@ -165,7 +167,7 @@ function resetDirectory(directory: ContactDirectory): void {
   Object.assign(directory, { state: undefined, scanned: 0, total: null, items: [], ready: false, bytes: 0 })
 }
 
-/** Whether a contact lies in one of the address books that a filter names. */
+/** Whether a contact is in one of the address books of a filter. */
 function isInBooks({ addressBookIds }: ContactSummary, filter: JsonObject): boolean {
   const books = Array.isArray(filter.conditions) ? (filter.conditions as JsonObject[]) : [filter]
   return books.some(
@@ -194,10 +196,11 @@ async function readPages(directory: ContactDirectory, contacts: ContactsJmap, fi
   const limit = maxObjectsPerCall(contacts.connection)
   const read = (start: PageStart) => contacts.readPage({ filter, start, limit, properties: PROPERTIES })
   for (let pages = 0; pages < PAGES_PER_REQUEST && !directory.ready; pages++) {
-    const { scanned: position, cursor: end } = directory
-    const page = await (position === 0 ? read({ position }) : readFromCursor(position, end, read, listChanged)).catch(
-      undefinedIfChanged,
-    )
+    const { scanned: position, cursor } = directory
+    const page = await (position === 0
+      ? read({ position })
+      : readFromCursor(position, cursor, read, listChanged)
+    ).catch(undefinedIfChanged)
     if (!page) {
       resetDirectory(directory)
       continue
@@ -219,22 +222,23 @@ async function readPages(directory: ContactDirectory, contacts: ContactsJmap, fi
     directory.ready = page.isLast
   }
   if (!directory.ready) return
-  // What others changed in between can have come twice; the changes since the first page tell which of them is right.
+  // A contact that was changed meanwhile may have been read twice. Either version will do here, since changes are read
+  // from the state of the first page.
   const items = new Map(directory.items.map((item) => [item.summary.id, item]))
   directory.items = newestFirst([...items.values()])
 }
 
-/** Nothing when all that a page ended with are gone. */
+/** Used when all contacts at the end of a page were deleted, so that the next page can't be found. */
 function undefinedIfChanged(error: unknown): undefined {
   if (!(error instanceof Failure && error.code === 'REFRESH_REQUIRED')) throw error
 }
 
-/** Lets go of what was not used for longest, but never of what somebody waits for. */
+/** Removes the least recently used views and directories, but none that is in use. */
 function makeRoom(current: ContactDirectory, newView?: ContactView): void {
   const leastRecentlyUsed = <Item extends { lastUsed: number }>(items: Item[]) =>
     items.sort((a, b) => a.lastUsed - b.lastUsed)[0]
   const busy = () => new Failure(429, 'CONTACT_VIEW_BUSY', 'Other contact lists are still loading. Try again shortly.')
-  // Those of one sign-in: others have lists of their own, however many people there are.
+  // The number of views is limited per sign-in, so that users don't affect each other.
   const ownDirectories = () => [...directories].filter(({ owner }) => owner === current.owner)
   const views = () => ownDirectories().flatMap((directory) => [...directory.views.values()])
   const user = userOf(current.owner)

@@ -11,7 +11,7 @@ import { type ContactsJmap, listChanged, type StoredCard } from '../cards/contac
 import { type ContactListOptions, invalidQuery, isCategoryName, isValidState, validateOptions } from './list-options.ts'
 import { listSortedContacts } from './sorted-contacts.ts'
 
-/** What a later page of a list quotes of the one before. */
+/** Identifies the position where the next page starts. */
 type Continuation = Pick<ContactListOptions, 'position' | 'queryState'>
 
 type CardListPage = Omit<ContactPage, 'items'> & { cards: StoredCard[] }
@@ -26,24 +26,30 @@ interface ListQuery {
 const PAGE_SIZE = 25
 const MAX_CONTACTS_FOR_CATEGORIES = 100_000
 const MAX_CATEGORY_PAGE_SIZE = 100
-/** The query state of a list that has no address book to read from. */
+/** The query state of a list without any address book. */
 const EMPTY_LIST_STATE = 'subscribed-empty'
 
-/** What the newest contacts were last looked for in, by account and book. Mostly they still are. */
+/**
+ * The filters with which the newest contacts were last read, by account and address book. Most of the time they are
+ * still the right ones.
+ */
 const lastFilters = perSignIn(() => new Map<string, JsonObject>())
 
-/** One page of the contacts: the newest first, or in an order or search that only this server knows. */
+/**
+ * Returns a page of the contact list. The mail server sorts by the last change. Tavro does all other sorting and
+ * searching itself.
+ */
 export async function listContacts(contacts: ContactsJmap, options: ContactListOptions): Promise<ContactPage> {
   const sort = validateOptions(options)
   const { bookId, subscribedOnly } = options
   const isSearch = options.query.trim() !== ''
-  // The mail server cannot pick out groups and categories.
+  // The mail server can't filter by kind or category.
   const hasContactFilter = options.kind !== '' || options.category !== '' || options.uncategorized
   if (sort === 'updated' && !isSearch && !hasContactFilter) {
     const { cards, ...page } = await listNewestCards(contacts, options, SUMMARY_PROPERTIES)
     return { ...page, items: cards.map(contactSummary) }
   }
-  const filter = await readListFilter(contacts, bookId, subscribedOnly)
+  const filter = await listFilter(contacts, bookId, subscribedOnly)
   if (!filter) {
     const { cards: items, ...page } = await readEmptyPage(contacts, options)
     return { ...page, items }
@@ -51,7 +57,7 @@ export async function listContacts(contacts: ContactsJmap, options: ContactListO
   return listSortedContacts(contacts, { ...options, sort: isSearch && sort === 'updated' ? 'closest' : sort, filter })
 }
 
-/** One page of the cards that were changed last. */
+/** Returns a page of the cards that were changed most recently. */
 export async function listNewestCards(
   contacts: ContactsJmap,
   { bookId, subscribedOnly, ...continuation }: Continuation & Pick<ContactListOptions, 'bookId' | 'subscribedOnly'>,
@@ -63,8 +69,8 @@ export async function listNewestCards(
   const sort = [{ property: 'updated', isAscending: false }]
   const limit = Math.min(contacts.connection.session.batchSize, PAGE_SIZE)
   const read = (filter: JsonObject) => readCardPage(contacts, continuation, { filter, sort, limit, properties })
-  const filterRead = readListFilter(contacts, bookId, subscribedOnly)
-  // In the same request as the address books, which tell whether it is the right one.
+  const filterRead = listFilter(contacts, bookId, subscribedOnly)
+  // Sent in the same request as the read of the address books, which shows if the filter is still right.
   const earlyPage = lastFilter && awaitLater(read(lastFilter))
   const filter = await filterRead
   if (!filter) return readEmptyPage(contacts, continuation)
@@ -73,10 +79,10 @@ export async function listNewestCards(
 }
 
 /**
- * Which cards a list is about, or nothing when no address book is left to read.
- * Words are never looked for by the mail server: its index learns of a new card only after a while.
+ * Returns the filter for the address books of a list, or undefined if there are none. Searches never use the mail
+ * server's index alone, because it contains new cards only after a while.
  */
-export async function readListFilter(
+export async function listFilter(
   contacts: ContactsJmap,
   bookId: string,
   subscribedOnly: boolean,
@@ -84,9 +90,11 @@ export async function readListFilter(
   if (bookId !== '') return { inAddressBook: bookId }
   const isOwnAccount = contacts.accountId === contacts.connection.session.primaryContactAccountId
   if (!subscribedOnly && isOwnAccount) return {}
-  // Of what others have, mail servers may tell more than lies in the address books that they share.
+  // In accounts of other users, mail servers may return contacts outside the shared address books if there is no
+  // filter.
   const readable = (await contacts.readBooks()).filter(({ myRights }) => myRights.mayRead)
-  // Nobody is subscribed to what others share: without any such book all are meant.
+  // Users are not subscribed to address books that others share. If there is no subscribed one, the list shows all of
+  // them.
   const subscribed = readable.filter(({ isSubscribed }) => subscribedOnly && isSubscribed)
   const conditions = (subscribed.length > 0 ? subscribed : readable)
     .map(({ id }) => ({ inAddressBook: id }))
@@ -94,7 +102,7 @@ export async function readListFilter(
   return conditions.length > 1 ? { operator: 'OR', conditions } : conditions[0]
 }
 
-/** The names of the categories that contacts are in, page by page of the contacts. */
+/** Returns the categories of a page of contacts. */
 export async function listCategories(
   contacts: ContactsJmap,
   { bookId, state, ...continuation }: Continuation & { bookId: string; state: string | undefined },
@@ -109,7 +117,7 @@ export async function listCategories(
     !hasStates
   )
     throw invalidQuery('Reload contact categories.')
-  const filter = await readListFilter(contacts, bookId, true)
+  const filter = await listFilter(contacts, bookId, true)
   const limit = Math.min(contacts.connection.session.batchSize, MAX_CATEGORY_PAGE_SIZE)
   const { cards, ...page } = await (filter
     ? readCardPage(contacts, continuation, { filter, limit, properties: ['id', 'keywords'] })
@@ -132,7 +140,10 @@ async function readEmptyPage(
   return { cards: [], total: 0, state: await contacts.readState(), queryState: EMPTY_LIST_STATE, nextPosition: null }
 }
 
-/** Goes on where the page before ended, whatever has come and gone since, as long as the same books are shown. */
+/**
+ * Continues after the previous page, even if contacts were added or removed. Fails if the address books of the list
+ * have changed.
+ */
 async function readCardPage(
   contacts: ContactsJmap,
   { position, queryState = '' }: Continuation,

@@ -3,7 +3,7 @@ import type { ContactOrder, ContactSummary } from '../../../shared/contacts/cont
 
 const collator = new Intl.Collator('en', { sensitivity: 'base', numeric: true })
 
-/** Puts contacts in an order; "updated" is the one they come in. */
+/** Sorts contacts. For "updated" they are returned unchanged, because they already are in that order. */
 export function sortContacts(items: ContactSummary[], sort: ContactOrder, query: string): ContactSummary[] {
   if (sort === 'updated') return items
   if (sort === 'closest') return closestFirst(items, query)

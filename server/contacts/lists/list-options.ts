@@ -7,9 +7,9 @@ const MAX_CATEGORY_BYTES = 200
 const MAX_STATE_LENGTH = 2048
 
 export interface ContactListOptions {
-  /** Words to look for. */
+  /** The search text. */
   query: string
-  /** One address book; empty for all. */
+  /** Empty for all address books. */
   bookId: string
   subscribedOnly: boolean
   /** "group", or empty for all kinds. */
@@ -23,7 +23,7 @@ export interface ContactListOptions {
   viewId: string | undefined
 }
 
-/** All subscribed contacts, the newest first. */
+/** All contacts in subscribed address books, the most recently changed first. */
 export const defaultListOptions: ContactListOptions = {
   query: '',
   bookId: '',
@@ -38,7 +38,7 @@ export const defaultListOptions: ContactListOptions = {
   viewId: undefined,
 }
 
-/** The order asked for, when the whole request is sound. */
+/** Throws if an option is invalid. Returns the order. */
 export function validateOptions(options: ContactListOptions): ContactOrder {
   const { kind, category, uncategorized, query, bookId, position, state, viewId } = options
   const sort = (['closest', ...contactSorts] as const).find((known) => known === options.sort)
@@ -54,7 +54,6 @@ export function validateOptions(options: ContactListOptions): ContactOrder {
   return sort
 }
 
-/** Whether a contact is one of those that a list shows. */
 export function matchesFilters(
   { kind, categories }: ContactSummary,
   filters: Pick<ContactListOptions, 'kind' | 'category' | 'uncategorized'>,
@@ -66,12 +65,11 @@ export function matchesFilters(
   )
 }
 
-/** Whether a text can name a category in lists and searches. */
 export function isCategoryName(value: unknown): value is string {
   return isNonEmptyLine(value) && Buffer.byteLength(value) <= MAX_CATEGORY_BYTES
 }
 
-/** Whether a value can be a state as an earlier page has told it; the first page has none. */
+/** Whether a value can be the state of an earlier page. For the first page it is undefined. */
 export function isValidState(value: string | undefined): boolean {
   return value === undefined || isNonEmptyString(value, MAX_STATE_LENGTH)
 }

@@ -28,8 +28,9 @@ interface SortedListOptions extends ContactListOptions {
 }
 
 /**
- * A page of the contacts in an order, or as found by words, that no mail server offers. While they are still being read
- * for it, the page asks again with the `viewId`; until then a search has what the mail server itself finds.
+ * Returns a page of a list that the mail server can't sort or search itself. Until all contacts have been read for it,
+ * `building` is true and the page has to repeat the request with the `viewId`. Meanwhile a search returns what the mail
+ * server finds.
  */
 export async function listSortedContacts(contacts: ContactsJmap, options: SortedListOptions): Promise<ContactPage> {
   const { directory, view } = openView(contacts, options)
@@ -66,19 +67,19 @@ function openView(contacts: ContactsJmap, options: SortedListOptions) {
   return { directory, view }
 }
 
-/** Reads on. A search that has only begun gives what the mail server finds, if that comes sooner. */
+/** Reads more contacts. The first request of a search returns the results of the mail server if they arrive earlier. */
 async function loadOrSearch(directory: ContactDirectory, contacts: ContactsJmap, options: SortedListOptions) {
   const { viewId, query, filter } = options
   if (viewId !== undefined || query.trim() === '') return void (await loadMore(directory, contacts, filter))
   const searchResult = searchMailServer(contacts, options)
-  // In a request of its own, as one that reads many cards is answered late.
+  // Starts later, so that it isn't sent in the same request as the search: reading many cards takes longer.
   const loading = awaitLater(setImmediate().then(() => loadMore(directory, contacts, filter)))
   const whenLoaded = loading.then(() => (directory.ready ? undefined : searchResult))
   const whenFound = searchResult.then((page) => page ?? loading.then(() => undefined))
   return Promise.race([whenLoaded, whenFound])
 }
 
-/** Its index knows whole words only, and a new card only after a while. */
+/** The index of the mail server contains only whole words, and new cards only after a while. */
 async function searchMailServer(contacts: ContactsJmap, options: SortedListOptions) {
   const textFilter = { text: options.query.trim() }
   const hasNoFilter = Object.keys(options.filter).length === 0
@@ -98,7 +99,7 @@ function arrangeContacts({ items }: ContactDirectory, options: SortedListOptions
   return sortContacts(listedItems, options.sort, options.query)
 }
 
-/** A list shows the contacts as they were when it was opened, but never what somebody no longer shares. */
+/** A list shows the contacts as they were when it was opened, except for those that are no longer shared. */
 async function readCurrentPage(
   contacts: ContactsJmap,
   directory: ContactDirectory,
@@ -107,9 +108,9 @@ async function readCurrentPage(
 ) {
   const { position, filter } = options
   for (let isUpdated = false; ; isUpdated = true) {
-    // After too many changes the address books are read anew.
+    // After too many changes, the directory has to be loaded again.
     if (!view.items && !directory.ready) return { items: [], total: null, nextPosition: 0 }
-    // Others can bring the directory up to date while the mail server is asked.
+    // Another request may update the directory during the call below.
     const { state } = directory
     const items = view.items ?? arrangeContacts(directory, options)
     const page = items.slice(position, position + PAGE_SIZE)

@@ -3,22 +3,22 @@ import { canonicalJson } from '../../lib/revision.ts'
 import { vcardGroup, withVcardGroup } from '../cards/entry-groups.ts'
 import { isPreservedProperty, propertyContent } from '../transfer/preserved-properties.ts'
 
-/** What the vCard of a contact holds beside JSContact. */
+/** The `vCard` of one of the merged contacts: everything that JSContact has no property for. */
 interface VcardExtras {
   properties: unknown[]
-  /** How it wrote its entries. */
+  /** The entries of the card with their `convertedProperties`. */
   entries: ConvertedEntry[]
 }
 
 interface ConvertedEntry {
-  /** Names the entry in the combined card, as the paths of its origins do. */
+  /** The path of the entry in the combined card, such as "phones/k1". */
   path: string
   conversions: [path: string, conversion: unknown][]
 }
 
 /**
- * The same for the one that several contacts become, the kept one first. Lines that a phone has joined by a group, such as
- * a date and its label, stay together: where a group of another contact has the same name it gets a new one.
+ * Combines the `vCard`s of merged contacts, starting with the one that is kept. Properties in the same group stay
+ * together, such as a date and its label. If another contact has a group with the same name, its group is renamed.
  */
 export function combinedVcard(vCards: VcardExtras[]): JsonObject {
   const combinedProperties = new Map<string, unknown>()
@@ -36,7 +36,7 @@ export function combinedVcard(vCards: VcardExtras[]): JsonObject {
       const entryPaths = hasGroup
         ? entries.filter((entry) => groupsOf(entry).includes(group)).map(({ path }) => path)
         : []
-      // The mail server gives the properties in another order each time.
+      // Sorted because mail servers return the properties in a different order each time.
       const key = canonicalJson([comparableContent(property), groupContent.sort(), entryPaths.sort()])
       if (!combinedProperties.has(key)) combinedProperties.set(key, withGroup(property, newGroups.get(group)))
     }

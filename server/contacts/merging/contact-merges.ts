@@ -33,7 +33,7 @@ import { planRecoveryInThread, planReviewInThread } from './plan-in-thread.ts'
 import { isTextId, type MergeInput, type MergeStep, removedUids } from './recovery-plan.ts'
 
 const MAX_CONTACTS = 10
-/** They prove that nothing was written; after anything else the card is read. */
+/** These errors prove that nothing was written. After any other one, the card is read to find out. */
 const REJECTION_TYPES = [
   'stateMismatch',
   'forbidden',
@@ -45,7 +45,7 @@ const REJECTION_TYPES = [
 ]
 const REJECTED = 'The server rejected this step.'
 const PHOTOS_TOO_LARGE =
-  'The photos of these contacts are too large together for one contact. Remove one of them, then merge the contacts again.'
+  'Together, the photos of these contacts are too large for one contact. Remove one of them, then merge the contacts again.'
 const rejection = (type: string) => new Failure(409, type, REJECTED)
 const GUARD_FAILURES: GuardFailures = {
   changed: () => rejection('stateMismatch'),
@@ -56,12 +56,12 @@ const BACKUP_NAME = 'Tavro-contact-merge-originals.json'
 const UNNAMED = 'Unnamed contact'
 const REFRESHED = 'Status refreshed. Review it before continuing.'
 
-/** What the mail server says of a step that it did not take. */
+/** The `SetError` of a step. */
 interface Rejection extends JsonObject {
   type: string
 }
 
-/** Merges duplicates of a contact into the one that is kept, one proven write after the other. */
+/** Merges duplicates into the contact that is kept. Each write has to be confirmed before the next one. */
 export class ContactMerges {
   readonly #contacts: ContactsJmap
   readonly #journal: MergeJournal
@@ -92,14 +92,14 @@ export class ContactMerges {
     }
   }
 
-  /** Notes a merge, when it is still the one that was reviewed. */
+  /** Stores a merge that the user has reviewed, unless the contacts have changed since. */
   async prepare(selection: Partial<Record<keyof MergeSelection, unknown>>, reviewHash: unknown): Promise<MergeView> {
     const currentPlan = await this.#plan(selection)
     if (currentPlan.reviewHash !== reviewHash) throw mergeChanged()
     return mergeView(this.#journal.prepare(this.#scope, await planRecoveryInThread(currentPlan.input)))
   }
 
-  /** Makes the next write, or looks whether the last one has arrived. */
+  /** Sends the next write, or checks whether the previous one was successful. */
   async step(id: unknown, revision: unknown): Promise<MergeView> {
     this.#contacts.checkWritable()
     const item = this.#journal.get(this.#scope, id)
@@ -118,7 +118,7 @@ export class ContactMerges {
     return mergeView(blocked, `${rejectionNotice(step, setError)} Originals and recovery data are retained.`)
   }
 
-  /** Looks whether the step that was sent has arrived. */
+  /** Checks whether the step that was sent was successful. */
   async check(id: unknown): Promise<MergeView> {
     return this.#confirmPending(this.#journal.get(this.#scope, id))
   }
@@ -154,7 +154,7 @@ export class ContactMerges {
     return this.#journal.list(this.#scope).map((item) => mergeView(item))
   }
 
-  /** The contacts as they were, in a form that can be imported. */
+  /** The original contacts in a form that can be imported. */
   backup(id: unknown): MergeBackup {
     const { cards, references, referenceBackups = references } = this.#journal.get(this.#scope, id).plan.input
     const portable = [...cards, ...referenceBackups].map(({ id: _, addressBookIds: _books, ...card }) => card)
@@ -176,7 +176,7 @@ export class ContactMerges {
     return { removed: true }
   }
 
-  /** Reads all that a merge depends on, and plans it. */
+  /** Reads everything that a merge depends on, and plans it. */
   async #plan(selection: Partial<Record<keyof MergeSelection, unknown>>) {
     this.#contacts.checkWritable()
     const { ids, keeperId, choices = {} } = selection
@@ -206,7 +206,10 @@ export class ContactMerges {
     return { input, ...planned }
   }
 
-  /** Proves that every card is as the merge expects it at this step, and that nobody new points at one that goes. */
+  /**
+   * Checks that all cards are as expected before this step, and that no other card refers to a contact that will be
+   * removed.
+   */
   async #check(item: MergeItem, removal: boolean): Promise<{ checked: RemovalCheck; cards: Card[] }> {
     const { originals, references, steps } = item.plan
     const [combined] = steps
@@ -245,7 +248,10 @@ export class ContactMerges {
     )
   }
 
-  /** Sends a step, once. Gives the refusal, if an answer has come with one. */
+  /**
+   * Sends a step. Returns the error if the mail server rejects it, and undefined if the result is unknown or
+   * successful.
+   */
   async #send(plan: MergeItem['plan'], step: MergeStep, state: string, cards: Card[]): Promise<Rejection | undefined> {
     const { connection, accountId } = this.#contacts
     const card = await withEmbeddedMedia(this.#contacts, cards.find(({ id }) => id === step.id)!)
@@ -270,7 +276,7 @@ export class ContactMerges {
     }
   }
 
-  /** Confirms the pending step when a read shows it. It is never sent again. */
+  /** Confirms the pending step if reading the card shows that it was successful. It is never sent again. */
   async #confirmPending(item: MergeItem): Promise<MergeView> {
     if (!item.pending) return mergeView(item)
     const { index } = item.pending
@@ -291,7 +297,7 @@ export class ContactMerges {
 
 function rejectionNotice(step: MergeStep, { type, properties }: Rejection): string {
   if (step.kind === 'destroy') return type === 'forbidden' ? DELETION_FORBIDDEN : REJECTED
-  // Of a card that is too large some mail servers only say that something is wrong with it.
+  // Some mail servers report cards that are too large only as invalid.
   const isTooLarge = type === 'tooLarge' || (type === 'invalidProperties' && properties === undefined)
   return isTooLarge && Object.keys(asObject(step.patch.media)).length > 1 ? PHOTOS_TOO_LARGE : REJECTED
 }
@@ -318,7 +324,7 @@ function isUnchanged(card: Card, currentCards: Card[]): boolean {
   return current !== undefined && contactFingerprint(current) === contactFingerprint(card)
 }
 
-/** The contacts that a confirmed step has removed. */
+/** The contacts that were removed by confirmed steps. */
 function removedIds({ plan, results }: MergeItem): Set<string> {
   return new Set(plan.steps.filter(({ kind }, index) => kind === 'destroy' && results[index]).map(({ id }) => id))
 }
@@ -340,7 +346,7 @@ function statusOf({ results, pending, failure }: MergeItem, index: number): Merg
   return failure?.index === index ? 'rejected' : 'waiting'
 }
 
-/** What a review shows: pictures and sounds only by name. */
+/** Replaces the content of photos and sounds, which is too large for a review. */
 function withoutMedia<T>(value: T): T {
   const text = JSON.stringify(value, (name, member) => {
     if (name === 'blobId' && typeof member === 'string') return '[Stored media]'

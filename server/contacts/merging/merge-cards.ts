@@ -7,7 +7,7 @@ import { Failure } from '../../lib/failure.ts'
 import { canonicalJson } from '../../lib/revision.ts'
 import { withCompatibleEntries } from '../cards/card-patch.ts'
 import { COLLECTIONS, SETS, UID_MAPS } from '../cards/card-properties.ts'
-import { readSnapshot } from '../cards/contact-snapshot.ts'
+import { contactSnapshot } from '../cards/contact-snapshot.ts'
 import { type ContactsJmap, DELETION_FORBIDDEN } from '../cards/contacts-jmap.ts'
 import { isVersion, vcardProperties } from '../cards/vcard-properties.ts'
 import { embedMedia } from '../transfer/contact-export.ts'
@@ -16,26 +16,26 @@ import type { Card } from './merge-plan.ts'
 
 const MAX_CONTACTS = 100_000
 const MAX_REFERENCES = 1000
-/** Most bytes of the media of one contact. */
+/** Per contact. */
 const MAX_MEDIA_BYTES = 8_388_608
 const LINK_PROPERTIES = ['id', 'uid', 'kind', 'members', 'relatedTo', 'addressBookIds']
-/** Maps of which a card must hold exactly the keys that it was sent. */
+/** Maps that must have exactly the keys that were sent. */
 const EXACT_MAPS = new Set([...COLLECTIONS, ...UID_MAPS, ...SETS])
 
 interface MergeCards {
-  /** The earliest at which any of them was read. */
+  /** The earliest state at which any of the cards was read. */
   state: string
   cards: Card[]
   notFound: Set<string>
 }
 
-/** Whole cards. Without ids just the state. */
+/** Reads complete cards. Without ids, only the state is read. */
 export async function readMergeCards(contacts: ContactsJmap, ids: string[]): Promise<MergeCards> {
   const cards: Card[] = []
   const notFound = new Set<string>()
   let state: string | undefined
   for (const batch of ids.length ? batches(ids, contacts.connection.session.batchSize) : [[]]) {
-    const snapshot = await readSnapshot(contacts, batch)
+    const snapshot = await contactSnapshot(contacts, batch)
     state ??= snapshot.state
     const reportedIds = new Set([...snapshot.list.map(({ id }) => id), ...snapshot.notFound])
     if (reportedIds.size !== batch.length || !batch.every((id) => reportedIds.has(id))) throw mergeChanged()
@@ -45,7 +45,7 @@ export async function readMergeCards(contacts: ContactsJmap, ids: string[]): Pro
   return { state: state!, cards, notFound }
 }
 
-/** Every other card of the account that points at one of these. */
+/** Finds all other cards in the account that refer to one of these uids. */
 export async function findReferringCards(
   contacts: ContactsJmap,
   uids: ReadonlySet<string>,
@@ -76,8 +76,8 @@ export async function findReferringCards(
 }
 
 /**
- * The present state, when since another one none of these cards has changed, and nobody has come to point at one that
- * is about to go.
+ * Returns the current state if the changes since an earlier one don't affect the merge: none of its cards has changed,
+ * and no other card refers to a contact that will be removed. Otherwise returns undefined.
  */
 export async function stateIfUnaffected(
   contacts: ContactsJmap,
@@ -96,7 +96,7 @@ function refersTo(card: JsonObject, uids: ReadonlySet<string>): boolean {
   return UID_MAPS.some((name) => isObject(card[name]) && Object.keys(card[name]).some((uid) => uids.has(uid)))
 }
 
-/** Refuses cards in an address book that may not be written, and those that leave one from which none may be deleted. */
+/** Checks the rights for all address books that the merge changes, or from which it removes contacts. */
 export async function checkBooks(
   contacts: ContactsJmap,
   cards: readonly Card[],
@@ -109,25 +109,25 @@ export async function checkBooks(
   }
   if (!cards.every((card) => allows('mayWrite', card)))
     throw new Failure(403, 'MERGE_PERMISSION', 'An affected address book does not allow this merge.')
-  // In one's own account the right to delete is about the address books themselves.
+  // In the user's own account, `mayDelete` is only about the address book itself.
   const isShared = contacts.accountId !== contacts.connection.session.primaryContactAccountId
   if (isShared && !removedCards.every((card) => allows('mayDelete', card)))
     throw new Failure(403, 'MERGE_PERMISSION', DELETION_FORBIDDEN)
 }
 
-/** The card with its pictures and sounds in it. */
+/** Embeds photos and sounds in the card. */
 export async function withEmbeddedMedia(contacts: ContactsJmap, card: Card): Promise<Card> {
   return (await embedMedia(contacts, card, { left: MAX_MEDIA_BYTES })) as Card
 }
 
 /**
- * Whether a card has become what it was sent. Mail servers add members inside an entry or the name, and keep of a vCard
- * what its rows say; everything else has to be there, and no further entry.
+ * Whether a card contains the changes that were sent. Mail servers may add properties to the name or to an entry, and
+ * keep only the content of vCard properties. Everything else must be equal, without additional entries.
  */
 export async function isUpdated(contacts: ContactsJmap, card: Card | undefined, patch: JsonObject): Promise<boolean> {
   if (!card) return false
   const current = withCompatibleEntries(await withEmbeddedMedia(contacts, card))
-  // Translations, which a merge may leave as they were, decide on the ids of addresses.
+  // Translations affect the ids of addresses, but the patch doesn't contain them if the merge doesn't change them.
   return Object.entries(withCompatibleEntries({ localizations: card.localizations, ...patch })).every(
     ([name, sent]) => {
       const storedValue = current[name]
@@ -145,8 +145,8 @@ export async function isUpdated(contacts: ContactsJmap, card: Card | undefined, 
 function containsVcard(stored: unknown, sent: unknown): boolean {
   const comparableProperties = (vCard: unknown) =>
     vcardProperties({ vCard })
-      .filter((row) => !isVersion(row))
-      .map((row) => canonicalJson(propertyContent(row)))
+      .filter((property) => !isVersion(property))
+      .map((property) => canonicalJson(propertyContent(property)))
   return new Set(comparableProperties(sent)).isSubsetOf(new Set(comparableProperties(stored)))
 }
 

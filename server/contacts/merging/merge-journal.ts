@@ -16,11 +16,10 @@ import {
 } from './recovery-plan.ts'
 
 const MAX_TEXT_BYTES = 33_554_432
-/** What encryption adds to it. */
+/** The size that encryption adds to a file. */
 const ENCRYPTION_BYTES = 28
 const MAX_ITEMS = 20
 const MAX_VERIFIED_PLANS = 100
-/** Histories that stay in memory for a while. */
 const MAX_CACHED_HISTORIES = 3
 const ERROR_TYPE = /^[A-Za-z][A-Za-z0-9]{0,79}$/
 const PHASES: MergePhase[] = [
@@ -36,16 +35,16 @@ const FINAL_PHASES: MergePhase[] = ['complete', 'abandoned']
 
 export interface MergeItem {
   id: string
-  /** Another one after each change. */
+  /** Changes with each update. */
   revision: string
   createdAt: number
   updatedAt: number
   phase: MergePhase
   plan: RecoveryPlan
   planHash: string
-  /** For each step, what a read has shown; null until then. */
+  /** The confirmation of each step. Null if it isn't confirmed yet. */
   results: (StepResult | null)[]
-  /** The step that was sent, or is about to be. */
+  /** The step that was sent or is about to be sent. */
   pending: { index: number; state: string } | null
   removal: RemovalCheck | null
   failure?: { index: number; reason: string }
@@ -62,15 +61,17 @@ interface Document {
 }
 
 /**
- * The history of an account's merges. A step is noted as pending before its one request leaves, and can never be sent
- * again: from then on only reading the mail server, or its refusal, settles it.
+ * Stores the merges of each account. A step is stored as pending before it is sent, and is sent only once. After that,
+ * either the mail server rejects it, or reading the card shows whether it was successful.
  */
 export class MergeJournal {
   readonly #files: ScopeFiles<Document>
   readonly #now: () => number
-  /** Plans that were found to follow from their input: planning all of them anew at each read takes long. */
+  /**
+   * Hashes of the plans that were found to match their input. Checking all of them at each read would take too long.
+   */
   readonly #verifiedPlans = new Set<string>()
-  /** What was read last: a long history takes all people's time whenever it is read anew. */
+  /** Reading a long history blocks the server for a moment. */
   readonly #cachedItems = new ExpiringCache<MergeItem[]>({ lifetimeMs: 60_000, maxSize: MAX_CACHED_HISTORIES })
 
   constructor(directory: string, key: Buffer, now: () => number) {
@@ -90,7 +91,7 @@ export class MergeJournal {
     })
   }
 
-  /** Nobody may change them. */
+  /** The returned items must not be modified. */
   list(scope: Scope): readonly MergeItem[] {
     const key = JSON.stringify(scope)
     const items = this.#cachedItems.get(key, this.#now()) ?? this.#files.read(scope)?.items ?? []
@@ -102,7 +103,7 @@ export class MergeJournal {
     return findItem(this.list(scope), id)
   }
 
-  /** Notes a merge that was reviewed; the same once more gives the one that is there. */
+  /** Stores a reviewed merge. If the same one already exists, returns that instead. */
   prepare(scope: Scope, { plan, planHash }: HashedRecoveryPlan): MergeItem {
     const items = this.list(scope)
     const existing = items.find((item) => item.planHash === planHash && item.phase !== 'abandoned')
@@ -138,7 +139,7 @@ export class MergeJournal {
     return item
   }
 
-  /** Notes that a step is about to be sent; `send` is false when it was noted before, and may have been. */
+  /** Marks a step as pending. `send` is false if it already was, because then it may have been sent. */
   startStep(
     scope: Scope,
     id: string,
@@ -159,7 +160,7 @@ export class MergeJournal {
             'MERGE_REMOVAL_REVIEW',
             'Review current duplicate removal and group references before deleting contacts.',
           )
-        // What was approved was found unchanged just now, whatever else has happened since.
+        // The caller has just checked that the approved contacts are unchanged, so other changes don't matter.
         item.removal.state = state
       }
       item.pending = { index, state }
@@ -168,7 +169,7 @@ export class MergeJournal {
     return { item, send: true }
   }
 
-  /** Notes that a read has shown the pending step to be done. */
+  /** Marks the pending step as confirmed after reading the card. */
   confirmStep(
     scope: Scope,
     id: string,
@@ -202,7 +203,7 @@ export class MergeJournal {
     })
   }
 
-  /** Ends a merge whose step the mail server has refused. */
+  /** Stops a merge after the mail server has rejected a step. */
   rejectStep(scope: Scope, id: string, revision: string, reason: string): MergeItem {
     if (!ERROR_TYPE.test(reason)) throw invalidRecovery()
     return this.#change(scope, id, revision, (item) => {
@@ -213,7 +214,10 @@ export class MergeJournal {
     })
   }
 
-  /** Also with a step of which nobody knows: it can only arrive while nothing has changed, and does what was approved. */
+  /**
+   * Ends a merge, even if a step is pending. That step can only take effect while the contacts are unchanged, and does
+   * what the user has approved.
+   */
   abandon(scope: Scope, id: string, revision: string): MergeItem {
     return this.#change(scope, id, revision, (item) => {
       if (item.phase === 'complete') throw changedElsewhere()
@@ -280,7 +284,7 @@ export class MergeJournal {
     this.#verifiedPlans.add(planHash)
   }
 
-  /** Whether a stored plan is exactly what its stored input gives. */
+  /** Whether the stored plan is the result of its input. */
   #isValidPlan({ plan, planHash }: MergeItem): boolean {
     if (contactFingerprint(plan) !== planHash) return false
     if (this.#verifiedPlans.has(planHash)) return true
@@ -290,18 +294,17 @@ export class MergeJournal {
   }
 }
 
-/** The first step that no read has shown to be done; -1 when none is left. */
+/** The first step that isn't confirmed, or -1. */
 export function nextStepIndex({ results }: MergeItem): number {
   return results.indexOf(null)
 }
 
-/** Whether all is written that has to be there before a contact goes. */
+/** Whether all updates are confirmed that must happen before a contact is removed. */
 function areUpdatesConfirmed({ plan, results }: MergeItem): boolean {
   const removal = plan.steps.findIndex(({ kind }) => kind === 'destroy')
   return results.slice(0, removal).every((result) => result !== null)
 }
 
-/** Whether the parts of an item agree with each other. */
 function isConsistent(item: MergeItem): boolean {
   const { phase, plan, results, pending, removal } = item
   if (!Array.isArray(results) || results.length !== plan.steps.length) return false

@@ -8,10 +8,10 @@ import { ALL_COLLECTIONS, COLLECTIONS, SETS } from '../cards/card-properties.ts'
 import { contactFingerprint } from '../cards/contact-fingerprint.ts'
 import { withStandardUse } from '../cards/entry-label.ts'
 import {
-  importOperationId,
+  importMarker,
   propertyContent,
-  withOperationId,
-  withoutOperationId,
+  withImportMarker,
+  withoutImportMarker,
 } from '../transfer/preserved-properties.ts'
 import { combinedVcard } from './combined-vcard.ts'
 
@@ -26,13 +26,13 @@ export type Card = JsonObject & { id: string; uid: string }
 
 export interface MergePlan {
   keeperId: string
-  /** The cards that will be removed. */
+  /** The contacts that will be removed. */
   sourceIds: string[]
   desired: JsonObject
   conflicts: MergeConflict[]
-  /** Every conflict has been decided. */
+  /** Whether the user has decided all conflicts. */
   complete: boolean
-  /** For each card and each of its collections, which id an entry has in the combined card. */
+  /** The new ids of entries in the combined card, by contact, collection and previous id. */
   renames: Renames[]
   originals: Card[]
 }
@@ -40,26 +40,33 @@ export interface MergePlan {
 type Renames = Record<string, Record<string, string>>
 type Candidate = { card: Card; value: unknown }
 
-/** Rises when the same contacts come out differently: a stored merge is planned by the rules that it was made with. */
+/**
+ * The version of the rules. Increase it whenever the same contacts are merged differently. Stored merges keep the
+ * version with which they were planned.
+ */
 export const MERGE_RULES = 6
 
-/** Plans how duplicates of a contact become one. Where they disagree it decides nothing: that is asked. */
+/** Plans how to merge duplicates into one contact. Conflicts between them have to be decided by the user. */
 export function contactMergePlan(
   input: unknown,
   keeperId: unknown,
   choices: unknown = {},
   rules = MERGE_RULES,
 ): MergePlan {
-  const { cards, chosen: validChoices } = validateInput(input, keeperId, choices)
+  const { cards, validChoices } = validateInput(input, keeperId, choices)
   return new MergePlanner(cards, validChoices, rules).plan()
 }
 
-function validateInput(input: unknown, keeperId: unknown, choices: unknown): { cards: Card[]; chosen: MergeChoices } {
+function validateInput(
+  input: unknown,
+  keeperId: unknown,
+  choices: unknown,
+): { cards: Card[]; validChoices: MergeChoices } {
   const isCards =
     Array.isArray(input) &&
     input.length >= 2 &&
     input.length <= MAX_CONTACTS &&
-    // Other programs copy a card with its uid into another address book.
+    // Uids may be equal, because other programs copy contacts to other address books.
     input.every((card) => isObject(card) && isNonEmptyString(card.id) && isNonEmptyString(card.uid)) &&
     new Set(input.map(({ id }) => id)).size === input.length
   if (!isCards || !isObject(choices))
@@ -71,7 +78,7 @@ function validateInput(input: unknown, keeperId: unknown, choices: unknown): { c
   const kind = kindOf(keeper)
   if (!['individual', 'org'].includes(kind) || cards.some((card) => kindOf(card) !== kind))
     throw invalidMerge('Merge contacts of the same type. Contact groups need a separate workflow.')
-  return { cards: [keeper, ...cards.filter((card) => card !== keeper)], chosen: choices as MergeChoices }
+  return { cards: [keeper, ...cards.filter((card) => card !== keeper)], validChoices: choices as MergeChoices }
 }
 
 function toJson(value: unknown): string {
@@ -125,11 +132,11 @@ class MergePlanner {
     if (Object.keys(localizations).length > 0) desired.localizations = localizations
     if (Object.keys(this.#choices).some((key) => !this.#usedChoices.has(key)))
       throw invalidMerge('A merge choice no longer matches a conflict. Review the contacts again.')
-    const operationId = importOperationId(keeper!)
+    const operationId = importMarker(keeper!)
     return {
       keeperId: keeper!.id,
       sourceIds: sources.map(({ id }) => id),
-      desired: operationId === undefined ? desired : withOperationId(desired, operationId),
+      desired: operationId === undefined ? desired : withImportMarker(desired, operationId),
       conflicts: this.#conflicts,
       complete: this.#conflicts.every(({ selected }) => selected !== null),
       renames: this.#renames,
@@ -137,7 +144,7 @@ class MergePlanner {
     }
   }
 
-  /** All different entries of a collection; an entry whose id is taken gets a new one. */
+  /** Combines all distinct entries of a collection. Entries get a new id if theirs is already used. */
   #mergeCollection(name: string): JsonObject {
     const combined = new Map<string, unknown>()
     const idsByFingerprint = new Map<string, string>()
@@ -146,7 +153,7 @@ class MergePlanner {
       const renames: Record<string, string> = {}
       const entries = card[name] ?? {}
       if (!isObject(entries)) throw invalidMerge(`The ${name} field is not a contact collection.`)
-      // The mail server gives the entries in another order each time.
+      // Sorted because mail servers return the entries in a different order each time.
       for (const id of Object.keys(entries).sort()) {
         if (entries[id] === null) continue
         if (!isObject(entries[id])) throw invalidMerge(`An entry in ${name} is not supported by the merge planner.`)
@@ -166,7 +173,7 @@ class MergePlanner {
     return Object.fromEntries(combined)
   }
 
-  /** A copy in which references to organizations of the card name them as in the combined card. */
+  /** Replaces ids of organizations by those in the combined card. */
   #withRenamedOrganizations(value: unknown, index: number): unknown {
     if (Array.isArray(value)) return value.map((item) => this.#withRenamedOrganizations(item, index))
     if (!isObject(value)) return value
@@ -179,7 +186,7 @@ class MergePlanner {
     )
   }
 
-  /** Sets the name and gives its translations: a name never comes with those of another. */
+  /** Sets the name and returns its translations. Both always come from the same contact. */
   #mergeName(desired: JsonObject): JsonObject {
     const allNames = this.#cards
       .filter(({ name }) => isObject(name))
@@ -197,7 +204,7 @@ class MergePlanner {
     return asObject(translations)
   }
 
-  /** The translations of all but the name, pointing at the entries of the combined card. */
+  /** The translations of everything except the name, with the paths in the combined card. */
   #otherTranslations(card: Card, index: number): JsonObject {
     const languages: JsonObject = {}
     for (const [language, patch] of Object.entries(asObject(card.localizations))) {
@@ -224,10 +231,10 @@ class MergePlanner {
     return localizations
   }
 
-  /** All that the vCards hold, each thing once: nobody could choose between them. */
+  /** Combines everything in the vCards without conflicts, which users couldn't decide. */
   #combineVcards(): JsonObject {
     const vCards = this.#cards.map((card, index) => {
-      const { properties, convertedProperties } = asObject(withoutOperationId(card).vCard)
+      const { properties, convertedProperties } = asObject(withoutImportMarker(card).vCard)
       const conversions = Object.entries(asObject(convertedProperties))
         .filter(
           ([path]) =>
@@ -244,12 +251,15 @@ class MergePlanner {
     return combinedVcard(vCards)
   }
 
-  /** All rows of the vCards, each once, by the second rules. */
+  /** Does the same by version 2 of the rules. */
   #mergeVcards(): JsonObject {
     const vCards = this.#candidates('vCard').map(({ card, value }) => ({ card, value: asObject(value) }))
-    const properties = vCards.flatMap(({ value: { properties } }) => (Array.isArray(properties) ? properties : []))
+    const allProperties = vCards.flatMap(({ value: { properties } }) => (Array.isArray(properties) ? properties : []))
     const distinctProperties = new Map(
-      properties.map((row) => [contactFingerprint(Array.isArray(row) ? propertyContent(row) : row), row]),
+      allProperties.map((property) => [
+        contactFingerprint(Array.isArray(property) ? propertyContent(property) : property),
+        property,
+      ]),
     )
     const others = vCards.map(({ card, value: { properties: _, ...value } }) => ({ card, value }))
     const merged = asObject(this.#merge(['vCard'], others))
@@ -259,19 +269,19 @@ class MergePlanner {
   #candidates(name: string): Candidate[] {
     return this.#cards.flatMap((card, index) => {
       if (!Object.hasOwn(card, name)) return []
-      // Which import has written a contact is nothing that people could choose.
+      // Without the import's id, about which the user would otherwise have to decide.
       return {
         card,
-        value: name === 'vCard' ? this.#vcardWithOwnDates(withoutOperationId(card).vCard, index) : card[name],
+        value: name === 'vCard' ? this.#withDateConversions(withoutImportMarker(card).vCard, index) : card[name],
       }
     })
   }
 
   /**
-   * How the vCard of a contact wrote its entries means nothing for those of the combined card, where it would put labels
-   * on others. Only a birthday without a year keeps it, or phones show the year 1604.
+   * Removes `convertedProperties`, which would assign labels to the wrong entries of the combined card. Only those of
+   * dates are kept. Without them, phones show the year 1604 for birthdays without a year.
    */
-  #vcardWithOwnDates(vCard: unknown, index: number): unknown {
+  #withDateConversions(vCard: unknown, index: number): unknown {
     if (!isObject(vCard) || !isObject(vCard.convertedProperties)) return vCard
     const { convertedProperties, ...others } = vCard
     const kept = Object.entries(convertedProperties)
@@ -280,7 +290,7 @@ class MergePlanner {
     return kept.length > 0 ? { ...others, convertedProperties: Object.fromEntries(kept) } : others
   }
 
-  /** Objects are merged member by member; anything else that differs has to be chosen. */
+  /** Merges objects property by property. If other values differ, the user has to choose one. */
   #merge(path: string[], candidates: Candidate[]): unknown {
     const present = candidates.filter(({ value }) => value !== undefined && value !== null)
     if (present.length === 0) return null
@@ -314,7 +324,10 @@ class MergePlanner {
   }
 }
 
-/** An entry as it is compared with others: the same number or day is written in one way or another. */
+/**
+ * Returns the same entry for phone numbers, email addresses and dates that differ only in how programs have stored
+ * them.
+ */
 function comparableEntry(collection: string, entry: JsonObject): JsonObject {
   if (collection === 'phones' || collection === 'emails') return withStandardUse(entry, collection === 'phones')
   const { year, ...day } = asObject(entry.date)
@@ -326,8 +339,8 @@ interface NameCandidate {
   value: { name: JsonObject; translations: JsonObject }
 }
 
-/** Without names that are empty, or read the same as another and say less of it. */
-function withoutRedundantNames(named: NameCandidate[]): NameCandidate[] {
+/** Removes empty names, and those that are equal to another one but less detailed. */
+function withoutRedundantNames(candidates: NameCandidate[]): NameCandidate[] {
   const partsOf = ({ components }: JsonObject) =>
     (Array.isArray(components) ? components.filter(isObject) : []).map(({ kind, value }) => [kind, value])
   const isEmpty = ({ name }: NameCandidate['value']) => !name.full && partsOf(name).length === 0
@@ -345,7 +358,7 @@ function withoutRedundantNames(named: NameCandidate[]): NameCandidate[] {
         contactFingerprint(a.translations) === contactFingerprint(b.translations))
     )
   }
-  return named.filter((offer) => !named.some((other) => isRedundant(offer, other)))
+  return candidates.filter((candidate) => !candidates.some((other) => isRedundant(candidate, other)))
 }
 
 function nameTranslations({ localizations }: Card): JsonObject {

@@ -11,18 +11,19 @@ import { connectionFor } from '../../jmap/testing.ts'
 import { emails, group, person } from '../testing.ts'
 import { ContactImport } from '../transfer/contact-import.ts'
 import { contactVCard } from '../transfer/contact-vcard.ts'
-import { IMPORT_PROPERTY } from '../transfer/preserved-properties.ts'
+import { IMPORT_MARKER } from '../transfer/preserved-properties.ts'
 import { ContactMerges } from './contact-merges.ts'
 import { MergeJournal } from './merge-journal.ts'
 import { contactMergePlan, MERGE_RULES } from './merge-plan.ts'
 import { mergeRecoveryPlan } from './recovery-plan.ts'
 
 const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
-const service = await connectionFor(mail, anna)
+const connection = await connectionFor(mail, anna)
 const { contacts, id: accountId } = mail.account(anna.login)
 const directory = mkdtempSync(join(tmpdir(), 'tavro-merges-'))
-/** As after a restart: nothing but the files is left. */
-const merges = () => new ContactMerges(service, accountId, new MergeJournal(directory, Buffer.alloc(32, 1), Date.now))
+/** Each call simulates a restart: only the stored files remain. */
+const merges = () =>
+  new ContactMerges(connection, accountId, new MergeJournal(directory, Buffer.alloc(32, 1), Date.now))
 beforeEach(() => {
   mail.faults.clear()
   mail.faults.switches.shuffleMembers = true
@@ -30,7 +31,7 @@ beforeEach(() => {
 afterAll(() => mail.close())
 
 let people = 0
-/** Two cards of one person, and a group that names both. */
+/** Two cards of the same person, and a group with both as members. */
 function duplicates(more: JsonObject = {}) {
   const number = ++people
   const add = (card: JsonObject) => contacts.addCard(['a'], structuredClone(card))
@@ -40,124 +41,128 @@ function duplicates(more: JsonObject = {}) {
   return { ids: [keeper.id, other.id], keeperId: keeper.id, team, other }
 }
 
-async function prepared(selection: { ids: string[]; keeperId: string; choices?: JsonObject }): Promise<MergeView> {
+async function prepareMerge(selection: { ids: string[]; keeperId: string; choices?: JsonObject }): Promise<MergeView> {
   const { reviewHash } = await merges().review(selection)
   return merges().prepare(selection, reviewHash)
 }
 
-/** Goes on as the page does, until nothing is left or nothing moves. */
-async function finished(view: MergeView): Promise<MergeView> {
-  let now = view
-  for (let tries = 0; tries < 20 && now.phase !== 'complete' && now.phase !== 'blocked'; tries++) {
-    if (now.phase === 'updates-confirmed') {
-      const { id, revision, reviewHash } = await merges().removalReview(now.id)
-      now = await merges().approveRemoval(id, revision, reviewHash)
+/** Continues the merge as the page does until it is complete or blocked. */
+async function finishMerge(view: MergeView): Promise<MergeView> {
+  let current = view
+  for (let tries = 0; tries < 20 && current.phase !== 'complete' && current.phase !== 'blocked'; tries++) {
+    if (current.phase === 'updates-confirmed') {
+      const { id, revision, reviewHash } = await merges().removalReview(current.id)
+      current = await merges().approveRemoval(id, revision, reviewHash)
     }
-    now = await merges()
-      .step(now.id, now.revision)
+    current = await merges()
+      .step(current.id, current.revision)
       .catch(
         () =>
           merges()
             .history()
-            .find(({ id }) => id === now.id)!,
+            .find(({ id }) => id === current.id)!,
       )
   }
-  return now
+  return current
 }
 
 const content = (id: string) => contacts.cards.get(id)?.content
 
-test('two contacts become one, which their group names once, and the originals can be imported', async () => {
+test('two contacts are merged, their group contains the result once, and the originals can be imported', async () => {
   const { ids, keeperId, team, other } = duplicates()
-  const view = await prepared({ ids, keeperId })
+  const view = await prepareMerge({ ids, keeperId })
   expect(view.steps.map(({ kind, status }) => [kind, status])).toEqual([
     ['update', 'waiting'],
     ['update', 'waiting'],
     ['destroy', 'waiting'],
   ])
-  expect(await prepared({ ids, keeperId })).toEqual(view)
+  expect(await prepareMerge({ ids, keeperId })).toEqual(view)
   await expect(merges().removalReview(view.id)).rejects.toMatchObject({ code: 'MERGE_REMOVAL_REVIEW' })
-  expect((await finished(view)).phase).toBe('complete')
+  expect((await finishMerge(view)).phase).toBe('complete')
   expect(Object.keys(content(keeperId)!.emails as object)).toHaveLength(2)
   expect(content(team.id)!.members).toEqual({ [`Ann ${people}`]: true })
   expect(content(other.id)).toBeUndefined()
 
   const { text, count, selectedCount } = merges().backup(view.id)
   expect([count, selectedCount]).toEqual([3, 2])
-  const { records } = await new ContactImport(service, accountId).prepare('json', text)
+  const { records } = await new ContactImport(connection, accountId).prepare('json', text)
   expect(records).toHaveLength(3)
   const { id, revision } = merges().history().at(-1)!
   expect(merges().forget(id, revision)).toEqual({ removed: true })
 })
 
-test('the group of a phone, which names its members in its own way, has the one that is kept', async () => {
+test('an Apple group, which stores uids in another form, contains the merged contact', async () => {
   const { ids, keeperId, other } = duplicates()
   const row = (name: string, value: string) => [`x-addressbookserver-${name}`, {}, 'unknown', value]
   const properties = [row('kind', 'group'), row('member', `urn:uuid:${other.content.uid}`)]
   const choir = contacts.addCard(['a'], { uid: `choir ${people}`, name: { full: 'Choir' }, vCard: { properties } })
-  expect((await finished(await prepared({ ids, keeperId }))).phase).toBe('complete')
+  expect((await finishMerge(await prepareMerge({ ids, keeperId }))).phase).toBe('complete')
   const kept = row('member', `urn:uuid:${content(keeperId)!.uid}`)
   expect(content(choir.id)!.vCard).toMatchObject({ properties: expect.arrayContaining([kept]) })
 })
 
-test('of photos that are too large for one contact it is said that they are', async () => {
+test('if the photos are too large together, the notice says so', async () => {
   const photo = (bytes: string) => ({ photo: { kind: 'photo', uri: `data:image/png;base64,${bytes.repeat(400_000)}` } })
   const { ids, keeperId, other } = duplicates({ media: photo('A') })
   Object.assign(content(keeperId)!, { media: photo('B') })
-  const { phase, notice } = await finished(await prepared({ ids, keeperId }))
+  const { phase, notice } = await finishMerge(await prepareMerge({ ids, keeperId }))
   expect([phase, notice]).toEqual(['blocked', expect.stringContaining('photos of these contacts are too large')])
   expect(content(other.id)).toBeDefined()
 })
 
-test('the twenty-first makes the oldest that has ended leave the history, never one that goes on', async () => {
-  const own = mkdtempSync(join(tmpdir(), 'tavro-merges-'))
-  const merges = () => new ContactMerges(service, accountId, new MergeJournal(own, Buffer.alloc(32, 1), Date.now))
-  const begun: MergeView[] = []
+test('a new merge replaces the oldest finished one in a full history, never an unfinished one', async () => {
+  const otherDirectory = mkdtempSync(join(tmpdir(), 'tavro-merges-'))
+  const merges = () =>
+    new ContactMerges(connection, accountId, new MergeJournal(otherDirectory, Buffer.alloc(32, 1), Date.now))
+  const allMerges: MergeView[] = []
   for (let count = 0; count < 21; count++) {
     const { ids, keeperId } = duplicates()
     const { reviewHash } = await merges().review({ ids, keeperId })
     const view = await merges().prepare({ ids, keeperId }, reviewHash)
-    begun.push(view)
+    allMerges.push(view)
     if (count > 0) merges().abandon(view.id, view.revision)
   }
-  const left = merges().history()
-  expect(left.map(({ id }) => id)).toEqual(begun.filter((_, index) => index !== 1).map(({ id }) => id))
+  const history = merges().history()
+  expect(history.map(({ id }) => id)).toEqual(allMerges.filter((_, index) => index !== 1).map(({ id }) => id))
 })
 
 test.each<[string, Fault]>([
-  ['a lost answer to the first write', { at: 'ContactCard/set', effect: 'apply-then-drop' }],
-  ['a lost answer to the second write', { at: 'ContactCard/set', skip: 1, effect: 'apply-then-drop' }],
-  ['a lost answer to the removal', { at: 'ContactCard/set', skip: 2, effect: 'apply-then-drop' }],
-  ['a lost read after a write', { at: 'ContactCard/get', skip: 6, effect: 'drop', times: 2 }],
-])('%s ends in one contact all the same, and nothing is written twice', async (_, fault) => {
+  ['a lost response to the first write', { at: 'ContactCard/set', effect: 'apply-then-drop' }],
+  ['a lost response to the second write', { at: 'ContactCard/set', skip: 1, effect: 'apply-then-drop' }],
+  ['a lost response to the removal', { at: 'ContactCard/set', skip: 2, effect: 'apply-then-drop' }],
+  ['a failed read after a write', { at: 'ContactCard/get', skip: 6, effect: 'drop', times: 2 }],
+])('after %s the merge is completed, and nothing is written twice', async (_, fault) => {
   const { ids, keeperId, team } = duplicates()
-  const view = await prepared({ ids, keeperId })
+  const view = await prepareMerge({ ids, keeperId })
   const writes = () => mail.seen.filter(({ at }) => at === 'ContactCard/set').length
   const before = writes()
   mail.faults.add(fault)
-  expect((await finished(view)).phase).toBe('complete')
+  expect((await finishMerge(view)).phase).toBe('complete')
   expect(writes() - before).toBe(3)
   expect(content(team.id)!.members).toEqual({ [`Ann ${people}`]: true })
 })
 
-test('a write that never arrived is not sent again, but can be ended and begun anew', async () => {
+test('a write that never arrived is not sent again, but the merge can be abandoned and started again', async () => {
   const { ids, keeperId } = duplicates()
-  const view = await prepared({ ids, keeperId })
+  const view = await prepareMerge({ ids, keeperId })
   mail.faults.add({ at: 'ContactCard/set', effect: 'drop' })
-  const open = await merges().step(view.id, view.revision)
-  expect(open).toMatchObject({ phase: 'pending', notice: expect.stringContaining('This step is not confirmed.') })
-  expect(await merges().step(open.id, open.revision)).toMatchObject({ phase: 'pending', revision: open.revision })
-  expect(merges().abandon(open.id, open.revision)).toMatchObject({ phase: 'abandoned' })
-  expect((await finished(await prepared({ ids, keeperId }))).phase).toBe('complete')
+  const pending = await merges().step(view.id, view.revision)
+  expect(pending).toMatchObject({ phase: 'pending', notice: expect.stringContaining('This step is not confirmed.') })
+  expect(await merges().step(pending.id, pending.revision)).toMatchObject({
+    phase: 'pending',
+    revision: pending.revision,
+  })
+  expect(merges().abandon(pending.id, pending.revision)).toMatchObject({ phase: 'abandoned' })
+  expect((await finishMerge(await prepareMerge({ ids, keeperId }))).phase).toBe('complete')
 })
 
-test('a copy from another address book goes first, then the kept contact takes its place there', async () => {
+test('a copy in another address book is removed before the merged contact is added there', async () => {
   const club = contacts.addBook({ name: 'Club', description: null, sortOrder: 0, isSubscribed: true })
   const keeper = contacts.addCard(['a'], person('Twin', emails('twin@x.org')))
   const copy = contacts.addCard([club.id], person('Twin', emails('twin@work.org')))
   const team = contacts.addCard(['a'], group('Twins', ['Twin']))
   const ids = [keeper.id, copy.id]
-  const view = await finished(await prepared({ ids, keeperId: keeper.id }))
+  const view = await finishMerge(await prepareMerge({ ids, keeperId: keeper.id }))
   expect(view).toMatchObject({
     phase: 'complete',
     steps: [{ kind: 'update' }, { kind: 'destroy' }, { kind: 'update' }],
@@ -167,21 +172,25 @@ test('a copy from another address book goes first, then the kept contact takes i
   expect(content(team.id)!.members).toEqual({ Twin: true })
 })
 
-test('what could not be noted is not taken for noted', async () => {
-  const own = mkdtempSync(join(tmpdir(), 'tavro-merges-'))
-  const stored = new ContactMerges(service, accountId, new MergeJournal(own, Buffer.alloc(32, 1), Date.now))
+test('a change that could not be stored is not shown', async () => {
+  const otherDirectory = mkdtempSync(join(tmpdir(), 'tavro-merges-'))
+  const stored = new ContactMerges(
+    connection,
+    accountId,
+    new MergeJournal(otherDirectory, Buffer.alloc(32, 1), Date.now),
+  )
   const selection = duplicates()
   const { reviewHash } = await stored.review(selection)
   const { id, revision } = await stored.prepare(selection, reviewHash)
-  const inTheWay = join(own, `${readdirSync(own)[0]}.tmp`)
-  mkdirSync(inTheWay)
+  const temporaryFile = join(otherDirectory, `${readdirSync(otherDirectory)[0]}.tmp`)
+  mkdirSync(temporaryFile)
   expect(() => stored.abandon(id, revision)).toThrow('could not be read or saved')
   expect(stored.history()).toMatchObject([{ id, revision, phase: 'reviewed' }])
-  rmdirSync(inTheWay)
+  rmdirSync(temporaryFile)
   expect(stored.abandon(id, revision).phase).toBe('abandoned')
 })
 
-test('in a shared address book from which nobody else may delete a merge is refused before it begins', async () => {
+test('a merge is rejected at the start if the user may not delete contacts from a shared address book', async () => {
   const { ids, keeperId } = duplicates()
   const rights = { mayRead: true, mayWrite: true, mayDelete: false, mayShare: false }
   const { shareWith } = contacts.books.get('a')!
@@ -194,15 +203,15 @@ test('in a shared address book from which nobody else may delete a merge is refu
   await expect(guest.review({ ids, keeperId })).resolves.toMatchObject({ keeperId })
 })
 
-async function imported(uid: string, ...lines: string[]): Promise<string> {
-  const files = new ContactImport(service, accountId)
+async function importVcard(uid: string, ...lines: string[]): Promise<string> {
+  const files = new ContactImport(connection, accountId)
   const card = ['BEGIN:VCARD', 'VERSION:3.0', `UID:${uid}`, 'N:Berg;Una;;;', ...lines, 'END:VCARD', ''].join('\r\n')
   const { items } = await files.preview([{ content: card }], 'a')
   const { id } = await files.import({ ...items[0], bookId: 'a', mode: 'create', existing: undefined })
   return id
 }
 
-test('what phones have joined stays together, and apart from what another contact joined under the same name', async () => {
+test('vCard groups stay together, and separate from groups of the other contact with the same name', async () => {
   const dated = (day: string, label: string, group: string) => [
     `${group}.X-ABDATE:${day}`,
     `${group}.X-ABLabel:${label}`,
@@ -210,15 +219,21 @@ test('what phones have joined stays together, and apart from what another contac
   const twice = ['item2.TEL:1', 'item2.X-ABLabel:Boat', 'item3.TEL:1', 'item3.X-ABLabel:Boat']
   const shared = ['item4.EMAIL:a@x.org', 'item4.TITLE:Cook', 'item4.X-ABLabel:Club']
   const related = ['item5.RELATED;VALUE=text:Bo', 'item5.X-ABLabel:Brother']
-  const keeperId = await imported('joined', ...twice, ...dated('2001-01-01', 'Moved', 'item1'), ...shared, ...related)
-  const other = await imported(
+  const keeperId = await importVcard(
+    'joined',
+    ...twice,
+    ...dated('2001-01-01', 'Moved', 'item1'),
+    ...shared,
+    ...related,
+  )
+  const other = await importVcard(
     'joined 2',
     ...dated('2002-02-02', 'Moved', 'item2'),
     'item1.TEL:2',
     'item1.X-ABLabel:Shed',
   )
-  const view = await prepared({ ids: [keeperId, other], keeperId })
-  expect((await finished(view)).phase).toBe('complete')
+  const view = await prepareMerge({ ids: [keeperId, other], keeperId })
+  expect((await finishMerge(view)).phase).toBe('complete')
 
   const text = contactVCard(content(keeperId)!).toLowerCase()
   const groups = Map.groupBy(text.matchAll(/^([\w-]+)\.([\w-]+)[^:]*:(.*)\r$/gm), ([, group]) => group)
@@ -238,9 +253,9 @@ test('what phones have joined stays together, and apart from what another contac
   )
 })
 
-test('contacts that other programs wrote are merged with all they have', async () => {
-  const keeperId = await imported('una', 'item1.TEL:1', 'item1.X-ABLabel:Boat', 'X-SHOE:39', 'KEY:https://x.org/1')
-  const other = await imported(
+test('contacts from other programs are merged without losing anything', async () => {
+  const keeperId = await importVcard('una', 'item1.TEL:1', 'item1.X-ABLabel:Boat', 'X-SHOE:39', 'KEY:https://x.org/1')
+  const other = await importVcard(
     'una 2',
     'FN:Berg Una',
     'item1.TEL:2',
@@ -250,7 +265,7 @@ test('contacts that other programs wrote are merged with all they have', async (
   )
   const review = await merges().review({ ids: [keeperId, other], keeperId })
   expect(review.conflicts).toEqual([])
-  expect((await finished(await prepared({ ids: [keeperId, other], keeperId }))).phase).toBe('complete')
+  expect((await finishMerge(await prepareMerge({ ids: [keeperId, other], keeperId }))).phase).toBe('complete')
   const { phones, vCard, cryptoKeys } = content(keeperId)!
   expect(Object.keys(cryptoKeys as object)).toHaveLength(2)
   expect(Object.values(phones as object)).toMatchObject([{ label: 'Boat' }, { label: 'Shed' }])
@@ -259,29 +274,29 @@ test('contacts that other programs wrote are merged with all they have', async (
   )
 })
 
-test('a merge ends also where the name that goes had a translation', async () => {
+test('a merge is completed if the discarded name had a translation', async () => {
   const { ids, keeperId, other } = duplicates({ name: { full: 'Anna' } })
   const addresses = { [crypto.randomUUID()]: { full: 'Lake 5' } }
   Object.assign(content(keeperId)!, { addresses, localizations: { ja: { 'name/full': 'アン' } } })
-  expect((await finished(await prepared({ ids, keeperId, choices: { name: other.id } }))).phase).toBe('complete')
+  expect((await finishMerge(await prepareMerge({ ids, keeperId, choices: { name: other.id } }))).phase).toBe('complete')
 })
 
-test('whatever else changes in the account is no reason to stop', async () => {
+test('a merge continues while other contacts change', async () => {
   const { ids, keeperId, team } = duplicates()
   let calls = 0
   mail.faults.meanwhile = () => {
     if (++calls % 4 === 0) contacts.addCard(['a'], person(`Other ${calls}`))
   }
-  expect((await finished(await prepared({ ids, keeperId }))).phase).toBe('complete')
+  expect((await finishMerge(await prepareMerge({ ids, keeperId }))).phase).toBe('complete')
   expect(content(team.id)!.members).toEqual({ [`Ann ${people}`]: true })
 })
 
-test('somebody else who changes a contact, or points at one that goes, stops the merge', async () => {
+test('a merge stops if another program adds a reference to a contact that will be removed', async () => {
   const { ids, keeperId, other } = duplicates()
   const { reviewHash } = await merges().review({ ids, keeperId })
   contacts.addCard(['a'], group('Late', [other.content.uid as string]))
   await expect(merges().prepare({ ids, keeperId }, reviewHash)).rejects.toMatchObject({ code: 'MERGE_CHANGED' })
-  const view = await prepared({ ids, keeperId })
+  const view = await prepareMerge({ ids, keeperId })
   contacts.addCard(['a'], group('Later', [other.content.uid as string]))
   await expect(merges().step(view.id, view.revision)).rejects.toMatchObject({ code: 'MERGE_CHANGED' })
 })
@@ -291,7 +306,7 @@ describe('the plan', () => {
   const desired = (a: JsonObject, b: JsonObject, choices = {}) =>
     contactMergePlan([card('1', a), card('2', b)], '1', choices)
 
-  test('keeps every different entry, with what points at it', () => {
+  test('keeps all distinct entries, and the references to them', () => {
     const plan = desired(
       { organizations: { o: { name: 'Pond' } }, emails: { e: { address: 'a' } } },
       {
@@ -311,7 +326,7 @@ describe('the plan', () => {
     expect(plan).toMatchObject({ complete: true, sourceIds: ['2'] })
   })
 
-  test('keeps a number, an address and a day once that two versions have written in two ways', () => {
+  test('keeps phone numbers, email addresses and dates once if only their stored form differs', () => {
     const day = { kind: 'birth', date: { month: 4, day: 1 } }
     const one = {
       phones: { p: { number: '1', label: 'Mobile' } },
@@ -328,10 +343,10 @@ describe('the plan', () => {
     expect(Object.values(desired(one, other).renames[1]!)).toEqual([{ e: 'e' }, { p: 'p' }, { b: 'b' }])
   })
 
-  test('asks nobody which import has written a contact', () => {
+  test('has no conflict about the import that created a contact', () => {
     const shoe = ['x-shoe', {}, 'text', '39']
     const imported = (id: string, ...rows: unknown[]) => ({
-      vCard: { properties: [...rows, [IMPORT_PROPERTY, {}, 'text', id]] },
+      vCard: { properties: [...rows, [IMPORT_MARKER, {}, 'text', id]] },
     })
     const plan = desired(imported('first'), imported('second', shoe))
     expect(plan).toMatchObject({ conflicts: [], desired: imported('first', shoe) })
@@ -341,7 +356,7 @@ describe('the plan', () => {
     [{ full: 'Ann Fox' }, { full: 'Ann Fox', isOrdered: true, components: [{ kind: 'given', value: 'Ann' }] }],
     [{ full: '' }, { full: 'Ann Fox' }],
     [{ full: 'Ann Fox' }, { full: 'Ann Fox' }],
-  ])('takes of the names %j and %j the one that says more', (less, more) => {
+  ])('chooses the more detailed one of the names %j and %j', (less, more) => {
     for (const [a, b] of [
       [less, more],
       [more, less],
@@ -352,14 +367,14 @@ describe('the plan', () => {
   test.each([
     [3, 'u1'],
     [MERGE_RULES, 'urn:uuid:u1'],
-  ])('by rules %d puts %s into a group, so that a merge that was stored with them stays readable', (rules, uid) => {
+  ])('by version %d of the rules adds %s to a group, so that stored merges stay readable', (rules, uid) => {
     const cards = [card('1', {}), { ...card('2', {}), uid: 'urn:uuid:u2' }]
     const references = [card('3', { kind: 'group', members: { 'urn:uuid:u2': true } })]
     const plan = mergeRecoveryPlan({ cards, keeperId: '1', choices: {}, references, rules })
     expect(plan.references[0]?.patch).toEqual({ members: { [uid]: true } })
   })
 
-  test('decides no disagreement by itself', () => {
+  test('leaves conflicts to the user', () => {
     const translated = { name: { full: 'Anna' }, localizations: { de: { 'name/full': 'Änne' } }, prodId: 'b' }
     const open = desired({ name: { full: 'Ann' }, prodId: 'a' }, translated)
     expect(open.conflicts).toMatchObject([

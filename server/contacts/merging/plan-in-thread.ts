@@ -9,16 +9,16 @@ const LIMITS = { queue: 'contact merges', maxMemoryMb: 256 }
 
 interface ReviewedPlan {
   plan: Pick<MergePlan, 'keeperId' | 'desired' | 'conflicts' | 'complete'>
-  /** Names all that was reviewed. */
+  /** A hash of everything that the user has reviewed. */
   reviewHash: string
 }
 
-/** Plans a merge in a thread, as contacts that are as large as they may be would keep everybody else waiting. */
+/** Plans a merge for the review. Large contacts would block the server, so this runs in a thread. */
 export function planReviewInThread(input: MergeInput): Promise<ReviewedPlan> {
   return runPlanner(() => runInThread<typeof review>(REVIEW_MODULE, 'review', [input], LIMITS))
 }
 
-/** The same for all that is noted of it before it begins. */
+/** Plans the steps of a merge, which are stored before it starts. */
 export function planRecoveryInThread(input: MergeInput): Promise<HashedRecoveryPlan> {
   return runPlanner(() =>
     runInThread<typeof hashedRecoveryPlan>(RECOVERY_MODULE, 'hashedRecoveryPlan', [input], LIMITS),

@@ -11,18 +11,18 @@ const MAX_ID_LENGTH = 4096
 const DATA_URI = /^data:[\w!#$&^.+-]+\/[\w!#$&^.+-]+;base64,([A-Za-z0-9+/]*={0,2})$/
 const INPUT_PROPERTIES = ['cards', 'originals', 'keeperId', 'choices', 'references', 'referenceBackups', 'rules']
 
-/** All that a merge follows from. What is stored is planned anew from it whenever it is read. */
+/** Everything that a merge depends on. Stored merges are planned again from their input whenever they are read. */
 export interface MergeInput {
-  /** With their media in them. */
+  /** With embedded photos and sounds. */
   cards: Card[]
-  /** The same as the mail server has them. */
+  /** The same cards as they are stored on the mail server. */
   originals?: Card[]
   keeperId: string
   choices: JsonObject
-  /** Other cards that point at one that goes. */
+  /** Other cards that refer to a contact that will be removed. */
   references: Card[]
   referenceBackups?: Card[]
-  /** Those of the plan; left out, the first ones. */
+  /** The version of the merge rules. Undefined means version 1. */
   rules?: number
 }
 
@@ -35,7 +35,7 @@ export interface RecoveryPlan {
   steps: MergeStep[]
 }
 
-/** One write. `before` names the card as it has to be until then. */
+/** A write. `before` is the fingerprint of the card before the merge. */
 export type MergeStep =
   { kind: 'update'; id: string; before: string; patch: JsonObject } | { kind: 'destroy'; id: string; before: string }
 
@@ -43,7 +43,6 @@ export function isTextId(value: unknown): value is string {
   return isNonEmptyLine(value, MAX_ID_LENGTH)
 }
 
-/** A plan with the fingerprint that names it. */
 export interface HashedRecoveryPlan {
   plan: RecoveryPlan
   planHash: string
@@ -54,7 +53,10 @@ export function hashedRecoveryPlan(input: MergeInput): HashedRecoveryPlan {
   return { plan, planHash: contactFingerprint(plan) }
 }
 
-/** The writes of a merge in their order: the kept contact, whoever points at those that go, and at last the removals. */
+/**
+ * The steps of a merge: first the contact that is kept is updated, then the cards that refer to removed contacts. The
+ * duplicates are removed last.
+ */
 export function mergeRecoveryPlan(input: MergeInput): RecoveryPlan {
   const { cards, keeperId, choices, references, referenceBackups, rules = 1 } = validateInput(input)
   const plan = contactMergePlan(cards, keeperId, choices, rules)
@@ -102,14 +104,17 @@ function validateInput(input: MergeInput): MergeInput {
   return input
 }
 
-/** The merged cards as the mail server has them, in the order of the plan. */
+/** The merged cards as they are stored on the mail server, in the order of the plan. */
 function storedOriginals({ cards, originals }: MergeInput, plan: MergePlan): Card[] {
   if (!originals) return plan.originals
   if (!Array.isArray(originals) || !arePortableCopies(originals, cards)) throw invalidRecovery()
   return plan.originals.map(({ id }) => originals.find((card) => card.id === id)!)
 }
 
-/** The uids that nobody has after a merge; a copy from another address book can have that of the kept contact. */
+/**
+ * The uids that no longer exist after a merge. A copy in another address book may have the same uid as the contact that
+ * is kept.
+ */
 export function removedUids([keeper, ...sources]: readonly Card[], rules = MERGE_RULES): Set<string> {
   const removed = sources.flatMap(({ uid }) => (uid === keeper?.uid ? [] : uid))
   return new Set(rules > 3 ? removed.flatMap(formsOfUid) : removed)
@@ -132,15 +137,18 @@ function mergeSteps(originals: Card[], references: RecoveryPlan['references'], d
   ]
 }
 
-/** The address books that the kept contact can enter at once: none takes a uid twice, so its copies have to go first. */
-function withoutCopyBooks([keeper, ...sources]: Card[], wanted: unknown): JsonObject {
+/**
+ * The address books to which the kept contact can be added immediately. An address book can't contain the same uid
+ * twice, so copies with the same uid have to be removed first.
+ */
+function withoutCopyBooks([keeper, ...sources]: Card[], addressBookIds: unknown): JsonObject {
   const copyBooks = sources.filter(({ uid }) => uid === keeper!.uid).flatMap((card) => trueKeys(card.addressBookIds))
   const currentBooks = trueKeys(keeper!.addressBookIds)
-  const available = trueKeys(wanted).filter((id) => currentBooks.includes(id) || !copyBooks.includes(id))
+  const available = trueKeys(addressBookIds).filter((id) => currentBooks.includes(id) || !copyBooks.includes(id))
   return Object.fromEntries(available.map((id) => [id, true]))
 }
 
-/** What a card has to say in place of the contacts that go: the kept one, once. */
+/** Replaces references to removed contacts by a single one to the contact that is kept. */
 function referencePatch(card: Card, sources: ReadonlySet<string>, keeperUid: string, rules: number): JsonObject {
   const patch: JsonObject = {}
   for (const name of ['members', 'relatedTo']) {
@@ -158,7 +166,10 @@ function referencePatch(card: Card, sources: ReadonlySet<string>, keeperUid: str
   return patch
 }
 
-/** The kept contact as the card names it already, or else in the form in which it has named the one that goes. */
+/**
+ * The form of the uid in which the card already refers to the kept contact, or else the form that it used for the
+ * removed one.
+ */
 function replacementUid(removedUid: string, keeperUid: string, links: JsonObject): string {
   const forms = formsOfUid(keeperUid)
   const existingForm = forms.find((form) => Object.hasOwn(links, form))
@@ -178,7 +189,7 @@ function mergeLinks(a: unknown, b: unknown): unknown {
   )
 }
 
-/** Whether each card has a copy that differs only in that its media are in it. */
+/** Whether the copies are equal to the cards except for embedded photos and sounds. */
 function arePortableCopies(cards: Card[], copies: Card[]): boolean {
   if (!Array.isArray(copies) || copies.length !== cards.length) return false
   const byId = new Map(copies.map((copy) => [asObject(copy).id, copy]))

@@ -9,7 +9,7 @@ import { type ContactListOptions, defaultListOptions, validateOptions } from '..
 
 const PROPERTIES = ['id', 'uid', 'name', 'kind', 'anniversaries']
 
-/** The birthdays of one page of contacts. */
+/** Returns the birthdays of a page of contacts. */
 export async function listBirthdays(
   contacts: ContactsJmap,
   continuation: Pick<ContactListOptions, 'position' | 'queryState' | 'state'>,
@@ -29,7 +29,7 @@ export async function listBirthdays(
   return { ...page, items, incomplete: birthdays.length - items.length, scanned: cards.length }
 }
 
-/** Nothing when no day of the year can be told. */
+/** Returns undefined if the month or the day is unknown. */
 function toBirthday({ id, uid, name }: ContactSummary, dateId: string, stored: unknown): ContactBirthday | undefined {
   const date = anniversaryInput(dateId, stored)
   const { dateType, utc } = date

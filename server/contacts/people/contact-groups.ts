@@ -14,7 +14,7 @@ const PAGE_SIZE = 25
 const MAX_MEMBERS = 500
 const MAX_RECIPIENTS = 100
 const MAX_POSITION = 100_000
-/** The same card can lie in some address books, but hardly in more than these for each member. */
+/** The maximum number of cards with the same uid, on average. Other programs copy contacts to other address books. */
 const MAX_COPIES = 20
 
 interface MatchingCard {
@@ -22,7 +22,7 @@ interface MatchingCard {
   card: JsonObject
 }
 
-/** A group names its members by uid, and they can be in any account of the connection. */
+/** Finds the members of a group. It contains their uids, and their cards can be in any account of the user. */
 export class ContactGroups {
   readonly #contacts: ContactsJmap
 
@@ -32,7 +32,7 @@ export class ContactGroups {
 
   async readMembers(id: string, position: number, state: string | undefined): Promise<GroupMembersPage> {
     if (!isWholeNumber(position, 0, MAX_POSITION)) throw new Failure(400, 'INVALID_GROUP', 'Invalid group page.')
-    const uids = memberUids(await this.#readGroup(id))
+    const uids = memberIds(await this.#readGroup(id))
     const revision = hash('sha256', JSON.stringify([id, uids]))
     if (position !== 0 && state !== revision)
       throw new Failure(409, 'GROUP_CHANGED', 'Group membership changed. Refresh before loading more.')
@@ -51,28 +51,29 @@ export class ContactGroups {
     }
   }
 
-  /** Everybody whom mail to the group goes to, also through groups in it. */
+  /** Everyone who receives mail to the group, including the members of groups in it. */
   async readRecipients(id: string): Promise<GroupRecipients> {
     const root = await this.#readGroup(id)
     const rootUid = longUid(String(root.uid))
-    const seen = new Set([rootUid])
-    const pending = memberUids(root).map(longUid)
+    const checkedUids = new Set([rootUid])
+    const pending = memberIds(root).map(longUid)
     const recipients = new Map<string, { name: string; email: string }>()
     const unavailable = new Set<string>()
     const counts = { unresolved: 0, withoutEmail: 0, circular: false }
     while (pending.length > 0) {
-      const uids = [...new Set(pending.splice(0, PAGE_SIZE))].filter((uid) => !seen.has(uid))
-      for (const uid of uids) seen.add(uid)
-      if (seen.size - 1 > MAX_MEMBERS) throw tooLarge('This group expands beyond 500 contacts. Choose a smaller group.')
+      const uids = [...new Set(pending.splice(0, PAGE_SIZE))].filter((uid) => !checkedUids.has(uid))
+      for (const uid of uids) checkedUids.add(uid)
+      if (checkedUids.size - 1 > MAX_MEMBERS)
+        throw tooLarge('This group expands beyond 500 contacts. Choose a smaller group.')
       const result = await this.#findCards(uids)
       for (const account of result.unavailable) unavailable.add(account)
       for (const uid of uids) {
         const card = result.matches.get(uid)?.[0]?.card
         if (!card) counts.unresolved++
         else if (card.kind === 'group') {
-          const innerUids = memberUids(card).map(longUid)
+          const innerUids = memberIds(card).map(longUid)
           counts.circular ||= innerUids.includes(rootUid)
-          pending.push(...innerUids.filter((each) => !seen.has(each)))
+          pending.push(...innerUids.filter((each) => !checkedUids.has(each)))
         } else {
           const { name, emails } = contactSummary(card)
           const email = emails.map(({ address }) => address).find(isUsableAddress)
@@ -94,7 +95,7 @@ export class ContactGroups {
     return group
   }
 
-  /** All cards with these uids, those of the group's own account first. */
+  /** Finds all cards with these uids. Those in the account of the group come first. */
   async #findCards(uids: string[]): Promise<{ matches: Map<string, MatchingCard[]>; unavailable: string[] }> {
     const unavailable: string[] = []
     const cardsPerAccount = await Promise.all(
@@ -122,7 +123,7 @@ export class ContactGroups {
   }
 }
 
-/** Other programs copy a card with its uid into another address book, so there can be more cards than uids. */
+/** There can be several cards with the same uid, because other programs copy contacts to other address books. */
 async function findCards(contacts: ContactsJmap, uids: string[]): Promise<StoredCard[]> {
   const limit = Math.min(contacts.connection.session.batchSize, PAGE_SIZE)
   const cards: StoredCard[] = []
@@ -140,7 +141,7 @@ async function findCards(contacts: ContactsJmap, uids: string[]): Promise<Stored
   return cards
 }
 
-function memberUids({ members }: JsonObject): string[] {
+function memberIds({ members }: JsonObject): string[] {
   return trueKeys(members).sort()
 }
 

@@ -5,14 +5,14 @@ import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../lib/failure.ts'
 import { entriesOf } from '../cards/card-entries.ts'
 import { contactFingerprint } from '../cards/contact-fingerprint.ts'
-import { readSnapshot } from '../cards/contact-snapshot.ts'
+import { contactSnapshot } from '../cards/contact-snapshot.ts'
 import type { ContactsJmap, StoredCard } from '../cards/contacts-jmap.ts'
 import {
+  CONTACT_PHOTO_LIMIT,
   invalidPhoto,
-  MAX_PHOTO_BYTES,
-  parsePhoto,
-  parseStoredPhoto,
+  photoData,
   photoUri,
+  storedPhotoData,
   UNAVAILABLE_FORMAT,
 } from './photo-data.ts'
 import { contactGone, invalidContact } from './read-contact.ts'
@@ -21,12 +21,12 @@ const MAX_LABEL_LENGTH = 120
 const MAX_KEY_LENGTH = 1024
 
 interface PhotoSelection {
-  /** Undefined for the first that can be shown. */
+  /** If undefined, the first photo that can be shown. */
   photoId: string | undefined
   metadataOnly: boolean
 }
 
-/** The pictures of a contact, and one of them with its bytes. Those that lie elsewhere on the web are never fetched. */
+/** Lists the photos of a contact and returns the content of one. Photos on other websites are never loaded. */
 export async function readPhoto(
   contacts: ContactsJmap,
   id: string,
@@ -64,11 +64,11 @@ export async function readPhoto(
     ...selectedView,
     uri: isNonEmptyString(entry.blobId)
       ? await downloadPhoto(contacts, card, entry)
-      : photoUri(parseStoredPhoto(entry.uri)),
+      : photoUri(storedPhotoData(entry.uri)),
   }
 }
 
-/** What the editor shows of the pictures. */
+/** The photos of a contact as the editor shows them. */
 export function contactPhotos(card: JsonObject): ContactPhotoRow[] {
   return photoEntries(card).map(([id, entry]) => ({
     id,
@@ -78,7 +78,7 @@ export function contactPhotos(card: JsonObject): ContactPhotoRow[] {
   }))
 }
 
-/** The media of a card after one picture was added, replaced or removed; what else is known of it stays. */
+/** The `media` of a card after a photo was added, replaced or removed. Other properties of the photo are kept. */
 export function desiredMedia(change: unknown, card: JsonObject): JsonObject | null {
   const { id, uri, ...others } = asObject(change)
   if (!isKey(id) || (uri !== null && typeof uri !== 'string') || Object.keys(others).length > 0) throw invalidPhoto()
@@ -87,17 +87,17 @@ export function desiredMedia(change: unknown, card: JsonObject): JsonObject | nu
     throw invalidPhoto('This media entry is not a photo.')
   if (uri === null) return Object.keys(media).length > 0 ? media : null
   const { blobId: _, ...entry } = stored ?? {}
-  return { ...media, [id]: { ...entry, kind: 'photo', mediaType: parsePhoto(uri).type, uri } }
+  return { ...media, [id]: { ...entry, kind: 'photo', mediaType: photoData(uri).type, uri } }
 }
 
-/** Whether a stored picture has the same bytes as one that was sent, however the mail server keeps it. */
-export async function isSamePhoto(contacts: ContactsJmap, entry: unknown, uri: string): Promise<boolean> {
+/** Whether a stored photo has the same content as another one. Mail servers may store it as a blob. */
+export async function photoMatches(contacts: ContactsJmap, entry: unknown, uri: string): Promise<boolean> {
   if (!isObject(entry) || entry.kind !== 'photo') return false
-  const photo = parsePhoto(uri)
+  const photo = photoData(uri)
   if (isNonEmptyString(entry.blobId))
     return photo.bytes.equals(await downloadPhotoBlob(contacts, entry.blobId, photo.type))
   try {
-    return parseStoredPhoto(entry.uri).bytes.equals(photo.bytes)
+    return storedPhotoData(entry.uri).bytes.equals(photo.bytes)
   } catch {
     return false
   }
@@ -109,8 +109,8 @@ async function downloadPhoto(contacts: ContactsJmap, card: StoredCard, { blobId,
     throw new Failure(403, 'CONTACT_PHOTO_UNAVAILABLE', UNAVAILABLE_FORMAT)
   const bytes = await downloadPhotoBlob(contacts, String(blobId), type)
   const uri = photoUri({ type, bytes })
-  parseStoredPhoto(uri)
-  const { list } = await readSnapshot(contacts, [card.id])
+  storedPhotoData(uri)
+  const { list } = await contactSnapshot(contacts, [card.id])
   if (contactFingerprint(list) !== contactFingerprint([card]))
     throw new Failure(409, 'CONTACT_CHANGED', 'This contact changed while loading its photo. Refresh it.')
   return uri
@@ -118,11 +118,11 @@ async function downloadPhoto(contacts: ContactsJmap, card: StoredCard, { blobId,
 
 function downloadPhotoBlob({ connection, accountId }: ContactsJmap, blobId: string, type: string): Promise<Buffer> {
   const blob = { accountId, blobId, type, name: 'contact-photo' }
-  return downloadBlob(connection, blob, { limit: MAX_PHOTO_BYTES })
+  return downloadBlob(connection, blob, { limit: CONTACT_PHOTO_LIMIT })
 }
 
 async function readCard(contacts: ContactsJmap, id: string): Promise<StoredCard> {
-  const { list } = await readSnapshot(contacts, [id])
+  const { list } = await contactSnapshot(contacts, [id])
   const card = list.find((each) => each.id === id)
   if (!card) throw contactGone()
   return card

@@ -8,11 +8,11 @@ import { contactDetails } from '../cards/card-details.ts'
 import { entriesOf } from '../cards/card-entries.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
-import { readListFilter } from '../lists/contact-list.ts'
+import { listFilter } from '../lists/contact-list.ts'
 
 const DETAIL_PROPERTIES = ['id', 'titles', 'notes', 'keywords', 'organizations', 'anniversaries', 'name', 'addresses']
 
-/** One contact; with a uid only while it still is the one that had it. */
+/** Reads a contact. If a uid is specified, the contact must still have it. */
 export async function readContact(contacts: ContactsJmap, id: string, uid?: string): Promise<ContactSummary> {
   const card = contactSummary(await readCard(contacts, id, SUMMARY_PROPERTIES))
   if (uid && uid !== card.uid)
@@ -20,13 +20,13 @@ export async function readContact(contacts: ContactsJmap, id: string, uid?: stri
   return card
 }
 
-/** Whose address this is: the newest such contact of the subscribed address books. */
+/** Finds the most recently changed contact with an email address in the subscribed address books. */
 export async function findContactByAddress(contacts: ContactsJmap, address: string): Promise<ContactSummary | null> {
   if (!isUsableAddress(address)) return null
-  const filter = await readListFilter(contacts, '', true)
+  const filter = await listFilter(contacts, '', true)
   if (!filter) return null
   const page = await contacts.readPage({
-    // The mail server looks for the words in an address, in any order.
+    // Mail servers find all addresses that contain the same words, in any order.
     filter: { operator: 'AND', conditions: [filter, { email: address }] },
     sort: [{ property: 'updated', isAscending: false }],
     start: { position: 0 },

@@ -15,7 +15,7 @@ interface RelatedRange extends EventRange {
   contactState: string | undefined
 }
 
-/** The events within some days in which a contact takes part. */
+/** Lists the events in a range of days in which a contact participates. */
 export async function findRelatedEvents(
   contacts: ContactsJmap,
   id: string,

@@ -15,11 +15,11 @@ const HEADERS = ['from', 'to', 'cc', 'bcc'] as const
 const PROPERTIES = ['id', 'subject', 'receivedAt', 'hasAttachment', ...HEADERS]
 const INVALID_RESPONSE = 'Related mail could not load.'
 
-const PERMISSION = [403, 'PERMISSION_DENIED', 'This account does not permit that read operation.'] as const
+const PERMISSION_DENIED = [403, 'PERMISSION_DENIED', 'This account does not permit that read operation.'] as const
 const MAIL_READ_RULES: ReadRules = {
   methods: { 'Email/query': [MAIL], 'Email/get': [MAIL] },
   readOnly: [405, 'READ_ONLY', 'This operation only reads mail.'],
-  errors: { forbidden: PERMISSION, accountReadOnly: PERMISSION },
+  errors: { forbidden: PERMISSION_DENIED, accountReadOnly: PERMISSION_DENIED },
   failed: [502, 'METHOD_FAILED', 'The mail server could not complete this read operation.'],
 }
 
@@ -29,7 +29,7 @@ interface Continuation {
   contactState: string | undefined
 }
 
-/** The mail of one account that a contact wrote or got, the newest first. */
+/** Lists the messages from or to a contact, the newest first. */
 export async function findRelatedMail(
   contacts: ContactsJmap,
   id: string,
@@ -50,7 +50,7 @@ export async function findRelatedMail(
 
   const call = readCall(contacts.connection, mailAccountId, MAIL_READ_RULES)
   const search = call('Email/query', {
-    // The mail server finds parts of names and addresses too: what it finds is sifted below.
+    // Mail servers also find parts of names and addresses. Such messages are removed below.
     filter: {
       operator: 'OR',
       conditions: addresses.flatMap((address) => HEADERS.map((header) => ({ [header]: address }))),
@@ -65,7 +65,7 @@ export async function findRelatedMail(
   const { ids } = queryResponse
   if (!isIdList(ids) || ids.length > batchSize || typeof queryResponse.queryState !== 'string')
     throw invalidResponse(INVALID_RESPONSE)
-  // Past the end some servers answer an empty page at the beginning.
+  // Some servers return an empty page at position 0 if the requested position is after the end.
   if (queryResponse.position !== position && ids.length > 0) throw invalidResponse(INVALID_RESPONSE)
   if (position > 0 && queryState !== undefined && queryResponse.queryState !== queryState) throw changed()
   const messages = orderByIds(ids, objectsIn(messagesResponse, INVALID_RESPONSE))
@@ -77,7 +77,7 @@ export async function findRelatedMail(
   }
 }
 
-/** The addresses that a contact can be written to, in lower case. */
+/** The valid email addresses of a contact, in lower case. */
 export function contactAddresses({ emails }: ContactSummary): string[] {
   const usable = emails.map(({ address }) => address.toLowerCase()).filter(isUsableAddress)
   return [...new Set(usable)].sort()

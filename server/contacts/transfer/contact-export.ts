@@ -8,11 +8,11 @@ import { orderByIds } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { decodeAddressText } from '../cards/card-details.ts'
 import { contactFingerprint } from '../cards/contact-fingerprint.ts'
-import { readSnapshot } from '../cards/contact-snapshot.ts'
+import { contactSnapshot } from '../cards/contact-snapshot.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
-import { readListFilter } from '../lists/contact-list.ts'
-import { checkDepthAndNames } from './contact-file.ts'
+import { listFilter } from '../lists/contact-list.ts'
+import { checkTree } from './contact-file.ts'
 import { contactVCard } from './contact-vcard.ts'
 
 const PAGE_SIZE = 10
@@ -20,7 +20,7 @@ const MAX_POSITION = 10_000_000
 const MAX_SELECTED = 200
 const MAX_FILE_BYTES = 2 * 1024 * 1024
 const MAX_MEDIA_BYTES = 8 * 1024 * 1024
-/** A page that has as much ends, and the next one begins with the contact after. */
+/** When a page reaches this size, the next contact is left for the next page. */
 const MAX_PAGE_LENGTH = 4 * 1024 * 1024
 const MEDIA_TYPE = /^[a-z0-9.+-]+\/[a-z0-9.+-]+$/i
 
@@ -37,13 +37,13 @@ const isExportOptions = record<ContactExportOptions>({
 
 interface ExportList {
   ids: string[]
-  /** By the user, one by one: then none may be missing. */
+  /** Whether the user has selected the contacts individually. If so, the export fails if one is missing. */
   isSelection: boolean
   queryState: string
   isLast: boolean
 }
 
-/** The next contacts of an export as text; the page puts the file together. */
+/** Returns the next contacts of an export as text. The page combines them into a file. */
 export async function exportPage(contacts: ContactsJmap, options: unknown): Promise<ContactExportPage> {
   if (!isExportOptions(options)) throw invalidExport('Choose a contact or address book to export.')
   const { format, id, ids: selectedIds, bookId, position = 0, queryState, state } = options
@@ -58,13 +58,13 @@ export async function exportPage(contacts: ContactsJmap, options: unknown): Prom
     throw new Failure(404, 'BOOK_GONE', 'This address book is no longer available.')
 
   const list = await listContactsToExport(contacts, options, position)
-  const snapshot = await readSnapshot(contacts, list.ids)
+  const snapshot = await contactSnapshot(contacts, list.ids)
   const cards = orderByIds(list.ids, snapshot.list)
   if (list.isSelection && cards.length !== list.ids.length)
     throw changed('Selected contacts changed or are no longer accessible. Restart the export.')
 
-  const { texts, read: processedCount, leftOut } = await exportTexts(contacts, cards, format)
-  // What has left in between is passed over with the contacts before it.
+  const { texts, processedCount, leftOut } = await exportTexts(contacts, cards, format)
+  // Contacts that were deleted meanwhile count as exported.
   const pageLength = processedCount < cards.length ? list.ids.indexOf(cards[processedCount]!.id) : list.ids.length
   return {
     text: format === 'json' ? `[${texts.join()}]` : texts.join(''),
@@ -89,8 +89,9 @@ async function listContactsToExport(
     const page = ids.slice(position, position + limit)
     return { ids: page, isSelection: true, queryState: selectionState, isLast: position + page.length >= ids.length }
   }
-  // Without an order nobody moves while others write; one who went to the top would be missing in the file.
-  const filter = await readListFilter(contacts, bookId ?? '', false)
+  // The list isn't sorted. If it was sorted by the last change, a contact that is changed during the export could move
+  // to an earlier page and be missing.
+  const filter = await listFilter(contacts, bookId ?? '', false)
   if (!filter) return { ids: [], isSelection: false, queryState, isLast: true }
   const read = (start: PageStart) => contacts.readPage({ filter, start, limit, properties: ['id'] })
   const page = await (position === 0 ? read({ position }) : readFromCursor(position, queryState, read, listChanged))
@@ -101,7 +102,7 @@ function listChanged(): Failure {
   return changed('Contacts changed during export. Start the export again.')
 }
 
-/** The contacts one by one, as long as the page has room. One that cannot be written keeps no other back. */
+/** Exports contacts until the page is full. Those that can't be exported are left out. */
 async function exportTexts(contacts: ContactsJmap, cards: JsonObject[], format: ContactExportOptions['format']) {
   const texts: string[] = []
   const leftOut: string[] = []
@@ -116,7 +117,7 @@ async function exportTexts(contacts: ContactsJmap, cards: JsonObject[], format: 
     texts.push(text)
     size += text.length
   }
-  return { texts, leftOut, read: texts.length + leftOut.length }
+  return { texts, leftOut, processedCount: texts.length + leftOut.length }
 }
 
 async function exportText(
@@ -124,22 +125,25 @@ async function exportText(
   { id: _, addressBookIds: _books, ...card }: JsonObject,
   format: ContactExportOptions['format'],
 ): Promise<string> {
-  checkDepthAndNames(card)
+  checkTree(card)
   const portable = (await embedMedia(contacts, card, { left: MAX_MEDIA_BYTES })) as JsonObject
   if (format === 'vcard') return contactVCard(portable)
   return JSON.stringify(portable, (name, value) => {
-    // A category may have that name, too.
+    // The type is checked because a category may be called "full" as well.
     return name === 'full' && typeof value === 'string' ? decodeAddressText(value) : value
   })
 }
 
-/** Whether a contact failed by what is in it: data that no file can hold, or a photo that is too large or gone. */
+/**
+ * Whether an error concerns only one contact: it contains data that can't be exported, or a photo that is too large or
+ * missing.
+ */
 function isContactError(error: unknown): boolean {
   if (!(error instanceof Failure)) return true
   return [400, 413].includes(error.status) || error.code === 'RESPONSE_TOO_LARGE' || error.upstreamStatus === 404
 }
 
-/** A value with the files in it that lie on the mail server: elsewhere nobody could open them. */
+/** Replaces references to files on the mail server by their content, because nobody else could open them. */
 export async function embedMedia(contacts: ContactsJmap, value: unknown, budget: { left: number }): Promise<unknown> {
   if (Array.isArray(value)) {
     const items: unknown[] = []

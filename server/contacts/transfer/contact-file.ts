@@ -4,28 +4,28 @@ import { Failure } from '../../lib/failure.ts'
 import { isSingleLine } from '../cards/card-entries.ts'
 import { isPreservedProperty } from './preserved-properties.ts'
 
-/** Pages send a file in portions; a larger one has a single contact that is too large. */
+/** The page sends a file in chunks. If one is larger than this, it consists of a single contact that is too large. */
 const MAX_CHUNK_BYTES = 1_048_576
-const MAX_CONTACT_BYTES = 524_288
+const CONTACT_CARD_LIMIT = 524_288
 const MAX_RECORDS = 200
-/** A portion of full lines has far fewer. */
+/** A chunk with lines of normal length has far fewer. */
 const MAX_LINES = 60_000
 const MAX_DEPTH = 30
 const MAX_VALUES = 100_000
-/** They would reach into the objects of this program. */
+/** In JavaScript, these names could change the behaviour of objects. */
 const RESERVED_NAMES = ['__proto__', 'prototype', 'constructor']
 
-/** The text of one vCard, as the mail server gets it. */
+/** Returns the vCard in the form in which it is sent to the mail server. */
 export function validateVcard(text: string): string {
-  const { records } = splitContactFile('vcard', text)
+  const { records } = prepareContactFile('vcard', text)
   const [record] = records
   if (record && 'error' in record) throw invalidFile(record.error)
   if (records.length !== 1 || !record || !('content' in record)) throw invalidFile('Preview one card per record.')
   return record.content
 }
 
-/** Takes a portion of a contact file apart. What cannot be read keeps no other contact back. */
-export function splitContactFile(format: unknown, text: unknown): { records: ContactImportRecord[] } {
+/** Splits a chunk of a contact file into contacts. An invalid contact doesn't affect the others. */
+export function prepareContactFile(format: unknown, text: unknown): { records: ContactImportRecord[] } {
   if ((format !== 'vcard' && format !== 'json') || typeof text !== 'string' || sizeOf(text) > MAX_CHUNK_BYTES)
     throw invalidFile('Choose a UTF-8 vCard or JSContact JSON file.')
   const records = format === 'json' ? jsonRecords(text) : vcardRecords(text)
@@ -36,14 +36,16 @@ export function splitContactFile(format: unknown, text: unknown): { records: Con
 
 function checkSize(record: ContactImportRecord): ContactImportRecord {
   if ('error' in record) return record
-  const isTooLarge = sizeOf('content' in record ? record.content : JSON.stringify(record.card)) > MAX_CONTACT_BYTES
+  const isTooLarge = sizeOf('content' in record ? record.content : JSON.stringify(record.card)) > CONTACT_CARD_LIMIT
   return isTooLarge ? { error: 'A contact exceeds the 512 KiB import limit.' } : record
 }
 
-/** Some phones end lines with two CRs. Where files were joined, a vCard can begin on the line that ended the one before. */
+/**
+ * Some phones end lines with two CR characters. If files were joined without a line break, a vCard may begin right
+ * after the end of the previous one.
+ */
 const LINE_END = /\r{0,2}\n|\r|(?<=^END:VCARD)(?=BEGIN:VCARD)/im
 
-/** The vCards of a text, each from its first line to its last. */
 function vcardRecords(text: string): ContactImportRecord[] {
   const lines = text.replace(/^\uFEFF/, '').split(LINE_END, MAX_LINES + 1)
   if (lines.length > MAX_LINES) throw invalidFile('This file has too many lines.')
@@ -81,7 +83,7 @@ function jsonRecords(text: string): ContactImportRecord[] {
   }
   return (Array.isArray(value) ? value : [value]).map((card: unknown) => {
     try {
-      checkDepthAndNames(card)
+      checkTree(card)
       return { card }
     } catch (error) {
       return { error: (error as Failure).message }
@@ -89,8 +91,8 @@ function jsonRecords(text: string): ContactImportRecord[] {
   })
 }
 
-/** Refuses what would take too long to go through, and names that mean something else here. */
-export function checkDepthAndNames(value: unknown): void {
+/** Rejects data that is too large or nested too deeply, and reserved names. */
+export function checkTree(value: unknown): void {
   let visited = 0
   const visit = (nested: unknown, depth: number) => {
     if (depth > MAX_DEPTH || ++visited > MAX_VALUES) throw invalidFile('This contact contains too much nested data.')
@@ -102,10 +104,10 @@ export function checkDepthAndNames(value: unknown): void {
   visit(value, 0)
 }
 
-/** A card from outside in the form in which it can be written; one without a uid gets the given one. */
-export function validateCard(value: unknown, fallbackUid?: string): JsonObject & { uid: string } {
-  checkDepthAndNames(value)
-  if (!isObject(value) || sizeOf(JSON.stringify(value)) > MAX_CONTACT_BYTES)
+/** Returns an imported card in the form in which it can be stored. */
+export function portableInput(value: unknown, fallbackUid?: string): JsonObject & { uid: string } {
+  checkTree(value)
+  if (!isObject(value) || sizeOf(JSON.stringify(value)) > CONTACT_CARD_LIMIT)
     throw invalidFile('Invalid or oversized contact data.')
   const { id: _, addressBookIds: _books, ...card } = withoutControlCharacters(value)
   if (card.vCard !== undefined && !isPreservedVcard(card.vCard))
@@ -122,8 +124,8 @@ export function validateCard(value: unknown, fallbackUid?: string): JsonObject &
 }
 
 /**
- * Word ends lines with vertical tabs. No XML can hold them and some other signs, and one keeps some programs from reading the
- * whole address book.
+ * Removes characters that are not allowed in XML, since a single one prevents some programs from reading the whole
+ * address book. Vertical tabs become line breaks, because that's what they are in texts from Word.
  */
 function withoutControlCharacters(card: JsonObject): JsonObject {
   const cleaned = JSON.stringify(card).replace(/[\uFFFE\uFFFF]|\\(?:u....|.)/g, (character) => {
@@ -137,7 +139,7 @@ export function checkUid(uid: unknown): asserts uid is string {
   if (!uid || !isSingleLine(uid, 2048)) throw invalidFile('The contact needs a valid stable UID.')
 }
 
-/** What is told of a record that failed, unless the failure is about all of them. */
+/** Returns the error of a contact. Throws errors that affect all contacts. */
 export function toErrorRecord(error: unknown): { error: string } {
   const affectsAllContacts =
     error instanceof Failure && (error.status === 401 || error.status === 429 || error.code === 'CONNECTION_FAILED')

@@ -18,18 +18,18 @@ import { toAppleGroup } from '../cards/apple-groups.ts'
 import { toCompatibleCard, validConversions, withLabelProperties } from '../cards/card-patch.ts'
 import { COLLECTIONS, LATER_COLLECTIONS, SETS, UID_MAPS } from '../cards/card-properties.ts'
 import { contactFingerprint, fingerprintJson } from '../cards/contact-fingerprint.ts'
-import { readSnapshot } from '../cards/contact-snapshot.ts'
+import { contactSnapshot } from '../cards/contact-snapshot.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
 import { withOneName } from '../cards/one-name.ts'
-import { checkUid, invalidFile, toErrorRecord, validateCard, validateVcard } from './contact-file.ts'
+import { checkUid, invalidFile, portableInput, toErrorRecord, validateVcard } from './contact-file.ts'
 import { deriveUid, findUid, parseVcards } from './parse-vcard.ts'
-import { importOperationId, preservedProperties, withOperationId } from './preserved-properties.ts'
+import { importMarker, preservedProperties, withImportMarker } from './preserved-properties.ts'
 import { readContactFile } from './read-contact-file.ts'
 
 const MAX_PREVIEWS = 10
 const MAX_COPIES = 200
-/** What belongs to a card itself (RFC 9553); mail servers may refuse everything else. */
+/** The standard properties of a card (RFC 9553). Mail servers may reject others. */
 const CARD_PROPERTIES = new Set([
   ...['@type', 'version', 'created', 'kind', 'language', 'prodId', 'uid', 'updated'],
   ...['name', 'speakToAs', 'localizations', 'vCard'],
@@ -44,28 +44,28 @@ const isImportAction = record<ContactImportAction>({
   card: isObject,
 })
 
-/** What a record says by itself. */
+/** A contact of the file before the mail server is involved. */
 interface ParsedRecord {
   uid: string
-  /** The file named none. */
+  /** Whether the file contains no uid for it. */
   assignedUid: boolean
   card?: JsonObject & { uid: string }
-  /** A vCard, which the mail server has to read. */
+  /** A vCard that the mail server has to convert. */
   content?: string
-  /** It is wanted also when its contact exists. */
+  /** Whether the user wants to replace the existing contact. */
   replaces?: boolean
 }
 
-/** The cards of the chosen address book that have certain uids. */
+/** The cards that already have the uids of imported contacts. */
 interface ExistingCards {
-  /** The earliest at which any of them was read. */
+  /** The earliest state at which any of the cards was read. */
   state?: string
   cards: Map<string, StoredCard>
-  /** What lists show of those that only other address books have. */
+  /** Summaries of cards that are only in other address books. */
   elsewhere: Map<string, StoredCard>
 }
 
-/** Brings the contacts of a file into one account. */
+/** Imports the contacts of a file into an account. */
 export class ContactImport {
   readonly #contacts: ContactsJmap
 
@@ -78,12 +78,15 @@ export class ContactImport {
     return readContactFile(format, text)
   }
 
-  /** What each contact of a file is, and which one it would replace. One that cannot be read keeps no other back. */
+  /**
+   * Shows the contacts of a file and which existing ones they would replace. An invalid contact doesn't affect the
+   * others.
+   */
   async preview(records: unknown, bookId?: unknown): Promise<{ items: ContactPreviewItem[] }> {
     if (!Array.isArray(records) || records.length === 0 || records.length > MAX_PREVIEWS)
       throw invalidFile('Preview up to ten contacts at a time.')
     const parsedRecords: ReturnType<typeof parseRecord>[] = []
-    // Ten contacts that are as large as they may be would keep others waiting.
+    // Ten contacts of the maximum size would block the server for a moment, so other users get their turn in between.
     for (const record of records) {
       await waitForUserTurn()
       parsedRecords.push(parseRecord(record))
@@ -93,10 +96,11 @@ export class ContactImport {
       this.#findCards(uids, isInBook(bookId)),
       this.#contacts.readBooks(),
     ])
-    // Mail servers find some that lie in what the owner does not share.
+    // Mail servers also find contacts in address books that the owner doesn't share.
     for (const [uid, { addressBookIds }] of existingCards.elsewhere)
       if (!books.some(({ id }) => trueKeys(addressBookIds).includes(id))) existingCards.elsewhere.delete(uid)
-    // Each vCard costs one of the few uploads of an hour: one that is there already would cost it for nothing.
+    // Mail servers allow only a few uploads per hour. Parsing a vCard costs one, so it is avoided for contacts that
+    // already exist.
     const needsParsing = ({ content, replaces, uid }: ParsedRecord) =>
       content !== undefined && (replaces || !(existingCards.cards.has(uid) || existingCards.elsewhere.has(uid)))
     const texts = parsedRecords.flatMap((each) => ('error' in each || !needsParsing(each) ? [] : each.content!))
@@ -110,11 +114,13 @@ export class ContactImport {
     return { items: await Promise.all(items) }
   }
 
-  /** Writes one contact, once: the card itself says which import it came with. */
+  /**
+   * Imports a contact. The card contains the id of the operation, so that a repeated request doesn't import it again.
+   */
   async import(action: unknown): Promise<ContactImportResult> {
     const isValid = isImportAction(action) && (action.mode === 'create' || action.existing !== undefined)
     if (!isValid) throw new Failure(400, 'INVALID_IMPORT', 'Preview this contact before importing it.')
-    const newCard = toStorableCard(validateCard(action.card))
+    const newCard = toStorableCard(portableInput(action.card))
     const { bookId, operationId, mode, existing } = action
     const isMatch = existing ? ({ id }: StoredCard) => id === existing.id : isInBook(bookId)
     const [{ state, cards }, books] = await Promise.all([
@@ -122,7 +128,7 @@ export class ContactImport {
       this.#contacts.readBooks(),
     ])
     const card = cards.get(newCard.uid)
-    if (card && importOperationId(card) === operationId) return { id: card.id, unchanged: true }
+    if (card && importMarker(card) === operationId) return { id: card.id, unchanged: true }
     const isPreviewedVersion = card?.id === existing?.id && card && contactFingerprint(card) === existing?.revision
     if (mode === 'create' ? card : !isPreviewedVersion) throw conflict()
 
@@ -130,7 +136,7 @@ export class ContactImport {
     if (!bookIds.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite)))
       throw new Failure(403, 'IMPORT_PERMISSION', 'An affected address book does not allow this import.')
     const addressBookIds = Object.fromEntries(bookIds.map((id) => [id, true]))
-    return this.#write(state, card, { ...withOperationId(newCard, operationId), addressBookIds })
+    return this.#write(state, card, { ...withImportMarker(newCard, operationId), addressBookIds })
   }
 
   async #toPreviewItem(
@@ -140,7 +146,7 @@ export class ContactImport {
     bookId: unknown,
   ): Promise<ContactPreviewItem> {
     if (source && 'error' in source) return { error: String(source.error) }
-    const card = source && validateCard(source, expected)
+    const card = source && portableInput(source, expected)
     const uid = card?.uid ?? expected
     const { cards, elsewhere } = uid === expected ? existingCards : await this.#findCards([uid], isInBook(bookId))
     const existing = cards.get(uid)
@@ -161,8 +167,8 @@ export class ContactImport {
   }
 
   /**
-   * Looks for all uids at once. Other programs copy cards with their uid into other address books: only the one in the
-   * chosen book is meant.
+   * Finds cards by uid. There can be several with the same uid, because other programs copy contacts to other address
+   * books. Only the one in the selected address book counts as existing.
    */
   async #findCards(uids: string[], isMatch: (card: StoredCard) => boolean): Promise<ExistingCards> {
     const conditions = [...new Set(uids)].map((uid) => ({ uid }))
@@ -176,7 +182,7 @@ export class ContactImport {
     const elsewhere = byUid(cards.filter(({ uid }) => !cardsInBook.some((card) => card.uid === uid)))
     if (cardsInBook.length === 0) return { cards: new Map(), elsewhere }
     const ids = cardsInBook.map(({ id }) => id)
-    const { state, list } = await readSnapshot(this.#contacts, ids)
+    const { state, list } = await contactSnapshot(this.#contacts, ids)
     return { state, cards: byUid(list), elsewhere }
   }
 
@@ -188,7 +194,7 @@ export class ContactImport {
     try {
       return { id: await this.#save(state, card, newCard) }
     } catch (error) {
-      // Programs have fields of their own, which some mail servers refuse with the whole card.
+      // Some mail servers reject a card if it has properties that are not part of the standard.
       const leftOut =
         error instanceof RejectedContact ? error.properties.filter((name) => !CARD_PROPERTIES.has(name)) : []
       if (!(error instanceof RejectedContact) || leftOut.length === 0 || leftOut.length < error.properties.length)
@@ -205,7 +211,7 @@ export class ContactImport {
     const { connection, accountId, isStalwart } = this.#contacts
     const target = { type: 'ContactCard', using: [CONTACTS], accountId }
     const { uid, ...properties } = toAppleGroup(withLabelProperties(toCompatibleCard(newCard, isStalwart)))
-    // The mail server itself refuses a second one with its uid.
+    // The mail server rejects a second card with the same uid.
     if (!card) return (await createObject(connection, target, { ...properties, uid }, creationFailures)).id
     const { id: _id, uid: _uid, addressBookIds: _books, ...before } = toAppleGroup(card)
     const removedProperties = Object.fromEntries(Object.keys(before).map((name) => [name, null]))
@@ -222,25 +228,26 @@ export class ContactImport {
 }
 
 /**
- * A card with how its vCard wrote the entries: the labels of phones, and a birthday without a year, for which phones would
- * show the year 1604. An old version would change all the rest.
+ * Keeps the `convertedProperties` of a card. They contain the labels of phones, and mark birthdays without a year, for
+ * which phones would otherwise show the year 1604. The version is removed, because the mail server would convert the
+ * card to it.
  */
 function toStorableCard(original: JsonObject & { uid: string }): JsonObject & { uid: string } {
   const { vCard, ...card } = withOneName(original)
   const properties = preservedProperties({ vCard }).filter(
-    (row) => Array.isArray(row) && String(row[0]).toLowerCase() !== 'version',
+    (property) => Array.isArray(property) && String(property[0]).toLowerCase() !== 'version',
   )
   const convertedProperties = validConversions(card, isObject(vCard) ? vCard.convertedProperties : undefined)
   const hasConversions = Object.keys(convertedProperties).length > 0
   return { ...card, vCard: { ...(hasConversions && { convertedProperties }), properties } }
 }
 
-/** Tells which cards lie in an address book, or in any. */
+/** Returns a function that checks whether a card is in the address book, or in any if it is undefined. */
 function isInBook(bookId: unknown): (card: StoredCard) => boolean {
   return ({ addressBookIds }) => bookId === undefined || trueKeys(addressBookIds).includes(String(bookId))
 }
 
-/** The record with the uid that it names, or that follows from its text. */
+/** Validates a record. If it contains no uid, one is derived from its content. */
 function parseRecord(value: unknown): ParsedRecord | { error: string } {
   try {
     if (!isObject(value)) throw invalidFile('Invalid contact record.')
@@ -254,14 +261,14 @@ function parseRecord(value: unknown): ParsedRecord | { error: string } {
       return { content: text, uid, assignedUid: uidInFile === undefined, replaces: replaces === true }
     }
     const derivedUid = deriveUid(fingerprintJson(isObject(card) ? { ...card, media: undefined } : card))
-    const validCard = validateCard(card, derivedUid)
+    const validCard = portableInput(card, derivedUid)
     return { card: validCard, uid: validCard.uid, assignedUid: !(isObject(card) && card.uid) }
   } catch (error) {
     return toErrorRecord(error)
   }
 }
 
-/** The mail server names what it will not keep. */
+/** The mail server reports the properties that it doesn't accept. */
 class RejectedContact extends Failure {
   readonly properties: string[]
 
@@ -278,7 +285,7 @@ const failures: WriteFailures = {
 }
 const creationFailures: WriteFailures = {
   ...failures,
-  // The mail server's index learns of a new card a little late: it may be this one, whose answer was lost.
+  // An earlier attempt may have created the contact, but the index of the mail server doesn't contain it yet.
   rejected: ({ properties }) => {
     const rejection = new RejectedContact(properties)
     return rejection.properties.includes('uid') ? unconfirmed() : rejection

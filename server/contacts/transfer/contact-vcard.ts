@@ -3,10 +3,10 @@ import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { type ContentLine, contentLine, escapeText, escapeUri } from '../../lib/content-line.ts'
 import { asString, entriesOf } from '../cards/card-entries.ts'
 import { vcardGroup } from '../cards/entry-groups.ts'
-import { IMPORT_PROPERTY, isPreservedProperty } from './preserved-properties.ts'
+import { IMPORT_MARKER, isPreservedProperty } from './preserved-properties.ts'
 import { addressLine, nameLine } from './vcard-structures.ts'
 
-/** How the entries of a map become properties (RFC 9555): the member that is the value, and the name by kind. */
+/** How the entries of a collection are converted to vCard properties (RFC 9555). */
 interface EntryRule {
   value: string
   isUri?: boolean
@@ -38,7 +38,7 @@ const SINGLES: Record<string, string> = { uid: 'uid', kind: 'kind', prodId: 'pro
 const TIMES: Record<string, string> = { created: 'created', updated: 'rev' }
 const ANNIVERSARIES: Record<string, string> = { birth: 'bday', wedding: 'anniversary', death: 'deathdate' }
 const PLACES: Record<string, string> = { birth: 'birthplace', death: 'deathplace' }
-/** Members of an entry that a parameter says. */
+/** The vCard parameters for properties of an entry. */
 const PARAMETERS: Record<string, string> = {
   pref: 'pref',
   listAs: 'index',
@@ -50,10 +50,13 @@ const EXPERTISE: Record<string, string> = { low: 'beginner', medium: 'average', 
 const FEATURES: Record<string, string> = { mobile: 'cell' }
 const CONTEXTS: Record<string, string> = { private: 'home' }
 const GROUP = /^[A-Za-z0-9-]+$/
-/** Steps to an entry: pronouns lie deeper than all others. */
+/** The path of a pronoun has one more part than those of other entries: "speakToAs/pronouns/k1". */
 const MAX_PATH_LENGTH = 3
 
-/** A stored card as a file that other address books read. What vCard has no word for goes along as JSON. */
+/**
+ * Converts a card to a vCard that other address books can read. Whatever vCard has no property for is included as JSON
+ * (JSPROP, RFC 9555).
+ */
 export function contactVCard({ id: _, addressBookIds: _books, ...card }: JsonObject): string {
   const lines = new CardWriter(card).lines()
   return ['BEGIN:VCARD\r\n', 'VERSION:4.0\r\n', ...lines.map(contentLine), 'END:VCARD\r\n'].join('')
@@ -63,7 +66,7 @@ class CardWriter {
   readonly #card: JsonObject
   readonly #properties: [string, JsonObject, unknown, ...unknown[]][]
   readonly #lines: ContentLine[] = []
-  /** The groups that join a label to its entry. */
+  /** New groups, which connect an entry with its label, continue from this number. */
   #lastGroupNumber: number
   readonly #groupsByEntry: ReadonlyMap<string, string>
 
@@ -84,7 +87,7 @@ class CardWriter {
     this.#addName()
     for (const [member, value] of Object.entries(this.#card)) this.#addMember(member, value)
     for (const [name, { group, ...parameters }, , value] of this.#properties) {
-      if (['version', IMPORT_PROPERTY].includes(name.toLowerCase())) continue
+      if (['version', IMPORT_MARKER].includes(name.toLowerCase())) continue
       const values = [value].flat().map((part) => escapeText(String(part ?? '')))
       const parameterValues = Object.entries(parameters).map(([key, given]) => [key, [given].flat().map(String)])
       this.#lines.push({
@@ -146,13 +149,13 @@ class CardWriter {
       this.#addJson([member, id], entry)
       return
     }
-    // Phones know where to write to somebody by a line of its own, and by the service that it names.
+    // Phones read the addresses of messengers from the property IMPP, with the service in a parameter.
     const conversion = asObject(this.#conversions[`${member}/${escapePointer(id)}/${rule.value}`])
     const isMessenger = member === 'onlineServices' && conversion.name === 'impp'
     const service = isMessenger ? asString(asObject(conversion.parameters)['x-service-type']) : ''
     const isExpertise = kind === 'expertise'
     const levelText = isExpertise && typeof level === 'string' ? (EXPERTISE[level] ?? level) : asString(level)
-    // A name on a service stands where its address would.
+    // If there is no URI, the value is the name of the user.
     const isText = rule.isUri && !isUri(value)
     const isNumberUri = member === 'phones' && isUri(value)
     const parameters = {
@@ -212,7 +215,7 @@ class CardWriter {
       this.#addJson(['anniversaries', id], anniversary)
       return
     }
-    // Phones write the year 1604 for none, and say so beside it.
+    // Phones store birthdays without a year with the year 1604 and this parameter.
     const conversion = this.#conversions[`anniversaries/${escapePointer(id)}/date`]
     const { 'x-apple-omit-year': omitted } = asObject(asObject(conversion).parameters)
     const parameters = { 'x-apple-omit-year': asString(omitted) || undefined }
@@ -238,7 +241,7 @@ class CardWriter {
     this.#addRest(['speakToAs'], rest)
   }
 
-  /** An entry under its own id, with what parameters can say of it; the rest of it follows as JSON. */
+  /** Adds an entry with its id and all parameters. Its other properties are added as JSON. */
   #add(
     path: string[],
     name: string,
@@ -273,7 +276,7 @@ class CardWriter {
     this.#addRest(path, Object.fromEntries(otherMembers), options.components)
   }
 
-  /** What no property or parameter says: unknown members, and those of the parts of a name or an address. */
+  /** Adds the properties that vCard has no equivalent for, including those of the components of a name or address. */
   #addRest(path: string[], rest: JsonObject, components?: unknown): void {
     for (const [member, value] of Object.entries(rest)) if (member !== '@type') this.#addJson([...path, member], value)
     for (const [index, component] of (Array.isArray(components) ? components : []).entries()) {
@@ -290,8 +293,8 @@ class CardWriter {
 }
 
 /**
- * The groups that join entries to further lines of their vCard, such as the country by which a phone writes an address, by
- * the paths of the entries.
+ * The groups that an entry shares with other properties of the vCard, by the path of the entry. For example, phones
+ * store the country code of an address in a property of the same group.
  */
 function sharedGroups(conversions: JsonObject, usedGroups: ReadonlySet<unknown>): Map<string, string> {
   const groups = new Map<string, string>()
@@ -313,7 +316,7 @@ function isUri(value: string): boolean {
   return /^[a-z][a-z0-9+.-]*:\S*$/i.test(value)
 }
 
-/** "2010-06-01T00:00:00Z" without what vCards leave out. */
+/** Converts a time to the basic format of ISO 8601: "20100601T000000Z". */
 function toBasicTime(time: string): string {
   return escapeText(time.replace(/\.\d+/, '').replace(/[-:]/g, ''))
 }

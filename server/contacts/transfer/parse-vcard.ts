@@ -17,29 +17,37 @@ const VCARD = 'text/vcard;charset=utf-8'
 const PART_HEADERS = `Content-Type: ${VCARD}\r\nContent-Transfer-Encoding: 8bit`
 const MAX_CACHE_BYTES = 16 * 1024 * 1024
 const MIN_FILE_LENGTH = 1000
-/** A text in UTF-8 whose bytes an old phone wrote as "=C3=BC", with lines that end in "=" when it goes on. */
+/**
+ * A quoted-printable text in UTF-8, as old phones write it. If a line ends with "=", the text continues on the next
+ * one.
+ */
 const ENCODED_TEXT = /(?<![^\n])(?=[^:\r\n]*QUOTED-PRINTABLE)(?=[^:\r\n]*UTF-8)[^:\r\n]*:(?:.*=\r\n)*.*/gi
 const ENCODED_BYTES = /(?:=[\dA-F]{2}(?:=\r\n(?==))?)+/gi
-/** The places of the parts of a name or an address. Stalwart loses the part whose place stands at a break of the line. */
+/**
+ * The positions of the components of a name or address. Stalwart loses a component if the line is folded within its
+ * position.
+ */
 const COMPONENT_POSITIONS = /JSCOMPS="[^"]*"/gi
 const MEDIA = /^(?:[\w-]+\.)?(?:PHOTO|LOGO|SOUND|KEY)[;:].*(?:\r\n[ \t].*)*/gim
 
-/** A day with hyphens. */
+/** A date such as 1984-01-02, which may be without a year. */
 const HYPHENATED_DATE =
   /^((?:[\w-]+\.)?(?:BDAY|ANNIVERSARY|DEATHDATE)(?:;[^:\r\n]*)?:)(\d{4}|--)-?(\d\d?)-(\d\d?)(?!\d)(.*)/gim
 
 /**
- * What the mail server made of the vCards of a person, by the hash of their text. Each costs an upload, of which
- * people have few in an hour, their mail's attachments included: a second look at a file must not ask again.
+ * Converted vCards of each user, by the hash of their text. Each conversion costs an upload, and mail servers allow
+ * only a few per hour, including attachments. So a file that is opened again must not be converted again.
  */
 const cardCaches = perUser(
   () => new ExpiringCache<string>({ maxSize: MAX_CACHE_BYTES, sizeOf: ({ length }) => length }),
 )
 
-/** The blobs that they were uploaded as: when the mail server wants a rest before it reads them, they are still good. */
+/**
+ * The ids of uploaded vCards. If the mail server is too busy to convert them now, they don't have to be uploaded again.
+ */
 const uploadCaches = perSignIn(() => new ExpiringCache<string>({ lifetimeMs: 30 * 60_000, maxSize: 1000 }))
 
-/** The mail server reads vCards, ten at once; this gives the JSContact cards that it makes of them, or why there is none. */
+/** Lets the mail server convert up to ten vCards to JSContact. Returns a card or an error for each. */
 export async function parseVcards(
   contacts: ContactsJmap,
   texts: string[],
@@ -64,7 +72,7 @@ export async function parseVcards(
   )
 }
 
-/** The uid that a vCard names. */
+/** The uid in a vCard. */
 export function findUid(text: string): string | undefined {
   const [, value = ''] = /(?<![^\n])UID(?:;[^:\r\n]*)?:(.*(?:\r\n[ \t].*)*)/i.exec(text) ?? []
   return (
@@ -75,10 +83,13 @@ export function findUid(text: string): string | undefined {
   )
 }
 
-/** A uid that follows from the text of a vCard: whoever imports it again after a break makes no second contact. */
+/**
+ * Derives a uid from the content of a vCard without one. If the file is imported again, its contacts are not
+ * duplicated.
+ */
 export function deriveUid(text: string): string {
   const { short, media } = withoutMedia(text)
-  // A photo that was made smaller is another one.
+  // Photos are left out, because the page may have compressed them differently.
   const digits = hash(
     'sha256',
     media.reduce((rest, bytes, index) => rest.replace(placeholder(bytes, index), ''), short),
@@ -87,7 +98,7 @@ export function deriveUid(text: string): string {
   return `urn:uuid:${groups.join('-')}-${digits.slice(20, 32)}`
 }
 
-/** A vCard whose photos stay here: of the bytes that people may upload in an hour they would take nearly all. */
+/** Replaces photos and other files by placeholders, since mail servers limit the size of uploads per hour. */
 function withoutMedia(text: string): { short: string; media: string[] } {
   const media: string[] = []
   const short = text.replace(MEDIA, (property) => {
@@ -100,14 +111,14 @@ function withoutMedia(text: string): { short: string; media: string[] } {
   return { short, media }
 }
 
-/** It begins as the file does, by which some programs know what it is. */
+/** Starts with the first bytes of the file, from which some programs detect its type. */
 function placeholder(bytes: string, index: number): string {
-  return bytes.slice(0, 24) + Buffer.from(`Here stands file ${String(index).padStart(4, '0')}.`).toString('base64')
+  return bytes.slice(0, 24) + Buffer.from(`Placeholder, file ${String(index).padStart(4, '0')}`).toString('base64')
 }
 
 /**
- * Phones cut long texts short, also within a character. Mail servers take such a text for a file, and leave out such a
- * street or family name.
+ * Phones truncate long texts, sometimes in the middle of a character. Mail servers take such a text for binary data and
+ * leave out the street or family name. So incomplete characters are removed.
  */
 function withoutCutCharacters(text: string): string {
   return text.replace(ENCODED_TEXT, (property) =>
@@ -120,7 +131,7 @@ function withoutCutCharacters(text: string): string {
   )
 }
 
-/** Mail servers read no day with hyphens where a vCard has to write it without them, and make a month of it. */
+/** Removes the hyphens from dates where vCard doesn't allow them. Mail servers would misread them. */
 function withBasicDates(text: string): string {
   const isNew = /^VERSION:4/im.test(text)
   return text.replace(HYPHENATED_DATE, (line, head: string, year: string, month: string, day: string, time: string) => {
@@ -130,7 +141,7 @@ function withBasicDates(text: string): string {
 }
 
 function toParsableText(text: string): string {
-  const whole = text.replace(COMPONENT_POSITIONS, (places) => places.replace(/\r\n[ \t]/g, ''))
+  const whole = text.replace(COMPONENT_POSITIONS, (positions) => positions.replace(/\r\n[ \t]/g, ''))
   return withBasicDates(withoutCutCharacters(whole))
 }
 
@@ -142,7 +153,7 @@ async function parseOnServer(
 ): Promise<[text: string, card: JsonObject | { error: string }][]> {
   if (texts.length === 0) return []
   const { connection } = contacts
-  // Some mail servers let nobody read what was uploaded into another's account.
+  // In some mail servers, blobs that were uploaded to an account of another user can't be read.
   const accountId = connection.session.primaryContactAccountId ?? contacts.accountId
   await uploadAsMessage(connection, accountId, texts).catch(toErrorRecord)
   const blobIdsOrErrors = await Promise.all(
@@ -158,7 +169,7 @@ async function parseOnServer(
   }
   const outcome = storedBlobIds.length > 0 ? await callMethod(connection, call) : undefined
   const parsed = outcome?.kind === 'response' ? asObject(outcome.args.parsed) : {}
-  // One that the mail server stumbles over must not cost the others.
+  // If one vCard makes the whole call fail, convert them one by one.
   if (outcome && outcome.kind !== 'response' && texts.length > 1)
     return (await Promise.all(texts.map((text) => parseOnServer(contacts, [text])))).flat()
   return texts.map((text, index) => {
@@ -172,8 +183,8 @@ async function parseOnServer(
 }
 
 /**
- * People may upload only so many files in an hour: an address book would take many of them. As the parts of a letter, which
- * the mail server takes apart, ten vCards cost one. What does not come so is uploaded by itself.
+ * Uploads up to ten vCards as the attachments of one message, because mail servers allow only a few uploads per hour.
+ * The mail server then splits the message. If that doesn't work, each vCard is uploaded separately.
  */
 async function uploadAsMessage(connection: JmapConnection, accountId: string, texts: string[]): Promise<void> {
   const blobIds = uploadCaches(connection.session)

@@ -1,17 +1,17 @@
 import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 
-/** Names the row that tells by which import a card was written. */
-export const IMPORT_PROPERTY = 'x-tavro-import-operation'
+/** The vCard property with the id of the import that has created a card. */
+export const IMPORT_MARKER = 'x-tavro-import-operation'
 
-/** A property that JSContact has no place for, as a card keeps it. */
+/** A vCard property that has no equivalent in JSContact. */
 type PreservedProperty = [name: string, parameters: JsonObject, type: unknown, value: unknown, ...more: unknown[]]
 
 const PROPERTY_NAME = /^[A-Za-z0-9.-]{1,128}$/
 const PARAMETER_NAME = /^[A-Za-z0-9-]{1,128}$/
-/** They would end the card, or begin another one. */
+/** These properties would end the vCard or start another one. */
 const BOUNDARIES = ['begin', 'end']
 
-/** Whether a row can be written as one line of a vCard, and nothing else. */
+/** Whether a property can be safely written as one line of a vCard. */
 export function isPreservedProperty(property: unknown): property is PreservedProperty {
   if (!Array.isArray(property) || property.length < 4) return false
   const [name, parameters] = property
@@ -24,7 +24,10 @@ export function isPreservedProperty(property: unknown): property is PreservedPro
   )
 }
 
-/** The rows of a vCard that a mail server has read: some programs write blanks and other characters into the names. */
+/**
+ * Corrects the names of properties and parameters in a card that the mail server has converted. Some programs use
+ * spaces and other invalid characters in them.
+ */
 export function withValidNames(card: JsonObject): JsonObject {
   const properties = preservedProperties(card)
   if (properties.every(isPreservedProperty)) return card
@@ -39,7 +42,7 @@ function toValidName(name: string): string {
   return name.replace(/[^A-Za-z0-9.-]+/g, '-')
 }
 
-/** What a row says. Mail servers keep no type of it, and order the rows anew with any write. */
+/** The name and value of a property. Mail servers don't keep its type. */
 export function propertyContent([name, , , value]: unknown[]): unknown[] {
   return [String(name).toLowerCase(), value]
 }
@@ -49,24 +52,24 @@ export function preservedProperties({ vCard }: JsonObject): unknown[] {
   return Array.isArray(properties) ? properties : []
 }
 
-function isImportProperty(property: unknown): property is unknown[] {
-  return Array.isArray(property) && String(property[0]).toLowerCase() === IMPORT_PROPERTY
+function isImportMarker(property: unknown): property is unknown[] {
+  return Array.isArray(property) && String(property[0]).toLowerCase() === IMPORT_MARKER
 }
 
-/** The import that wrote a card, if one did. */
-export function importOperationId(card: JsonObject): unknown {
-  return preservedProperties(card).find(isImportProperty)?.[3]
+/** The id of the import that has created the card, or undefined. */
+export function importMarker(card: JsonObject): unknown {
+  return preservedProperties(card).find(isImportMarker)?.[3]
 }
 
-export function withOperationId(card: JsonObject, operationId: unknown): JsonObject {
-  const { vCard } = withoutOperationId(card)
-  const importProperty = [IMPORT_PROPERTY, {}, 'text', operationId]
-  return { ...card, vCard: { ...asObject(vCard), properties: [...preservedProperties({ vCard }), importProperty] } }
+export function withImportMarker(card: JsonObject, operationId: unknown): JsonObject {
+  const { vCard } = withoutImportMarker(card)
+  const marker = [IMPORT_MARKER, {}, 'text', operationId]
+  return { ...card, vCard: { ...asObject(vCard), properties: [...preservedProperties({ vCard }), marker] } }
 }
 
-export function withoutOperationId(card: JsonObject): JsonObject {
+export function withoutImportMarker(card: JsonObject): JsonObject {
   const properties = preservedProperties(card)
-  const otherProperties = properties.filter((row) => !isImportProperty(row))
+  const otherProperties = properties.filter((property) => !isImportMarker(property))
   if (otherProperties.length === properties.length || !isObject(card.vCard)) return card
   const { properties: _, ...others } = card.vCard
   return { ...card, vCard: otherProperties.length > 0 ? { ...others, properties: otherProperties } : others }

@@ -4,26 +4,26 @@ import { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { exportPage } from './contact-export.ts'
 import { ContactImport } from './contact-import.ts'
 
-/** A portion of a file as JSON text, in which many characters are written longer. */
-const PORTION_LIMIT = 3_145_728
-const transferring = [
+/** A chunk of a file is larger as a JSON string, because many characters are escaped. */
+const MAX_REQUEST_BYTES = 3_145_728
+const transferGuards = [
   originCheck,
   csrf('Reconnect before transferring contacts.'),
   longWork,
-  ...largeBody(PORTION_LIMIT),
+  ...largeBody(MAX_REQUEST_BYTES),
 ]
 
 export const contactTransferRoutes: Route[] = [
-  post('api/contact-import-file', transferring, ({ mailServer, body }) =>
+  post('api/contact-import-file', transferGuards, ({ mailServer, body }) =>
     new ContactImport(mailServer, body.accountId).prepare(body.format, body.text),
   ),
-  post('api/contact-import-preview', transferring, ({ mailServer, body }) =>
+  post('api/contact-import-preview', transferGuards, ({ mailServer, body }) =>
     new ContactImport(mailServer, body.accountId).preview(body.records, body.bookId),
   ),
-  post('api/contact-import-entry', transferring, ({ mailServer, body }) =>
+  post('api/contact-import-entry', transferGuards, ({ mailServer, body }) =>
     new ContactImport(mailServer, body.accountId).import(body.action),
   ),
-  post('api/contact-export', transferring, ({ mailServer, body }) =>
+  post('api/contact-export', transferGuards, ({ mailServer, body }) =>
     exportPage(new ContactsJmap(mailServer, body.accountId), body.options),
   ),
 ]

@@ -10,7 +10,7 @@ import { connectionFor } from '../../jmap/testing.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { person } from '../testing.ts'
 import { exportPage } from './contact-export.ts'
-import { splitContactFile } from './contact-file.ts'
+import { prepareContactFile } from './contact-file.ts'
 import { ContactImport } from './contact-import.ts'
 import { contactVCard } from './contact-vcard.ts'
 
@@ -46,7 +46,7 @@ const phoneCard = (uid: string) =>
     '',
   ].join('\r\n')
 
-async function previewed(text: string): Promise<(ContactPreviewItem & { error?: undefined })[]> {
+async function previewFile(text: string): Promise<(ContactPreviewItem & { error?: undefined })[]> {
   const { records } = await files.prepare('vcard', text)
   const { items } = await files.preview(
     records.map((record) => ({ ...record, replaces: true })),
@@ -64,35 +64,35 @@ const action = ({ card, operationId }: ContactPreviewItem & { error?: undefined 
   card,
 })
 
-const SOUND = 'BEGIN:VCARD\r\nVERSION:2.1\r\nFN:A\r\nEND:VCARD\r\n'
+const VALID_VCARD = 'BEGIN:VCARD\r\nVERSION:2.1\r\nFN:A\r\nEND:VCARD\r\n'
 test.each([
   ['\uFEFFbegin:vcard\rversion:4.0\rFN:A\rend:vcard\r\r', []],
-  [SOUND.replaceAll('\r', '\r\r'), []],
+  [VALID_VCARD.replaceAll('\r', '\r\r'), []],
   ['BEGIN:VCARD\nEND:VCARD', ['Import supports vCard 2.1, 3.0 and 4.0 in UTF-8.']],
   ['Name,Email\nA,a@x.org', ['Unexpected text outside a vCard.']],
   ['BEGIN:VCARD\nVERSION:4.0', ['A nested vCard boundary is invalid.']],
   ['END:VCARD', ['A vCard ends without a matching start.']],
   [`BEGIN:VCARD\nVERSION:4.0\nNOTE:${'x'.repeat(524_288)}\nEND:VCARD`, ['A contact exceeds the 512 KiB import limit.']],
-])('the text %.40j keeps no contact back that follows', (text, errors) => {
-  const { records } = splitContactFile('vcard', `${text}\n${SOUND}`)
+])("the text %.40j doesn't affect the contact after it", (text, errors) => {
+  const { records } = prepareContactFile('vcard', `${text}\n${VALID_VCARD}`)
   expect(records.flatMap((record) => ('error' in record ? record.error : []))).toEqual(errors)
-  expect(records.at(-1)).toEqual({ content: SOUND })
+  expect(records.at(-1)).toEqual({ content: VALID_VCARD })
 })
 
-test('files that were joined without a line break lose no contact', () => {
-  const { records } = splitContactFile('vcard', SOUND.trim() + SOUND)
-  expect(records).toEqual([{ content: SOUND }, { content: SOUND }])
+test('all contacts are read from files that were joined without a line break', () => {
+  const { records } = prepareContactFile('vcard', VALID_VCARD.trim() + VALID_VCARD)
+  expect(records).toEqual([{ content: VALID_VCARD }, { content: VALID_VCARD }])
 })
 
-test('a file without contacts is refused, and a contact that is cut off is told', () => {
-  expect(() => splitContactFile('vcard', '\n')).toThrow('This file has no contacts.')
-  expect(splitContactFile('vcard', 'BEGIN:VCARD')).toEqual({ records: [{ error: 'The last vCard is incomplete.' }] })
+test('a file without contacts is rejected, and an incomplete contact is reported', () => {
+  expect(() => prepareContactFile('vcard', '\n')).toThrow('This file has no contacts.')
+  expect(prepareContactFile('vcard', 'BEGIN:VCARD')).toEqual({ records: [{ error: 'The last vCard is incomplete.' }] })
 })
 
 describe('an import', () => {
-  test('whose answer is lost is settled by the same request; then the file is known', async () => {
+  test("can be repeated after a lost response, and the file isn't uploaded again", async () => {
     const text = phoneCard('phone-1')
-    const [item] = await previewed(text)
+    const [item] = await previewFile(text)
     expect(item).toMatchObject({ name: "Zoë 🐸 O'Hara", existing: null, assignedUid: false })
     mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })
     await expect(files.import(action(item!))).rejects.toMatchObject({ status: 409, code: 'IMPORT_UNCERTAIN' })
@@ -102,16 +102,16 @@ describe('an import', () => {
 
     const uploads = () => mail.seen.filter(({ at }) => at === 'upload').length
     const before = uploads()
-    const [again] = await previewed(text)
+    const [again] = await previewFile(text)
     expect(uploads()).toBe(before)
     expect(again?.existing).toMatchObject({ id, name: "Zoë 🐸 O'Hara" })
     await expect(files.import(action(again!))).rejects.toMatchObject({ code: 'IMPORT_CONFLICT' })
   })
 
-  test('that replaces a contact leaves what the file says, in the books where it was', async () => {
+  test('replaces a contact completely, and keeps it in its address books', async () => {
     const club = stored.addBook({ name: 'Club', description: null, sortOrder: 0, isSubscribed: true })
     const old = stored.addCard(['a', club.id], person('phone-2', { nicknames: { n: { name: 'Zo' } } }))
-    const [item] = await previewed(phoneCard('phone-2'))
+    const [item] = await previewFile(phoneCard('phone-2'))
     await files.import({ ...action(item!), mode: 'replace', existing: item!.existing! })
     expect(content(old.id)).toMatchObject({
       phones: { k1: { number: '+49 170 1', label: 'Boat, old' } },
@@ -126,11 +126,11 @@ describe('an import', () => {
     await expect(files.import(retry)).rejects.toMatchObject({ code: 'IMPORT_CONFLICT' })
   })
 
-  test('tells a guest nothing of contacts that the owner keeps in other address books', async () => {
+  test("doesn't reveal contacts in address books that are not shared", async () => {
     const rights = { mayRead: true, mayWrite: true, mayDelete: false, mayShare: false }
     const shared = stored.addBook({ name: 'Shared', description: null, sortOrder: 0, isSubscribed: true })
     shared.shareWith.set(mail.account(ben.login).id, rights)
-    // Mail servers open a card to whoever may read the address book that has the same id.
+    // Mail servers grant access to a card if its id is the same as that of an address book that the user may read.
     const content = storedCard({ ...person('Secret'), uid: 'secret' })
     stored.cards.add({ id: shared.id, addressBookIds: new Set(['a']), content })
     const guest = new ContactImport(await connectionFor(mail, ben), accountId)
@@ -145,24 +145,24 @@ describe('an import', () => {
     ['4.0', 'item1.BDAY;VALUE=date-and-or-time:1984-01-02T10:11:12Z', { utc: '1984-01-02T10:11:12Z' }],
     ['3.0', 'BDAY:--01-02', { month: 1, day: 2 }],
     ['3.0', 'BDAY:1984-01-02', { year: 1984, month: 1, day: 2 }],
-  ])('of a vCard %s has the whole day of %s', async (version, line, date) => {
+  ])('of a vCard %s reads the complete date from %s', async (version, line, date) => {
     const lines = [`VERSION:${version}`, 'FN:Ann', line, 'X-GOOGLE TALK;MY TYPE=x:ann@x.org']
-    const [item] = await previewed(['BEGIN:VCARD', ...lines, 'END:VCARD', ''].join('\r\n'))
+    const [item] = await previewFile(['BEGIN:VCARD', ...lines, 'END:VCARD', ''].join('\r\n'))
     expect(item!.card).toMatchObject({ anniversaries: { k1: { date } } })
-    // A name that no vCard may have keeps the contact from nobody.
+    // Invalid names of properties don't prevent the import.
     const { id } = await files.import(action(item!))
     expect(content(id).vCard).toMatchObject({
       properties: expect.arrayContaining([['x-google-talk', { 'my-type': 'x' }, 'unknown', 'ann@x.org']]),
     })
   })
 
-  test('leaves the group of a phone one, though the file names its members also for others', async () => {
+  test('keeps an Apple group if the file also contains its members in the standard form', async () => {
     const row = (name: string, value: string) => [`x-addressbookserver-${name}`, {}, 'unknown', value]
     const vCard = { properties: [row('kind', 'group'), row('member', 'urn:uuid:a')] }
     const { id } = stored.addCard(['a'], { uid: 'choir', name: { full: 'Choir' }, vCard })
     const lines = ['KIND:group', 'MEMBER:urn:uuid:b'].flatMap((line) => [line, `X-ADDRESSBOOKSERVER-${line}`])
     const text = ['BEGIN:VCARD', 'VERSION:4.0', 'UID:choir', 'FN:Choir', ...lines, 'END:VCARD', ''].join('\r\n')
-    const [item] = await previewed(text)
+    const [item] = await previewFile(text)
     await files.import({ ...action(item!), mode: 'replace', existing: item!.existing! })
     const { kind, members, vCard: now } = content(id)!
     expect([kind, members]).toEqual([undefined, undefined])
@@ -170,12 +170,12 @@ describe('an import', () => {
     expect(now).toMatchObject({ properties: expect.arrayContaining(rows) })
   })
 
-  test('is not doubled after a break when the file names no uid, and keeps its photo to itself', async () => {
+  test("can be repeated without duplicates if the file contains no uid, and doesn't upload the photo", async () => {
     const photo = Buffer.alloc(6000, 'photo').toString('base64')
     const lines = (bytes: string) => bytes.replace(/.{74}/g, '$&\r\n ')
     const text = (bytes: string) =>
       phoneCard('').replace('UID:\r\n', '').replace('iVBORw0KGgo=', lines(bytes)).replace('VERSION:3.0', 'VERSION:2.1')
-    const [item] = await previewed(text(photo))
+    const [item] = await previewFile(text(photo))
     expect(item).toMatchObject({
       assignedUid: true,
       card: { media: { k1: { uri: `data:image/png;base64,${photo}` } } },
@@ -183,7 +183,7 @@ describe('an import', () => {
     await files.import(action(item!))
     const uploads = () => mail.seen.filter(({ at }) => at === 'upload').length
     const before = uploads()
-    const [again] = await previewed(text(photo.slice(0, 24) + photo.slice(24).toLowerCase()))
+    const [again] = await previewFile(text(photo.slice(0, 24) + photo.slice(24).toLowerCase()))
     expect([again?.existing?.name, uploads() - before]).toEqual(["Zoë 🐸 O'Hara", 0])
     const changed = (await files.prepare('vcard', phoneCard('').replace('UID:', `UID:${item!.uid}`))).records
     expect((await files.preview(changed, 'a')).items).toMatchObject([{ card: undefined, existing: again!.existing }])
@@ -191,31 +191,31 @@ describe('an import', () => {
   })
 
   test.each([
-    [1, 'that reads letters', []],
-    [11, 'that does not', [{ at: 'Email/parse', effect: 'status', status: 500 }] as const],
-  ])('takes %d of the few uploads of an hour for ten contacts at a mail server %s', async (most, _, faults) => {
+    [1, 'that parses messages', []],
+    [11, "that doesn't", [{ at: 'Email/parse', effect: 'status', status: 500 }] as const],
+  ])('needs %d uploads for ten contacts at a mail server %s', async (expected, _, faults) => {
     mail.faults.add(...faults)
     const uploads = () => mail.seen.filter(({ at }) => at === 'upload').length
     const before = uploads()
-    const uids = Array.from({ length: 10 }, (_, index) => `of ten ${most} ${index}`)
-    const items = await previewed(uids.map(phoneCard).join(''))
+    const uids = Array.from({ length: 10 }, (_, index) => `of ten ${expected} ${index}`)
+    const items = await previewFile(uids.map(phoneCard).join(''))
     expect(items.map(({ card }) => card?.uid)).toEqual(uids)
     expect(items[9]?.card?.phones).toEqual({ k1: expect.objectContaining({ number: '+49 170 1' }) })
-    expect(uploads() - before).toBe(most)
+    expect(uploads() - before).toBe(expected)
   })
 
-  test('goes on while another program changes other contacts all the time', async () => {
+  test('continues while another program changes other contacts', async () => {
     let calls = 0
     mail.faults.meanwhile = () => ++calls % 3 && stored.addCard(['a'], person(`Busy ${calls}`))
     const old = stored.addCard(['a'], person('busy-old'))
-    const [added, replaced] = await previewed(phoneCard('busy-new') + phoneCard('busy-old'))
+    const [added, replaced] = await previewFile(phoneCard('busy-new') + phoneCard('busy-old'))
     await files.import(action(added!))
     await files.import({ ...action(replaced!), mode: 'replace', existing: replaced!.existing! })
     expect(stored.cards.all().filter(({ content }) => content.uid === 'busy-new')).toHaveLength(1)
     expect(content(old.id)).toHaveProperty('phones')
   })
 
-  test('means the card in the chosen address book', async () => {
+  test('replaces the contact in the selected address book', async () => {
     const books = ['a', stored.addBook({ name: 'Copies', description: null, sortOrder: 0, isSubscribed: true }).id]
     const copies = books.map((id) => stored.addCard([id], person('copied')).id)
     const records = [{ card: { '@type': 'Card', version: '1.0', uid: 'copied', name: { full: 'New' } } }]
@@ -223,8 +223,8 @@ describe('an import', () => {
       const { items } = await files.preview(records, bookId)
       const item = items[0] as ContactPreviewItem & { error?: undefined }
       expect(item.existing?.id).toBe(copies[index])
-      const wanted = { ...action(item), bookId, mode: 'replace', existing: item.existing! }
-      expect(await files.import(wanted)).toEqual({ id: copies[index] })
+      const replacement = { ...action(item), bookId, mode: 'replace', existing: item.existing! }
+      expect(await files.import(replacement)).toEqual({ id: copies[index] })
       expect(content(copies[index]!)).toMatchObject({ name: { full: 'New' } })
     }
     const { id: third } = stored.addBook({ name: 'Third', description: null, sortOrder: 0, isSubscribed: true })
@@ -237,19 +237,19 @@ describe('an import', () => {
     expect([copies.includes(id), ...stored.cards.get(id)!.addressBookIds]).toEqual([false, third])
   })
 
-  test('goes into no address book that may only be read', async () => {
+  test('is rejected for read-only address books', async () => {
     const club = stored.addBook({ name: 'Shared', description: null, sortOrder: 0, isSubscribed: true })
     const rights = { mayRead: true, mayWrite: false, mayDelete: false, mayShare: false }
     club.shareWith.set(mail.account(ben.login).id, rights)
     const guest = new ContactImport(await connectionFor(mail, ben), accountId)
-    const [item] = await previewed(phoneCard('guest'))
+    const [item] = await previewFile(phoneCard('guest'))
     const wanted = { ...action(item!), bookId: club.id }
     await expect(guest.import(wanted)).rejects.toMatchObject({ code: 'IMPORT_PERMISSION' })
     club.shareWith.set(mail.account(ben.login).id, { ...rights, mayWrite: true })
     await expect(guest.import(wanted)).resolves.toMatchObject({ id: expect.any(String) })
   })
 
-  test('leaves out fields that only another program knows, and says so', async () => {
+  test('leaves out non-standard properties and reports them', async () => {
     const card = { '@type': 'Card', version: '1.0', name: { full: 'Vera' }, 'example.org:colour': 'green' }
     const { records } = await files.prepare('json', JSON.stringify(card))
     const { items } = await files.preview(records, 'a')
@@ -260,46 +260,46 @@ describe('an import', () => {
     expect(content(id)).toMatchObject({ name: { full: 'Vera' } })
   })
 
-  test('keeps names that an old phone has cut within a character', async () => {
+  test('keeps names that an old phone has truncated in the middle of a character', async () => {
     const encoded = (name: string, value: string) => `${name};CHARSET=UTF-8;ENCODING=QUOTED-PRINTABLE:${value}`
     const lines = [
       encoded('N', 'M=C3=BCller=C3;J=C3=B6rg;;;'),
       encoded('FN', 'J=C3=B6rg M=C3=BCller'),
       encoded('ORG', 'B=C3=A4cker=\r\nei M=C3=BC=\r\n=C3=9F=C3'),
     ]
-    const [item] = await previewed(`BEGIN:VCARD\r\nVERSION:2.1\r\n${lines.join('\r\n')}\r\nEND:VCARD\r\n`)
+    const [item] = await previewFile(`BEGIN:VCARD\r\nVERSION:2.1\r\n${lines.join('\r\n')}\r\nEND:VCARD\r\n`)
     expect(item?.card).toMatchObject({
       name: { components: [{ value: 'Müller' }, { value: 'Jörg' }] },
       organizations: { k1: { name: 'Bäckerei Müß' } },
     })
   })
 
-  test('makes lines of a text from Word, which other programs could not read', async () => {
-    const [item] = await previewed(phoneCard('word').replace('NOTE:first', 'NOTE:One\vtwo\f\u0001three \\\\b'))
+  test('converts the vertical tabs of texts from Word to line breaks', async () => {
+    const [item] = await previewFile(phoneCard('word').replace('NOTE:first', 'NOTE:One\vtwo\f\u0001three \\\\b'))
     expect(item?.card).toMatchObject({ notes: { k1: { note: expect.stringContaining('One\ntwo\nthree \\b\n') } } })
     const card = { '@type': 'Card', version: '1.0', uid: 'js', notes: { n: { note: 'One\vtwo\uffff\ud83d' } } }
     const { items } = await files.preview([{ card }], 'a')
     expect(items).toMatchObject([{ card: { notes: { n: { note: 'One\ntwo' } } } }])
   })
 
-  test('keeps the city where another program has broken the line within the places of the parts', async () => {
+  test('keeps the city if another program has folded the line within the component positions', async () => {
     const address = 'ADR;JSCOMPS=";11;\r\n 3;5":;;Way;Bonn;;53111;;;;;;Way;;;;;;'
-    const [item] = await previewed(phoneCard('broken').replace(/ADR.*/, address))
+    const [item] = await previewFile(phoneCard('broken').replace(/ADR.*/, address))
     const components = ['Way', 'Bonn', '53111'].map((value) => ({ value }))
     expect(item?.card).toMatchObject({ addresses: { k1: { components } } })
   })
 
   test.each([
-    ['a photo that is none', 'iVBORw0KGgo=', `${'a'.repeat(500_000)}!`],
-    ['a text with line ends of another kind', 'END:', `NOTE:${'\u2028UID;'.repeat(60_000)}\r\nEND:`],
-  ])('reads %s as fast as another', async (_, usual, slow) => {
+    ['an invalid photo', 'iVBORw0KGgo=', `${'a'.repeat(500_000)}!`],
+    ['a text with Unicode line separators', 'END:', `NOTE:${'\u2028UID;'.repeat(60_000)}\r\nEND:`],
+  ])('reads %s quickly', async (_, usual, slow) => {
     const text = phoneCard('slow').replace(usual, slow)
     const start = performance.now()
     await files.preview([{ content: text }], 'a')
     expect(performance.now() - start).toBeLessThan(5000)
   })
 
-  test('takes a name for a name when it looks like a path', async () => {
+  test('treats a property name that looks like a path as a name', async () => {
     stored.addCard(['a'], person('path'))
     const card = { '@type': 'Card', version: '1.0', uid: 'path', name: { full: 'Pia' }, 'name/full': 'x' }
     const { items } = await files.preview([{ card }], 'a')
@@ -309,7 +309,7 @@ describe('an import', () => {
     expect(content(id)).toMatchObject({ name: { full: 'Pia' } })
   })
 
-  test('names a broken contact and goes on, but ends when the mail server takes no more', async () => {
+  test('reports an invalid contact and continues, but stops at the rate limit of the mail server', async () => {
     const { records } = await files.prepare('json', '[{"@type":"Card"},{"@type":"Card","version":"1.0"}]')
     const { items } = await files.preview(records, 'a')
     expect(items.map(({ error }) => error !== undefined)).toEqual([true, false])
@@ -330,8 +330,8 @@ describe('an import', () => {
 })
 
 describe('an export', () => {
-  /** What an import makes of a file, without how the file wrote it. */
-  const readAgain = (text: string): JsonObject => {
+  /** Reads an exported file as an import does, without the `convertedProperties`. */
+  const reimport = (text: string): JsonObject => {
     const { vCard, ...card } = parseVcard(Buffer.from(text))!
     const { properties } = vCard as { properties: unknown[][] }
     return {
@@ -340,7 +340,7 @@ describe('an export', () => {
     }
   }
 
-  test('comes back equal, whatever a contact has', () => {
+  test('contains everything, so that an import gives the same contact', () => {
     const rich = {
       uid: 'rich',
       name: {
@@ -369,10 +369,10 @@ describe('an export', () => {
     }
     const people = [...manyPeople(200, new Date('2026-01-01T00:00:00Z'))].map(storedCard)
     for (const { vCard: _, ...card } of [{ '@type': 'Card', version: '1.0', ...rich }, ...people] as JsonObject[])
-      expect(readAgain(contactVCard(card))).toEqual({ ...card, rows: [] })
+      expect(reimport(contactVCard(card))).toEqual({ ...card, rows: [] })
   })
 
-  test('leaves lines together that a phone has joined, and tells messengers as phones do', () => {
+  test('keeps vCard groups, and writes messengers as phones do', () => {
     const address = { components: [{ kind: 'name', value: 'Lake 5' }] }
     const text = contactVCard({
       uid: 'phone',
@@ -402,7 +402,7 @@ describe('an export', () => {
     )
   })
 
-  test('is one vCard, whatever rows a card brought along', () => {
+  test('is a single vCard, whatever properties a card contains', () => {
     const properties = [
       ['x-note', { group: 'a\r\nEND:VCARD', 'x-p': 'b"\r\nBEGIN:VCARD' }, 'uri', 'c\r\nEND:VCARD\nBEGIN:VCARD'],
       ['x.end', {}, 'text', 'VCARD'],
@@ -415,14 +415,14 @@ describe('an export', () => {
     expect(text).not.toMatch(/operation/i)
   })
 
-  test('has the text of an address as people read it', async () => {
+  test('decodes the text of addresses', async () => {
     const keywords = { full: true }
     const { id } = stored.addCard(['a'], person('Villa', { addresses: { a: { full: "^'Villa^'^nBonn" } }, keywords }))
     const { text } = await exportPage(contacts, { format: 'json', id })
     expect(JSON.parse(text)).toMatchObject([{ addresses: { a: { full: '"Villa"\nBonn' } }, keywords }])
   })
 
-  test('has everybody once, whoever else changes contacts meanwhile', async () => {
+  test('contains every contact once while another program changes contacts', async () => {
     const ids = Array.from({ length: 12 }, (_, index) => stored.addCard(['a'], person(`Export ${index}`)).id)
     const first = await exportPage(contacts, { format: 'json', ids })
     expect([first.count, first.nextPosition]).toEqual([10, 10])
@@ -453,7 +453,7 @@ describe('an export', () => {
     await expect(exportPage(contacts, { format: 'json', bookId: 'gone' })).rejects.toMatchObject({ code: 'BOOK_GONE' })
   })
 
-  test('leaves out a contact that no vCard can hold, and names it', async () => {
+  test("leaves out a contact that can't be exported, and reports its name", async () => {
     const deep = JSON.parse(`${'['.repeat(40)}${']'.repeat(40)}`)
     const ids = [person('Ann'), person('Deep', { notes: { n: { note: 'All', deep } } }), person('Zoe')].map(
       (card) => stored.addCard(['a'], card).id,

@@ -2,7 +2,7 @@ import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts
 import { type ContentLine, escapeText } from '../../lib/content-line.ts'
 import { asString } from '../cards/card-entries.ts'
 
-/** What stands at each place of N and ADR (RFC 9554, sections 2.1 and 2.2). */
+/** The kinds of the components in each field of N and ADR (RFC 9554, sections 2.1 and 2.2). */
 const NAME_KINDS = ['surname', 'given', 'given2', 'title', 'credential', 'surname2', 'generation']
 const ADDRESS_KINDS = [
   'postOfficeBox',
@@ -24,7 +24,7 @@ const ADDRESS_KINDS = [
   'landmark',
   'direction',
 ]
-/** Older programs know only the first places: there they find the later ones. */
+/** Older programs know only the first fields, so these also contain the values of later ones. */
 const NAME_REPEATS = new Map([
   [0, [5]],
   [4, [6]],
@@ -42,14 +42,17 @@ export function nameLine(name: JsonObject): Pick<ContentLine, 'parameters' | 'va
   return line && { value: line.value, parameters: { 'sort-as': sortAsValue, ...line.parameters } }
 }
 
-/** An address may have no parts, and then still a place on earth. */
+/** An address may have only coordinates, and no components. */
 export function addressLine(address: JsonObject): Pick<ContentLine, 'parameters' | 'value'> | undefined {
   const { components } = address
   if (!Array.isArray(components) || components.length === 0) return { value: ';;;;;;' }
   return structuredLine(address, ADDRESS_KINDS, ADDRESS_REPEATS)
 }
 
-/** The parts at their places, and beside them the order in which they belong; nothing when one has no place. */
+/**
+ * Returns the fields, with the order of the components in the parameter JSCOMPS. Returns undefined if there is no field
+ * for one of them.
+ */
 function structuredLine(
   { components, defaultSeparator }: JsonObject,
   kinds: readonly string[],

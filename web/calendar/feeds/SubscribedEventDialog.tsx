@@ -1,4 +1,4 @@
-import { FactList, timeText } from '../../events/EventFacts.tsx'
+import { FactList, formatEventTime } from '../../events/EventFacts.tsx'
 import { eventTiming } from '../../lib/event-timing.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
 import { linkifyText } from '../../safe-html/linkify-text.tsx'
@@ -48,8 +48,8 @@ function factsOf(event: SubscribedEvent, zone: string): string[][] {
   const place = event.location ? [['Location', event.location]] : []
   const timing = eventTiming(event, zone)
   if (!timing) return place
-  const start = timeText(timing.start, event)
-  const end = timeText(timing.end, event)
+  const start = formatEventTime(timing.start, event)
+  const end = formatEventTime(timing.end, event)
   if (timing.allDay) return [['Date', `${start} · All day`], ['Ends before', end], ...place]
   return [['Starts', start], ['Ends', end], ['Time zone', zone.replaceAll('_', ' ')], ...place]
 }

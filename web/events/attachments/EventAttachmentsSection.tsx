@@ -17,41 +17,41 @@ export type AttachableEvent = CalendarResponses['calendar-event']
 interface EventAttachmentsSectionProps {
   source: CalendarSource
   account: string
-  /** Absent for a new event. */
+  /** Undefined for a new event. */
   eventId?: string
   detail?: AttachableEvent
-  /** The event has other files now. Further work waits for what this does. */
+  /** Called when the attachments have changed. The next step waits for the returned promise. */
   onChange?(detail: AttachableEvent): void | Promise<void>
   disabled?: boolean
-  /** Files that wait for a new event to be saved. */
+  /** Files that will be attached when a new event is saved. */
   pending?: File[]
   onPending?(files: File[]): void
   onBusy?(busy: boolean): void
 }
 
-/** What is attached to an event. Files of a stored one are saved with it at once. */
+/** The attachments of an event. For an existing event, files are attached immediately. */
 export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
   const { source, account, eventId = '', detail, onChange, disabled = false, pending, onPending, onBusy } = props
   const [status, setStatus] = useState('')
   const [error, setError] = useState('')
   const section = useRef<HTMLElement>(null)
   useRestoreFocus(section, status !== '', focusReturnTarget)
-  const stored = detail?.attachments ?? []
+  const attachments = detail?.attachments ?? []
   const canAttach = pending !== undefined || (detail?.attachmentsWritable === true && eventId !== '')
-  if (stored.length === 0 && !canAttach) return null
-  const blocked = disabled || status !== ''
+  if (attachments.length === 0 && !canAttach) return null
+  const isBlocked = disabled || status !== ''
 
-  const work = async (steps: [doing: string, step: () => Promise<AttachableEvent>, otherwise: string][]) => {
-    let otherwise = ''
+  const runSteps = async (steps: [doing: string, step: () => Promise<AttachableEvent>, otherwise: string][]) => {
+    let fallbackError = ''
     onBusy?.(true)
     try {
       for (const [doing, step, failure] of steps) {
-        otherwise = failure
+        fallbackError = failure
         setStatus(doing)
         await onChange?.(await step())
       }
     } catch (failure) {
-      setError(errorMessage(failure, otherwise))
+      setError(errorMessage(failure, fallbackError))
     } finally {
       setStatus('')
       onBusy?.(false)
@@ -63,7 +63,7 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
     if (accepted.length === 0) return
     if (pending) onPending?.([...pending, ...accepted])
     else
-      void work(
+      void runSteps(
         accepted.map((file) => [
           `Attaching ${file.name}...`,
           () => source.addAttachment(account, eventId, file),
@@ -74,27 +74,27 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
   const remove = ({ id, name }: EventAttachment) => {
     setError('')
     const step = () => source.removeAttachment(account, eventId, id)
-    void work([[`Removing ${name}...`, step, 'The attachment could not be removed.']])
+    void runSteps([[`Removing ${name}...`, step, 'The attachment could not be removed.']])
   }
   return (
     <section ref={section} className="event-attachments" aria-label="Attachments">
       <h3>Attachments</h3>
       <ul>
-        {stored.map((attachment) => (
+        {attachments.map((attachment) => (
           <li key={attachment.id}>
             <AttachmentLink attachment={attachment} address={source.attachmentUrl(account, eventId, attachment.id)} />
             {canAttach && attachment.managedId && (
               <IconButton
                 name="x"
                 label={`Remove ${attachment.name}`}
-                disabled={blocked}
+                disabled={isBlocked}
                 onClick={() => remove(attachment)}
               />
             )}
           </li>
         ))}
         {pending?.map((file, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the same file can be chosen twice
+          // biome-ignore lint/suspicious/noArrayIndexKey: the same file can be attached twice
           <li key={index}>
             <span className="event-file">
               <Icon name="paperclip" />
@@ -104,7 +104,7 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
             <IconButton
               name="x"
               label={`Remove ${file.name}`}
-              disabled={blocked}
+              disabled={isBlocked}
               onClick={() => onPending?.(pending.filter((one) => one !== file))}
             />
           </li>
@@ -113,7 +113,7 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
       {status && <StatusLine busy>{status}</StatusLine>}
       <StatusLine error={error} />
       {canAttach && (
-        <FileButton label="Choose files to attach" multiple disabled={blocked} onFiles={attach}>
+        <FileButton label="Choose files to attach" multiple disabled={isBlocked} onFiles={attach}>
           <Icon name="paperclip" />
           Attach file
         </FileButton>
@@ -123,11 +123,11 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
   )
 }
 
-function AttachmentLink({ attachment, address }: { attachment: EventAttachment; address: string }) {
+function AttachmentLink({ attachment, address: href }: { attachment: EventAttachment; address: string }) {
   const { name, size, internal, url } = attachment
   const facts = [attachmentSizeLabel(size), !internal && 'Link'].filter(Boolean).join(' · ')
   const target = internal
-    ? { href: address, download: name, title: `Download ${name}` }
+    ? { href, download: name, title: `Download ${name}` }
     : { href: url ?? undefined, target: '_blank', rel: 'noopener noreferrer', title: url || name }
   return (
     <a className="event-file" {...target}>

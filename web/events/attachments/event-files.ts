@@ -10,15 +10,15 @@ export function attachmentSizeLabel(bytes?: number | null): string {
   return `${(bytes / MB).toFixed(bytes < 10 * MB ? 1 : 0)} MB`
 }
 
-/** Which of the chosen files can be attached, and why the others cannot. */
+/** Returns the files that can be attached, and an error message for the others. */
 export function checkFiles(files: File[]): { accepted: File[]; error: string } {
   const tooLarge = files.filter(({ size }) => size > ATTACHMENT_LIMIT)
   const empty = files.filter(({ size }) => size === 0)
-  const error = [complaint(tooLarge, 'over 25 MB'), complaint(empty, 'empty')].filter(Boolean).join(' ')
+  const error = [describeRejected(tooLarge, 'over 25 MB'), describeRejected(empty, 'empty')].filter(Boolean).join(' ')
   return { accepted: files.filter(({ size }) => size > 0 && size <= ATTACHMENT_LIMIT), error }
 }
 
-function complaint(files: File[], what: string): string {
+function describeRejected(files: File[], reason: string): string {
   if (files.length === 0) return ''
-  return `${files.map(({ name }) => name).join(', ')} ${files.length === 1 ? 'is' : 'are'} ${what}.`
+  return `${files.map(({ name }) => name).join(', ')} ${files.length === 1 ? 'is' : 'are'} ${reason}.`
 }

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { buildMessageBody } from '../../api/message-body.ts'
 import type { MailFolder } from '../../api/source.ts'
-import { HOSTILE } from '../../safe-html/test-hostile-message.ts'
+import { HOSTILE_MESSAGE } from '../../safe-html/test-hostile-message.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
 import { setSenderImageTrust } from './image-trust-lists.ts'
@@ -26,7 +26,7 @@ async function getRequests(frame: HTMLIFrameElement): Promise<string[]> {
 }
 
 test("a malicious message can't run scripts, load anything or leave its frame until images are shown", async () => {
-  const message = testMessage({ html: HOSTILE })
+  const message = testMessage({ html: HOSTILE_MESSAGE })
   const screen = await render(withMail({}, <MessageBodyView message={message} />))
   const frame = await getFrame(screen.container)
   const { body } = frame.contentDocument!

@@ -62,7 +62,7 @@ function DraftAction({ message }: { message: MailMessage }) {
   const isInTrash = isInRole('trash', message, mailboxes)
   if (!(isInTrash ? canRoleMove('drafts', message) : replyEnabled)) return null
   const [text, run] = isInTrash
-    ? ['Put back into Drafts', () => void moveToRole('drafts')]
+    ? ['Move back to Drafts', () => void moveToRole('drafts')]
     : message.editableDraft
       ? ['Edit draft', editDraft]
       : ['Edit a copy', () => respond('copy')]

@@ -36,7 +36,7 @@ const ROLE_DONE_TEXTS: Record<RoleMove, string> = {
   trash: 'Moved to Trash',
   junk: 'Moved to Junk',
   inbox: 'Moved to Inbox',
-  drafts: 'Move back to Drafts',
+  drafts: 'Moved back to Drafts',
 }
 const ORGANIZE_DONE_TEXTS = { move: 'Message moved.', add: 'Label added.', remove: 'Label removed.' }
 

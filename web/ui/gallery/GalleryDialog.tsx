@@ -7,7 +7,7 @@ import { Form } from '../Form.tsx'
 import { useForm } from '../use-form.ts'
 import { useTask } from '../use-task.ts'
 
-/** A dialog with a form as every other is made. Nothing is saved under the name "Inbox". */
+/** An example of a dialog with a form. The name "Inbox" shows an error. */
 export function GalleryDialog({ onClose }: { onClose(): void }) {
   const form = useForm({ name: 'Receipts', inside: '', synced: true })
   const { busy, error, run } = useTask()

@@ -1,2 +1,3 @@
-// The gallery shows the markup of all parts without their components, which would bring their style sheets along.
+// The gallery renders the markup of many components without importing them, so their style sheets have to be loaded
+// here.
 import.meta.glob(['../../**/*.css', '!../../styles/**', '!../../dist/**'], { eager: true })

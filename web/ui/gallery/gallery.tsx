@@ -1,6 +1,6 @@
 /**
- * The living style page: `npx vite`, then /ui/gallery.html?look=vector&page=mail. It shows the markup that the style
- * sheets expect, on made-up mail. It is no part of the built page.
+ * The style guide: run `npx vite`, then open /ui/gallery.html?look=vector&page=mail. It shows the markup that the style
+ * sheets expect, with sample mail. It isn't part of the production build.
  */
 import type { ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'

@@ -1,2 +1,2 @@
-/** What the address asks for. */
+/** The parameters of the page's URL. */
 export const parameters = new URLSearchParams(location.search)

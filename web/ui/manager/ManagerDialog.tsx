@@ -15,29 +15,29 @@ interface ManagerDialogProps<Item extends ManagedItem> {
   title: string
   closeLabel: string
   className?: string
-  /** What it is all for. */
+  /** An introduction above the list. */
   intro?: ReactNode
-  /** What is special about some of the list, behind their names. */
+  /** Returns a note that is shown after an item's name. */
   noteOf?(item: Item): string
-  /** The choices, where they are more than a list. */
+  /** The options of the item selection, if they need more than a plain list. */
   options?: ReactNode
   maySave?: boolean
-  /** The chosen one can become the default. */
+  /** Whether the selected item can become the default. */
   mayBeDefault?: boolean
-  /** The chosen one can be deleted. */
+  /** Whether the selected item can be deleted. */
   mayDelete?: boolean
-  /** It was opened to delete. */
+  /** Whether the dialog was opened to delete the item. */
   deletes?: boolean
-  /** What is said of the chosen one. */
+  /** A note about the selected item. */
   note?: string
-  /** What else is set for the chosen one. */
+  /** More settings of the selected item. */
   settings?: ReactNode
   onClose(): void
-  /** The fields. */
+  /** The form fields. */
   children: ReactNode
 }
 
-/** Makes, names and deletes calendars, address books or folders. Questions stand in place of its buttons. */
+/** Creates, renames and deletes calendars, address books or folders. Confirmations replace its buttons. */
 export function ManagerDialog<Item extends ManagedItem>(props: ManagerDialogProps<Item>) {
   const { manager, area, title, closeLabel, className, intro, settings, onClose, children } = props
   const { words, list, item, form, canEdit, busy, saving, error, doneMessage: done, choose, refresh } = manager

@@ -3,7 +3,7 @@ import { type FormState, useForm } from '../use-form.ts'
 import { useLatestRequest } from '../use-latest-request.ts'
 import { useTask } from '../use-task.ts'
 
-/** Something that users make, name and delete themselves: a calendar, an address book, a folder. */
+/** An item that users create, rename and delete: a calendar, an address book or a folder. */
 export interface ManagedItem {
   id: string
   name: string
@@ -17,33 +17,33 @@ interface ManagedList<Item> {
   items: Item[]
 }
 
-/** `state` and `expectedName` are as the user was shown them. */
+/** `state` and `expectedName` are the values that the user has seen. */
 export type ManagedChange<Fields> =
   | { kind: 'create'; state: string; fields: Fields }
   | { kind: 'update'; state: string; id: string; expectedName: string; fields: Fields }
   | { kind: 'default' | 'delete'; state: string; id: string; expectedName: string }
 
-/** How the dialog speaks of what it manages. */
+/** The texts of the dialog. */
 export interface ManagerWords {
-  /** "Address book". */
+  /** The name of an item: "Address book". */
   label: string
-  /** On buttons: "book". */
+  /** Its short name on buttons: "book". */
   short: string
-  /** The first choice: to make another one, or where that is not allowed, to choose one. */
+  /** The first option: `create` for a new item, or `choose` if creating items isn't allowed. */
   create: string
   choose: string
   save: string
   saving: string
-  /** Why nothing else can be chosen while something is changed. */
+  /** Explains why no other item can be selected while there are unsaved changes. */
   unsaved?: string
   discard: string
-  /** Absent where so little is typed that closing may drop it. */
+  /** Undefined if closing may discard the changes without asking, because there is little to enter. */
   discardQuestion?: string
   reload: string
-  /** The button says already what it costs. */
+  /** Whether reloading needs no confirmation, because the button's label already mentions the loss. */
   reloadsAtOnce?: true
   notSaved: string
-  /** Absent where none is the default. */
+  /** Undefined if there is no default item. */
   default?: { is: string; other: string; make: string }
   onlyEmpty: string
   delete: { question(name: string): string; confirm: string }
@@ -51,37 +51,37 @@ export interface ManagerWords {
 
 interface ManagerOptions<Item, Fields> {
   words: ManagerWords
-  /** What the fields show of one, or begin a new one with. */
+  /** Returns the form values of an item, or of a new one. */
   toForm(item?: Item): Fields
   read(signal?: AbortSignal): Promise<ManagedList<Item>>
   write(change: ManagedChange<Fields>): Promise<{ id: string }>
   onChanged(id: string, deleted: boolean): void
-  /** Others who show the list read it again, too. */
+  /** Called when the user reloads the list, so that others reload it as well. */
   onRefresh?(): void
 }
 
 export interface Manager<Item, Fields> {
   words: ManagerWords
-  /** Absent until it is read. */
+  /** Undefined until it is loaded. */
   list?: ManagedList<Item>
-  /** The chosen one; absent for a new one. */
+  /** The selected item. Undefined when creating one. */
   item?: Item
   form: FormState<Fields>
-  /** There is something to name. */
+  /** Whether the form can be edited. */
   canEdit: boolean
   busy: boolean
   saving: boolean
   error: string
-  /** What was done last. */
+  /** The text about the last successful change. */
   doneMessage: string
   choose(id: string): void
   save(): Promise<void>
   send(kind: 'default' | 'delete'): Promise<void>
-  /** Reads the list again; what is chosen and typed stays. */
+  /** Loads the list again and keeps the selection and the form. */
   refresh(): void
 }
 
-/** A list whose things are changed one after the other, each change made on the list as the user sees it. */
+/** Manages a list of items. Changes are made one at a time and refer to the list as the user has seen it. */
 export function useManager<Item extends ManagedItem, Fields extends object>(
   options: ManagerOptions<Item, Fields>,
 ): Manager<Item, Fields> {

@@ -7,15 +7,15 @@ interface AccessFormProps {
   kind: SharingKind
   detail: ShareDetail
   choice: AccessChoice
-  /** The user has looked at what is going to be saved. */
+  /** Whether the user has confirmed the permissions. */
   confirmed: boolean
   disabled: boolean
-  /** Every change of the rights has to be confirmed anew. */
+  /** Called with new permissions, which then have to be confirmed again. */
   onChange(choice: AccessChoice | null): void
   onConfirm(confirmed: boolean): void
 }
 
-/** What one person may do. */
+/** Edits the permissions of one person. */
 export function AccessForm({ kind, detail, choice, confirmed, disabled, onChange, onConfirm }: AccessFormProps) {
   const { person, rights } = choice
   const present = detail.entries.find(({ id }) => id === person.id)

@@ -23,7 +23,7 @@ interface PeopleListProps {
   onChoose(choice: AccessChoice): void
 }
 
-/** Who has access now, and the way to find somebody else. */
+/** Lists the people who have access, with a search for others. */
 export function PeopleList({ kind, source, detail, disabled, onChoose }: PeopleListProps) {
   const { entries, closedTo = [], rights: offered, directoryNotice } = detail
   const choose = (person: SharePerson, rights: ShareRights) =>
@@ -89,7 +89,7 @@ interface PeopleSearchProps {
 
 function PeopleSearch({ source, id, disabled, onChoose }: PeopleSearchProps) {
   const [query, setQuery] = useState('')
-  /** The words that the answer is for. */
+  /** The query of the current results. */
   const [searchedQuery, setSearchedQuery] = useState('')
   const { data, busy, error, run, cancel } = useLatestRequest<SharePeople>('People could not load.')
   const results = searchedQuery === query && !busy && !error ? data : undefined

@@ -26,23 +26,23 @@ interface SharingDialogProps {
   onSaved(): void
 }
 
-/** A person whose access is changed; without rights it is taken away. */
+/** A person whose access is being changed. If `rights` is null, it is removed. */
 export interface AccessChoice {
   person: SharePerson
   rights: ShareRights | null
 }
 
-/** Who else may use a folder, an address book or a file. One person's access is changed at a time. */
+/** Shares a folder, an address book or a file. The access of one person is changed at a time. */
 export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved }: SharingDialogProps) {
   const list = useLatestRequest<ShareDetail>('Sharing could not load.')
   const [choice, setChoice] = useState<AccessChoice | null>(null)
   const [confirmed, setConfirmed] = useState(false)
   const [write] = useState(() => new UnconfirmedWrite<ShareAction, ShareResult>(hasErrorCode(kind.reviewCodes)))
-  /** What the server refused to change: it has to be read again. */
+  /** The version that the server rejected a change for. It has to be loaded again. */
   const [rejectedDetail, setRejectedDetail] = useState<ShareDetail>()
   const { busy: saving, error, run, setError } = useTask()
   const { data: detail, busy: loading } = list
-  /** Sent, and perhaps done: only the same action can find that out. */
+  /** The action was sent, but its outcome is unknown. Only sending the same action again can confirm it. */
   const isUnconfirmed = write.request !== undefined
   const isOutdated = list.error !== '' || (detail !== undefined && detail === rejectedDetail)
 
@@ -50,7 +50,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
     choose(null)
     list.run((signal) => source.load(id, signal))
   }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the dialog is made for one thing
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the shared item never changes while the dialog is open
   useEffect(load, [])
 
   const choose = (next: AccessChoice | null) => {

@@ -13,32 +13,35 @@ export interface SharingSource {
   save(action: ShareAction): Promise<ShareResult>
 }
 
-/** What is shared, and how its access is spoken of. */
+/** A kind of shared item, with the texts for its permissions. */
 export interface SharingKind {
-  /** The part of Tavro that it belongs to. */
+  /** The section that it belongs to. */
   area: string
   title: string
-  /** Stands before the name of the shared thing: "Folder". */
+  /** The label of the item's name: "Folder". */
   thing: string
   explanation: string
-  /** What each right allows. */
+  /** The description of each right. */
   labels: Record<string, string>
-  /** Rights that are granted together, where both are offered. */
+  /** Rights that are granted together if both are available. */
   linked: { rights: [string, string]; label: string }[]
-  /** What somebody new may do unless more is chosen. */
+  /** The right that new people get by default. */
   readRight: string
   presets?: { label: string; rights: string[] }[]
   presetNote?: string
-  /** Told while nobody else has access of their own. */
+  /** Shown while the item isn't shared with anybody. */
   unshared?: string
-  /** Told while an answer is missing. */
+  /** Shown while the outcome of a change is unknown. */
   retryNote?: string
   removalNote: string
-  /** More to know about this one thing, below the explanation. */
+  /** More notes about the item, below the explanation. */
   notes?(detail: ShareDetail): string[]
-  /** Why these rights cannot be granted together, or empty. */
+  /** Returns why these rights can't be combined, or an empty text. */
   problem?(detail: ShareDetail, rights: ShareRights): string
-  /** The failures after which the list has to be looked at anew; after any other the same action can be sent again. */
+  /**
+   * The error codes after which the permissions have to be reviewed again. After other errors the same action can be
+   * sent again.
+   */
   reviewCodes: string[]
 }
 
@@ -47,7 +50,7 @@ interface RightChoice {
   label: string
 }
 
-/** One choice for each right that can be granted, and one for those that go together. */
+/** Returns one option for each available right, and a single one for linked rights. */
 export function rightChoices({ labels, linked }: SharingKind, offered: string[]): RightChoice[] {
   const pairs = linked.filter(({ rights }) => rights.every((right) => offered.includes(right)))
   return offered.flatMap((right) => {
@@ -62,7 +65,7 @@ export function rightsText({ labels }: SharingKind, rights: Record<string, boole
   return granted.map((right) => labels[right] ?? 'Additional server permission').join(', ') || 'No permissions'
 }
 
-/** The address, where it says more than the name. */
+/** Returns the address, unless it is the same as the name. */
 export function addressOf({ name, email }: SharePerson): string {
   return email === name ? '' : email
 }

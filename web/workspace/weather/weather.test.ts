@@ -83,7 +83,7 @@ test.each([
   ['Chance Rain Showers', true, '\u{1F327}\uFE0F'],
   ['Clear', false, '\u{1F319}'],
   ['Hot', true, '\u{1F321}\uFE0F'],
-])('%s (by day: %s) is drawn as %s', (sky, daytime, emoji) => expect(weatherEmoji(sky, daytime)).toBe(emoji))
+])('%s (daytime: %s) is shown as %s', (sky, daytime, emoji) => expect(weatherEmoji(sky, daytime)).toBe(emoji))
 
 test('rounds temperatures in the displayed unit', () => {
   expect([formatTemperature(50, 'C'), formatTemperature(32.5, 'F'), formatTemperature(31.9, 'C')]).toEqual([

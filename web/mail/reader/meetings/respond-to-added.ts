@@ -14,7 +14,7 @@ export async function respondToAdded(
   try {
     const invitation = await source.invitation(account, event, 'series')
     const [own] = invitation.available ? invitation.participants : []
-    if (!invitation.available || !own) throw new Error('This event does not accept a response from here.')
+    if (!invitation.available || !own) throw new Error("You can't respond to this event here.")
     if (invitation.reason) throw new Error(invitation.reason)
     const { id, selectionId, uid, revision, scope, recurrenceId } = invitation
     const target = { id, selectionId, uid, revision, scope, recurrenceId }
