@@ -21,7 +21,7 @@ const RECENT_MS = 60_000
  */
 const SYSTEM_TIMEOUT_MS = 2000
 
-/** Gives up after about six seconds. */
+/** Creates a resolver that gives up after about six seconds. */
 export function createResolver(): Resolver {
   // A new resolver reads the current network settings.
   return new Resolver({ timeout: 2000, tries: 2 })

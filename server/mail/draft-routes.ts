@@ -6,7 +6,7 @@ import { DraftJmap } from './drafts/draft-jmap.ts'
 import { ScheduledJmap } from './sending/scheduled-jmap.ts'
 import { SubmissionJmap, sendStatus } from './sending/submission-jmap.ts'
 
-/** A message with its formatted and its plain body. */
+/** In bytes. Enough for a message with both a formatted and a plain body. */
 const DRAFT_LIMIT = 1_048_576
 
 export function draftRoutes(): Route[] {
@@ -61,13 +61,17 @@ export function draftRoutes(): Route[] {
   ]
 }
 
+/** Rejects requests for accounts in which drafts can't be saved. */
 function draftsOf(account: (exchange: SignedInExchange) => unknown): Guard<SignedInExchange> {
   return (exchange) => {
     new DraftJmap(exchange.mailServer, account(exchange))
   }
 }
 
-/** Saves of one account would only make each other fail, since each checks that no mail has changed meanwhile. */
+/**
+ * Allows one save per account at a time. Parallel ones would make each other fail, since each save checks that no mail
+ * has changed meanwhile.
+ */
 function lockedAccounts(): Guard<SignedInExchange> {
   const saving = new Set<string>()
   return ({ session, body }) => {

@@ -1,9 +1,9 @@
-/** The birthday of a contact, without any event. */
+/** A birthday that is stored with a contact. */
 export interface ContactBirthday {
   contactId: string
   uid: string
   name: string
-  /** Which of the contact's dates it is. */
+  /** The id of the date in the contact. */
   dateId: string
   year: number | null
   month: number
@@ -13,9 +13,9 @@ export interface ContactBirthday {
 
 export interface BirthdayPage {
   items: ContactBirthday[]
-  /** Birthdays that were left out because no day can be told. */
+  /** The number of birthdays without a month or a day, which are left out. */
   incomplete?: number
-  /** How many contacts this page went through. */
+  /** The number of contacts on this page. */
   scanned: number
   total: number | null
   state: string
@@ -26,26 +26,29 @@ export interface BirthdayPage {
 export interface BirthdayOccurrence extends ContactBirthday {
   id: string
   date: string
-  /** Null when the year of birth is not known. */
+  /** Null if the year of birth is unknown. */
   age: number | null
 }
 
-const MOST_YEARS = 5
+const MAX_YEARS = 5
 
-/** The days on which birthdays fall from `after` until before `before`; February 29 has none in other years. */
+/**
+ * The days on which the birthdays fall, from `after` until before `before`. A birthday on February 29 occurs only in
+ * leap years.
+ */
 export function birthdayOccurrences(birthdays: ContactBirthday[], after: string, before: string): BirthdayOccurrence[] {
   const [first, last] = [yearOf(after), yearOf(before)]
-  if (!isDay(after) || !isDay(before) || before <= after || last - first > MOST_YEARS)
+  if (!isDay(after) || !isDay(before) || before <= after || last - first > MAX_YEARS)
     throw new RangeError('Choose a birthday range of at most five years.')
-  const found = new Map<string, BirthdayOccurrence>()
+  const occurrences = new Map<string, BirthdayOccurrence>()
   for (const birthday of birthdays.filter(isComplete))
     for (let year = Math.max(first, birthday.year ?? first); year <= last; year++) {
       const date = `${pad(year, 4)}-${pad(birthday.month)}-${pad(birthday.day)}`
       const id = JSON.stringify([birthday.contactId, birthday.dateId, date])
       if (date < after || date >= before || !isDay(date)) continue
-      found.set(id, { ...birthday, id, date, age: birthday.year === null ? null : year - birthday.year })
+      occurrences.set(id, { ...birthday, id, date, age: birthday.year === null ? null : year - birthday.year })
     }
-  return [...found.values()].sort(
+  return [...occurrences.values()].sort(
     (a, b) => compare(a.date, b.date) || a.name.localeCompare(b.name) || compare(a.id, b.id),
   )
 }

@@ -74,16 +74,16 @@ export interface ContactRequests {
   'contact-export': { accountId: string; options: ContactExportOptions }
   'contact-merge-review': { accountId: string } & MergeSelection
   'contact-merge-prepare': { accountId: string; reviewHash: string } & MergeSelection
-  'contact-merge-step': MergeNamed
+  'contact-merge-step': MergeReference
   'contact-merge-check': { accountId: string; id: string }
   'contact-merge-removal-review': { accountId: string; id: string }
-  'contact-merge-removal-approve': MergeNamed & { reviewHash: string }
-  'contact-merge-abandon': MergeNamed
-  'contact-merge-forget': MergeNamed
+  'contact-merge-removal-approve': MergeReference & { reviewHash: string }
+  'contact-merge-abandon': MergeReference
+  'contact-merge-forget': MergeReference
 }
 
-/** A merge of the history, as the user has seen it. */
-interface MergeNamed {
+/** A stored merge and the revision that the user has seen. */
+interface MergeReference {
   accountId: string
   id: string
   revision: string

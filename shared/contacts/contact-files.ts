@@ -3,26 +3,26 @@ import type { JsonObject } from '../lib/json.ts'
 export type ContactFileFormat = 'vcard' | 'json'
 
 /**
- * One contact of a file, before anybody has looked at it, or why it cannot be read. A vCard whose contact exists already
- * is only read when it `replaces` that.
+ * A contact in a file, or the error if it can't be read. If the contact already exists, a vCard is only converted if it
+ * `replaces` the existing one.
  */
 export type ContactImportRecord = { content: string; replaces?: true } | { card: unknown } | { error: string }
 
-/** A contact that can be imported, or why it cannot. */
+/** A contact that can be imported, or the error if it can't. */
 export type ContactPreviewItem =
   | {
-      /** JSContact; the import sends it back. Left out for a vCard that was not read. */
+      /** JSContact, which the import sends back. Undefined for a vCard that was not converted. */
       card?: JsonObject
       uid: string
       name: string
       email: string
-      /** Made once for the import of this contact: whoever repeats it makes no second one. */
+      /** Identifies the import of this contact, so that a repeated request doesn't create a second one. */
       operationId: string
-      /** The file named none, so that importing it again would not find this one. */
+      /** Whether the file contains no uid for it, so that another import might not find this contact. */
       assignedUid: boolean
-      /** The contact with the same uid in the chosen address book. */
+      /** The contact with the same uid in the selected address book. */
       existing: { id: string; name: string; revision: string } | null
-      /** Only other address books have it: an import makes a copy, as other programs do. */
+      /** The contact exists only in other address books. The import creates a copy. */
       elsewhere?: true
       error?: undefined
     }
@@ -31,7 +31,7 @@ export type ContactPreviewItem =
 export interface ContactImportAction {
   bookId: string
   operationId: string
-  /** "replace" overwrites the contact that the preview has shown. */
+  /** "replace" overwrites the existing contact that the preview has shown. */
   mode: 'create' | 'replace'
   existing?: { id: string; revision: string }
   card: JsonObject
@@ -40,11 +40,14 @@ export interface ContactImportAction {
 export interface ContactImportResult {
   id: string
   unchanged?: true
-  /** What the mail server would not keep of the contact: names of fields that only one program knows. */
+  /** The non-standard properties that the mail server has rejected. */
   leftOut?: string[]
 }
 
-/** One contact, some, an address book, or with none of them all of the account. */
+/**
+ * Exports a contact, several contacts or an address book. If none of these is specified, exports all contacts of the
+ * account.
+ */
 export interface ContactExportOptions {
   format: ContactFileFormat
   id?: string
@@ -56,10 +59,10 @@ export interface ContactExportOptions {
 }
 
 export interface ContactExportPage {
-  /** JSON: a list of cards; vCard: one card after the other. */
+  /** A JSON array of cards, or vCards one after another. */
   text: string
   count: number
-  /** The names of contacts that could not be written. */
+  /** The names of contacts that could not be exported. */
   leftOut: string[]
   queryState: string
   state: string

@@ -1,21 +1,21 @@
 import type { JsonObject } from '../lib/json.ts'
 import type { ContactSummary } from './contacts.ts'
 
-/** A disagreement between the contacts that are merged: the user says whose value stays. */
+/** A property that differs between the merged contacts, so that the user has to choose a value. */
 export interface MergeConflict {
-  /** The path of the value; a choice is made under this name. */
+  /** The path of the property. Choices refer to it. */
   key: string
   label: string
-  /** The contact whose value was chosen. */
+  /** The id of the contact whose value was chosen. */
   selected: string | null
   options: { contactId: string; value: unknown }[]
 }
 
-/** By the keys of the conflicts, the ids of the contacts whose values stay. */
+/** The ids of the contacts whose values were chosen, by the keys of the conflicts. */
 export type MergeChoices = Record<string, string>
 
 export interface MergeReview {
-  /** Names all that was shown: what is prepared has to be the same. */
+  /** Identifies what the user has reviewed. The merge can only be prepared while it is still the same. */
   reviewHash: string
   complete: boolean
   keeperId: string
@@ -23,7 +23,7 @@ export interface MergeReview {
   conflicts: MergeConflict[]
   combined: JsonObject
   referenceCount: number
-  /** Other contacts and groups that point at one that goes. */
+  /** Other contacts and groups that refer to a contact that will be removed. */
   references: { id: string; name: string; kind: string }[]
 }
 
@@ -70,7 +70,7 @@ export interface MergeBackup {
   selectedCount: number
 }
 
-/** The contacts that a merge is about. */
+/** The contacts to merge. */
 export interface MergeSelection {
   ids: string[]
   keeperId: string

@@ -1,4 +1,4 @@
-/** The parts of a name, in the order to offer them. */
+/** The kinds of name components, in the order of the editor's menu. */
 export const nameKinds = [
   { kind: 'title', label: 'Prefix' },
   { kind: 'given', label: 'First name' },
@@ -30,7 +30,6 @@ export const addressKinds = [
   { kind: 'separator', label: 'Separator' },
 ] as const
 
-/** What an address is for. */
 export const addressContexts = [
   { context: 'private', label: 'Personal' },
   { context: 'work', label: 'Work' },
@@ -39,20 +38,20 @@ export const addressContexts = [
 ] as const
 
 export interface ContactComponent {
-  /** For the page's lists. */
+  /** Identifies the component in lists of the page. */
   key: string
-  /** Where it stands in the stored list; null for one that was added. */
+  /** The index in the stored list. Null if the component was added. */
   sourceIndex: number | null
   kind: string
   value: string
 }
 
-/** A name or an address in parts. */
+/** A name or an address with its components. */
 export interface ContactStructure {
   components: ContactComponent[]
-  /** Whether the parts stand in the order to write them in. */
+  /** Whether the components are in the order in which they are displayed. */
   ordered: boolean
-  /** What stands between two parts unless a separator does. */
+  /** The text between two components without a component of the kind "separator" between them. */
   separator: string
 }
 
@@ -65,7 +64,7 @@ export interface ContactPostalAddress extends ContactStructure {
   contexts: string[]
 }
 
-/** The parts in one text. */
+/** Joins the components to a text. */
 export function componentText(components: Pick<ContactComponent, 'kind' | 'value'>[], separator = ' '): string {
   return components.reduce((text, { kind, value }, index) => {
     const before = components[index - 1]

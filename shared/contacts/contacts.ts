@@ -3,29 +3,29 @@ import type { MailAddress } from '../mail/mail.ts'
 import type { ContactAnniversary } from './contact-dates.ts'
 import type { ContactPostalAddress, ContactStructure } from './contact-structures.ts'
 
-/** Tells a later page of a list which list it goes on with. */
-interface ListPlace {
-  /** Where the next page begins, or null at the end. */
+/** What a request for the next page of a list needs. */
+interface ListContinuation {
+  /** Null if this is the last page. */
   nextPosition: number | null
   queryState: string
   state: string
-  /** Null when it is not known. */
+  /** Null if unknown. */
   total: number | null
 }
 
-/** A contact as lists, groups and suggestions show it. */
+/** The fields of a contact that lists, groups and suggestions show. */
 export interface ContactSummary {
   id: string
-  /** Empty when the card has none. */
+  /** Empty if the card has none. */
   uid: string
   name: string
-  /** "individual", "group", "org" … */
+  /** For example "individual", "group" or "org". */
   kind: string
   givenName: string
   familyName: string
   categories: string[]
   addressBookIds: string[]
-  /** The preferred ones first; the lowest `pref` is preferred most. */
+  /** In order of preference. The lower `pref` is, the more an address is preferred. */
   emails: { address: string; label: string; pref: number }[]
   phones: { number: string; label: string }[]
   organizations: string[]
@@ -33,24 +33,24 @@ export interface ContactSummary {
 
 export const contactSorts = ['updated', 'name', 'name-desc', 'given', 'given-desc', 'surname', 'surname-desc'] as const
 export type ContactSort = (typeof contactSorts)[number]
-/** Suggestions begin with whom somebody most likely means by what was typed. */
+/** "closest" is for suggestions: the best matches come first. */
 export type ContactOrder = ContactSort | 'closest'
 
-export interface ContactPage extends ListPlace {
+export interface ContactPage extends ListContinuation {
   items: ContactSummary[]
-  /** Names a sorted or searched list, whose later pages quote it. */
+  /** Identifies a sorted list or a search in requests for its later pages. */
   viewId?: string
   /**
-   * While true the items, if any, are only what the mail server finds by whole words: ask again with `viewId`, `state`
-   * and `queryState`.
+   * Whether contacts are still being loaded for this list. `items` then contains at most what the mail server finds by
+   * whole words, and the request has to be repeated with `viewId`, `state` and `queryState`.
    */
   building?: boolean
-  /** How many contacts the server has read for it, of how many. */
+  /** The number of contacts that have been loaded for this list. `sourceTotal` is the number of all. */
   scanned?: number
   sourceTotal?: number | null
 }
 
-export interface ContactCategoryPage extends ListPlace {
+export interface ContactCategoryPage extends ListContinuation {
   items: string[]
 }
 
@@ -67,11 +67,11 @@ interface ContactTitle {
   name: string
   /** "title" or "role". */
   kind: string
-  /** Empty when it belongs to none. */
+  /** Empty if the title belongs to no organization. */
   organizationId: string
 }
 
-/** What the details and the editor both show of a card. */
+/** The fields of a card that both the contact's details and the editor show. */
 export interface ContactDetails {
   structuredName: ContactStructure
   addresses: ContactPostalAddress[]
@@ -85,11 +85,11 @@ export interface ContactCardDetail extends ContactDetails {
   organizations: { id: string; name: string }[]
 }
 
-/** A picture of a card in the editor. */
+/** A photo in the editor. */
 export interface ContactPhotoRow {
   id: string
   fingerprint: string
-  /** It lies elsewhere on the web, and is never fetched. */
+  /** Whether the photo is on another website. Such photos are never loaded. */
   remote: boolean
   embedded: boolean
 }
@@ -124,13 +124,13 @@ interface ContactPhoneRow {
 export interface ContactEditorView extends ContactEditorFields {
   id: string
   uid?: string
-  /** A change quotes it, and is refused when the card is another by then. */
+  /** Changes refer to it, and are rejected if the card has another revision by then. */
   revision: string
-  /** What an address or a number without a label is for, by its id: "Work", "Home Fax". */
+  /** The uses of email addresses and phone numbers without a label, by id: "Work", "Home Fax". */
   uses: Record<'emails' | 'phones', Record<string, string>>
 }
 
-/** What the editor sends of a card; a field that is left out stays as it is. */
+/** The fields that a save can change. Those that are undefined are kept. */
 export interface ContactFields {
   name: string
   addressBookIds: string[]
@@ -145,22 +145,22 @@ export interface ContactFields {
   titles?: ContactTitle[]
   notes?: { id: string; note: string }[]
   categories?: string[]
-  /** One picture to add or replace, or with null to remove. */
+  /** A photo to add or replace. A `uri` of null removes it. */
   photoChange?: { id: string; uri: string | null }
 }
 
-interface OnCard {
+interface CardReference {
   id: string
   revision: string
 }
 
 export type ContactAction =
-  /** A new contact, under a uid of the page's own: whoever repeats it makes no second one. */
+  /** Creates a contact with a uid from the page, so that a repeated request doesn't create a second one. */
   | ({ kind: 'save'; uid: string; id?: undefined } & ContactFields)
-  | ({ kind: 'save'; uid?: string } & OnCard & ContactFields)
-  | ({ kind: 'delete' } & OnCard)
-  | ({ kind: 'categories'; categories: string[] } & OnCard)
-  | ({ kind: 'members'; members: string[] } & OnCard)
+  | ({ kind: 'save'; uid?: string } & CardReference & ContactFields)
+  | ({ kind: 'delete' } & CardReference)
+  | ({ kind: 'categories'; categories: string[] } & CardReference)
+  | ({ kind: 'members'; members: string[] } & CardReference)
 
 export interface ContactActionResult {
   id: string
@@ -169,25 +169,25 @@ export interface ContactActionResult {
 
 export interface ContactPhotoView {
   count: number
-  /** Some picture lies elsewhere on the web, where nobody asks for it. */
+  /** Whether a photo is on another website. Such photos are never loaded. */
   externalBlocked: boolean
   photos: { id: string; label: string; embedded: boolean; remote: boolean }[]
   selectedId?: string
   selectedExternal?: boolean
-  /** The selected picture as a data URI. */
+  /** The selected photo as a data URI. */
   uri?: string
 }
 
 export interface GroupMember {
   uid: string
-  /** A uid can be found in several address books and accounts, or nowhere. */
+  /** All contacts with this uid. There can be copies in several address books and accounts, or none. */
   contacts: (ContactSummary & { accountId: string })[]
 }
 
 export interface GroupMembersPage {
   items: GroupMember[]
   total: number
-  /** Changes with the members. */
+  /** Changes whenever the members change. */
   state: string
   nextPosition: number | null
   unavailableAccounts: string[]
@@ -195,10 +195,10 @@ export interface GroupMembersPage {
 
 export interface GroupRecipients {
   recipients: { name: string; email: string }[]
-  /** How many members no account knows. */
+  /** The number of members without a contact in any account. */
   unresolved: number
   withoutEmail: number
-  /** A group inside lists this one. */
+  /** Whether a group in this group contains this group. */
   circular: boolean
   unavailableAccounts: string[]
 }
@@ -213,7 +213,7 @@ export interface RelatedMailPage {
   }[]
   nextPosition: number | null
   queryState: string | null
-  /** Binds later pages to the contact and its addresses. */
+  /** Identifies the contact and its addresses in requests for later pages. */
   contactState: string
 }
 
@@ -232,15 +232,15 @@ export interface AddressBookManagerView {
   }[]
 }
 
-interface OnBook {
+interface AddressBookReference {
   state: string
   id: string
-  /** As the user saw it. */
+  /** The name that the user saw. */
   expectedName: string
 }
 
 export type AddressBookAction =
   | { kind: 'create'; state: string; name: string }
-  | ({ kind: 'rename'; name: string } & OnBook)
-  | ({ kind: 'default' } & OnBook)
-  | ({ kind: 'delete' } & OnBook)
+  | ({ kind: 'rename'; name: string } & AddressBookReference)
+  | ({ kind: 'default' } & AddressBookReference)
+  | ({ kind: 'delete' } & AddressBookReference)

@@ -15,13 +15,13 @@ export function ContactsSection() {
   const workspace = useWorkspace()
   const [contacts] = useState(() => new Contacts(workspace))
   useEffect(() => contacts.start(), [contacts])
-  const shown = useSection() === 'contacts'
-  const [visited, setVisited] = useState(shown)
-  if (shown && !visited) setVisited(true)
+  const isVisible = useSection() === 'contacts'
+  const [visited, setVisited] = useState(isVisible)
+  if (isVisible && !visited) setVisited(true)
   return (
     <ContactsContext value={contacts}>
       {visited && (
-        <div className="contacts-host" hidden={!shown}>
+        <div className="contacts-host" hidden={!isVisible}>
           <ContactsWorkspace />
         </div>
       )}

@@ -17,13 +17,13 @@ import './contacts-workspace.css'
 
 export function ContactsWorkspace() {
   const contacts = useContacts()
-  const live = useSource().mode === 'live'
-  const available = useStore(contacts, () => contacts.source !== undefined)
-  if (available) return <ContactsPanes />
+  const isLive = useSource().mode === 'live'
+  const hasContacts = useStore(contacts, () => contacts.source !== undefined)
+  if (hasContacts) return <ContactsPanes />
   return (
     <section className={`${CLASS.contactsWorkspace} contacts-unavailable panel`}>
-      <EmptyState icon="contact-round" title={live ? 'Contacts unavailable' : 'Contacts'}>
-        {live ? (
+      <EmptyState icon="contact-round" title={isLive ? 'Contacts unavailable' : 'Contacts'}>
+        {isLive ? (
           <>
             <p>This connection does not advertise an accessible contacts account.</p>
             <p>Mail is still available.</p>
@@ -38,21 +38,21 @@ export function ContactsWorkspace() {
 
 function ContactsPanes() {
   const contacts = useContacts()
-  const shown = useSection() === 'contacts'
+  const isVisible = useSection() === 'contacts'
   const hasColumn = useShellSlots() !== null
   const query = useStore(contacts, ({ view }) => view.query)
   const isOpen = useStore(contacts, ({ open, opening }) => open !== null || opening !== null)
-  useCloseOnBack(isOpen && shown, contacts.close)
+  useCloseOnBack(isOpen && isVisible, contacts.close)
   return (
     <section
       className={isOpen ? `${CLASS.contactsWorkspace} contact-open` : CLASS.contactsWorkspace}
       aria-label="Contacts"
     >
       <div className="workspace-controls contacts-controls">
-        <ShellSlot area="action" active={shown}>
+        <ShellSlot area="action" active={isVisible}>
           <NewContactButton />
         </ShellSlot>
-        <ShellSlot area="tools" active={shown}>
+        <ShellSlot area="tools" active={isVisible}>
           <SearchField
             label="Search contacts"
             value={query}
@@ -60,7 +60,7 @@ function ContactsPanes() {
             onEnter={() => contacts.list.openNow()}
           />
         </ShellSlot>
-        <ShellSlot area="navigation" active={shown}>
+        <ShellSlot area="navigation" active={isVisible}>
           {hasColumn ? <ContactsNavigation /> : <CompactNavigation />}
         </ShellSlot>
       </div>
@@ -72,8 +72,8 @@ function ContactsPanes() {
 
 function NewContactButton() {
   const contacts = useContacts()
-  const allowed = useStore(contacts, () => contacts.mayAdd)
-  if (!allowed) return null
+  const isAllowed = useStore(contacts, () => contacts.mayAdd)
+  if (!isAllowed) return null
   return (
     <button
       type="button"

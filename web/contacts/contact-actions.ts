@@ -5,7 +5,7 @@ import type { Contacts } from './contacts-store.ts'
 
 type ContactActionId = 'write' | 'edit' | 'share' | 'export' | 'mail' | 'events'
 
-const MOST_MERGED = 10
+const MAX_MERGED = 10
 
 /** What can be done with a contact: its pane and its row offer the same. */
 export function contactActions(
@@ -70,14 +70,14 @@ export function contactActions(
 
 /** What can be done with several contacts. */
 export function selectionActions(contacts: Contacts, selection: ContactSummary[]): Action[] {
-  const some = selection.length > 0
+  const hasSelection = selection.length > 0
   return [
     {
       id: 'change',
       label: 'Change selected',
       icon: 'pen-line',
       group: 'edit',
-      allowed: some && contacts.writable,
+      allowed: hasSelection && contacts.writable,
       run: () => contacts.set({ dialog: { name: 'bulk', selection } }),
     },
     {
@@ -85,7 +85,7 @@ export function selectionActions(contacts: Contacts, selection: ContactSummary[]
       label: 'Export selected',
       icon: 'download',
       group: 'share',
-      allowed: some,
+      allowed: hasSelection,
       run: () => contacts.export(selection),
     },
     {
@@ -101,9 +101,9 @@ export function selectionActions(contacts: Contacts, selection: ContactSummary[]
 
 /** Only people and organizations, and not too many. */
 export function mayMerge(contacts: Contacts, selection: ContactSummary[]): boolean {
-  const isOne = ({ kind }: ContactSummary) => kind === 'individual' || kind === 'org'
-  const fits = selection.length >= 2 && selection.length <= MOST_MERGED && selection.every(isOne)
-  return fits && contacts.writable && contacts.source?.merge !== undefined
+  const isMergeable = ({ kind }: ContactSummary) => kind === 'individual' || kind === 'org'
+  const isValidSelection = selection.length >= 2 && selection.length <= MAX_MERGED && selection.every(isMergeable)
+  return isValidSelection && contacts.writable && contacts.source?.merge !== undefined
 }
 
 /** What is done with contacts as a whole. */

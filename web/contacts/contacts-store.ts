@@ -12,7 +12,7 @@ import type { WorkspaceCommands } from '../workspace/workspace-commands.ts'
 import { type Listing, PagedList } from '../workspace/paged-list.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import type { ContactForm } from './editor/contact-form.ts'
-import { type ContactsView, WHOLE_LIST } from './view.ts'
+import { type ContactsView, NO_FILTERS } from './contacts-view.ts'
 
 interface ContactsState {
   view: ContactsView
@@ -27,7 +27,7 @@ interface ContactsState {
   /** Several contacts are being picked; in their order. */
   selection: ContactSummary[] | null
   /** One that was asked for by its id, until it is there. */
-  opening: Wanted | null
+  opening: ContactTarget | null
   openingError: string
   /** The server still reads the contacts of a sorted or searched list. */
   preparing: Pick<ContactPage, 'scanned' | 'sourceTotal'> | null
@@ -52,23 +52,23 @@ export type ContactDialog =
   /** Without an id it makes a new contact. */
   | { name: 'editor'; id?: string; kind: 'individual' | 'group'; fields?: Partial<ContactForm> }
 
-interface Wanted {
+interface ContactTarget {
   accountId: string
   id: string
   uid?: string
   /** It is open already, and stays when it cannot be read now. */
-  isAgain?: boolean
+  isReload?: boolean
 }
 
 /** Where the user was, while the page stays open. */
-interface Remembered extends Pick<ContactsState, 'view' | 'grouped'> {
+interface SavedView extends Pick<ContactsState, 'view' | 'grouped'> {
   openId: string | null
 }
 
-const TYPING_PAUSE = 250
-const PREPARED_AFTER = 3000
-const LOOK_INTERVAL = 60_000
-export const MOST_SELECTED = 200
+const SEARCH_DELAY_MS = 250
+const PRELOAD_DELAY_MS = 3000
+const SYNC_INTERVAL_MS = 60_000
+export const MAX_SELECTED = 200
 
 /** The contacts of the sign-in: which are listed, and the open one. */
 export class Contacts extends Store<ContactsState> {
@@ -77,12 +77,12 @@ export class Contacts extends Store<ContactsState> {
   /** Others have changed contacts since the open one was read. */
   #isOutdated = false
   /** How often address books were asked for again by themselves. */
-  #bookTries = 0
+  #bookRetries = 0
 
   constructor(workspace: Workspace) {
     const { source } = workspace.account.state
-    const memory = openNavigationMemory<Remembered>(workspaceScope(source), 'contacts')
-    const { view, grouped = false, openId } = savedOf(memory.saved, source.contacts)
+    const memory = openNavigationMemory<SavedView>(workspaceScope(source), 'contacts')
+    const { view, grouped = false, openId } = restoreView(memory.saved, source.contacts)
     const opening = openId ? { accountId: view.accountId, id: openId } : null
     super(
       {
@@ -107,17 +107,17 @@ export class Contacts extends Store<ContactsState> {
     this.list = new PagedList(workspace.environment, {
       errorMessages: { first: 'Contacts could not load.', more: 'More contacts could not load.' },
     })
-    let visited = false
+    let wasVisited = false
     /** Nothing is read before somebody wants to see it. */
     const isVisited = () => {
-      visited ||= workspace.navigation.state.section === 'contacts'
-      return visited
+      wasVisited ||= workspace.navigation.state.section === 'contacts'
+      return wasVisited
     }
-    const isWanted = () => isVisited() || this.state.dialog !== null || this.state.transfer !== null
+    const isNeeded = () => isVisited() || this.state.dialog !== null || this.state.transfer !== null
 
     this.effect(
       () => [this.source],
-      () => this.#offerHandOvers(),
+      () => this.#registerCommands(),
     )
     this.effect(
       () => [this.state.view, this.state.grouped, this.state.open, this.state.opening],
@@ -125,10 +125,10 @@ export class Contacts extends Store<ContactsState> {
     )
     this.effect(
       () => [this.source, this.state.view.accountId],
-      () => workspace.environment.clock.after(PREPARED_AFTER, () => this.#prepare()),
+      () => workspace.environment.clock.after(PRELOAD_DELAY_MS, () => this.#preload()),
     )
     this.effect(
-      () => [isWanted() && this.source, this.state.view.accountId, this.state.revision, this.#bookTries],
+      () => [isNeeded() && this.source, this.state.view.accountId, this.state.revision, this.#bookRetries],
       (source, accountId) => (source ? this.#loadBooks(source, accountId) : undefined),
     )
     this.effect(
@@ -136,24 +136,24 @@ export class Contacts extends Store<ContactsState> {
       (source, { query, category }) => {
         const listing = source && this.#listing()
         if (!listing) return
-        this.list.open(listing, query || category ? TYPING_PAUSE : 0)
+        this.list.open(listing, query || category ? SEARCH_DELAY_MS : 0)
         return () => this.list.close()
       },
     )
     this.effect(
       () => [workspace.navigation.state.section === 'contacts'],
-      (isShown) => (isShown ? pollWhileVisible(workspace.environment, LOOK_INTERVAL, () => this.#keepUp()) : undefined),
+      (isShown) => (isShown ? pollWhileVisible(workspace.environment, SYNC_INTERVAL_MS, () => this.#sync()) : undefined),
     )
     this.effect(
       () => [isVisited() && this.source, this.state.opening],
-      (source, opening) => (source && opening ? this.#openWanted(source, opening) : undefined),
+      (source, opening) => (source && opening ? this.#loadContact(source, opening) : undefined),
     )
   }
 
   override start(): () => void {
-    const ends = [this.list.start(), super.start()]
+    const stops = [this.list.start(), super.start()]
     return () => {
-      for (const end of ends) end()
+      for (const end of stops) end()
     }
   }
 
@@ -200,8 +200,8 @@ export class Contacts extends Store<ContactsState> {
   }
 
   /** Opens a contact that need not be in the list. */
-  openById(wanted: Wanted): void {
-    this.set({ opening: wanted, openingError: '' })
+  openById(target: ContactTarget): void {
+    this.set({ opening: target, openingError: '' })
   }
 
   /** After a change of contacts: asks again for all that is shown. */
@@ -212,20 +212,20 @@ export class Contacts extends Store<ContactsState> {
   }
 
   /** Shows what was saved. A new contact stands in the whole list, or in the book that the next one goes to as well. */
-  saved(id: string, made?: ContactForm): void {
+  handleSaved(id: string, newContact?: ContactForm): void {
     const { bookId } = this.state.view
-    if (made)
+    if (newContact)
       this.show({
-        ...WHOLE_LIST,
-        kind: made.contactKind === 'group' ? 'group' : '',
-        bookId: made.addressBookIds.includes(bookId) ? bookId : '',
+        ...NO_FILTERS,
+        kind: newContact.contactKind === 'group' ? 'group' : '',
+        bookId: newContact.addressBookIds.includes(bookId) ? bookId : '',
       })
     this.refresh()
     this.openById({ accountId: this.state.view.accountId, id })
     this.workspace.notices.notify('Contact saved.', 'nav')
   }
 
-  deleted(): void {
+  handleDeleted(): void {
     this.close()
     this.refresh()
     this.workspace.notices.notify('Contact deleted.', 'nav')
@@ -236,33 +236,33 @@ export class Contacts extends Store<ContactsState> {
     this.set(this.state.transfer ? { dialog: { name: 'export', selection } } : { transfer: { selection } })
   }
 
-  bulkChanged(): void {
+  handleBulkChange(): void {
     this.set({ selection: null })
     this.refresh()
   }
 
   /** Picks a contact, or lets it go; `through` takes all between it and the one that was picked last, too. */
-  pick(contact: ContactSummary, through = false): void {
+  toggleSelected(contact: ContactSummary, isRange = false): void {
     const { selection } = this.state
     if (!selection) return
-    const range = through ? this.#range(selection.at(-1), contact) : [contact]
+    const range = isRange ? this.#range(selection.at(-1), contact) : [contact]
     const others = selection.filter((one) => !range.some(({ id }) => id === one.id))
-    const isTaken = !through && others.length < selection.length
-    this.set({ selection: isTaken ? others : [...others, ...range].slice(0, MOST_SELECTED) })
+    const isDeselected = !isRange && others.length < selection.length
+    this.set({ selection: isDeselected ? others : [...others, ...range].slice(0, MAX_SELECTED) })
   }
 
   /** The contacts from one to another, which comes last: there the next range begins. */
   #range(from: ContactSummary | undefined, to: ContactSummary): ContactSummary[] {
     const { rows } = this.list.state
     const [first, last] = [from, to].map((one) => rows.findIndex(({ id }) => id === one?.id)).sort((a, b) => a - b)
-    const between = first! < 0 ? [] : rows.slice(first, last! + 1)
-    return [...between.filter(({ id }) => id !== to.id), to]
+    const rowsBetween = first! < 0 ? [] : rows.slice(first, last! + 1)
+    return [...rowsBetween.filter(({ id }) => id !== to.id), to]
   }
 
-  pickLoaded = (): void => this.set({ selection: this.list.state.rows.slice(0, MOST_SELECTED) })
+  selectLoaded = (): void => this.set({ selection: this.list.state.rows.slice(0, MAX_SELECTED) })
 
   /** What is in a book that is gone, or new, is seen in the whole list. */
-  booksChanged = (): void => {
+  handleBooksChange = (): void => {
     if (this.state.view.bookId) this.show({ bookId: '' })
     this.refresh()
   }
@@ -278,30 +278,30 @@ export class Contacts extends Store<ContactsState> {
   }
 
   /** Other devices and colleagues change contacts, too. */
-  async #keepUp(): Promise<void> {
+  async #sync(): Promise<void> {
     if (this.state.booksError) {
-      this.#bookTries++
+      this.#bookRetries++
       this.set({ booksError: '' })
     }
     // Rows say only a part of what can change.
-    const before = this.list.state.lastPage?.state
+    const previousState = this.list.state.lastPage?.state
     await this.list.sync()
     const { open, opening, view } = this.state
-    if (this.list.state.lastPage?.state !== before) this.#isOutdated = true
-    if (open && !opening && this.#isOutdated) this.openById({ accountId: view.accountId, id: open.id, isAgain: true })
+    if (this.list.state.lastPage?.state !== previousState) this.#isOutdated = true
+    if (open && !opening && this.#isOutdated) this.openById({ accountId: view.accountId, id: open.id, isReload: true })
   }
 
-  #offerHandOvers(): (() => void) | undefined {
+  #registerCommands(): (() => void) | undefined {
     const { commands, navigation } = this.workspace
     const { source } = this
     if (!source) return undefined
     const openContact: WorkspaceCommands['openContact'] = (accountId, id, uid) => {
-      if (source.accounts.some((account) => account.id === accountId)) this.showAccount(accountId, WHOLE_LIST)
+      if (source.accounts.some((account) => account.id === accountId)) this.showAccount(accountId, NO_FILTERS)
       this.openById({ accountId, id, uid })
       navigation.show('contacts')
     }
     const openContacts: WorkspaceCommands['openContacts'] = (accountId) => {
-      this.showAccount(accountId, WHOLE_LIST)
+      this.showAccount(accountId, NO_FILTERS)
       navigation.show('contacts')
     }
     commands.set({ openContact, openContacts, addContact: (person) => this.#addContact(person) })
@@ -312,8 +312,8 @@ export class Contacts extends Store<ContactsState> {
     const { source, workspace } = this
     if (!source) return
     const open = async () => {
-      const found = await findContactByAddress(source, email, this.lifetime)
-      if (found) workspace.commands.state.openContact?.(found.accountId, found.contact.id)
+      const match = await findContactByAddress(source, email, this.lifetime)
+      if (match) workspace.commands.state.openContact?.(match.accountId, match.contact.id)
       else {
         const { blankEmail } = await import('./editor/contact-form.ts')
         const fields = { name: name === email ? '' : name, emails: [{ ...blankEmail(), address: email }] }
@@ -329,21 +329,21 @@ export class Contacts extends Store<ContactsState> {
     if (!source) return undefined
     const { accountId, ...query } = view
     const { clock } = this.workspace.environment
-    const progress = (preparing: ContactPage) => {
+    const onProgress = (preparing: ContactPage) => {
       // A list that is shown stays until the new one is there.
       if (this.state.view !== view || this.list.state.position) return
       this.set({ preparing })
       if (preparing.items.length > 0) this.list.set({ rows: preparing.items, outdated: false })
     }
-    let last: ContactPage | undefined
+    let lastPage: ContactPage | undefined
     return {
       name: JSON.stringify(view),
       page: async ({ position, queryState }, signal = this.lifetime) => {
         // A later page is one of the same prepared list.
-        const place = position ? { position, queryState, state: last?.state, viewId: last?.viewId } : {}
+        const continuation = position ? { position, queryState, state: lastPage?.state, viewId: lastPage?.viewId } : {}
         try {
-          last = await loadContactPage(source, accountId, { ...query, ...place }, signal, { clock, onProgress: progress })
-          return last
+          lastPage = await loadContactPage(source, accountId, { ...query, ...continuation }, signal, { clock, onProgress })
+          return lastPage
         } finally {
           if (this.state.view === view && this.state.preparing) this.set({ preparing: null })
         }
@@ -352,7 +352,7 @@ export class Contacts extends Store<ContactsState> {
   }
 
   /** Has the server read the contacts while nobody waits, so that the first search of the day finds them at once. */
-  #prepare(): void {
+  #preload(): void {
     const { source, lifetime } = this
     // What fails here is read when it is wanted.
     if (source) loadContactPage(source, this.state.view.accountId, { sort: 'closest' }, lifetime).catch(() => {})
@@ -371,7 +371,7 @@ export class Contacts extends Store<ContactsState> {
     )
   }
 
-  #openWanted(source: ContactsSource, { accountId, id, uid, isAgain }: Wanted): (() => void) | undefined {
+  #loadContact(source: ContactsSource, { accountId, id, uid, isReload: isAgain }: ContactTarget): (() => void) | undefined {
     if (!source.accounts.some((account) => account.id === accountId)) {
       this.set({ openingError: 'This contact account is no longer available.' })
       return undefined
@@ -391,11 +391,11 @@ export class Contacts extends Store<ContactsState> {
 }
 
 /** What was remembered, unless its account is gone. */
-function savedOf(
-  saved: Remembered | undefined,
+function restoreView(
+  saved: SavedView | undefined,
   contacts?: ContactsSource,
-): Partial<Remembered> & Pick<Remembered, 'view'> {
+): Partial<SavedView> & Pick<SavedView, 'view'> {
   const accountId = initialAccount(contacts, saved?.view.accountId)?.id ?? ''
   if (saved && accountId && accountId === saved.view.accountId) return saved
-  return { view: { ...WHOLE_LIST, accountId, sort: 'updated' } }
+  return { view: { ...NO_FILTERS, accountId, sort: 'updated' } }
 }

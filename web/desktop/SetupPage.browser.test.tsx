@@ -19,21 +19,21 @@ const settings = {
 afterEach(() => vi.unstubAllGlobals())
 
 /** The application's answers, one after the other. */
-function answering(...answers: [status: number, body: object][]) {
-  const asked = vi.fn<typeof fetch>(async () => {
-    const [status, body] = answers.shift()!
+function mockResponses(...responses: [status: number, body: object][]) {
+  const fetchMock = vi.fn<typeof fetch>(async () => {
+    const [status, body] = responses.shift()!
     return Response.json(body, { status })
   })
-  vi.stubGlobal('fetch', asked)
-  return asked
+  vi.stubGlobal('fetch', fetchMock)
+  return fetchMock
 }
 
 test('the page asks where the mail is, and shows why a choice was refused until another is made', async () => {
-  const asked = answering([500, {}], [200, settings], [400, { message: 'Not this one.' }])
+  const fetchMock = mockResponses([500, {}], [200, settings], [400, { message: 'Not this one.' }])
   await render(<SetupPage />)
-  const own = page.getByRole('radio', { name: /My own mail server/ })
+  const ownServer = page.getByRole('radio', { name: /My own mail server/ })
   await expect.element(page.getByRole('button', { name: 'Retry settings' })).toBeVisible()
-  await expect.element(own).toBeDisabled()
+  await expect.element(ownServer).toBeDisabled()
   await page.getByRole('button', { name: 'Retry settings' }).click()
   await expect.element(page.getByText('sign-ins last for this session only.')).toBeVisible()
   expect(page.getByText('Back to Tavro').query()).toBeNull()
@@ -43,7 +43,7 @@ test('the page asks where the mail is, and shows why a choice was refused until 
   await page.getByRole('combobox').selectOptions('zoho-pro')
   await page.getByRole('button', { name: 'Continue to sign in' }).click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('Not this one.')
-  expect(asked.mock.lastCall![1]!.body).toBe('{"provider":"zoho-pro"}')
+  expect(fetchMock.mock.lastCall![1]!.body).toBe('{"provider":"zoho-pro"}')
   await page.getByRole('radio', { name: /Proton Mail/ }).click()
   expect(page.getByRole('alert').query()).toBeNull()
   await expect.element(page.getByText('which must be running on this computer')).toBeVisible()
@@ -52,14 +52,14 @@ test('the page asks where the mail is, and shows why a choice was refused until 
 })
 
 test('an address can be typed as in the example, and an email address is told apart', async () => {
-  const asked = answering([200, settings], [400, {}])
+  const fetchMock = mockResponses([200, settings], [400, {}])
   await render(<SetupPage />)
   await page.getByLabelText('Mail server address').fill('mira@example.com')
   await page.getByRole('button', { name: 'Continue to sign in' }).click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('not your email address')
   await page.getByLabelText('Mail server address').fill('mail.example.com')
   await page.getByRole('button', { name: 'Continue to sign in' }).click()
-  await vi.waitFor(() => expect(asked.mock.lastCall![1]!.body).toBe('{"address":"https://mail.example.com"}'))
+  await vi.waitFor(() => expect(fetchMock.mock.lastCall![1]!.body).toBe('{"address":"https://mail.example.com"}'))
 })
 
 test.each([

@@ -21,11 +21,11 @@ interface DesktopSettings {
   rememberAvailable: boolean
 }
 
-const OWN = 'own'
-const MORE = 'more'
-const LOADING = 'Loading saved connection...'
-const NOT_LOADED = 'Settings could not load. Try again.'
-const NO_SERVER = 'Enter the address of your mail server, not your email address.'
+const OWN_SERVER = 'own'
+const MORE_PROVIDERS = 'more'
+const LOADING_MESSAGE = 'Loading saved connection...'
+const LOAD_ERROR = 'Settings could not load. Try again.'
+const EMAIL_ADDRESS_ERROR = 'Enter the address of your mail server, not your email address.'
 
 const DETAILS: Record<string, string> = { other: 'Any IMAP and SMTP host', bridge: 'Through Proton Bridge' }
 const NOTES: Record<string, string> = {
@@ -54,11 +54,11 @@ export function SetupPage() {
       <SetupForm key={settings ? 'loaded' : 'waiting'} settings={settings} />
       {failed && (
         <Alert onRetry={load} retryLabel="Retry settings">
-          {NOT_LOADED}
+          {LOAD_ERROR}
         </Alert>
       )}
       <footer>
-        <StatusLine busy={!settings && !failed}>{settings ? storageOf(settings) : !failed && LOADING}</StatusLine>
+        <StatusLine busy={!settings && !failed}>{settings ? storageNote(settings) : !failed && LOADING_MESSAGE}</StatusLine>
         {settings && (settings.started ?? settings.address !== '') && <a href="/">Back to Tavro</a>}
       </footer>
     </main>
@@ -70,37 +70,37 @@ function SetupForm({ settings }: { settings: DesktopSettings | null }) {
   const providers = (settings?.providers ?? []).filter(
     ({ id, label }) => typeof id === 'string' && typeof label === 'string',
   )
-  const more = providers.filter(({ featured }) => !featured)
-  const [kind, setKind] = useState(OWN)
-  const [listed, setListed] = useState(more[0]?.id ?? '')
+  const otherProviders = providers.filter(({ featured }) => !featured)
+  const [kind, setKind] = useState(OWN_SERVER)
+  const [listedId, setListedId] = useState(otherProviders[0]?.id ?? '')
   const [address, setAddress] = useState(settings?.address ?? '')
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
   const field = useRef<HTMLInputElement>(null)
-  const chosen = kind === MORE ? listed : kind
+  const providerId = kind === MORE_PROVIDERS ? listedId : kind
 
   const submit = async () => {
     if (busy) return
-    if (kind === OWN && isMailAddress(address)) return setError(NO_SERVER)
+    if (kind === OWN_SERVER && isEmailAddress(address)) return setError(EMAIL_ADDRESS_ERROR)
     setBusy(true)
     setError('')
-    const wanted = kind === OWN ? { address: fullAddress(address) } : { provider: chosen }
-    const { ok, data } = await callDesktopApp<{ next?: unknown; message?: string }>('configure', wanted)
+    const choice = kind === OWN_SERVER ? { address: withScheme(address) } : { provider: providerId }
+    const { ok, data } = await callDesktopApp<{ next?: unknown; message?: string }>('configure', choice)
     if (ok) return location.assign(nextPage(data?.next))
     setError(data?.message || 'The server could not be configured.')
     setBusy(false)
   }
-  const takeServer = (known: string) => {
-    setKind(OWN)
+  const selectServer = (serverAddress: string) => {
+    setKind(OWN_SERVER)
     setError('')
-    setAddress(known)
+    setAddress(serverAddress)
     requestAnimationFrame(() => field.current?.focus())
   }
   return (
     <>
       <Form onSubmit={submit} onChange={() => setError('')}>
-        <KindChoice providers={providers} chosen={kind} disabled={!settings} onChoose={setKind} />
-        {kind === OWN && (
+        <KindChoice providers={providers} selectedKind={kind} disabled={!settings} onChoose={setKind} />
+        {kind === OWN_SERVER && (
           <>
             <Field label="Mail server address">
               <input
@@ -121,10 +121,10 @@ function SetupForm({ settings }: { settings: DesktopSettings | null }) {
             <p className="note">For example mail.example.com. Tavro works with Stalwart mail servers.</p>
           </>
         )}
-        {kind === MORE && (
+        {kind === MORE_PROVIDERS && (
           <Field label="Provider">
-            <select value={listed} onChange={({ target }) => setListed(target.value)}>
-              {more.map(({ id, label }) => (
+            <select value={listedId} onChange={({ target }) => setListedId(target.value)}>
+              {otherProviders.map(({ id, label }) => (
                 <option key={id} value={id}>
                   {label}
                 </option>
@@ -132,7 +132,7 @@ function SetupForm({ settings }: { settings: DesktopSettings | null }) {
             </select>
           </Field>
         )}
-        {kind !== OWN && <p className="note">{noteFor(chosen, providers)}</p>}
+        {kind !== OWN_SERVER && <p className="note">{providerNote(providerId, providers)}</p>}
         {error && <Alert>{error}</Alert>}
         <button type="submit" disabled={busy || !settings} aria-busy={busy}>
           Continue to sign in
@@ -143,7 +143,7 @@ function SetupForm({ settings }: { settings: DesktopSettings | null }) {
         yet.
       </p>
       {settings?.servers && settings.servers.length > 0 && (
-        <KnownServers servers={settings.servers} onChoose={takeServer} />
+        <KnownServers servers={settings.servers} onChoose={selectServer} />
       )}
     </>
   )
@@ -151,12 +151,12 @@ function SetupForm({ settings }: { settings: DesktopSettings | null }) {
 
 interface KindChoiceProps {
   providers: Provider[]
-  chosen: string
+  selectedKind: string
   disabled: boolean
   onChoose(kind: string): void
 }
 
-function KindChoice({ providers, chosen, disabled, onChoose }: KindChoiceProps) {
+function KindChoice({ providers, selectedKind: selectedKind, disabled, onChoose }: KindChoiceProps) {
   const more = providers.filter(({ featured }) => !featured)
   return (
     <fieldset className="setup-kinds" disabled={disabled}>
@@ -165,21 +165,21 @@ function KindChoice({ providers, chosen, disabled, onChoose }: KindChoiceProps) 
         name="My own mail server"
         detail="Stalwart, or another JMAP server"
         wide
-        checked={chosen === OWN}
-        onChoose={() => onChoose(OWN)}
+        checked={selectedKind === OWN_SERVER}
+        onChoose={() => onChoose(OWN_SERVER)}
       />
       {providers
         .filter(({ featured }) => featured)
         .map(({ id, label }) => (
-          <Tile key={id} name={label} detail={DETAILS[id]} checked={chosen === id} onChoose={() => onChoose(id)} />
+          <Tile key={id} name={label} detail={DETAILS[id]} checked={selectedKind === id} onChoose={() => onChoose(id)} />
         ))}
       {more.length > 0 && (
         <Tile
           name="More providers"
-          detail={namesOf(more)}
+          detail={joinNames(more)}
           wide
-          checked={chosen === MORE}
-          onChoose={() => onChoose(MORE)}
+          checked={selectedKind === MORE_PROVIDERS}
+          onChoose={() => onChoose(MORE_PROVIDERS)}
         />
       )}
     </fieldset>
@@ -224,28 +224,28 @@ function Tile({ name, detail, wide = false, checked, onChoose }: TileProps) {
   )
 }
 
-function storageOf({ rememberAvailable }: DesktopSettings): string {
+function storageNote({ rememberAvailable }: DesktopSettings): string {
   return rememberAvailable
     ? 'Saved sign-ins are locked with this computer’s key store.'
     : 'This computer’s key store is unavailable, so sign-ins last for this session only.'
 }
 
 /** Nobody types what every address begins with. */
-function fullAddress(typed: string): string {
-  return typed.includes('://') ? typed : `https://${typed.trim()}`
+function withScheme(input: string): string {
+  return input.includes('://') ? input : `https://${input.trim()}`
 }
 
 /** As a server's, it would be one with a user name in it. */
-function isMailAddress(typed: string): boolean {
-  return /^[^/@]+@[^/@]+$/.test(typed.trim())
+function isEmailAddress(input: string): boolean {
+  return /^[^/@]+@[^/@]+$/.test(input.trim())
 }
 
 /** Several entries of one provider differ in parentheses only. */
-function namesOf(providers: Provider[]): string {
+function joinNames(providers: Provider[]): string {
   return [...new Set(providers.map(({ label }) => label.replace(/\s*\([^)]*\)$/, '')))].join(', ')
 }
 
-function noteFor(id: string, providers: Provider[]): string {
+function providerNote(id: string, providers: Provider[]): string {
   const label = providers.find((provider) => provider.id === id)?.label ?? 'mail'
   return NOTES[id] ?? `Sign in with your ${label} address and an app password. The next screen shows how to create one.`
 }

@@ -29,15 +29,15 @@ const GROUPINGS = [
 ]
 
 export function AppearanceSettings({ style, onStyle }: AppearanceSettingsProps) {
-  const [unstored, setUnstored] = useState(false)
-  const told = (stored: boolean) => setUnstored(!stored)
+  const [isUnsaved, setUnsaved] = useState(false)
+  const handleStored = (stored: boolean) => setUnsaved(!stored)
   return (
     <>
       <StyleChoice style={style} onStyle={onStyle} />
-      <LayoutChoice onStored={told} />
-      <TagVisibility onStored={told} />
-      <ListChoices onStored={told} />
-      {unstored && (
+      <LayoutChoice onStored={handleStored} />
+      <TagVisibility onStored={handleStored} />
+      <MessageListSettings onStored={handleStored} />
+      {isUnsaved && (
         <Alert className="settings-error">This browser could not save that setting. It applies until you reload.</Alert>
       )}
     </>
@@ -92,40 +92,40 @@ function LayoutChoice({ onStored }: ChoiceProps) {
 }
 
 function TagVisibility({ onStored }: ChoiceProps) {
-  const inList = useStoredPreference(messageListTags)
-  const anywhere = useStoredPreference(messageTags)
+  const areListTagsVisible = useStoredPreference(messageListTags)
+  const areTagsVisible = useStoredPreference(messageTags)
   return (
     <SettingsBlock title="Tag visibility" scope="device">
       <SettingsSwitchRow
         label="Show tags in message list"
         note="Display colored tags at the edge of each row"
-        checked={inList}
-        disabled={!anywhere}
-        onChange={(shown) => onStored(messageListTags.write(shown))}
+        checked={areListTagsVisible}
+        disabled={!areTagsVisible}
+        onChange={(isShown) => onStored(messageListTags.write(isShown))}
       />
       <SettingsSwitchRow
         label="Hide all tags"
         note="Hide tags in the message list, opened messages, and sidebar"
-        checked={!anywhere}
-        onChange={(hidden) => onStored(messageTags.write(!hidden))}
+        checked={!areTagsVisible}
+        onChange={(isHidden) => onStored(messageTags.write(!isHidden))}
       />
     </SettingsBlock>
   )
 }
 
-function ListChoices({ onStored }: ChoiceProps) {
-  const live = useSource().mode === 'live'
+function MessageListSettings({ onStored }: ChoiceProps) {
+  const isLive = useSource().mode === 'live'
   const density = useStoredPreference(listDensity)
-  const grouped = useStoredPreference(conversationGrouping)
+  const isGrouped = useStoredPreference(conversationGrouping)
   const [textSize, setTextSize] = useMessageTextSize()
   return (
     <SettingsBlock title="Message list" scope="device">
-      {live && (
+      {isLive && (
         <SettingsRow label="Group by">
           <SegmentedControl
             label="Group by"
             options={GROUPINGS}
-            value={grouped}
+            value={isGrouped}
             onChange={(value) => onStored(conversationGrouping.write(value))}
           />
         </SettingsRow>

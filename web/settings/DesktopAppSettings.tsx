@@ -14,9 +14,9 @@ export function useDesktopApp(): [DesktopAppInfo | null, (info: DesktopAppInfo) 
   const [info, setInfo] = useState<DesktopAppInfo | null>(null)
   useEffect(() => {
     if (!isDesktopShell()) return
-    const end = new AbortController()
-    const { signal } = end
-    const read = async () => {
+    const controller = new AbortController()
+    const { signal } = controller
+    const load = async () => {
       const [app, settings] = await Promise.all([
         callDesktopApp<DesktopAppInfo>('app', undefined, signal),
         callDesktopApp<{ address?: string }>('settings', undefined, signal),
@@ -24,8 +24,8 @@ export function useDesktopApp(): [DesktopAppInfo | null, (info: DesktopAppInfo) 
       if (signal.aborted || !app.ok || typeof app.data?.version !== 'string') return
       setInfo({ ...app.data, address: settings.ok ? settings.data?.address : undefined })
     }
-    read()
-    return () => end.abort()
+    load()
+    return () => controller.abort()
   }, [])
   return [info, setInfo]
 }
@@ -33,14 +33,14 @@ export function useDesktopApp(): [DesktopAppInfo | null, (info: DesktopAppInfo) 
 /** Its window, its updates, and what it is connected to. */
 export function DesktopAppSettings({ info, onChange }: DesktopAppSettingsProps) {
   const [error, setError] = useState('')
-  const [checking, setChecking] = useState(false)
+  const [isChecking, setChecking] = useState(false)
   const keepInTray = async (closeToTray: boolean) => {
     onChange({ ...info, closeToTray })
     const { ok } = await callDesktopApp('app', { closeToTray })
     if (!ok) onChange(info)
     setError(ok ? '' : 'The app could not save that setting. Try again.')
   }
-  const start = async (action: 'updates' | 'permissions', failure: string) => {
+  const startAction = async (action: 'updates' | 'permissions', failure: string) => {
     const { ok } = await callDesktopApp('action', { action })
     if (!ok) setError(failure)
     else if (action === 'updates') setChecking(true)
@@ -60,12 +60,12 @@ export function DesktopAppSettings({ info, onChange }: DesktopAppSettingsProps) 
       <SettingsBlock title="Updates" scope="device">
         <SettingsRow
           label={`Tavro ${info.version}`}
-          note={checking ? 'Checking for updates. The app shows the result.' : 'Updates install when you choose'}
+          note={isChecking ? 'Checking for updates. The app shows the result.' : 'Updates install when you choose'}
         >
           <button
             type="button"
             className="settings-btn"
-            onClick={() => start('updates', 'The update check could not start.')}
+            onClick={() => startAction('updates', 'The update check could not start.')}
           >
             Check now
           </button>
@@ -81,7 +81,7 @@ export function DesktopAppSettings({ info, onChange }: DesktopAppSettingsProps) 
           <button
             type="button"
             className="settings-btn"
-            onClick={() => start('permissions', 'Permissions could not be reset. Try again.')}
+            onClick={() => startAction('permissions', 'Permissions could not be reset. Try again.')}
           >
             Reset
           </button>

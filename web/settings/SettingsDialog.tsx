@@ -55,13 +55,13 @@ interface SubDialog {
 }
 
 /** Up to this width the rail and the panel are two steps, as in the style sheet. */
-const TWO_STEPS = 700
+const TWO_STEP_MAX_WIDTH = 700
 
 export function SettingsDialog(props: SettingsDialogProps) {
   const { initialSection, scopeOverride, style, account, onClose } = props
-  const [chosen, setChosen] = useState(initialSection ?? 'account')
-  const [drilled, setDrilled] = useState(initialSection !== undefined)
-  const [opened, setOpened] = useState<SubDialog | null>(null)
+  const [selectedKey, setSelectedKey] = useState(initialSection ?? 'account')
+  const [isPanelOpen, setPanelOpen] = useState(initialSection !== undefined)
+  const [subDialog, setSubDialog] = useState<SubDialog | null>(null)
   const panel = useRef<HTMLElement>(null)
   const undoSend = useUndoSend()
   const summaries = useSectionSummaries({
@@ -72,34 +72,34 @@ export function SettingsDialog(props: SettingsDialogProps) {
   })
   const source = useSource()
   const [desktop, setDesktop] = useDesktopApp()
-  const offered: Partial<Record<SectionKey, boolean>> = {
+  const availability: Partial<Record<SectionKey, boolean>> = {
     rules: source.rules !== undefined || source.automaticReplies !== undefined,
     transfer: accountSources(source).some(({ mailImport, exportScope }) => mailImport ?? exportScope),
     desktop: desktop !== null,
   }
-  const named = desktop?.platform === 'win32' ? { label: 'Windows app' } : {}
-  const sections = SETTINGS_SECTIONS.filter(({ key }) => offered[key] ?? true).map((section) =>
-    section.key === 'desktop' ? { ...section, ...named } : section,
+  const labelOverride = desktop?.platform === 'win32' ? { label: 'Windows app' } : {}
+  const sections = SETTINGS_SECTIONS.filter(({ key }) => availability[key] ?? true).map((section) =>
+    section.key === 'desktop' ? { ...section, ...labelOverride } : section,
   )
-  const shown = sections.find(({ key }) => key === chosen) ?? sections[0]!
-  useAccount(account, onClose)
+  const current = sections.find(({ key }) => key === selectedKey) ?? sections[0]!
+  useAccountLifecycle(account, onClose)
 
-  const choose = (key: SectionKey) => {
-    setChosen(key)
-    setDrilled(true)
+  const selectSection = (key: SectionKey) => {
+    setSelectedKey(key)
+    setPanelOpen(true)
     requestAnimationFrame(() => panel.current?.scrollTo(0, 0))
   }
-  const step = useRef(drilled)
+  const wasPanelOpen = useRef(isPanelOpen)
   useLayoutEffect(() => {
-    if (step.current === drilled) return
-    step.current = drilled
-    if (window.innerWidth > TWO_STEPS) return
+    if (wasPanelOpen.current === isPanelOpen) return
+    wasPanelOpen.current = isPanelOpen
+    if (window.innerWidth > TWO_STEP_MAX_WIDTH) return
     // What had the focus is hidden now.
-    const place = drilled ? '.settings-back' : '.settings-sections > [aria-current="true"]'
-    panel.current?.parentElement?.querySelector<HTMLElement>(place)?.focus()
-  }, [drilled])
-  const leave = () => {
-    if (drilled && window.innerWidth <= TWO_STEPS) setDrilled(false)
+    const selector = isPanelOpen ? '.settings-back' : '.settings-sections > [aria-current="true"]'
+    panel.current?.parentElement?.querySelector<HTMLElement>(selector)?.focus()
+  }, [isPanelOpen])
+  const goBack = () => {
+    if (isPanelOpen && window.innerWidth <= TWO_STEP_MAX_WIDTH) setPanelOpen(false)
     else onClose()
   }
 
@@ -107,36 +107,36 @@ export function SettingsDialog(props: SettingsDialogProps) {
     account: account?.panel ?? <SampleAccountSettings onSignIn={props.onSignIn} />,
     appearance: <AppearanceSettings style={style} onStyle={props.onStyle} />,
     reading: <ReadingSettings scopeOverride={scopeOverride} />,
-    writing: <WritingSettings undoSend={undoSend} onOpen={(kind, senderId) => setOpened({ kind, senderId })} />,
+    writing: <WritingSettings undoSend={undoSend} onOpen={(kind, senderId) => setSubDialog({ kind, senderId })} />,
     privacy: <PrivacySettings scopeOverride={scopeOverride} initialDomain={props.initialDomain} />,
     notifications: account?.notifications ?? <NotificationsSignedOut />,
-    rules: <RulesSettings onOpen={(kind) => setOpened({ kind })} />,
-    folders: <FolderSettings onFolder={(folderId) => setOpened({ kind: 'folder', folderId })} />,
-    transfer: <TransferSettings onImport={props.onImport} onExport={() => setOpened({ kind: 'export' })} />,
+    rules: <RulesSettings onOpen={(kind) => setSubDialog({ kind })} />,
+    folders: <FolderSettings onFolder={(folderId) => setSubDialog({ kind: 'folder', folderId })} />,
+    transfer: <TransferSettings onImport={props.onImport} onExport={() => setSubDialog({ kind: 'export' })} />,
     desktop: desktop && <DesktopAppSettings info={desktop} onChange={setDesktop} />,
   }
   return (
-    <Modal className="tavro-settings" labelledBy="settings-title" onClose={leave}>
-      <div className={drilled ? 'settings-shell drilled' : 'settings-shell'}>
-        <SectionRail all={sections} shown={shown.key} summaries={summaries} onChoose={choose} onClose={onClose} />
+    <Modal className="tavro-settings" labelledBy="settings-title" onClose={goBack}>
+      <div className={isPanelOpen ? 'settings-shell drilled' : 'settings-shell'}>
+        <SectionRail sections={sections} current={current.key} summaries={summaries} onChoose={selectSection} onClose={onClose} />
         <section ref={panel} className="settings-panel scroller" aria-labelledby="settings-panel-title">
           <header>
             <IconButton
               name="arrow-left"
               label="All settings"
               className="settings-back"
-              onClick={() => setDrilled(false)}
+              onClick={() => setPanelOpen(false)}
             />
             <span className="settings-head-icon">
-              <Icon name={shown.icon} />
+              <Icon name={current.icon} />
             </span>
-            <h2 id="settings-panel-title">{shown.label}</h2>
+            <h2 id="settings-panel-title">{current.label}</h2>
             <IconButton name="x" label="Close settings" className="settings-close" onClick={onClose} />
           </header>
-          {panels[shown.key]}
+          {panels[current.key]}
         </section>
       </div>
-      {opened && <OpenedDialog {...opened} onClose={() => setOpened(null)} />}
+      {subDialog && <SubDialogContent {...subDialog} onClose={() => setSubDialog(null)} />}
     </Modal>
   )
 }
@@ -152,20 +152,20 @@ function NotificationsSignedOut() {
   )
 }
 
-function OpenedDialog({ kind, folderId, senderId, onClose }: SubDialog & { onClose(): void }) {
+function SubDialogContent({ kind, folderId, senderId, onClose }: SubDialog & { onClose(): void }) {
   const { rules, automaticReplies, accountName } = useSource()
   const { account } = useWorkspace()
   /** What is told of the rules may no longer be so. */
-  const lookAgain = () => {
+  const closeAndReload = () => {
     onClose()
     account.reload()
   }
   if (kind === 'folder') return <FolderDialog initialFolder={folderId} onClose={onClose} />
-  if (kind === 'rules') return rules && <MailRulesDialog source={rules} onClose={lookAgain} />
+  if (kind === 'rules') return rules && <MailRulesDialog source={rules} onClose={closeAndReload} />
   if (kind === 'replies')
     return (
       automaticReplies && (
-        <AutomaticReplyDialog source={automaticReplies} accountName={accountName} onClose={lookAgain} />
+        <AutomaticReplyDialog source={automaticReplies} accountName={accountName} onClose={closeAndReload} />
       )
     )
   if (kind === 'export') return <MailBackupDialog onClose={onClose} />
@@ -174,14 +174,14 @@ function OpenedDialog({ kind, folderId, senderId, onClose }: SubDialog & { onClo
 }
 
 interface SectionRailProps {
-  all: SettingsSection[]
-  shown: SectionKey
+  sections: SettingsSection[]
+  current: SectionKey
   summaries: Record<SectionKey, string>
   onChoose(key: SectionKey): void
   onClose(): void
 }
 
-function SectionRail({ all, shown, summaries, onChoose, onClose }: SectionRailProps) {
+function SectionRail({ sections: all, current: shown, summaries, onChoose, onClose }: SectionRailProps) {
   const [search, setSearch] = useState('')
   const sections = matchingSections(all, search)
   return (
@@ -208,7 +208,7 @@ function SectionRail({ all, shown, summaries, onChoose, onClose }: SectionRailPr
               key={section.key}
               section={section}
               summary={summaries[section.key]}
-              current={section.key === shown}
+              isCurrent={section.key === shown}
               onChoose={onChoose}
             />
           ))}
@@ -225,12 +225,12 @@ function SectionRail({ all, shown, summaries, onChoose, onClose }: SectionRailPr
 interface SectionButtonProps extends Pick<SectionRailProps, 'onChoose'> {
   section: SettingsSection
   summary: string
-  current: boolean
+  isCurrent: boolean
 }
 
-function SectionButton({ section, summary, current, onChoose }: SectionButtonProps) {
+function SectionButton({ section, summary, isCurrent, onChoose }: SectionButtonProps) {
   return (
-    <button type="button" aria-current={current} onClick={() => onChoose(section.key)}>
+    <button type="button" aria-current={isCurrent} onClick={() => onChoose(section.key)}>
       <span className="settings-section-icon">
         <Icon name={section.icon} />
       </span>
@@ -246,14 +246,14 @@ function SectionButton({ section, summary, current, onChoose }: SectionButtonPro
 }
 
 /** Whose settings these are: they close when that mailbox is signed out. */
-function useAccount(account: AccountSettings | undefined, onClose: () => void): void {
-  const opened = useEffectEvent(() => account?.onOpen())
-  const left = useEffectEvent(onClose)
-  const signedIn = account !== undefined
-  const was = useRef(signedIn)
-  useEffect(() => void opened(), [])
+function useAccountLifecycle(account: AccountSettings | undefined, onClose: () => void): void {
+  const onOpen = useEffectEvent(() => account?.onOpen())
+  const onSignedOut = useEffectEvent(onClose)
+  const isSignedIn = account !== undefined
+  const wasSignedIn = useRef(isSignedIn)
+  useEffect(() => void onOpen(), [])
   useEffect(() => {
-    if (was.current && !signedIn) left()
-    was.current = signedIn
-  }, [signedIn])
+    if (wasSignedIn.current && !isSignedIn) onSignedOut()
+    wasSignedIn.current = isSignedIn
+  }, [isSignedIn])
 }

@@ -6,7 +6,7 @@ import { preferenceScope } from '../workspace/account.ts'
 import { useSource } from '../workspace/use-workspace.ts'
 import type { SectionKey } from './settings-sections.ts'
 
-interface Shown {
+interface SummaryOptions {
   /** The preference scope, where it is not that of the shown account. */
   scope?: string
   style: WorkspaceStyle
@@ -16,14 +16,14 @@ interface Shown {
 }
 
 /** What each section is set to, in a line. */
-export function useSectionSummaries({ scope, style, account, undoSeconds }: Shown): Record<SectionKey, string> {
+export function useSectionSummaries({ scope, style, account, undoSeconds }: SummaryOptions): Record<SectionKey, string> {
   const source = useSource()
   const density = useStoredPreference(listDensity)
   const delay = useReadingPreference(readMarkReadDelay, scope || preferenceScope(source))
   return {
     account: account ?? source.accountName,
-    appearance: `${WORKSPACE_STYLE_TITLES[style]}, ${densityLabel(density).toLowerCase()}`,
-    reading: markReadSummary(delay),
+    appearance: `${WORKSPACE_STYLE_TITLES[style]}, ${formatDensity(density).toLowerCase()}`,
+    reading: formatMarkReadDelay(delay),
     writing: undoSeconds ? `Undo send ${undoSeconds} s` : 'Senders, signature, undo send',
     privacy: 'Remote images, allowed domains',
     notifications: 'Alerts and sounds',
@@ -34,11 +34,11 @@ export function useSectionSummaries({ scope, style, account, undoSeconds }: Show
   }
 }
 
-function densityLabel(density: ListDensity): string {
+function formatDensity(density: ListDensity): string {
   return LIST_DENSITY_OPTIONS.find(({ value }) => value === density)?.label ?? 'Cozy'
 }
 
-function markReadSummary(delay: number): string {
+function formatMarkReadDelay(delay: number): string {
   if (delay < 0) return 'Never mark read'
   return delay ? `Mark read after ${delay} s` : 'Mark read immediately'
 }

@@ -17,7 +17,7 @@ export interface SettingsSection {
   label: string
   icon: IconName
   /** What people may look for it by, beside its label. */
-  words: string
+  keywords: string
 }
 
 /** In the order of the rail. */
@@ -26,67 +26,67 @@ export const SETTINGS_SECTIONS: SettingsSection[] = [
     key: 'account',
     label: 'Account',
     icon: 'circle-user',
-    words:
+    keywords:
       'mailbox sign in sign out idle startup open with storage quota add mailbox switch account list import export move computer',
   },
   {
     key: 'appearance',
     label: 'Appearance',
     icon: 'palette',
-    words:
+    keywords:
       'theme style lucent vector ember aperture alloy layout reading pane density compact cozy roomy text size font conversations grouping tag visibility show tags hide tags hide all tags',
   },
   {
     key: 'reading',
     label: 'Reading',
     icon: 'book-open',
-    words: 'mark as read plain text quick reply next message archive delete move',
+    keywords: 'mark as read plain text quick reply next message archive delete move',
   },
   {
     key: 'writing',
     label: 'Writing',
     icon: 'pen-line',
-    words: 'sender signature identity reply-to bcc undo send templates alias compose',
+    keywords: 'sender signature identity reply-to bcc undo send templates alias compose',
   },
   {
     key: 'privacy',
     label: 'Privacy',
     icon: 'shield',
-    words: 'images remote tracking allowed domains senders sync permissions',
+    keywords: 'images remote tracking allowed domains senders sync permissions',
   },
   {
     key: 'notifications',
     label: 'Notifications',
     icon: 'bell',
-    words: 'alerts sound test calendar reminders previews push closed',
+    keywords: 'alerts sound test calendar reminders previews push closed',
   },
   {
     key: 'rules',
     label: 'Rules & replies',
     icon: 'list-filter',
-    words: 'automatic reply vacation away out of office filters rules sieve',
+    keywords: 'automatic reply vacation away out of office filters rules sieve',
   },
   {
     key: 'folders',
     label: 'Folders & tags',
     icon: 'folder',
-    words: 'folders labels rename delete new folder tags colors sync',
+    keywords: 'folders labels rename delete new folder tags colors sync',
   },
   {
     key: 'transfer',
     label: 'Import & export',
     icon: 'arrow-left-right',
-    words: 'import export backup eml mbox',
+    keywords: 'import export backup eml mbox',
   },
   {
     key: 'desktop',
     label: 'Desktop app',
     icon: 'monitor',
-    words: 'tray updates version mail server permissions desktop',
+    keywords: 'tray updates version mail server permissions desktop',
   },
 ]
 
 export function matchingSections(sections: SettingsSection[], search: string): SettingsSection[] {
-  const wanted = search.trim().toLowerCase()
-  return sections.filter(({ label, words }) => `${label} ${words}`.toLowerCase().includes(wanted))
+  const query = search.trim().toLowerCase()
+  return sections.filter(({ label, keywords: keywords }) => `${label} ${keywords}`.toLowerCase().includes(query))
 }

@@ -1,4 +1,4 @@
-import { closestFirst } from '../../../shared/contacts/contact-search.ts'
+import { sortByRelevance } from '../../../shared/contacts/contact-search.ts'
 import type { ContactOrder, ContactSummary } from '../../../shared/contacts/contacts.ts'
 
 const collator = new Intl.Collator('en', { sensitivity: 'base', numeric: true })
@@ -6,7 +6,7 @@ const collator = new Intl.Collator('en', { sensitivity: 'base', numeric: true })
 /** Sorts contacts. For "updated" they are returned unchanged, because they already are in that order. */
 export function sortContacts(items: ContactSummary[], sort: ContactOrder, query: string): ContactSummary[] {
   if (sort === 'updated') return items
-  if (sort === 'closest') return closestFirst(items, query)
+  if (sort === 'closest') return sortByRelevance(items, query)
   const [field, direction] = sort.split('-')
   const sign = direction === 'desc' ? -1 : 1
   const keyOf = ({ name, givenName, familyName }: ContactSummary) =>

@@ -5,16 +5,19 @@ import { type DraftInput, draftInput } from './draft-input.ts'
 import { type StoredDraft, type StoredDraftFile, storedDraft } from './stored-draft.ts'
 
 const LIMITS = { queue: 'drafts', maxMemoryMb: 256 }
-/** So many elements are cleaned faster than a thread starts. */
+/** Sanitizing this many elements is faster than starting a thread. */
 const FEW_ELEMENTS = 3000
 
-/** A draft as it came from the page, checked. A text full of elements takes a while, in which others are served. */
+/**
+ * Checks a draft that the page has sent. If it has many elements, that runs in a thread, so that other requests don't
+ * have to wait.
+ */
 export async function checkedInput(given: unknown): Promise<DraftInput> {
   const isSmall = !isObject(given) || hasFewElements(given.html)
   return isSmall ? draftInput(given) : elsewhere<typeof draftInput>('draft-input.ts', 'draftInput', [given])
 }
 
-/** The same for one as the mail server has it. */
+/** Does the same for a draft that is stored on the mail server. */
 export async function checkedStored(email: JsonObject, files: StoredDraftFile[]): Promise<StoredDraft> {
   const bodies = isObject(email.bodyValues) ? Object.values(email.bodyValues) : []
   const isSmall = bodies.every((body) => !isObject(body) || hasFewElements(body.value))

@@ -9,7 +9,7 @@ export const deliveryHeader = 'header:X-Tavro-Delivery-Options:asText'
 export const receiptHeader = 'header:Disposition-Notification-To:asAddresses'
 
 const LONGEST_HEADER = 512
-/** The events that RFC 3461 notifies of. */
+/** The values of the NOTIFY parameter (RFC 3461, section 4.1). */
 const NOTIFY = {
   default: undefined,
   failure: 'FAILURE',
@@ -26,7 +26,7 @@ const isDelivery = exactRecord<DeliveryOptions>({
 
 type SmtpParameters = Record<string, string | null>
 
-/** What a request asks for; the defaults when it says nothing. */
+/** The options in a request. By default the usual ones. */
 export function deliveryOptions(input?: unknown): DeliveryOptions {
   if (input === undefined) return { ...DEFAULT_DELIVERY }
   if (!isDelivery(input)) throw new Failure(400, 'INVALID_DELIVERY_OPTIONS', 'Choose valid delivery options.')
@@ -34,7 +34,9 @@ export function deliveryOptions(input?: unknown): DeliveryOptions {
   return { notifications, requireTls, readReceipt }
 }
 
-/** What a stored draft asks for. A draft that says it in two ways that disagree is not safe to send. */
+/**
+ * The options of a stored draft. Throws if its two headers contradict each other, since it wouldn't be safe to send.
+ */
 export function storedDelivery(email: JsonObject): DeliveryOptions {
   const options = parsedHeader(email[deliveryHeader])
   const receipts = email[receiptHeader] ?? []
@@ -54,7 +56,7 @@ export function storedDelivery(email: JsonObject): DeliveryOptions {
   return options
 }
 
-/** The properties that keep the options on a new draft. */
+/** The header properties that store the options in a new draft. */
 export function deliveryHeaders(options: DeliveryOptions, sender: string): JsonObject {
   const stored = JSON.stringify(deliveryOptions(options))
   return {
@@ -63,7 +65,7 @@ export function deliveryHeaders(options: DeliveryOptions, sender: string): JsonO
   }
 }
 
-/** The SMTP parameters that ask for the options; the read receipt is a header of the message instead. */
+/** The SMTP parameters for the options. Read receipts are requested with a header instead. */
 export function deliveryEnvelope(
   session: JmapDiscovery,
   accountId: string,
@@ -83,7 +85,7 @@ export function deliveryEnvelope(
   }
 }
 
-/** Whether a submission, as the mail server reports it, asks for what the options say. */
+/** Whether the envelope of a submission, as the mail server returns it, contains the requested options. */
 export function verifyDeliveryEnvelope({ notifications, requireTls }: DeliveryOptions, envelope: unknown): boolean {
   const { mailFrom, rcptTo }: JsonObject = asObject(envelope)
   const sender = parameters(mailFrom)
@@ -108,7 +110,7 @@ function parsedHeader(header: unknown): DeliveryOptions | undefined {
   }
 }
 
-/** SMTP reads the names of parameters without regard to case. */
+/** By upper-case names, since SMTP ignores their case. */
 function parameters(address: unknown): Map<string, unknown> {
   const given = asObject(asObject(address).parameters)
   return new Map(Object.entries(given).map(([name, value]) => [name.toUpperCase(), value]))

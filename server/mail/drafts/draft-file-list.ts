@@ -6,9 +6,9 @@ import { attachmentName } from '../../jmap/attachment-name.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 
-/** The header with the fingerprint of a draft's files as the mail server keeps them. */
+/** The header with the `fingerprint` of the attached files. */
 export const manifest = 'header:X-Tavro-Attachment-Manifest:asText'
-/** The header with the fingerprint of what is in them. */
+/** The header with the `contentFingerprint` of the attached files. */
 export const contentManifest = 'header:X-Tavro-Attachment-Content:asText'
 
 const LONGEST_NAME = 1024
@@ -16,18 +16,18 @@ const MOST_FILES = 20
 const MEDIA_TYPE = /^[\w!#$&^.+-]+\/[\w!#$&^.+-]+$/
 const DIGEST = /^[0-9a-f]{64}$/
 
-/** One file of a draft, with its members always in this order: fingerprints are made of its text. */
+/** A file of a draft. Always create the properties in this order, since fingerprints are hashes of the JSON text. */
 export interface DraftFile {
   blobId: string
   size: number
   name: string
   type: string
-  /** Makes it an image inside the message. */
+  /** The Content-ID, for an image within the formatted body. */
   cid?: string
 }
 
 export interface DigestedFile extends DraftFile {
-  /** SHA-256 of its bytes. */
+  /** The SHA-256 hash of the content, in hexadecimal. */
   contentDigest: string
 }
 
@@ -66,15 +66,15 @@ export function fileList(files: unknown = []): DraftFile[] {
   return list
 }
 
-/** Changes when a file is added, removed, replaced or renamed. */
+/** A hash that changes when a file is added, removed, replaced or renamed. */
 export function fingerprint(files?: unknown): string {
   const list = fileList(files)
-  // The parts of a message with images in its body may come back in another order.
+  // If there are inline images, the mail server may return the parts in another order.
   if (list.some(({ cid }) => cid)) list.sort((a, b) => byText(JSON.stringify(a), JSON.stringify(b)))
   return hash('sha256', JSON.stringify(list))
 }
 
-/** Changes with the contents, and stays when the mail server keeps the same contents elsewhere. */
+/** A hash that changes with the contents of the files, but not when the mail server stores them under new blob ids. */
 export function contentFingerprint(files: readonly unknown[]): string {
   const texts = files.map((file) => {
     const { blobId: _, ...info } = fileInfo(file)

@@ -16,29 +16,32 @@ import { type DigestedFile, type DraftFile, fileInfo, fileList, invalidImage } f
 
 const MOST_UPLOADS = 100
 const MOST_EVIDENCE = 200
-/** Bytes that are looked at before others have their turn. */
+/** Bytes that are hashed before other requests get their turn. */
 const PIECE = 1_048_576
 
-/** What is known of a file's bytes. */
+/** Facts about the content of a file. */
 interface FileEvidence {
-  /** How many there are; a message may state another size for a text. */
+  /** The actual size in bytes. For texts, a message may specify another one. */
   size: number
   contentDigest: string
-  /** They are an image of the declared type, small enough to stand inside a message. */
+  /** Whether the content is an image of the declared type, and small enough to be shown within a message. */
   inlineSafe: boolean
 }
 
-/** A file that this connection has uploaded and may therefore put into its drafts. */
+/** A file that was uploaded with this sign-in, which may therefore attach it to drafts. */
 interface UploadGrant extends DraftFile, FileEvidence {
   accountId: string
 }
 
-/** The oldest make room: by then their drafts are saved, and name them as parts of a message. */
+/**
+ * By upload id. The oldest entries can be dropped: their drafts have been saved and refer to the files as parts of a
+ * message.
+ */
 const uploads = perSignIn(() => new ExpiringCache<UploadGrant>({ maxSize: MOST_UPLOADS }))
-/** By account, blob, size and type: a blob's bytes never change. */
+/** By account, blob id, size and type. The content of a blob never changes. */
 const evidence = perSignIn(() => new ExpiringCache<FileEvidence>({ maxSize: MOST_EVIDENCE }))
 
-/** The files of drafts: takes uploads, and proves that what a draft names is the user's to send. */
+/** Uploads the files of drafts, and checks that a draft only contains files that the user has access to. */
 export class DraftFiles {
   readonly #mail: ReadOnlyJmap
 
@@ -69,7 +72,10 @@ export class DraftFiles {
     return { ...file, uploadId }
   }
 
-  /** The files that a draft names, each proven to be an upload of this connection or a part of the account's mail. */
+  /**
+   * Returns the files of a draft. Throws unless each is an upload of this sign-in or a part of a message in the
+   * account.
+   */
   async resolve(values: unknown, { limits }: WritingOptions): Promise<DigestedFile[]> {
     const files = fileList(values)
     if (files.reduce((sum, { size }) => sum + size, 0) > limits.attachmentsBytes)
@@ -94,7 +100,7 @@ export class DraftFiles {
     )
   }
 
-  /** What is in a part of a message; asked of the mail server once for a sign-in. */
+  /** Returns facts about the content of a message part. It is read only once per sign-in. */
   async evidence(file: DraftFile & { sourceId: string; partId: string }): Promise<FileEvidence> {
     const { blobId, size, type, sourceId, partId } = file
     const proven = evidence(this.#mail.connection.session)
@@ -109,7 +115,10 @@ export class DraftFiles {
     return read
   }
 
-  /** What the mail server says of a file's bytes. A small picture may stand inside a message and has to be looked at. */
+  /**
+   * Gets the hash from the mail server if it supports that. Small images have to be downloaded, since their format must
+   * be checked before they may be shown within a message.
+   */
   async #told({ blobId, size, type }: DraftFile): Promise<FileEvidence | undefined> {
     if (RASTER_TYPES.has(type) && size <= INLINE_IMAGE_LIMIT) return undefined
     const facts = await this.#mail.fileFacts(blobId)
@@ -135,7 +144,9 @@ export class DraftFiles {
     return this.evidence({ ...file, sourceId, partId })
   }
 
-  /** The files of a message as it has them, and as the page lists them: an invitation without a name has one there. */
+  /**
+   * The attachments of a message, both as stored and as the page lists them: an unnamed invitation gets a name there.
+   */
   async #files(sourceId: string): Promise<MailFilePart[]> {
     const email = (await this.#mail.email(sourceId, { properties: PART_FILE_PROPERTIES })) ?? {}
     const files = messageFiles(email)
@@ -144,8 +155,8 @@ export class DraftFiles {
 }
 
 /**
- * The type under which a file arrives unchanged. Messages must not be encoded inside a message (RFC 2046, section
- * 5.2.1), so one with other line ends would be rewritten; and a file that is several parts is none for a mail server.
+ * The type with which a file arrives unchanged. Messages can't be encoded inside a message (RFC 2046, section 5.2.1),
+ * so mail servers would change their line breaks. A file with a multipart type would be split into its parts.
  */
 function carriedType(type: unknown, bytes: Buffer): unknown {
   const several = /^multipart\//i.test(String(type))
@@ -161,7 +172,7 @@ async function evidenceOf(type: string, bytes: Uint8Array): Promise<FileEvidence
   }
 }
 
-/** Of a file that many people may send at the same moment: others come in between its pieces. */
+/** Hashes in chunks, so that other requests don't have to wait when many users send large files at the same time. */
 async function digestOf(bytes: Uint8Array): Promise<string> {
   const digest = createHash('sha256')
   for (let at = 0; at < bytes.length; at += PIECE) {
@@ -171,7 +182,7 @@ async function digestOf(bytes: Uint8Array): Promise<string> {
   return digest.digest('hex')
 }
 
-/** Whether a draft's file is the one that is known; how it is shown in the message may change. */
+/** Compares a file of a draft with a known one. The Content-ID may differ, since it only says how the file is shown. */
 function sameFile({ cid: _, ...file }: DraftFile, { blobId, size, name, type }: MailFilePart): boolean {
   const known = fileInfo({ blobId, size, name: name ?? 'Attachment', type })
   return JSON.stringify(fileInfo(file)) === JSON.stringify(known)

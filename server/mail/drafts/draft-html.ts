@@ -8,14 +8,14 @@ import { refusingDepth } from './html-depth.ts'
 
 export const richFormat = 'header:X-Tavro-Body-Format:asText'
 
-/** Most bytes of a plain or formatted body. */
+/** For the plain and for the formatted body. */
 export const LARGEST_BODY = 262_144
 const LONGEST_ALT = 500
 const WIDEST_IMAGE = 1200
 const ALIASES: Record<string, string> = { b: 'strong', i: 'em' }
-/** An element of this name goes, and what is in it stays. */
+/** Makes sanitize-html remove the element but keep its content. */
 const NOT_ALLOWED = ''
-/** They go with all that is in them; of other elements that are not allowed the content stays. */
+/** Removed together with their content. Of all other elements that are not allowed, the content stays. */
 const SWALLOWED = [
   'script',
   'style',
@@ -31,8 +31,8 @@ const SWALLOWED = [
 ]
 
 /**
- * The formatted body of a draft with nothing in it but what the editor knows and the draft's own images.
- * Its result comes back unchanged from another pass: a stored draft is known by that.
+ * Returns the formatted body of a draft with only the elements that the editor supports and the draft's own images.
+ * Sanitizing the result again doesn't change it. That shows whether a stored draft is still as it was saved.
  */
 export function draftHtml(html: unknown, files: readonly Pick<DraftFile, 'cid'>[] = []): string | undefined {
   const images = new Set(files.flatMap(({ cid }) => cid ?? []))
@@ -42,14 +42,15 @@ export function draftHtml(html: unknown, files: readonly Pick<DraftFile, 'cid'>[
   }
   const source = bounded(html)
   const shown = new Set<string>()
-  // The first pass can leave elements where HTML does not allow them; reading them again closes what they close.
+  // The first pass can leave an element where HTML doesn't allow it, such as a paragraph in a paragraph. The second one
+  // then closes the elements around it.
   const clean = sanitized(sanitized(source, images, shown), images, shown)
   if (shown.size < images.size)
     throw invalidImage('An embedded image is no longer in the message. Remove it or attach it normally before saving.')
   return bounded(clean)
 }
 
-/** Cleaning can make text longer, so that what comes out has to pass too. */
+/** Called before and after sanitizing, which can make the text longer. */
 function bounded(html: unknown): string {
   if (typeof html !== 'string' || Buffer.byteLength(html) > LARGEST_BODY)
     throw new Failure(400, 'INVALID_DRAFT', 'Keep formatted message content under 256 KiB.')
@@ -63,7 +64,7 @@ function sanitized(html: string, images: Set<string>, shown: Set<string>): strin
     allowedAttributes: { '*': RICH_ATTRIBUTE_NAMES },
     nonTextTags: SWALLOWED,
     selfClosing: ['br', 'hr', 'img', 'col'],
-    // What the attributes hold has been judged below already, and judging a long one again takes seconds.
+    // The attributes are already checked by `transformTags`. Checking a long one again takes seconds.
     allowedSchemesAppliedToAttributes: [],
     parseStyleAttributes: false,
     transformTags: {
@@ -92,7 +93,7 @@ function imageAttributes(
   const pixels = Number(width)
   return {
     src,
-    // The cut may fall inside a character, and half a one cannot be stored.
+    // A character may have been cut in half, which mail servers reject.
     alt: alt.slice(0, LONGEST_ALT).toWellFormed(),
     ...(isWholeNumber(pixels, 1, WIDEST_IMAGE) && { width: String(pixels) }),
   }

@@ -8,27 +8,27 @@ import { type DraftFile, fileList } from './draft-file-list.ts'
 import { draftHtml, LARGEST_BODY } from './draft-html.ts'
 import { senderAddress } from './sender-address.ts'
 
-/** Of any version: stored drafts keep their ids. */
+/** Accepts any version, since stored drafts keep their ids. */
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 const LONGEST_SUBJECT = 998
 const LONGEST_ADDRESSES = 10_000
 const MOST_ADDRESSES = 100
 const LONGEST_ADDRESS = 320
-/** Where other signs stand in a domain, mail servers were seen to read another address. */
+/** Only allows characters in the domain that no mail server misreads. */
 const ADDRESS = /^[^\s<>@,;]+@[a-z\d-]+(\.[a-z\d-]+)+$/i
-/** The same goes for these in front of it. */
+/** Characters before the @ that some mail servers misread. */
 const MISREAD = /[:()"\\\p{Cc}\p{Cs}]/u
-/** More than a pasted table of 20,000 cells has. All users share the thread that checks them. */
+/** Enough for a pasted table with 20,000 cells. All users share the thread that sanitizes drafts. */
 const MOST_ELEMENTS = 50_000
 const MOST_MESSAGE_IDS = 100
 const LONGEST_MESSAGE_ID = 998
 const MESSAGE_ID = /^[^\s<>]+@[^\s<>]+$/
 
-/** A draft as it was sent here, checked. */
+/** A draft that the page has sent, after validation. */
 export interface DraftInput {
   draftId: string
   operationId: string
-  /** The revision to replace. */
+  /** The id of the revision to replace. */
   id?: unknown
   identityId: string
   fromEmail?: unknown
@@ -39,24 +39,24 @@ export interface DraftInput {
   to: MailAddress[]
   cc: MailAddress[]
   bcc: MailAddress[]
-  /** The sender's own when left out. */
+  /** Undefined to use the one of the identity. */
   replyTo?: MailAddress[]
   inReplyTo: string[]
   references: string[]
   files: DraftFile[]
-  /** The files as given, with where they come from. */
+  /** The files as sent, which also contain the upload id, or the message and part they come from. */
   attachments: unknown
   deliveryOptions: DeliveryOptions
-  /** Whether the request says what to ask of the delivery, or leaves it to the defaults. */
+  /** Whether the request contains delivery options. Otherwise `deliveryOptions` are the defaults. */
   choosesDelivery: boolean
-  /** Its date, when it is going to leave later. */
+  /** The date of a message that will be sent later. */
   sentAt?: string
 }
 
-/** Who a draft is from and where it is kept. */
+/** The sender and the folder of a draft, after looking them up in the account. */
 export interface DraftPlace {
   identity: SenderIdentity
-  /** The address that it comes from. */
+  /** The From address. */
   sender: string
   replyTo: MailAddress[]
   mailboxId: string
@@ -101,7 +101,10 @@ export function draftInput(given: unknown): DraftInput {
   }
 }
 
-/** The date of a message that is to leave later, in UTC. What clocks may differ by makes no date a later one. */
+/**
+ * Returns a date in UTC if it is in the future, otherwise undefined. Clocks may differ a little, so the next minute
+ * doesn't count.
+ */
 export function dateAhead(value: unknown, now = Date.now(), difference = 60_000): string | undefined {
   const time = typeof value === 'string' ? Date.parse(value) : Number.NaN
   return time > now + difference ? `${new Date(time).toISOString().slice(0, 19)}Z` : undefined
@@ -120,7 +123,7 @@ export function draftPlace(draft: DraftInput, options: WritingOptions): DraftPla
   }
 }
 
-/** Whether revisions can be added to and removed from a folder. */
+/** Whether drafts can be saved in a folder, which adds and removes revisions. */
 export function editable(folder: { rights: MailboxRights } | undefined): boolean {
   const { mayReadItems, mayAddItems, mayRemoveItems } = folder?.rights ?? {}
   return mayReadItems === true && mayAddItems === true && mayRemoveItems === true
@@ -130,14 +133,14 @@ export function hasUuidForm(value: unknown): value is string {
   return typeof value === 'string' && UUID.test(value)
 }
 
-/** Reads the addresses that were typed: separated by commas or semicolons, without names. */
+/** Parses addresses without names that are separated by commas or semicolons. */
 export function recipients(value: unknown): MailAddress[] {
   const typed = typeof value === 'string' ? value.split(/[,;]/).filter((address) => address.trim()) : []
   if (typed.length > MOST_ADDRESSES)
     throw new Failure(
       400,
       'INVALID_RECIPIENTS',
-      `Use at most ${MOST_ADDRESSES} addresses in one message. Write to the others in another one.`,
+      `Use at most ${MOST_ADDRESSES} addresses in one message. Send it to the others in a second message.`,
     )
   if (typeof value !== 'string' || value.length > LONGEST_ADDRESSES || /[\r\n]/.test(value))
     throw new Failure(400, 'INVALID_RECIPIENTS', 'Check the recipient addresses.')
@@ -155,7 +158,7 @@ export function isRecipient(address: unknown): address is string {
   return isNonEmptyString(address, LONGEST_ADDRESS) && ADDRESS.test(address) && !MISREAD.test(address)
 }
 
-/** The messages that a reply answers, each once. */
+/** The ids in an In-Reply-To or References header, without duplicates. */
 export function messageIds(value: unknown): string[] {
   const ids = value ?? []
   if (!Array.isArray(ids) || ids.length > MOST_MESSAGE_IDS || !ids.every(isMessageId))
@@ -171,19 +174,19 @@ function isMessageId(value: unknown): value is string {
   return isNonEmptyString(value, LONGEST_MESSAGE_ID) && MESSAGE_ID.test(value)
 }
 
-/** Stored drafts open whatever they hold, so only what is saved anew is counted. */
+/** Only checked when saving, so that all stored drafts can be opened. */
 function ofUsualSize(html: string): string {
   if ((html.match(/<[a-z]/gi)?.length ?? 0) > MOST_ELEMENTS)
     throw new Failure(400, 'INVALID_DRAFT', 'This message has too much formatting. Simplify it and try again.')
   return html
 }
 
-/** Text without what mail servers refuse in a request: zero bytes and halves of characters. */
+/** Removes null characters and replaces lone surrogates, which mail servers reject. */
 function storable(value: string): string {
   return value.replaceAll('\0', '').toWellFormed()
 }
 
-/** Not every mail server takes other letters in a domain; one was seen to cut the address short before them. */
+/** Not all mail servers support other characters in a domain. One cut off the address before them. */
 function asciiDomain(address: string): string {
   const at = address.lastIndexOf('@') + 1
   const domain = address.slice(at)

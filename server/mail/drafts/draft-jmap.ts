@@ -46,22 +46,22 @@ const MOST_REMOVALS = 4
 const MOST_NOTED = 100
 const EARLIER_MAY_REMAIN = 'The saved revision was recovered. An earlier revision may still be in Drafts.'
 
-/** By their drafts, the revisions that a newer one has replaced while the mail server could not be told. */
+/** By draft id, the replaced revisions that haven't been removed yet. */
 const replacedRevisions = perSignIn(() => new ExpiringCache<Set<string>>({ maxSize: MOST_NOTED }))
 
-/** How a revision is marked and where it is kept, at one state of the account's mail. */
+/** The keywords and folders of a revision, and the state at which they were read. */
 export interface RevisionMarks {
   state: string
   keywords: string[]
   mailboxIds: string[]
 }
 
-/** Keeps drafts on the mail server. Every save writes a new revision before the earlier one goes. */
+/** Stores drafts on the mail server. Each save creates a new revision before it removes the previous one. */
 export class DraftJmap {
   readonly mail: ReadOnlyJmap
   readonly files: DraftFiles
 
-  /** Refuses an account in which no drafts can be written. */
+  /** Throws if drafts can't be saved in the account. */
   constructor(connection: JmapConnection, accountId: unknown) {
     this.mail = new ReadOnlyJmap(connection, accountId)
     this.files = new DraftFiles(this.mail)
@@ -69,7 +69,7 @@ export class DraftJmap {
       throw new Failure(403, 'DRAFTS_DISABLED', 'Draft saving is not enabled for this connection.')
   }
 
-  /** Reads one revision. A message that is not as it was saved is refused, and left alone. */
+  /** Reads a revision. Throws if it is no longer as Tavro has saved it. */
   async record(id: unknown): Promise<{ email: StoredDraft; state: string }> {
     if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid draft.')
     const answer = await this.mail.call('Email/get', { ids: [id], ...STORED_DRAFT })
@@ -88,7 +88,7 @@ export class DraftJmap {
     return draftRecord(email, await options)
   }
 
-  /** How a revision is marked now; nothing when it is gone or belongs to another draft. */
+  /** Returns undefined if the revision no longer exists or belongs to another draft. */
   async marks(id: string, draftId: string): Promise<RevisionMarks | undefined> {
     const properties = ['id', 'keywords', 'mailboxIds', draftIdHeader]
     const answer = await this.mail.call('Email/get', { ids: [id], properties })
@@ -98,7 +98,7 @@ export class DraftJmap {
     return { state, keywords: trueKeys(email.keywords), mailboxIds: trueKeys(email.mailboxIds) }
   }
 
-  /** Changes how a revision is marked or where it is kept, when nobody has changed it since a state. */
+  /** Changes the keywords or folders of a revision, unless somebody has changed it since `state`. */
   update(
     id: string,
     state: string,
@@ -108,16 +108,19 @@ export class DraftJmap {
     return settled(updateObject(this.mail.connection, { ...this.#written(state), ...conditions }, id, patch, failures))
   }
 
-  /** Whether nobody has changed a revision since a state, as far as the mail server can tell. */
+  /** Returns false if the mail server can't tell. */
   async isUntouched(id: string, state: unknown): Promise<boolean> {
     return (await stateIfUnchanged([id], state, { connection: this.mail.connection, ...this.#written() })) !== undefined
   }
 
-  /** Saves a new revision. The same request may be repeated until it is answered: it finds what it has saved. */
+  /**
+   * Saves a new revision. If no response arrives, the same request can be sent again: it finds the revision that it has
+   * already saved.
+   */
   async save(input: unknown): Promise<SavedDraft> {
     const draft = await checkedInput(input)
     await this.removeReplaced(draft.draftId, draft.id)
-    // All that the save depends on, in one request.
+    // These reads are sent in one request.
     const reading = {
       options: awaitLater(this.mail.writingOptions()),
       revisions: awaitLater(draftRevisions(this.mail, draft.draftId, draft.operationId)),
@@ -147,12 +150,12 @@ export class DraftJmap {
       throw saveUncertain(
         'The server did not preserve the message contents or delivery options. The earlier draft has been kept.',
       )
-    // Only now, and in a request of its own: a request can be carried out in part.
+    // In a separate request, since a request can be carried out partially.
     const alone = draft.id === undefined || (await this.#remove(draft, created.state))
     return alone ? record : { ...record, warning: 'Saved. The earlier revision was kept in Drafts.' }
   }
 
-  /** Removes what the revision has replaced that somebody goes on with, and could not before: of two, none can be sent. */
+  /** Removes replaced revisions that couldn't be removed earlier. A draft with two revisions can't be sent. */
   async removeReplaced(draftId: string, kept: unknown): Promise<void> {
     for (const id of replacedRevisions(this.mail.connection.session).get(draftId) ?? []) {
       if (id === kept) continue
@@ -161,7 +164,10 @@ export class DraftJmap {
     }
   }
 
-  /** Mail has changed since: the state at which neither this save nor another of the draft has been made. */
+  /**
+   * Called when mail has changed since the first read. Returns the new state, or undefined if somebody has saved
+   * another revision of the draft meanwhile.
+   */
   async #stateToSaveAt(draft: DraftInput, place: DraftPlace, known: Set<string>): Promise<string | undefined> {
     const revisions = awaitLater(draftRevisions(this.mail, draft.draftId, draft.operationId))
     const replaced = draft.id === undefined ? undefined : awaitLater(this.record(draft.id))
@@ -181,7 +187,7 @@ export class DraftJmap {
     return settled(
       createObject(this.mail.connection, { ...written, timeout: filesTimeout(files) }, message, {
         ...failures,
-        // Mail servers keep uploads for an hour or so when no message has them.
+        // Mail servers delete uploads that no message contains, usually after an hour.
         rejected: ({ type }) => (type === 'blobNotFound' ? unavailable() : refused()),
         notListed: refused,
       }),
@@ -192,7 +198,7 @@ export class DraftJmap {
     return { type: 'Email', using: [MAIL], accountId: this.mail.account.id, state }
   }
 
-  /** The files of a stored draft, with their bytes compared to what was saved. */
+  /** Returns the files of a stored draft. Throws if their contents have changed. */
   async #filesOf(sourceId: string, email: JsonObject): Promise<StoredDraftFile[]> {
     const parts = draftParts(email)
     try {
@@ -213,7 +219,7 @@ export class DraftJmap {
     }
   }
 
-  /** What an earlier attempt with the same operation id has saved. */
+  /** Loads the revision that an earlier attempt with the same operation id has saved. */
   async #recovered(id: string, draft: DraftInput, place: DraftPlace): Promise<DraftRecord> {
     const record = await this.load(id).catch((error: unknown) => {
       if (!passing(error)) throw error
@@ -230,7 +236,7 @@ export class DraftJmap {
     return record
   }
 
-  /** Finishes an earlier attempt, whose answer was lost before it removed what it replaced. */
+  /** Removes the replaced revision if an earlier attempt has saved the new one but was interrupted before this step. */
   async #finishRemoval(
     replaced: Promise<{ email: StoredDraft }>,
     draft: DraftInput,
@@ -253,7 +259,7 @@ export class DraftJmap {
     }
   }
 
-  /** Whether another computer has not saved the draft in the same moment, and replaced the same revision. */
+  /** Returns false if another device has saved the draft at the same time, and so replaced the same revision. */
   #isOnly(draftId: string): Promise<boolean> {
     return draftRevisions(this.mail, draftId).then(
       ({ ids }) => ids.length < 2,
@@ -262,8 +268,8 @@ export class DraftJmap {
   }
 
   /**
-   * Removes the revision that a new one has replaced; false when it is still there. Two revisions cannot be sent, so
-   * mail that arrives meanwhile or a lost answer is no reason to give up: what matters is how the revision stands now.
+   * Removes the revision that a new one has replaced. Returns false if there are still two revisions. As these couldn't
+   * be sent, it tries again when other mail has changed or a response is lost, after looking at the revision again.
    */
   async #remove({ id, draftId }: Pick<DraftInput, 'id' | 'draftId'>, newState?: unknown): Promise<boolean> {
     const replaced = replacedRevisions(this.mail.connection.session)
@@ -293,7 +299,10 @@ export class DraftJmap {
   }
 }
 
-/** A mail provider gets the files with every letter that holds them. */
+/**
+ * The timeout for writing a message with these files. The bridge uploads them to the mail provider with each new
+ * message.
+ */
 export function filesTimeout(files: readonly { size: number }[]): number {
   return transferTimeout(
     files.reduce((sum, { size }) => sum + size, 0),
@@ -315,14 +324,17 @@ const failures: WriteFailures = {
   notListed: overtaken,
 }
 
-/** Who saves a draft again looks first whether it is there already, also when the server was only busy. */
+/**
+ * Reports a busy server like a lost response. When the user tries again, the save then first checks whether it has
+ * already been carried out.
+ */
 function settled<T>(write: Promise<T>): Promise<T> {
   return write.catch((error: unknown) => {
     throw error instanceof Failure && error.status === 429 ? lost() : error
   })
 }
 
-/** Whether a failure says nothing of what was asked for, only that the mail server cannot answer now. */
+/** Whether the mail server just can't respond at the moment. */
 function passing(error: unknown): boolean {
   return error instanceof Failure && (error.status === 429 || error.status >= 500)
 }

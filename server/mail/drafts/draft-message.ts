@@ -15,7 +15,7 @@ import { draftIdHeader, identityHeader, operationHeader } from './stored-draft.t
 const PLAIN = { partId: 'body', type: 'text/plain' }
 const RICH = { partId: 'rich', type: 'text/html' }
 
-/** The Email object that keeps a draft on the mail server. */
+/** The Email object that stores a draft on the mail server. */
 export function draftMessage(draft: DraftInput, place: DraftPlace, files: DigestedFile[]): JsonObject {
   const { html, inReplyTo, references } = draft
   const { identity, sender, replyTo, mailboxId } = place
@@ -38,12 +38,18 @@ export function draftMessage(draft: DraftInput, place: DraftPlace, files: Digest
   }
 }
 
-/** Mail must not have headers without anything in them (RFC 5322, section 3.6.3), nor a place for files without any. */
+/**
+ * Empty address headers are not allowed (RFC 5322, section 3.6.3), and an empty list of attachments would make the
+ * message multipart.
+ */
 function filled(lists: Record<string, unknown[]>): JsonObject {
   return Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0))
 }
 
-/** Images inside the text need a structure of their own: left to the server, they might land among the attachments. */
+/**
+ * Messages with inline images need an explicit structure. Otherwise mail servers might add the images to the
+ * attachments.
+ */
 function structure(files: DraftFile[], formatted: boolean): JsonObject {
   const images = files.filter(({ cid }) => cid).map((file) => ({ ...file, disposition: 'inline' }))
   const attachments = files.filter(({ cid }) => !cid).map((file) => ({ ...file, disposition: 'attachment' }))

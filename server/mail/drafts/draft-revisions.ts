@@ -11,15 +11,15 @@ const MOST_TRIES = 10
 
 interface Revisions {
   ids: string[]
-  /** Those that one attempt to save has made. */
+  /** Those that were saved with the operation id. */
   saved: string[]
-  /** The earliest state of the account's mail at which any of it was read. */
+  /** The state of the account's messages before the first of the reads. */
   state: string
 }
 
 /**
- * Finds the revisions of a draft, and among them those of one attempt to save it.
- * Not every server can search in our headers, and an empty search would prove nothing: so all drafts are looked at.
+ * Finds the revisions of a draft, and which of them were saved with an operation id. It reads all drafts, since not
+ * every mail server can search for Tavro's headers, and those that can't may just return an empty result.
  */
 export async function draftRevisions(mail: ReadOnlyJmap, draftId: string, operationId?: string): Promise<Revisions> {
   for (let tries = 1; ; tries++) {
@@ -29,7 +29,7 @@ export async function draftRevisions(mail: ReadOnlyJmap, draftId: string, operat
   }
 }
 
-/** Nothing when a draft came or went in the middle. */
+/** Returns undefined if a draft was added or removed meanwhile. */
 async function readRevisions(
   mail: ReadOnlyJmap,
   draftId: string,
@@ -40,7 +40,10 @@ async function readRevisions(
   const found: string[] = []
   const saved: string[] = []
   let first: DraftPage | undefined
-  /** Only when there are too many is it worth another request to leave them out. */
+  /**
+   * Drafts in these folders are excluded from the search. That needs another request, so it is only done if there are
+   * too many.
+   */
   let leftOut: string[] = []
   for (;;) {
     const page = await readPage(mail, seen.size, leftOut)
@@ -71,7 +74,7 @@ async function readRevisions(
   }
 }
 
-/** What a user has thrown away stands in nobody's way. */
+/** Drafts in the trash are ignored. */
 async function trashFolders(mail: ReadOnlyJmap): Promise<string[]> {
   return idsIn(await mail.call('Mailbox/query', { filter: { role: 'trash' } }), 'Invalid mailbox data.')
 }
@@ -86,7 +89,7 @@ interface DraftPage {
 async function readPage(mail: ReadOnlyJmap, position: number, leftOut: string[]): Promise<DraftPage | undefined> {
   const isDraft = { hasKeyword: '$draft' }
   const elsewhere = { operator: 'NOT', conditions: leftOut.map((inMailbox) => ({ inMailbox })) }
-  // Before the list: a draft that is saved while that is read would be missing from it.
+  // Read before the list, so that the state also detects a draft that is saved while the list is read.
   const before = mail.call('Email/get', { ids: [], properties: ['id'] })
   const query = mail.call('Email/query', {
     filter: leftOut.length > 0 ? { operator: 'AND', conditions: [isDraft, elsewhere] } : isDraft,

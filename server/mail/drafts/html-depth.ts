@@ -4,8 +4,8 @@ import { Failure } from '../../lib/failure.ts'
 const DEEPEST = 500
 
 /**
- * Makes the sanitizer refuse elements that lie in one another deeper than any editor writes them.
- * It needs time that grows with the square of the depth, and all users share this server's one thread.
+ * Options that make sanitize-html reject elements that are nested deeper than any editor writes them. Its running time
+ * grows with the square of the depth, and all users share this server's main thread.
  */
 export function refusingDepth(
   code: string,

@@ -8,7 +8,7 @@ import { contentFingerprint, type DigestedFile, fingerprint } from './draft-file
 import type { DraftInput, DraftPlace } from './draft-input.ts'
 import { draftChanged, type StoredDraft } from './stored-draft.ts'
 
-/** Refuses to replace a revision that is no longer what the composer started from. */
+/** Throws if the stored revision is no longer the one that was opened in the composer. */
 export function checkReplaceable(stored: StoredDraft, draft: DraftInput, { identity, mailboxId }: DraftPlace): void {
   if (stored.keywords.includes(SEND_PENDING))
     throw new Failure(
@@ -32,7 +32,7 @@ export function checkReplaceable(stored: StoredDraft, draft: DraftInput, { ident
     throw draftChanged('The saved draft no longer matches this editor. Your current text is still in this tab.')
 }
 
-/** Whether a new revision came back from the mail server as it was written. */
+/** Whether the mail server returns a new revision as it was written. */
 export function savedAsWritten(
   record: DraftRecord,
   draft: DraftInput,
@@ -46,7 +46,7 @@ export function savedAsWritten(
   )
 }
 
-/** Whether a revision found under an operation id is what this request asks to save. */
+/** Whether the revision that was found with an operation id has the contents of this request. */
 export function savedBefore(record: DraftRecord, draft: DraftInput, place: DraftPlace): boolean {
   return (
     isDeepStrictEqual(contents(record, place), written(draft, place)) &&
@@ -69,12 +69,12 @@ function written({ body, html, deliveryOptions, to, cc, bcc }: DraftInput, { ide
   return { identityId: identity.id, sender, body, html, deliveryOptions, addresses }
 }
 
-/** Addresses without what mail servers may write in another way. */
+/** Removes differences in how mail servers write the same addresses. */
 function plain(addresses: string): string {
   return addresses.replace(/["\\]/g, '').toLowerCase()
 }
 
-/** Mail servers answer headers in composed characters and without the blanks around them (RFC 8621, section 4.1.2). */
+/** Mail servers return headers in Unicode form NFC and without surrounding white space (RFC 8621, section 4.1.2). */
 function headerText(value: string): string {
   return value.toWellFormed().normalize('NFC').replace(/\s+/g, ' ').trim()
 }

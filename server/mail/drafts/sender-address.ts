@@ -1,7 +1,7 @@
 import { identityAllows, wildcardIdentity } from '../../../shared/mail/mail-address.ts'
 import { Failure } from '../../lib/failure.ts'
 
-/** The address that mail of a sender comes from; one that stands for a whole domain has to be told which. */
+/** The From address for an identity. If the identity covers a whole domain, `requested` has to specify it. */
 export function senderAddress(identity: { email: string }, requested?: unknown): string {
   const address = requested ?? (wildcardIdentity(identity) ? undefined : identity.email)
   if (!identityAllows(identity, address))

@@ -18,7 +18,7 @@ export const identityHeader = 'header:X-Tavro-Identity-Id:asText'
 export const STORED_DRAFT = {
   fetchTextBodyValues: true,
   fetchHTMLBodyValues: true,
-  // Some servers count line ends as two bytes.
+  // Some servers count a line break as two bytes.
   maxBodyValueBytes: 2 * LARGEST_BODY,
   properties: [
     'id',
@@ -48,18 +48,17 @@ export const STORED_DRAFT = {
   ],
 }
 
-/** A file of a stored draft, and the part of the message that holds it. */
+/** A file of a stored draft, with the message part that contains it. */
 export interface StoredDraftFile extends DraftFile {
   partId: string
 }
 
-/** One saved revision that can be edited and sent. */
+/** A saved revision that can be edited and sent. */
 export interface StoredDraft {
   id: string
   draftId: string
   /** The sender chosen in the composer. */
   identityId?: string
-  /** The folders that hold it. */
   mailboxIds: string[]
   keywords: string[]
   from: MailAddress[]
@@ -68,7 +67,7 @@ export interface StoredDraft {
   bcc: MailAddress[]
   replyTo: MailAddress[]
   subject: string
-  /** Its date, when that lies ahead. */
+  /** The date of the message, if it is in the future. */
   sentAt?: string
   body: string
   html?: string
@@ -80,7 +79,7 @@ export interface StoredDraft {
   deliveryOptions: DeliveryOptions
 }
 
-/** The parts that hold the files of a draft; a message that is no draft of ours is refused. */
+/** The attachments of a stored draft. Throws if the message is not a draft that Tavro has saved. */
 export function draftParts(email: JsonObject): MailFilePart[] {
   const parts = partList(email.attachments)
   const ours = trueKeys(email.keywords).includes('$draft') && hasUuidForm(email[draftIdHeader])
@@ -104,7 +103,7 @@ export function filesChanged(): Failure {
   return unsupported('The saved attachments or embedded images changed. The draft has not been modified.')
 }
 
-/** Reads a stored draft whose files are known to be as they were saved. */
+/** Parses a stored draft. Its files have to be checked before. */
 export function storedDraft(email: JsonObject, files: StoredDraftFile[]): StoredDraft {
   return {
     id: String(email.id),
@@ -138,7 +137,7 @@ function bodies(email: JsonObject, files: StoredDraftFile[]): { body: string; ht
 
   const format = email[richFormat] ?? undefined
   if (format === undefined) {
-    // Servers name a lone plain text as the HTML body too.
+    // If a message only has a plain text, servers also return it as the HTML body.
     const [fallback] = htmlParts
     const isPlain =
       htmlParts.length === 0 ||
@@ -155,7 +154,7 @@ function bodies(email: JsonObject, files: StoredDraftFile[]): { body: string; ht
   return { body, html }
 }
 
-/** Servers may list an image that the HTML refers to as a part of the bodies too. */
+/** Servers may list inline images in the bodies too. */
 function withoutImages(parts: unknown, files: StoredDraftFile[]): MailFilePart[] {
   const keys = ['cid', 'partId', 'blobId', 'type', 'size'] as const
   const images = files.filter(({ cid }) => cid)
@@ -178,7 +177,10 @@ function cleaned(html: string, files: StoredDraftFile[]): string | undefined {
   }
 }
 
-/** Whom a draft is from: the sender that was chosen, as long as it may use the draft's address. */
+/**
+ * The identity that was chosen for a draft, if it may still use the From address. If none was stored, the only one that
+ * fits.
+ */
 export function draftIdentity(
   { identities }: Pick<WritingOptions, 'identities'>,
   { from, identityId }: Pick<StoredDraft, 'from' | 'identityId'>,
@@ -191,7 +193,7 @@ export function draftIdentity(
   return only(named) ?? only(candidates)
 }
 
-/** A stored draft as the composer opens it, when its sender and its folder allow that. */
+/** Converts a stored draft for the composer. Throws if the sender or the folder can't be used any more. */
 export function draftRecord(draft: StoredDraft, options: WritingOptions): DraftRecord {
   const { id, draftId, mailboxIds, keywords, html } = draft
   const identity = draftIdentity(options, draft)
@@ -223,7 +225,7 @@ export function draftRecord(draft: StoredDraft, options: WritingOptions): DraftR
   }
 }
 
-/** The state of an account's mail at which an answer was given. */
+/** The state of the account's messages in the response of `Email/get`. */
 export function emailState({ state }: JsonObject): string {
   if (typeof state !== 'string') throw invalidResponse('The server did not provide a draft state.')
   return state

@@ -38,8 +38,8 @@ export function AddressBooksDialog({ onClose }: { onClose(): void }) {
     toForm: (book) => ({ name: book?.name ?? '' }),
     read: (signal) => source.bookManager(accountId, signal),
     write: (change) => source.manageBook(accountId, actionOf(change)),
-    onChanged: contacts.booksChanged,
-    onRefresh: contacts.booksChanged,
+    onChanged: contacts.handleBooksChange,
+    onRefresh: contacts.handleBooksChange,
   })
   const { item: book, form } = manager
   return (

@@ -16,7 +16,7 @@ interface BulkDialogProps {
   onClose(): void
 }
 
-const STATES = { ready: 'Ready', blocked: 'Excluded', done: 'Confirmed', unconfirmed: 'Needs attention' }
+const STATUS_LABELS = { ready: 'Ready', blocked: 'Excluded', done: 'Confirmed', unconfirmed: 'Needs attention' }
 
 /** Changes several contacts at once, after a look at what that means for each. */
 export function BulkDialog({ selection, onClose }: BulkDialogProps) {
@@ -29,7 +29,7 @@ export function BulkDialog({ selection, onClose }: BulkDialogProps) {
   const { rows, busy, hasStarted, selectedCount } = run
   const isReviewed = rows.length > 0
 
-  const look = () =>
+  const review = () =>
     run.review(async ({ stop, setStatus, setRows }) => {
       setStatus('Checking current contacts and permissions...')
       const review = await reviewBulkChange(source, accountId, selection, kind, value, stop)
@@ -41,11 +41,11 @@ export function BulkDialog({ selection, onClose }: BulkDialogProps) {
   const apply = () =>
     run.write((context) => applyBulkChange(source, accountId, rows, context), 'Changes could not be confirmed.')
   const close = () => {
-    if (hasStarted) contacts.bulkChanged()
+    if (hasStarted) contacts.handleBulkChange()
     onClose()
   }
-  const count = `${selectedCount} ${selectedCount === 1 ? 'contact' : 'contacts'}`
-  const verb = hasStarted ? 'Apply remaining' : kind === 'delete' ? `Delete ${count}` : `Apply to ${count}`
+  const countText = `${selectedCount} ${selectedCount === 1 ? 'contact' : 'contacts'}`
+  const applyLabel = hasStarted ? 'Apply remaining' : kind === 'delete' ? `Delete ${countText}` : `Apply to ${countText}`
 
   return (
     <RunDialog
@@ -55,7 +55,7 @@ export function BulkDialog({ selection, onClose }: BulkDialogProps) {
       stopLabel="Stop"
       stoppingStatus="Stopping after the current request finishes..."
       closeButton="Close"
-      discardPrompt={run.hasUnconfirmed ? LOSS : undefined}
+      discardPrompt={run.hasUnconfirmed ? DISCARD_PROMPT : undefined}
       hasUnsavedWork={busy}
       onClose={close}
       actions={
@@ -73,7 +73,7 @@ export function BulkDialog({ selection, onClose }: BulkDialogProps) {
               disabled={busy || selectedCount === 0}
               onClick={apply}
             >
-              {verb}
+              {applyLabel}
             </button>
           </>
         ) : (
@@ -82,7 +82,7 @@ export function BulkDialog({ selection, onClose }: BulkDialogProps) {
             className="primary"
             aria-busy={busy}
             disabled={busy || (kind !== 'delete' && !value.trim())}
-            onClick={look}
+            onClick={review}
           >
             Review changes
           </button>
@@ -92,7 +92,7 @@ export function BulkDialog({ selection, onClose }: BulkDialogProps) {
       <AccountLine />
       <p>{selection.length} selected</p>
       {isReviewed ? (
-        <Reviewed title={title} rows={rows} />
+        <ReviewedContacts title={title} rows={rows} />
       ) : (
         <>
           <Field label="Action">
@@ -124,7 +124,7 @@ export function BulkDialog({ selection, onClose }: BulkDialogProps) {
               />
             </Field>
           )}
-          {kind.endsWith('group') && <GroupChoice value={value} disabled={busy} onChange={setValue} />}
+          {kind.endsWith('group') && <GroupSelect value={value} disabled={busy} onChange={setValue} />}
           {kind === 'delete' && (
             <p>Deletes the selected contacts from every address book they belong to. This cannot be undone here.</p>
           )}
@@ -135,7 +135,7 @@ export function BulkDialog({ selection, onClose }: BulkDialogProps) {
   )
 }
 
-const LOSS = {
+const DISCARD_PROMPT = {
   label: 'Unconfirmed changes',
   question:
     'Some changes are unconfirmed. Closing loses this retry list. Refresh contacts and check their current state before starting another batch.',
@@ -143,19 +143,19 @@ const LOSS = {
   leave: 'Close anyway',
 }
 
-function Reviewed({ title, rows }: { title: string; rows: BulkRow[] }) {
-  const count = (status: keyof typeof STATES) => rows.filter((row) => row.status === status).length
-  const excluded = count('blocked') ? ` / ${count('blocked')} excluded` : ''
+function ReviewedContacts({ title, rows }: { title: string; rows: BulkRow[] }) {
+  const count = (status: keyof typeof STATUS_LABELS) => rows.filter((row) => row.status === status).length
+  const excludedText = count('blocked') ? ` / ${count('blocked')} excluded` : ''
   return (
     <>
       <h3>{title}</h3>
       <p>
-        {count('ready') + count('unconfirmed')} remaining / {count('done')} confirmed{excluded}
+        {count('ready') + count('unconfirmed')} remaining / {count('done')} confirmed{excludedText}
       </p>
       <ul aria-label="Reviewed contacts">
         {rows.map(({ id, name, status, error }) => (
           <li key={id}>
-            <strong>{name}</strong> <small>{[STATES[status], error].filter(Boolean).join(': ')}</small>
+            <strong>{name}</strong> <small>{[STATUS_LABELS[status], error].filter(Boolean).join(': ')}</small>
           </li>
         ))}
       </ul>
@@ -169,14 +169,14 @@ function Reviewed({ title, rows }: { title: string; rows: BulkRow[] }) {
   )
 }
 
-interface GroupChoiceProps {
+interface GroupSelectProps {
   value: string
   disabled: boolean
   onChange(id: string): void
 }
 
 /** All groups of the account: there are few. */
-function GroupChoice({ value, disabled, onChange }: GroupChoiceProps) {
+function GroupSelect({ value, disabled, onChange }: GroupSelectProps) {
   const { source, accountId } = useContactAccount()
   const { data: groups, busy, error, run, retry } = useLatestRequest<ContactSummary[]>('Groups could not load.')
   useEffect(() => {

@@ -4,7 +4,7 @@ import type {
   ContactEditorView,
   ContactSummary,
 } from '../../../shared/contacts/contacts.ts'
-import { isAmong } from '../../../shared/contacts/uid-forms.ts'
+import { includesUid } from '../../../shared/contacts/uid-forms.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { isSessionExpired } from '../../api/request.ts'
 import { type ReviewedRow, type RunContext, type WriteSteps, writeSequentially } from '../../api/write-sequentially.ts'
@@ -28,10 +28,10 @@ export interface BulkRow extends ReviewedRow<ContactAction> {
 
 type Source = Pick<ContactsSource, 'books' | 'editor' | 'save'>
 
-const MOST_SELECTED = 200
-const MOST_CATEGORIES = 100
-const MOST_MEMBERS = 500
-const LONGEST_CATEGORY = 200
+const MAX_SELECTED = 200
+const MAX_CATEGORIES = 100
+const MAX_MEMBERS = 500
+const MAX_CATEGORY_BYTES = 200
 
 interface BulkReview {
   /** What is done with the contacts. */
@@ -49,10 +49,10 @@ export async function reviewBulkChange(
   signal: AbortSignal,
 ): Promise<BulkReview> {
   const ids = new Set(selection.map(({ id }) => id))
-  if (ids.size !== selection.length || ids.size === 0 || ids.size > MOST_SELECTED)
+  if (ids.size !== selection.length || ids.size === 0 || ids.size > MAX_SELECTED)
     throw new Error('Select between 1 and 200 distinct contacts.')
   const isGroup = kind.endsWith('group')
-  const category = kind.endsWith('category') ? checkedCategory(value) : ''
+  const category = kind.endsWith('category') ? validateCategory(value) : ''
   if (isGroup && !value) throw new Error('Choose a group.')
   const books = await source.books(accountId, signal)
 
@@ -61,7 +61,7 @@ export async function reviewBulkChange(
   for (const { id, name } of selection) {
     try {
       const card = await source.editor(accountId, id, signal)
-      const action = isGroup ? undefined : changeOf(card, books, kind, category)
+      const action = isGroup ? undefined : contactAction(card, books, kind, category)
       if (isGroup) uids.push(memberUid(card, kind, value))
       rows.push({ id, name: card.name, status: 'ready', action })
     } catch (error) {
@@ -83,7 +83,7 @@ export async function reviewBulkChange(
 export async function applyBulkChange(
   source: Source,
   accountId: string,
-  reviewed: BulkRow[],
+  reviewedRows: BulkRow[],
   context: RunContext<BulkRow>,
 ): Promise<void> {
   const steps: WriteSteps<BulkRow> = {
@@ -94,7 +94,7 @@ export async function applyBulkChange(
     updateOthers: (rows, { action, status, error }) =>
       rows.map((row) => (row.action === action ? { ...row, status, error } : row)),
   }
-  const rows = await writeSequentially(reviewed, steps, context)
+  const rows = await writeSequentially(reviewedRows, steps, context)
   context.setStatus(
     rows.some((row) => row.status === 'ready')
       ? 'Stopped. Confirmed changes are kept; remaining contacts are still here.'
@@ -102,20 +102,20 @@ export async function applyBulkChange(
   )
 }
 
-function checkedCategory(value: string): string {
+function validateCategory(value: string): string {
   const category = value.trim()
-  if (!category || new Blob([category]).size > LONGEST_CATEGORY || /\p{Cc}/u.test(category))
+  if (!category || new Blob([category]).size > MAX_CATEGORY_BYTES || /\p{Cc}/u.test(category))
     throw new Error('Enter a category of up to 200 bytes without control characters.')
   return category
 }
 
-function changeOf(card: ContactEditorView, books: AddressBookItem[], kind: BulkKind, category: string): ContactAction {
-  const { id, revision, categories: now } = card
+function contactAction(card: ContactEditorView, books: AddressBookItem[], kind: BulkKind, category: string): ContactAction {
+  const { id, revision, categories: current } = card
   if (!isWritable(card, books)) throw new Error('An address book does not allow this change.')
   if (kind === 'delete') return { kind: 'delete', id, revision }
-  const others = now.filter((one) => one !== category)
-  const categories = kind === 'remove-category' ? others : now.includes(category) ? now : [...now, category]
-  if (categories.length > MOST_CATEGORIES) throw new Error('This contact would exceed 100 categories.')
+  const others = current.filter((one) => one !== category)
+  const categories = kind === 'remove-category' ? others : current.includes(category) ? current : [...current, category]
+  if (categories.length > MAX_CATEGORIES) throw new Error('This contact would exceed 100 categories.')
   return { kind: 'categories', id, revision, categories }
 }
 
@@ -131,19 +131,19 @@ function membersAction(
   kind: BulkKind,
   uids: string[],
 ): ContactAction {
-  const { id, revision, contactKind, members: now } = group
-  if (contactKind !== 'group' || !now) throw new Error('The selected group could not be verified.')
+  const { id, revision, contactKind, members: current } = group
+  if (contactKind !== 'group' || !current) throw new Error('The selected group could not be verified.')
   if (!isWritable(group, books)) throw new Error('An address book does not allow changes to this group.')
   const members =
     kind === 'add-group'
-      ? [...now, ...new Set(uids.filter((uid) => !isAmong(uid, now)))]
-      : now.filter((uid) => !isAmong(uid, uids))
-  if (members.length > MOST_MEMBERS)
+      ? [...current, ...new Set(uids.filter((uid) => !includesUid(uid, current)))]
+      : current.filter((uid) => !includesUid(uid, uids))
+  if (members.length > MAX_MEMBERS)
     throw new Error('This change would exceed 500 group members. Choose fewer contacts.')
   return { kind: 'members', id, revision, members }
 }
 
 function isWritable({ addressBookIds }: ContactEditorView, books: AddressBookItem[]): boolean {
-  const writes = (id: string) => books.some((book) => book.id === id && book.myRights.mayWrite)
-  return addressBookIds.length > 0 && addressBookIds.every(writes)
+  const isWritableBook = (id: string) => books.some((book) => book.id === id && book.myRights.mayWrite)
+  return addressBookIds.length > 0 && addressBookIds.every(isWritableBook)
 }

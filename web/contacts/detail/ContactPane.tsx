@@ -29,11 +29,11 @@ export function ContactPane() {
   return (
     <section className="panel contact-pane contact-detail" aria-label="Contact details">
       {openingError ? (
-        <Opening error={openingError} />
+        <OpeningContact error={openingError} />
       ) : open ? (
         <OpenContact key={open.id} contact={open} />
       ) : opening ? (
-        <Opening />
+        <OpeningContact />
       ) : (
         <EmptyState icon="contact-round" title="Your people, together.">
           <p>Choose a contact to see their details.</p>
@@ -43,7 +43,7 @@ export function ContactPane() {
   )
 }
 
-function Opening({ error }: { error?: string }) {
+function OpeningContact({ error }: { error?: string }) {
   const contacts = useContacts()
   const retry = () => {
     const { opening } = contacts.state
@@ -134,7 +134,7 @@ function ContactBody({ heading, contact, actions }: ContactBodyProps) {
           ))}
         </div>
       </div>
-      <Reachable contact={contact} />
+      <ContactInformation contact={contact} />
       {detail.error && (
         <Alert retryLabel="Retry contact details" onRetry={detail.retry}>
           {detail.error}
@@ -174,7 +174,7 @@ function CallLink({ contact }: { contact: ContactSummary }) {
 }
 
 /** Addresses and numbers, each with a button that copies it. */
-function Reachable({ contact: { emails, phones } }: { contact: ContactSummary }) {
+function ContactInformation({ contact: { emails, phones } }: { contact: ContactSummary }) {
   const { notify } = useWorkspace().notices
   if (emails.length + phones.length === 0) return null
   const copy = async (value: string) => {

@@ -10,7 +10,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { DetailRow } from './DetailRow.tsx'
 
 /** What older vCards say of an address beside what it is for. */
-const NO_USES = ['pref', 'postal', 'parcel', 'dom', 'intl']
+const IGNORED_CONTEXTS = ['pref', 'postal', 'parcel', 'dom', 'intl']
 
 /** What a card says beyond what lists show of it. */
 export function ContactProfile({ detail }: { detail: ContactCardDetail }) {
@@ -58,9 +58,9 @@ export function ContactProfile({ detail }: { detail: ContactCardDetail }) {
 function PostalAddress({ address }: { address: ContactPostalAddress }) {
   const { full, components, ordered, separator, countryCode, coordinates, timeZone, contexts } = address
   const uses = contexts
-    .filter((context) => !NO_USES.includes(context))
+    .filter((context) => !IGNORED_CONTEXTS.includes(context))
     .map((context) => addressContexts.find((one) => one.context === context)?.label ?? context)
-  const more = [
+  const extraDetails = [
     countryCode && `Country code: ${countryCode}`,
     coordinates && `Coordinates: ${coordinates}`,
     timeZone && `Time zone: ${timeZone}`,
@@ -68,10 +68,10 @@ function PostalAddress({ address }: { address: ContactPostalAddress }) {
   return (
     <DetailRow icon="map-pin" label={uses.join(', ') || 'Address'}>
       {full || componentText(components, ordered ? separator : ', ') || countryCode}
-      {more.length > 0 && (
+      {extraDetails.length > 0 && (
         <details>
           <summary>Address details</summary>
-          {more.map((line) => (
+          {extraDetails.map((line) => (
             <p key={String(line)}>{line}</p>
           ))}
         </details>
@@ -86,15 +86,15 @@ function PersonalDetails({
   detail: ContactCardDetail
 }) {
   // The first one stands under the name.
-  const others = titles.slice(1)
-  if (others.length + anniversaries.length + categories.length === 0) return null
-  const organizationOf = (id: string) => organizations.find((one) => one.id === id)?.name || 'Unavailable organization'
+  const otherTitles = titles.slice(1)
+  if (otherTitles.length + anniversaries.length + categories.length === 0) return null
+  const organizationName = (id: string) => organizations.find((one) => one.id === id)?.name || 'Unavailable organization'
   return (
     <section className="card" aria-label="Personal details">
-      {others.map(({ id, name, organizationId }) => (
+      {otherTitles.map(({ id, name, organizationId }) => (
         <DetailRow key={id} icon="briefcase" label="Work">
           {name}
-          {organizationId && ` · ${organizationOf(organizationId)}`}
+          {organizationId && ` · ${organizationName(organizationId)}`}
         </DetailRow>
       ))}
       {anniversaries.map((date) => (

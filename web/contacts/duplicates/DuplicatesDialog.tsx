@@ -10,11 +10,11 @@ import { AccountLine } from '../AccountLine.tsx'
 import { mayMerge } from '../contact-actions.ts'
 import { MergeDialog } from '../merge/MergeDialog.tsx'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
-import { secondLine } from '../view.ts'
-import { type DuplicateGroup, groupDuplicates } from './duplicates.ts'
+import { contactSubtitle } from '../contacts-view.ts'
+import { type DuplicateGroup, groupDuplicates } from './group-duplicates.ts'
 
 const REASONS = { email: 'Same email address', phone: 'Same phone number', name: 'Same name' }
-const SHOWN_AT_ONCE = 25
+const PAGE_SIZE = 25
 
 /** Looks for contacts that may be the same. It changes nothing. */
 export function DuplicatesDialog({ onClose }: { onClose(): void }) {
@@ -23,20 +23,20 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
   const { books, view } = useStore(contacts, (state) => state)
   const [result, setResult] = useState<{ groups: DuplicateGroup[]; count: number }>()
   const [progress, setProgress] = useState('')
-  const [shown, setShown] = useState(SHOWN_AT_ONCE)
+  const [visibleCount, setVisibleCount] = useState(PAGE_SIZE)
   const [merging, setMerging] = useState<ContactSummary[]>()
   const { busy, error, run, cancel } = useTask()
 
   const scan = () => {
     setResult(undefined)
     setProgress('')
-    setShown(SHOWN_AT_ONCE)
+    setVisibleCount(PAGE_SIZE)
     run(async (signal) => {
-      const show = (done: number, total?: number | null) => {
+      const showProgress = (done: number, total?: number | null) => {
         if (!signal.aborted) setProgress(`${done}${total ? ` of ${total}` : ''} contacts checked`)
       }
       const { clock } = contacts.workspace.environment
-      const all = await loadAllContacts(source, accountId, { bookId: view.bookId, sort: 'name' }, signal, show, clock)
+      const all = await loadAllContacts(source, accountId, { bookId: view.bookId, sort: 'name' }, signal, showProgress, clock)
       if (!signal.aborted) setResult({ groups: groupDuplicates(all), count: all.length })
     }, 'The duplicate scan failed.')
   }
@@ -45,11 +45,11 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
     contacts.open(contact)
   }
   /** Back to the other matches: after an import there can be many. */
-  const afterMerge = (changed: boolean) => {
+  const handleMergeClose = (changed: boolean) => {
     setMerging(undefined)
     if (changed) scan()
   }
-  if (merging) return <MergeDialog selection={merging} onClose={afterMerge} />
+  if (merging) return <MergeDialog selection={merging} onClose={handleMergeClose} />
   const { groups = [], count = 0 } = result ?? {}
   return (
     <Dialog
@@ -89,7 +89,7 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
             {count} contacts checked · {groups.length} matching {groups.length === 1 ? 'group' : 'groups'}
           </StatusLine>
           {groups.length === 0 && <p>No matching email addresses, phone numbers or names were found.</p>}
-          {groups.slice(0, shown).map(({ key, reason, value, items }) => (
+          {groups.slice(0, visibleCount).map(({ key, reason, value, items }) => (
             <details key={key}>
               <summary>
                 {REASONS[reason]} · {items.length} contacts <strong>{value}</strong>
@@ -97,7 +97,7 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
               {items.map((contact) => (
                 <button key={contact.id} type="button" className="button related-item" onClick={() => open(contact)}>
                   <strong>{contact.name}</strong>
-                  <small>{secondLine(contact) || 'Open contact details'}</small>
+                  <small>{contactSubtitle(contact) || 'Open contact details'}</small>
                 </button>
               ))}
               {mayMerge(contacts, items) && (
@@ -107,8 +107,8 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
               )}
             </details>
           ))}
-          {groups.length > shown && (
-            <button type="button" onClick={() => setShown(shown + SHOWN_AT_ONCE)}>
+          {groups.length > visibleCount && (
+            <button type="button" onClick={() => setVisibleCount(visibleCount + PAGE_SIZE)}>
               Show more matches
             </button>
           )}

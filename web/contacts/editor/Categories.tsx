@@ -2,7 +2,7 @@ import { type KeyboardEvent, useState } from 'react'
 import { isComposing } from '../../lib/is-composing.ts'
 import { Field } from '../../ui/Field.tsx'
 import { Icon } from '../../ui/Icon.tsx'
-import type { SectionProps } from './section.ts'
+import type { SectionProps } from './section-props.ts'
 
 const MOST_CATEGORIES = 100
 

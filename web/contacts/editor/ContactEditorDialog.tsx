@@ -113,12 +113,12 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
   const save = () =>
     send(
       () => saveEdits(source, accountId, { card: edited, shown: form.initialValues, typed: values }),
-      (id) => contacts.saved(id, isNew ? values : undefined),
+      (id) => contacts.handleSaved(id, isNew ? values : undefined),
     )
   const remove = (shown: EditedCard & { id: string }) =>
     send(
       () => source.save(accountId, { kind: 'delete', ...shown }),
-      () => contacts.deleted(),
+      () => contacts.handleDeleted(),
     )
   const close = () => form.leave(onClose, { question: 'Discard unsaved changes?', discard: 'Discard edits' })
   const showInvalid = (event: FormEvent) => {

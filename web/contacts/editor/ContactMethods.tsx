@@ -2,7 +2,7 @@ import { type ComponentProps, useId } from 'react'
 import { EditableRows, numberedLabel } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { blankEmail, blankOrganization, blankPhone, blankTitle, isNameless, MOST_ROWS } from './contact-form.ts'
-import type { SectionProps } from './section.ts'
+import type { SectionProps } from './section-props.ts'
 
 /** How to reach somebody, and where they work. */
 export function ContactMethods({ form: { values, initialValues, change } }: SectionProps) {

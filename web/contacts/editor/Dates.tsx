@@ -4,7 +4,7 @@ import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import type { FieldBinding } from '../../ui/use-form.ts'
 import { blankDate, MOST_ROWS } from './contact-form.ts'
-import type { SectionProps } from './section.ts'
+import type { SectionProps } from './section-props.ts'
 
 const MONTHS = Array.from({ length: 12 }, (_, month) =>
   new Date(Date.UTC(2000, month)).toLocaleDateString('en-US', { month: 'long', timeZone: 'UTC' }),

@@ -1,14 +1,14 @@
 import { useEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
-import { isAmong } from '../../../shared/contacts/uid-forms.ts'
+import { includesUid } from '../../../shared/contacts/uid-forms.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useContactSearch } from '../../workspace/recipients/use-contact-search.ts'
 import { useContactAccount } from '../use-contacts.ts'
-import { secondLine } from '../view.ts'
+import { contactSubtitle } from '../contacts-view.ts'
 
 interface GroupMemberPickerProps {
   /** Absent while the group is new. */
@@ -30,7 +30,7 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
   const [words, setWords] = useState('')
   const candidatesOf = (found: ContactSummary[]) =>
     [...new Map(found.map((contact) => [contact.uid, contact])).values()]
-      .filter(({ uid }) => uid && uid !== ownUid && !isAmong(uid, members))
+      .filter(({ uid }) => uid && uid !== ownUid && !includesUid(uid, members))
       .slice(0, MOST_CANDIDATES)
   const { matches, state } = useContactSearch({
     contacts: source,
@@ -101,7 +101,7 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
         {candidates.map((contact) => (
           <li key={contact.uid}>
             <span>
-              <strong>{contact.name}</strong> <small>{secondLine(contact)}</small>
+              <strong>{contact.name}</strong> <small>{contactSubtitle(contact)}</small>
             </span>
             <button
               type="button"

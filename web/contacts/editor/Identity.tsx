@@ -5,7 +5,7 @@ import { ContactPhoto } from '../photos/ContactPhoto.tsx'
 import { useContacts } from '../use-contacts.ts'
 import { hasNameParts } from './contact-form.ts'
 import { FirstAndLastName } from './NameParts.tsx'
-import type { SectionProps } from './section.ts'
+import type { SectionProps } from './section-props.ts'
 
 interface IdentityProps extends SectionProps {
   /** Absent for a new contact. */

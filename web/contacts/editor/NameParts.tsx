@@ -2,7 +2,7 @@ import { nameKinds } from '../../../shared/contacts/contact-structures.ts'
 import { Field } from '../../ui/Field.tsx'
 import { ComponentsField } from './ComponentsField.tsx'
 import { hasNameParts, namePart, withNamePart, withNameParts } from './contact-form.ts'
-import type { SectionProps } from './section.ts'
+import type { SectionProps } from './section-props.ts'
 
 const BASIC = [
   { kind: 'given', label: 'First name', autoComplete: 'given-name' },

@@ -1,7 +1,7 @@
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { blankNote, MOST_ROWS } from './contact-form.ts'
-import type { SectionProps } from './section.ts'
+import type { SectionProps } from './section-props.ts'
 
 export function Notes({ form: { values, change } }: SectionProps) {
   return (

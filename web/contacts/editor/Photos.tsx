@@ -5,7 +5,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import type { TaskHandle } from '../../ui/use-task.ts'
 import { PHOTO_TYPES, preparePhoto } from './prepare-photo.ts'
-import type { SectionProps } from './section.ts'
+import type { SectionProps } from './section-props.ts'
 
 const MOST_PHOTOS = 20
 

@@ -8,9 +8,9 @@ import { EditableRows } from '../../ui/EditableRows.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { ComponentsField } from './ComponentsField.tsx'
 import { blankAddress, MOST_ROWS } from './contact-form.ts'
-import { addressText, addressTexts, followingText, isOwnText, type WrittenText } from './following-text.ts'
+import { addressText, addressTexts, followingText, isOwnText, type WrittenText } from './derived-text.ts'
 import { PartInput } from './PartInput.tsx'
-import type { SectionProps } from './section.ts'
+import type { SectionProps } from './section-props.ts'
 
 export function PostalAddresses({ form: { values, initialValues, change } }: SectionProps) {
   return (

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ContactComponent } from '../../../shared/contacts/contact-structures.ts'
 import type { AddressBookItem, ContactFields } from '../../../shared/contacts/contacts.ts'
 import { blankAddress, blankDate, formOf, newContact, saveAction, withNamePart } from './contact-form.ts'
-import { addressTexts, followingText, isOwnText } from './following-text.ts'
+import { addressTexts, followingText, isOwnText } from './derived-text.ts'
 
 const part = (kind: string, value: string): ContactComponent => ({ key: kind + value, sourceIndex: 0, kind, value })
 const named = (components: ContactComponent[], ordered = false) => ({ components, ordered, separator: ', ' })

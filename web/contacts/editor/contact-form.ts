@@ -11,7 +11,7 @@ import type {
   ContactFields,
 } from '../../../shared/contacts/contacts.ts'
 import { randomUuid } from '../../lib/random-id.ts'
-import { followingText, isOwnText, nameTexts, rankOf } from './following-text.ts'
+import { followingText, isOwnText, nameTexts, rankOf } from './derived-text.ts'
 
 /** What the editor holds: the card as it is read, and the one picture that the next save changes. */
 export interface ContactForm extends ContactEditorFields {

@@ -6,21 +6,21 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { GroupRecipientsReview } from '../../workspace/recipients/GroupRecipientsReview.tsx'
 import { usePagedList } from '../../workspace/use-paged-list.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
-import { secondLine } from '../view.ts'
+import { contactSubtitle } from '../contacts-view.ts'
 import './group-members.css'
 
 type MemberRow = GroupMember & { id: string }
 type MemberPage = Omit<GroupMembersPage, 'items'> & { items: MemberRow[]; queryState: string }
 
-const FAILURES = { first: 'Group members could not load.', more: 'More group members could not load.' }
+const ERROR_MESSAGES = { first: 'Group members could not load.', more: 'More group members could not load.' }
 
 /** Who is in the open group. */
 export function GroupMembersPanel({ group }: { group: ContactSummary }) {
   const { id } = group
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
-  const write = useStore(contacts.workspace.commands, (offered) => offered.compose)
-  const [writing, setWriting] = useState(false)
+  const compose = useStore(contacts.workspace.commands, (commands) => commands.compose)
+  const [isWriting, setIsWriting] = useState(false)
   const list = usePagedList<MemberRow, MemberPage>(
     {
       name: JSON.stringify([accountId, id]),
@@ -29,7 +29,7 @@ export function GroupMembersPanel({ group }: { group: ContactSummary }) {
         return { ...page, items: items.map((item) => ({ ...item, id: item.uid })), queryState: page.state }
       },
     },
-    FAILURES,
+    ERROR_MESSAGES,
   )
   // biome-ignore lint/correctness/useExhaustiveDependencies: the group is another object once it was read again
   useEffect(() => {
@@ -40,7 +40,7 @@ export function GroupMembersPanel({ group }: { group: ContactSummary }) {
     <section className="card group-members" aria-label="Group members">
       <header>
         <h3>Group members{typeof total === 'number' && ` (${total})`}</h3>
-        <button type="button" disabled={!write} onClick={() => setWriting(true)}>
+        <button type="button" disabled={!compose} onClick={() => setIsWriting(true)}>
           Write to group
         </button>
       </header>
@@ -64,15 +64,15 @@ export function GroupMembersPanel({ group }: { group: ContactSummary }) {
           Load more members
         </button>
       )}
-      {writing && (
+      {isWriting && (
         <GroupRecipientsReview
           contacts={source}
           accountId={accountId}
           id={id}
-          onClose={() => setWriting(false)}
+          onClose={() => setIsWriting(false)}
           onCompose={(to) => {
-            setWriting(false)
-            write?.({ to })
+            setIsWriting(false)
+            compose?.({ to })
           }}
         />
       )}
@@ -82,7 +82,7 @@ export function GroupMembersPanel({ group }: { group: ContactSummary }) {
 
 function Member({ member }: { member: GroupMember }) {
   const contacts = useContacts()
-  const openContact = useStore(contacts.workspace.commands, (offered) => offered.openContact)
+  const openContact = useStore(contacts.workspace.commands, (commands) => commands.openContact)
   const { source, accountId } = useContactAccount()
   const [first] = member.contacts
   if (!first) {
@@ -99,14 +99,14 @@ function Member({ member }: { member: GroupMember }) {
     else openContact?.(first.accountId, first.id)
   }
   const account = source.accounts.find(({ id }) => id === first.accountId)?.name
-  const line = first.kind === 'group' ? 'Nested group' : secondLine(first)
-  const copies = member.contacts.length > 1 ? ` / ${member.contacts.length} matching contact records` : ''
+  const subtitle = first.kind === 'group' ? 'Nested group' : contactSubtitle(first)
+  const copiesText = member.contacts.length > 1 ? ` / ${member.contacts.length} matching contact records` : ''
   return (
     <li>
       <button type="button" className="link" onClick={open}>
         {first.name}
       </button>
-      <small>{[line, source.accounts.length > 1 && account].filter(Boolean).join(' · ') + copies}</small>
+      <small>{[subtitle, source.accounts.length > 1 && account].filter(Boolean).join(' · ') + copiesText}</small>
     </li>
   )
 }

@@ -13,9 +13,9 @@ import { moveRowFocus } from '../../ui/move-row-focus.ts'
 import { workspaceScope } from '../../workspace/account.ts'
 import { useOutage } from '../../workspace/use-outage.ts'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
-import { type Contacts, MOST_SELECTED } from '../contacts-store.ts'
+import { type Contacts, MAX_SELECTED } from '../contacts-store.ts'
 import { useContacts } from '../use-contacts.ts'
-import { CONTACT_SORT_LABELS, headingOf } from '../view.ts'
+import { CONTACT_SORT_LABELS, headingOf } from '../contacts-view.ts'
 import { ContactRow } from './ContactRow.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
 import '../../ui/list-footer.css'
@@ -63,9 +63,9 @@ function ContactRows() {
   const { rows, position, loading, loadingMore, outdated, error } = useStore(list, (state) => state)
   const scroller = useRef<HTMLDivElement>(null)
   const hasMore = position !== null && position.nextPosition !== null
-  const shown = useSection() === 'contacts'
+  const isVisible = useSection() === 'contacts'
   useScrollMemory(scroller, workspaceScope(useSource()), 'contact-list-scroll', JSON.stringify(view), {
-    ready: shown && !outdated && !error && (rows.length > 0 || !loading),
+    ready: isVisible && !outdated && !error && (rows.length > 0 || !loading),
     count: rows.length,
     hasMore,
     loadingMore,
@@ -74,9 +74,9 @@ function ContactRows() {
   useFocusNeighbor(scroller)
   useRestoreRowFocus(scroller, open?.id)
   const heading = (index: number) => headingOf(rows[index]!, view.sort)
-  const picked = useMemo(() => selection && new Set(selection.map(({ id }) => id)), [selection])
-  const failure = error || booksError
-  const isHeaded = grouped && view.sort !== 'updated'
+  const selectedIds = useMemo(() => selection && new Set(selection.map(({ id }) => id)), [selection])
+  const errorText = error || booksError
+  const hasHeadings = grouped && view.sort !== 'updated'
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys are for the rows in it
     <div
@@ -87,7 +87,7 @@ function ContactRows() {
       onScroll={list.prefetch}
       onKeyDown={(event) => moveRowFocus(event, '.contact-row')}
     >
-      {failure && (
+      {errorText && (
         <Alert
           className="list-alert"
           action={
@@ -96,7 +96,7 @@ function ContactRows() {
             </button>
           }
         >
-          {failure}
+          {errorText}
         </Alert>
       )}
       {preparing ? (
@@ -106,13 +106,13 @@ function ContactRows() {
       )}
       <ul>
         {rows.map((contact, index) => (
-          <li key={contact.id} className={picked ? 'picking' : undefined}>
-            {isHeaded && (index === 0 || heading(index) !== heading(index - 1)) && <h2>{heading(index)}</h2>}
+          <li key={contact.id} className={selectedIds ? 'picking' : undefined}>
+            {hasHeadings && (index === 0 || heading(index) !== heading(index - 1)) && <h2>{heading(index)}</h2>}
             <ContactRow
               contact={contact}
               open={contact.id === open?.id}
-              picked={picked?.has(contact.id)}
-              full={picked?.size === MOST_SELECTED}
+              selected={selectedIds?.has(contact.id)}
+              isSelectionFull={selectedIds?.size === MAX_SELECTED}
             />
           </li>
         ))}
@@ -147,8 +147,8 @@ function ListFooter() {
 }
 
 function preparingText({ scanned = 0, sourceTotal }: NonNullable<Contacts['state']['preparing']>): string {
-  const of = typeof sourceTotal === 'number' ? ` of ${sourceTotal.toLocaleString()}` : ''
-  return `Preparing sorted contacts: ${scanned.toLocaleString()}${of} read...`
+  const totalText = typeof sourceTotal === 'number' ? ` of ${sourceTotal.toLocaleString()}` : ''
+  return `Preparing sorted contacts: ${scanned.toLocaleString()}${totalText} read...`
 }
 
 function emptyText({ kind, category, uncategorized, query }: Contacts['state']['view']): string {

@@ -5,18 +5,18 @@ import { openContextMenu } from '../../ui/context-menu.ts'
 import { contactActions } from '../contact-actions.ts'
 import { ContactThumbnail } from '../photos/ContactThumbnail.tsx'
 import { useContacts } from '../use-contacts.ts'
-import { secondLine } from '../view.ts'
+import { contactSubtitle } from '../contacts-view.ts'
 
 interface ContactRowProps {
   contact: ContactSummary
   open: boolean
   /** Whether it is picked, while contacts are being picked. */
-  picked?: boolean
+  selected?: boolean
   /** No more can be picked. */
-  full: boolean
+  isSelectionFull: boolean
 }
 
-export const ContactRow = memo(function ContactRow({ contact, open, picked, full }: ContactRowProps) {
+export const ContactRow = memo(function ContactRow({ contact, open, selected: picked, isSelectionFull: full }: ContactRowProps) {
   const contacts = useContacts()
   const { id, name } = contact
   const show = () => {
@@ -33,7 +33,7 @@ export const ContactRow = memo(function ContactRow({ contact, open, picked, full
           aria-label={`Select ${name}`}
           checked={picked}
           disabled={full && !picked}
-          onChange={({ nativeEvent: press }) => contacts.pick(contact, press instanceof MouseEvent && press.shiftKey)}
+          onChange={({ nativeEvent: event }) => contacts.toggleSelected(contact, event instanceof MouseEvent && event.shiftKey)}
         />
       )}
       <button
@@ -46,7 +46,7 @@ export const ContactRow = memo(function ContactRow({ contact, open, picked, full
       >
         <ContactThumbnail key={id} id={id} name={name} />
         <strong dir="auto">{name}</strong>
-        <small>{secondLine(contact)}</small>
+        <small>{contactSubtitle(contact)}</small>
       </button>
     </>
   )

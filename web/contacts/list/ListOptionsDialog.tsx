@@ -6,7 +6,7 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
-import { CONTACT_SORT_LABELS } from '../view.ts'
+import { CONTACT_SORT_LABELS } from '../contacts-view.ts'
 
 /** Order, category and headings of the list, which follows each choice at once. */
 export function ListOptionsDialog({ onClose }: { onClose(): void }) {
@@ -77,8 +77,8 @@ export function ListOptionsDialog({ onClose }: { onClose(): void }) {
   )
 }
 
-const MOST_SUGGESTED = 2000
-const MOST_PAGES = 1000
+const MAX_SUGGESTIONS = 2000
+const MAX_PAGES = 1000
 
 interface Categories {
   names: string[]
@@ -91,14 +91,14 @@ function useCategories(): Categories {
   const bookId = useStore(useContacts(), ({ view }) => view.bookId)
   const [categories, setCategories] = useState<Categories>({ names: [], hint: '' })
   useEffect(() => {
-    const cancel = new AbortController()
-    const show = (changes: Partial<Categories>) =>
-      cancel.signal.aborted || setCategories((now) => ({ ...now, ...changes }))
-    show({ names: [], hint: 'Loading categories from this address book…' })
-    findCategories(source, accountId, bookId, show, cancel.signal).catch(() =>
-      show({ hint: 'Could not load every category. You can still type an exact category name.' }),
+    const cancellation = new AbortController()
+    const update = (changes: Partial<Categories>) =>
+      cancellation.signal.aborted || setCategories((now) => ({ ...now, ...changes }))
+    update({ names: [], hint: 'Loading categories from this address book…' })
+    findCategories(source, accountId, bookId, update, cancellation.signal).catch(() =>
+      update({ hint: 'Could not load every category. You can still type an exact category name.' }),
     )
-    return () => cancel.abort()
+    return () => cancellation.abort()
   }, [source, accountId, bookId])
   return categories
 }
@@ -107,25 +107,25 @@ async function findCategories(
   source: ContactsSource,
   accountId: string,
   bookId: string,
-  show: (changes: Partial<Categories>) => void,
+  update: (changes: Partial<Categories>) => void,
   signal: AbortSignal,
 ): Promise<void> {
-  const found = new Set<string>()
-  let place: { position: number; state?: string; queryState?: string } = { position: 0 }
-  for (let pages = 0; pages < MOST_PAGES; pages++) {
-    const page = await source.categories(accountId, { bookId, ...place }, signal)
-    for (const name of page.items) found.add(name)
+  const names = new Set<string>()
+  let continuation: { position: number; state?: string; queryState?: string } = { position: 0 }
+  for (let pages = 0; pages < MAX_PAGES; pages++) {
+    const page = await source.categories(accountId, { bookId, ...continuation }, signal)
+    for (const name of page.items) names.add(name)
     const { nextPosition, state, queryState, total } = page
-    show({ names: [...found].sort().slice(0, MOST_SUGGESTED) })
+    update({ names: [...names].sort().slice(0, MAX_SUGGESTIONS) })
     if (nextPosition === null) {
-      const known =
-        found.size > MOST_SUGGESTED ? 'Showing the first 2,000 categories.' : 'Categories from the full address book.'
-      show({ hint: `${known} You can type any exact category name.` })
+      const summary =
+        names.size > MAX_SUGGESTIONS ? 'Showing the first 2,000 categories.' : 'Categories from the full address book.'
+      update({ hint: `${summary} You can type any exact category name.` })
       return
     }
-    if (nextPosition <= place.position) throw new Error('Contacts paging did not advance.')
-    place = { position: nextPosition, state, queryState }
-    show({ hint: `Scanning categories: ${nextPosition}${total === null ? '' : ` of ${total}`} contacts read…` })
+    if (nextPosition <= continuation.position) throw new Error('Contacts paging did not advance.')
+    continuation = { position: nextPosition, state, queryState }
+    update({ hint: `Scanning categories: ${nextPosition}${total === null ? '' : ` of ${total}`} contacts read…` })
   }
-  show({ hint: 'This directory is too large to suggest every category. You can type an exact category name.' })
+  update({ hint: 'This directory is too large to suggest every category. You can type an exact category name.' })
 }

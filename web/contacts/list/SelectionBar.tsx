@@ -8,13 +8,13 @@ import { useContacts } from '../use-contacts.ts'
 /** What can be done with the picked contacts, below the list. */
 export function SelectionBar({ selection }: { selection: ContactSummary[] }) {
   const contacts = useContacts()
-  const loaded = useStore(contacts.list, ({ rows }) => rows.length)
+  const loadedCount = useStore(contacts.list, ({ rows }) => rows.length)
   return (
     <footer className={`${CLASS.listFooter} ${CLASS.bulkActions}`} role="group" aria-label="Contact selection">
       <span role="status" title="Up to 200. Changing the view clears selection.">
         {selection.length} selected
       </span>
-      <button type="button" className="quiet" disabled={loaded === 0} onClick={contacts.pickLoaded}>
+      <button type="button" className="quiet" disabled={loadedCount === 0} onClick={contacts.selectLoaded}>
         Select loaded
       </button>
       {selectionActions(contacts, selection).map(({ id, icon, label, allowed, run }) => (

@@ -38,12 +38,12 @@ export function MergeDialog({ selection = [], onClose }: MergeDialogProps) {
 
   const close = () => {
     onClose(run.changed)
-    if (run.changed) contacts.bulkChanged()
+    if (run.changed) contacts.handleBulkChange()
   }
-  const reviewing = !merge && !history && hasSelection
+  const isReviewing = !merge && !history && hasSelection
   return (
     <Dialog
-      title={merge ? 'Contact merge' : reviewing ? 'Review contact merge' : 'Merge history'}
+      title={merge ? 'Contact merge' : isReviewing ? 'Review contact merge' : 'Merge history'}
       closeLabel="Close contact merge"
       className="merge-dialog"
       busy={busy}
@@ -76,7 +76,7 @@ export function MergeDialog({ selection = [], onClose }: MergeDialogProps) {
       )}
       {merge ? (
         <MergeProgress run={run} merge={merge} options={options} busy={busy} />
-      ) : reviewing ? (
+      ) : isReviewing ? (
         <MergeReviewForm run={run} selection={selection} options={options} busy={busy} />
       ) : (
         history && <MergeHistory items={history} busy={busy} onCheck={run.check} />

@@ -3,7 +3,7 @@ import type { MergePhase, MergeStepView, MergeView } from '../../../shared/conta
 import { useStore } from '../../lib/use-store.ts'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { CheckField } from '../../ui/Field.tsx'
-import { secondLine } from '../view.ts'
+import { contactSubtitle } from '../contacts-view.ts'
 import { MERGE_PHASE_LABELS } from './merge-phases.ts'
 import type { MergeRun, mergeOptions } from './merge-run.ts'
 
@@ -14,7 +14,7 @@ interface MergeProgressProps {
   busy: boolean
 }
 
-const STATES: Record<MergeStepView['status'], string> = {
+const STATUS_LABELS: Record<MergeStepView['status'], string> = {
   confirmed: 'Confirmed',
   unconfirmed: 'Not confirmed',
   rejected: 'Stopped',
@@ -26,7 +26,7 @@ export function MergeProgress({ run, merge, options, busy }: MergeProgressProps)
   const uncertain = useStore(run, (state) => state.uncertain)
   const { id, phase, keeperId, contacts, steps, notice } = merge
   const nameOf = (contactId: string) => contacts.find((contact) => contact.id === contactId)?.name
-  const doing = ({ id, kind }: MergeStepView, index: number) => {
+  const stepText = ({ id, kind }: MergeStepView, index: number) => {
     if (kind === 'destroy') return 'Remove duplicate'
     if (index === 0) return 'Save combined contact'
     return id === keeperId ? 'Put into the address book of the duplicate' : 'Update related record'
@@ -43,9 +43,9 @@ export function MergeProgress({ run, merge, options, busy }: MergeProgressProps)
           // biome-ignore lint/suspicious/noArrayIndexKey: the steps of a merge never change
           <li key={index} data-status={step.status}>
             <span>
-              {doing(step, index)}: {step.name || (nameOf(step.id) ?? 'Related contact')}
+              {stepText(step, index)}: {step.name || (nameOf(step.id) ?? 'Related contact')}
             </span>
-            <small>{STATES[step.status]}</small>
+            <small>{STATUS_LABELS[step.status]}</small>
           </li>
         ))}
       </ol>
@@ -88,7 +88,7 @@ export function MergeProgress({ run, merge, options, busy }: MergeProgressProps)
 
 function Removal({ run, busy }: { run: MergeRun; busy: boolean }) {
   const removal = useStore(run, (state) => state.removal)
-  const [approved, setApproved] = useState(false)
+  const [isApproved, setIsApproved] = useState(false)
   const contacts = removal?.contacts ?? []
   return (
     <section className="card" aria-label="Duplicate removal review">
@@ -101,20 +101,20 @@ function Removal({ run, busy }: { run: MergeRun; busy: boolean }) {
       </p>
       <ul>
         {contacts.map((contact) => (
-          <li key={contact.id}>{[contact.name, secondLine(contact)].filter(Boolean).join(' · ')}</li>
+          <li key={contact.id}>{[contact.name, contactSubtitle(contact)].filter(Boolean).join(' · ')}</li>
         ))}
       </ul>
       <CheckField
         label="I reviewed these contacts and approve permanent duplicate removal."
         disabled={busy}
-        checked={approved}
-        onChange={(event) => setApproved(event.target.checked)}
+        checked={isApproved}
+        onChange={(event) => setIsApproved(event.target.checked)}
       />
       <div className="button-row">
         <button type="button" disabled={busy} onClick={() => run.set({ removal: undefined })}>
           Keep duplicates for now
         </button>
-        <button type="button" className="danger" disabled={busy || !approved} onClick={run.remove}>
+        <button type="button" className="danger" disabled={busy || !isApproved} onClick={run.remove}>
           Remove reviewed duplicates
         </button>
       </div>
@@ -127,18 +127,18 @@ interface HistoryActionsProps extends Omit<MergeProgressProps, 'merge'> {
 }
 
 function HistoryActions({ run, phase, options, busy }: HistoryActionsProps) {
-  const [asked, setAsked] = useState(false)
+  const [isConfirming, setIsConfirming] = useState(false)
   if (!options.abandon && !options.forget) return null
-  if (!asked) {
+  if (!isConfirming) {
     return (
-      <button type="button" className="link" disabled={busy} onClick={() => setAsked(true)}>
+      <button type="button" className="link" disabled={busy} onClick={() => setIsConfirming(true)}>
         {options.forget ? 'Remove merge history' : 'End this merge and retain backup'}
       </button>
     )
   }
-  const act = async () => {
+  const confirm = async () => {
     await (options.forget ? run.forget() : run.abandon())
-    setAsked(false)
+    setIsConfirming(false)
   }
   return (
     <Confirmation
@@ -149,10 +149,10 @@ function HistoryActions({ run, phase, options, busy }: HistoryActionsProps) {
           : `End this merge? Confirmed changes remain on the server. No more steps will run. The originals stay in merge history.${phase === 'pending' ? ' The request that is not confirmed can still arrive, but only while nothing else has changed, and then it does what you approved.' : ''}`
       }
     >
-      <button type="button" disabled={busy} onClick={() => setAsked(false)}>
+      <button type="button" disabled={busy} onClick={() => setIsConfirming(false)}>
         Cancel
       </button>
-      <button type="button" className="danger" disabled={busy} onClick={act}>
+      <button type="button" className="danger" disabled={busy} onClick={confirm}>
         {options.forget ? 'Permanently remove history' : 'End merge'}
       </button>
     </Confirmation>

@@ -5,7 +5,7 @@ import { useStore } from '../../lib/use-store.ts'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useContacts } from '../use-contacts.ts'
-import { secondLine } from '../view.ts'
+import { contactSubtitle } from '../contacts-view.ts'
 import type { MergeRun, mergeOptions } from './merge-run.ts'
 
 interface MergeReviewFormProps {
@@ -15,18 +15,18 @@ interface MergeReviewFormProps {
   busy: boolean
 }
 
-const SHORT = 100
+const MAX_SUMMARY_LENGTH = 100
 /** What other programs wrote, which Tavro keeps and shows nowhere else. */
-const FOREIGN = /^(vCard\/|prodId$)/
+const OTHER_PROGRAMS = /^(vCard\/|prodId$)/
 
 /** Which contact stays, and whose values where they differ. */
 export function MergeReviewForm({ run, selection, options, busy }: MergeReviewFormProps) {
   const { keeperId, review, choicesChanged, uncertain } = useStore(run, (state) => state)
   const books = useStore(useContacts(), (state) => state.books)
-  const lineOf = (contact: ContactSummary) => {
-    const isTwin = selection.some((other) => other !== contact && secondLine(other) === secondLine(contact))
-    const names = books.flatMap(({ id, name }) => (isTwin && contact.addressBookIds.includes(id) ? name : []))
-    return [secondLine(contact), ...names].filter(Boolean).join(' · ')
+  const subtitleOf = (contact: ContactSummary) => {
+    const isAmbiguous = selection.some((other) => other !== contact && contactSubtitle(other) === contactSubtitle(contact))
+    const names = books.flatMap(({ id, name }) => (isAmbiguous && contact.addressBookIds.includes(id) ? name : []))
+    return [contactSubtitle(contact), ...names].filter(Boolean).join(' · ')
   }
   return (
     <>
@@ -38,7 +38,7 @@ export function MergeReviewForm({ run, selection, options, busy }: MergeReviewFo
         <select value={keeperId} disabled={busy || !options.review} onChange={(event) => run.keep(event.target.value)}>
           {selection.map((contact) => (
             <option key={contact.id} value={contact.id}>
-              {[contact.name, lineOf(contact)].filter(Boolean).join(' · ')}
+              {[contact.name, subtitleOf(contact)].filter(Boolean).join(' · ')}
             </option>
           ))}
         </select>
@@ -47,11 +47,11 @@ export function MergeReviewForm({ run, selection, options, busy }: MergeReviewFo
         {selection.map((contact) => (
           <li key={contact.id}>
             <strong>{contact.name}</strong>
-            <small>{lineOf(contact) || 'No email or phone'}</small>
+            <small>{subtitleOf(contact) || 'No email or phone'}</small>
           </li>
         ))}
       </ul>
-      {review && <Reviewed run={run} review={review} disabled={busy || !options.review} />}
+      {review && <ReviewResult run={run} review={review} disabled={busy || !options.review} />}
       {choicesChanged && <StatusLine>Choices changed. Update the review before applying.</StatusLine>}
       {uncertain && <p>A saved merge may exist. Open recovery history before starting another merge.</p>}
       <div className="button-row">
@@ -71,16 +71,16 @@ export function MergeReviewForm({ run, selection, options, busy }: MergeReviewFo
   )
 }
 
-interface ReviewedProps {
+interface ReviewResultProps {
   run: MergeRun
   review: MergeReview
   disabled: boolean
 }
 
-function Reviewed({ run, review, disabled }: ReviewedProps) {
+function ReviewResult({ run, review, disabled }: ReviewResultProps) {
   const { contacts, conflicts, references, referenceCount, combined } = review
   const books = useStore(useContacts(), (state) => state.books)
-  const places = books.filter(({ id }) => contacts.some(({ addressBookIds }) => addressBookIds.includes(id)))
+  const targetBooks = books.filter(({ id }) => contacts.some(({ addressBookIds }) => addressBookIds.includes(id)))
   return (
     <>
       <h3>Resolve differences</h3>
@@ -100,9 +100,9 @@ function Reviewed({ run, review, disabled }: ReviewedProps) {
           </li>
         ))}
       </ul>
-      {places.length > 1 && (
+      {targetBooks.length > 1 && (
         <p>
-          The combined contact will be in {places.map(({ name }) => name).join(', ')}. Whoever shares one of these
+          The combined contact will be in {targetBooks.map(({ name }) => name).join(', ')}. Whoever shares one of these
           address books sees all of it.
         </p>
       )}
@@ -122,15 +122,15 @@ interface ConflictProps {
 }
 
 function Conflict({ run, conflict: { key, label, selected, options }, contacts, disabled }: ConflictProps) {
-  const chosen = useStore(run, ({ choices }) => choices[key]) ?? selected ?? ''
+  const selectedId = useStore(run, ({ choices }) => choices[key]) ?? selected ?? ''
   const nameOf = (id: string) => contacts.find((contact) => contact.id === id)?.name ?? 'Contact'
-  const short = shortValues(options.map(({ value }) => value))
+  const summaries = summarizeValues(options.map(({ value }) => value))
   return (
     <div className="card">
       <Field label={label}>
         <select
           aria-label={`Use value for ${label}`}
-          value={chosen}
+          value={selectedId}
           disabled={disabled}
           onChange={(event) => run.choose(key, event.target.value)}
         >
@@ -139,12 +139,12 @@ function Conflict({ run, conflict: { key, label, selected, options }, contacts, 
           </option>
           {options.map(({ contactId }, index) => (
             <option key={contactId} value={contactId}>
-              {nameOf(contactId)} · {short[index]?.replace(/\s+/g, ' ').slice(0, SHORT)}
+              {nameOf(contactId)} · {summaries[index]?.replace(/\s+/g, ' ').slice(0, MAX_SUMMARY_LENGTH)}
             </option>
           ))}
         </select>
       </Field>
-      {FOREIGN.test(key) && (
+      {OTHER_PROGRAMS.test(key) && (
         <p className="merge-hint">
           Other programs stored this with the contacts. If you are not sure, use the value of the contact that you keep.
         </p>
@@ -163,17 +163,17 @@ function Conflict({ run, conflict: { key, label, selected, options }, contacts, 
 }
 
 /** Names and the rows of a vCard are told by how they read, unless two that differ read the same. */
-function shortValues(values: unknown[]): string[] {
-  const texts = values.map((value) => rowsText(value) || nameText(value))
-  const full = values.map(displayValue)
-  return texts.every(Boolean) && new Set(texts).size === new Set(full).size ? texts : full
+function summarizeValues(values: unknown[]): string[] {
+  const shortTexts = values.map((value) => vcardText(value) || nameText(value))
+  const fullTexts = values.map(displayValue)
+  return shortTexts.every(Boolean) && new Set(shortTexts).size === new Set(fullTexts).size ? shortTexts : fullTexts
 }
 
 /** "x-spouse: Bo, x-shoe: 39" */
-function rowsText(value: unknown): string {
-  const rows: unknown[] = Array.isArray(value) ? value : []
-  return rows.every((row) => Array.isArray(row) && row.length > 3)
-    ? rows.map((row) => `${(row as unknown[])[0]}: ${(row as unknown[])[3]}`).join(', ')
+function vcardText(value: unknown): string {
+  const properties: unknown[] = Array.isArray(value) ? value : []
+  return properties.every((row) => Array.isArray(row) && row.length > 3)
+    ? properties.map((row) => `${(row as unknown[])[0]}: ${(row as unknown[])[3]}`).join(', ')
     : ''
 }
 
@@ -191,7 +191,7 @@ function nameText(value: unknown): string {
 /** Members in one order, as mail servers tell them in another each time. */
 function displayValue(value: unknown): string {
   if (typeof value === 'string') return value
-  const ordered = (_: string, member: unknown) =>
+  const withSortedProperties = (_: string, member: unknown) =>
     isObject(member) ? Object.fromEntries(Object.entries(member).sort(([a], [b]) => (a < b ? -1 : 1))) : member
-  return value === null ? 'No value' : (JSON.stringify(value, ordered, 2) ?? 'No value')
+  return value === null ? 'No value' : (JSON.stringify(value, withSortedProperties, 2) ?? 'No value')
 }

@@ -26,7 +26,7 @@ interface MergeState {
   status: string
 }
 
-type Members = NonNullable<ContactsSource['merge']>
+type MergeApi = NonNullable<ContactsSource['merge']>
 
 /**
  * What may be asked for now. Only a merge whose last write is settled goes on: nothing is ever sent twice. One whose
@@ -36,20 +36,20 @@ export function mergeOptions(
   { review, choicesChanged, merge, removal, uncertain }: MergeState,
   writable: boolean,
 ): Record<'review' | 'apply' | 'continue' | 'reviewRemoval' | 'remove' | 'abandon' | 'forget', boolean> {
-  const settled = !uncertain && merge?.phase !== 'pending'
-  const able = writable && settled
+  const isSettled = !uncertain && merge?.phase !== 'pending'
+  const canWrite = writable && isSettled
   const isIn = (...phases: MergePhase[]) => merge !== undefined && phases.includes(merge.phase)
-  const isOver = isIn('complete', 'abandoned')
-  const next = merge?.steps.find(({ status }) => status !== 'confirmed')
-  const hasRemovals = isIn('updates-confirmed', 'removing') && next?.kind !== 'update'
+  const isFinished = isIn('complete', 'abandoned')
+  const nextStep = merge?.steps.find(({ status }) => status !== 'confirmed')
+  const hasRemovals = isIn('updates-confirmed', 'removing') && nextStep?.kind !== 'update'
   return {
-    review: able && !merge,
-    apply: able && !merge && review?.complete === true && !choicesChanged,
-    continue: able && (isIn('reviewed') || (isIn('removing') && !hasRemovals)),
-    reviewRemoval: able && hasRemovals && !removal,
-    remove: able && hasRemovals && removal !== undefined,
-    abandon: writable && !uncertain && merge !== undefined && !isOver,
-    forget: able && isOver,
+    review: canWrite && !merge,
+    apply: canWrite && !merge && review?.complete === true && !choicesChanged,
+    continue: canWrite && (isIn('reviewed') || (isIn('removing') && !hasRemovals)),
+    reviewRemoval: canWrite && hasRemovals && !removal,
+    remove: canWrite && hasRemovals && removal !== undefined,
+    abandon: writable && !uncertain && merge !== undefined && !isFinished,
+    forget: canWrite && isFinished,
   }
 }
 
@@ -58,13 +58,13 @@ export class MergeRun extends Store<MergeState> {
   readonly task = new Task()
   /** Contacts may have changed since the dialog opened. */
   changed = false
-  readonly #members: Members
+  readonly #api: MergeApi
   readonly #accountId: string
   readonly #ids: string[]
 
-  constructor(members: Members, accountId: string, selection: ContactSummary[]) {
+  constructor(members: MergeApi, accountId: string, selection: ContactSummary[]) {
     super({ keeperId: selection[0]?.id ?? '', choices: {}, choicesChanged: false, uncertain: false, status: '' })
-    this.#members = members
+    this.#api = members
     this.#accountId = accountId
     this.#ids = selection.map(({ id }) => id)
   }
@@ -78,79 +78,79 @@ export class MergeRun extends Store<MergeState> {
   }
 
   openHistory = () =>
-    this.#read(async (signal) => {
-      const history = await this.#members.history(this.#accountId, signal)
+    this.#run(async (signal) => {
+      const history = await this.#api.history(this.#accountId, signal)
       this.set({ history, merge: undefined, review: undefined, removal: undefined, uncertain: false, status: '' })
     })
 
   review = () =>
-    this.#read(async (signal) => {
-      const review = await this.#members.review(this.#accountId, this.#selection(), signal)
+    this.#run(async (signal) => {
+      const review = await this.#api.review(this.#accountId, this.#selection(), signal)
       this.set({ review, choicesChanged: false, history: undefined })
     })
 
   apply = () =>
-    this.#write(async (stop) => {
+    this.#runWrite(async (stop) => {
       const { review } = this.state
       if (!review) return
-      const merge = await this.#members.prepare(this.#accountId, this.#selection(), review.reviewHash)
+      const merge = await this.#api.prepare(this.#accountId, this.#selection(), review.reviewHash)
       this.set({ merge, review: undefined, status: '' })
-      await this.#steps(merge, stop)
+      await this.#runSteps(merge, stop)
     })
 
   /** Reads what became of a merge. */
   check = (id: string) =>
-    this.#read(async () => {
-      const merge = await this.#members.check(this.#accountId, id)
+    this.#run(async () => {
+      const merge = await this.#api.check(this.#accountId, id)
       this.changed = true
       this.set({ merge, history: undefined, removal: undefined, uncertain: false, status: '' })
     })
 
-  continue = () => this.#write((stop) => this.#steps(this.state.merge, stop))
+  continue = () => this.#runWrite((stop) => this.#runSteps(this.state.merge, stop))
 
   reviewRemoval = () =>
-    this.#read(async (signal) => {
-      const removal = await this.#members.removalReview(this.#accountId, this.state.merge!.id, signal)
+    this.#run(async (signal) => {
+      const removal = await this.#api.removalReview(this.#accountId, this.state.merge!.id, signal)
       this.set({ removal, status: '' })
     })
 
   remove = () =>
-    this.#write(async (stop) => {
+    this.#runWrite(async (stop) => {
       const { removal } = this.state
       if (!removal) return
-      const merge = await this.#members.approveRemoval(this.#accountId, removal)
+      const merge = await this.#api.approveRemoval(this.#accountId, removal)
       this.set({ merge, removal: undefined })
-      await this.#steps(merge, stop)
+      await this.#runSteps(merge, stop)
     })
 
   abandon = () =>
-    this.#write(async () => this.set({ merge: await this.#members.abandon(this.#accountId, this.state.merge!) }))
+    this.#runWrite(async () => this.set({ merge: await this.#api.abandon(this.#accountId, this.state.merge!) }))
 
   forget = () =>
-    this.#write(async () => {
-      await this.#members.forget(this.#accountId, this.state.merge!)
-      this.set({ merge: undefined, history: await this.#members.history(this.#accountId) })
+    this.#runWrite(async () => {
+      await this.#api.forget(this.#accountId, this.state.merge!)
+      this.set({ merge: undefined, history: await this.#api.history(this.#accountId) })
     })
 
   download = () =>
-    this.#read(async () => {
-      const { name, text, count } = await this.#members.backup(this.#accountId, this.state.merge!.id)
+    this.#run(async () => {
+      const { name, text, count } = await this.#api.backup(this.#accountId, this.state.merge!.id)
       downloadBlob(name, new Blob([text], { type: 'application/json' }))
-      const kept = 'Save the download to keep a recovery copy, including affected groups and related contacts.'
-      this.set({ status: `Prepared ${count} original records. ${kept}` })
+      const advice = 'Save the download to keep a recovery copy, including affected groups and related contacts.'
+      this.set({ status: `Prepared ${count} original records. ${advice}` })
     })
 
   /** Sends one step after the other, until the merge is in another phase or does not move. */
-  async #steps(from: MergeView | undefined, stop: AbortSignal): Promise<void> {
-    const phase = from?.phase
-    let merge = from
+  async #runSteps(initialMerge: MergeView | undefined, stop: AbortSignal): Promise<void> {
+    const phase = initialMerge?.phase
+    let merge = initialMerge
     while (merge && merge.phase === phase && (phase === 'reviewed' || phase === 'removing')) {
       if (stop.aborted) {
         this.set({ status: 'Paused after the current request. Confirmed changes are saved in merge history.' })
         return
       }
       const { revision } = merge
-      merge = await this.#members.step(this.#accountId, merge)
+      merge = await this.#api.step(this.#accountId, merge)
       this.set({ merge })
       if (merge.revision === revision) {
         this.set({ status: merge.notice || 'Status refreshed. Review it before continuing.' })
@@ -164,16 +164,16 @@ export class MergeRun extends Store<MergeState> {
     return { ids: this.#ids, keeperId, choices }
   }
 
-  #read(work: (signal: AbortSignal) => Promise<void>): Promise<boolean> {
-    return this.task.run(work, 'This operation could not finish.')
+  #run(action: (signal: AbortSignal) => Promise<void>): Promise<boolean> {
+    return this.task.run(action, 'This operation could not finish.')
   }
 
-  async #write(work: (stop: AbortSignal) => Promise<void>): Promise<void> {
+  async #runWrite(action: (stop: AbortSignal) => Promise<void>): Promise<void> {
     if (this.task.state.busy) return
     this.changed = true
-    await this.#read(async (stop) => {
+    await this.#run(async (stop) => {
       try {
-        await work(stop)
+        await action(stop)
       } catch (error) {
         this.set({ uncertain: true, removal: undefined })
         throw error

@@ -17,7 +17,7 @@ export function CompactNavigation() {
   const { source, accountId } = useContactAccount()
   const { kind, bookId } = useStore(contacts, ({ view }) => view)
   const books = useStore(contacts, (state) => state.books)
-  const selecting = useStore(contacts, ({ selection }) => selection !== null)
+  const isSelecting = useStore(contacts, ({ selection }) => selection !== null)
   return (
     <>
       <AccountSelect
@@ -32,13 +32,13 @@ export function CompactNavigation() {
           <NamedOptions items={books} />
         </select>
       </Field>
-      {!selecting && (
+      {!isSelecting && (
         <>
           <SegmentedControl
             label="Contact view"
             options={KINDS}
             value={kind}
-            onChange={(wanted) => contacts.show({ kind: wanted })}
+            onChange={(value) => contacts.show({ kind: value })}
           />
           {contactTools(contacts)
             .filter(({ allowed }) => allowed)

@@ -7,7 +7,7 @@ import { NavigationHeading } from '../../ui/NavigationHeading.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import { contactTools } from '../contact-actions.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
-import type { ContactsView } from '../view.ts'
+import type { ContactsView } from '../contacts-view.ts'
 import '../../ui/navigation.css'
 
 /** Accounts, groups and address books in the navigation column. */
@@ -17,17 +17,17 @@ export function ContactsNavigation() {
   const { source, accountId } = useContactAccount()
   const { kind, bookId } = useStore(contacts, ({ view }) => view)
   const books = useStore(contacts, (state) => state.books).filter(({ myRights }) => myRights.mayRead)
-  const others = books.filter(({ isSubscribed }) => !isSubscribed)
+  const unsubscribedBooks = books.filter(({ isSubscribed }) => !isSubscribed)
   const tools = contactTools(contacts).filter(({ allowed }) => allowed)
   const show = (changes: Partial<ContactsView>) => {
     contacts.show(changes)
     slots?.closeNavigation()
   }
-  const act = (run: () => void) => {
+  const runTool = (run: () => void) => {
     slots?.closeNavigation()
     run()
   }
-  const entryOf = ({ id, name }: AddressBookItem) => (
+  const bookEntry = ({ id, name }: AddressBookItem) => (
     <NavigationEntry key={id} icon="folder" name={name} selected={id === bookId} onOpen={() => show({ bookId: id })} />
   )
   return (
@@ -38,7 +38,7 @@ export function ContactsNavigation() {
         value={accountId}
         onChange={(id) => contacts.showAccount(id)}
       />
-      <Part name="your people">
+      <NavigationSection name="your people">
         <NavigationEntry icon="users" name="All contacts" selected={!kind} onOpen={() => show({ kind: '' })} />
         <NavigationEntry
           icon="messages-square"
@@ -46,38 +46,38 @@ export function ContactsNavigation() {
           selected={kind === 'group'}
           onOpen={() => show({ kind: 'group' })}
         />
-      </Part>
-      <Part name="address books">
+      </NavigationSection>
+      <NavigationSection name="address books">
         <NavigationEntry icon="book-open" name="Subscribed" selected={!bookId} onOpen={() => show({ bookId: '' })} />
-        {books.filter(({ isSubscribed }) => isSubscribed).map(entryOf)}
-      </Part>
-      {others.length > 0 && (
-        <Part
+        {books.filter(({ isSubscribed }) => isSubscribed).map(bookEntry)}
+      </NavigationSection>
+      {unsubscribedBooks.length > 0 && (
+        <NavigationSection
           key={accountId}
           name="other address books"
-          folded={others.length < books.length && !others.some(({ id }) => id === bookId)}
+          collapsed={unsubscribedBooks.length < books.length && !unsubscribedBooks.some(({ id }) => id === bookId)}
         >
-          {others.map(entryOf)}
-        </Part>
+          {unsubscribedBooks.map(bookEntry)}
+        </NavigationSection>
       )}
       {tools.length > 0 && (
-        <Part name="contact tools">
+        <NavigationSection name="contact tools">
           {tools.map(({ id, icon, label, run }) => (
-            <NavigationEntry key={id} icon={icon} name={label} onOpen={() => act(run)} />
+            <NavigationEntry key={id} icon={icon} name={label} onOpen={() => runTool(run)} />
           ))}
-        </Part>
+        </NavigationSection>
       )}
     </div>
   )
 }
 
-interface PartProps {
+interface NavigationSectionProps {
   name: string
-  folded?: boolean
+  collapsed?: boolean
   children: ReactNode
 }
 
-function Part({ name, folded = false, children }: PartProps) {
+function NavigationSection({ name, collapsed: folded = false, children }: NavigationSectionProps) {
   const [open, setOpen] = useState(!folded)
   return (
     <>

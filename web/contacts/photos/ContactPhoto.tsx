@@ -15,32 +15,32 @@ interface ContactPhotoProps {
 
 /** The picture of a card, with a choice when it has several. One that lies elsewhere on the web is never fetched. */
 export function ContactPhoto({ id, name }: ContactPhotoProps) {
-  const { view, loading, error, chosen, choose, retry, fail } = usePhoto(id)
-  const [enlarged, setEnlarged] = useState(false)
-  const shownId = chosen ?? view?.selectedId
-  const isCurrent = chosen === undefined || view?.selectedId === chosen
+  const { view, loading, error, chosen: selectedId, choose: selectPhoto, retry, fail: setError } = usePhoto(id)
+  const [isEnlarged, setIsEnlarged] = useState(false)
+  const visibleId = selectedId ?? view?.selectedId
+  const isCurrent = selectedId === undefined || view?.selectedId === selectedId
   const uri = isCurrent && !error ? view?.uri : undefined
   const photos = view?.photos ?? []
-  const position = photos.findIndex((photo) => photo.id === shownId)
+  const position = photos.findIndex((photo) => photo.id === visibleId)
   const blocked = isCurrent && (view?.selectedExternal || (photos.length === 0 && view?.externalBlocked))
   return (
     <div className="contact-photo">
       {uri ? (
-        <button type="button" aria-label={`Open full photo of ${name}`} onClick={() => setEnlarged(true)}>
-          <img src={uri} alt={`Of ${name}`} onError={() => fail('This photo could not be decoded.')} />
+        <button type="button" aria-label={`Open full photo of ${name}`} onClick={() => setIsEnlarged(true)}>
+          <img src={uri} alt={`Of ${name}`} onError={() => setError('This photo could not be decoded.')} />
         </button>
       ) : (
         <Avatar name={name} />
       )}
-      {enlarged && uri && (
-        <Dialog title={name} closeLabel="Close full photo" className="full-photo" onClose={() => setEnlarged(false)}>
+      {isEnlarged && uri && (
+        <Dialog title={name} closeLabel="Close full photo" className="full-photo" onClose={() => setIsEnlarged(false)}>
           <img src={uri} alt={`All of it: ${name}`} />
           <p className="note">The complete photo stored with this contact.</p>
         </Dialog>
       )}
       {photos.length > 1 && (
         <div className="contact-photo-choice">
-          <select aria-label="Contact photo" value={shownId} onChange={(event) => choose(event.target.value)}>
+          <select aria-label="Contact photo" value={visibleId} onChange={(event) => selectPhoto(event.target.value)}>
             {photos.map((photo) => (
               <option key={photo.id} value={photo.id}>
                 {photo.label}
@@ -71,40 +71,40 @@ function usePhoto(id: string) {
   const [loading, setLoading] = useState(true)
   const [error, setError] = useState('')
   /** The object makes each choice a new one, so that the same can be tried again. */
-  const [wanted, setWanted] = useState<{ photoId?: string }>({})
+  const [request, setRequest] = useState<{ photoId?: string }>({})
   useEffect(() => {
-    const cancel = new AbortController()
-    const { signal } = cancel
+    const cancellation = new AbortController()
+    const { signal } = cancellation
     const load = async () => {
       setView((now) => now && { ...now, uri: undefined })
       setError('')
       setLoading(true)
       try {
-        const answer = await source.photo(accountId, id, signal, wanted)
-        if (answer.uri !== undefined && !isPhotoDataUrl(answer.uri)) throw new Error('This photo format is unavailable.')
-        if (!signal.aborted) setView(answer)
+        const photoView = await source.photo(accountId, id, signal, request)
+        if (photoView.uri !== undefined && !isPhotoDataUrl(photoView.uri)) throw new Error('This photo format is unavailable.')
+        if (!signal.aborted) setView(photoView)
       } catch (failure) {
         if (signal.aborted) return
         setError(errorMessage(failure, 'The photo could not load.'))
         // Which photos there are now: the chosen one can have gone, and then the usual one is shown.
-        const answer = await source.photo(accountId, id, signal, { metadataOnly: true })
+        const photoView = await source.photo(accountId, id, signal, { metadataOnly: true })
         if (signal.aborted) return
-        setView({ ...answer, uri: undefined })
-        if (wanted.photoId && !answer.photos.some((photo) => photo.id === wanted.photoId)) setWanted({})
+        setView({ ...photoView, uri: undefined })
+        if (request.photoId && !photoView.photos.some((photo) => photo.id === request.photoId)) setRequest({})
       }
     }
     load()
       .catch(() => {})
       .finally(() => signal.aborted || setLoading(false))
-    return () => cancel.abort()
-  }, [source, accountId, id, wanted])
+    return () => cancellation.abort()
+  }, [source, accountId, id, request])
   return {
     view,
     loading,
     error,
-    chosen: wanted.photoId,
-    choose: (photoId: string) => setWanted({ photoId }),
-    retry: () => setWanted({ ...wanted }),
+    chosen: request.photoId,
+    choose: (photoId: string) => setRequest({ photoId }),
+    retry: () => setRequest({ ...request }),
     fail: setError,
   }
 }

@@ -2,9 +2,9 @@ import { useEffect, useRef, useState } from 'react'
 import { useStore } from '../../lib/use-store.ts'
 import { Avatar } from '../../ui/Avatar.tsx'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
-import { queuedPhoto } from './photo-queue.ts'
+import { loadPhoto } from './load-photo.ts'
 
-const MARGIN = '80px'
+const ROOT_MARGIN = '80px'
 
 /** The picture of a contact in the list, asked for once its row comes into view. Initials stand in for it. */
 export function ContactThumbnail({ id, name }: { id: string; name: string }) {
@@ -14,24 +14,24 @@ export function ContactThumbnail({ id, name }: { id: string; name: string }) {
   const [photo, setPhoto] = useState<string>()
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision can have another picture
   useEffect(() => {
-    const cancel = new AbortController()
+    const cancellation = new AbortController()
     const load = () =>
-      queuedPhoto(source, accountId, id, cancel.signal).then(
-        (uri) => cancel.signal.aborted || setPhoto(uri),
+      loadPhoto(source, accountId, id, cancellation.signal).then(
+        (uri) => cancellation.signal.aborted || setPhoto(uri),
         () => {},
       )
     const observer = new IntersectionObserver(
-      (moments) => {
-        if (!moments.some(({ isIntersecting }) => isIntersecting)) return
+      (entries) => {
+        if (!entries.some(({ isIntersecting }) => isIntersecting)) return
         observer.disconnect()
         load()
       },
-      { root: element.current!.closest('.contact-list'), rootMargin: MARGIN },
+      { root: element.current!.closest('.contact-list'), rootMargin: ROOT_MARGIN },
     )
     observer.observe(element.current!)
     return () => {
       observer.disconnect()
-      cancel.abort()
+      cancellation.abort()
     }
   }, [source, accountId, id, revision])
   return (

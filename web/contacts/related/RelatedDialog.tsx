@@ -10,11 +10,11 @@ import type { PagedList } from '../../workspace/paged-list.ts'
 interface RelatedDialogProps<Item extends { id: string }, Page extends ListPage<Item>> {
   /** "Related mail". */
   title: string
-  about: ContactSummary
+  contact: ContactSummary
   /** Where is looked. */
-  scope: ReactNode
+  introduction: ReactNode
   list: PagedList<Item, Page>
-  words: { loading: string; none: string; noneYet: string; more: string }
+  texts: { loading: string; none: string; noneYet: string; more: string }
   onOpen(item: Item): void
   onClose(): void
   /** What a button says of its item. */
@@ -25,7 +25,7 @@ interface RelatedDialogProps<Item extends { id: string }, Page extends ListPage<
 export function RelatedDialog<Item extends { id: string }, Page extends ListPage<Item>>(
   props: RelatedDialogProps<Item, Page>,
 ) {
-  const { title, about, scope, list, words, onOpen, onClose, children } = props
+  const { title, contact: about, introduction: scope, list, texts: words, onOpen, onClose, children } = props
   const { rows, position, loading, loadingMore, error } = useStore(list, (state) => state)
   const hasMore = position !== null && position.nextPosition !== null
   return (

@@ -13,8 +13,8 @@ interface RelatedEventsDialogProps {
   onClose(): void
 }
 
-const FAILURES = { first: 'Related events could not load.', more: 'Related events could not load.' }
-const WORDS = {
+const ERROR_MESSAGES = { first: 'Related events could not load.', more: 'Related events could not load.' }
+const TEXTS = {
   loading: 'Loading related events...',
   none: 'No related events found in the next 30 days.',
   noneYet: 'No matches in this batch. Continue checking events.',
@@ -26,25 +26,25 @@ const DAYS = 30
 export function RelatedEventsDialog({ contact, onClose }: RelatedEventsDialogProps) {
   const { source, accountId } = useContactAccount()
   const { relatedEvents } = source
-  const openEvent = useStore(useWorkspace().commands, (offered) => offered.openEvent)
+  const openEvent = useStore(useWorkspace().commands, (commands) => commands.openEvent)
   const [calendarAccountId, setCalendarAccountId] = useState(relatedEvents?.accounts[0]?.id ?? '')
   const [range] = useState(nextDays)
-  const last = useRef<RelatedEventsPage>(null)
+  const lastPage = useRef<RelatedEventsPage>(null)
   const list = usePagedList<EventSummary, RelatedEventsPage>(
     {
       name: JSON.stringify([accountId, contact.id, calendarAccountId]),
       async page({ position }, signal) {
-        if (!relatedEvents) throw new Error(FAILURES.first)
+        if (!relatedEvents) throw new Error(ERROR_MESSAGES.first)
         // A later page is bound to the calendars and the addresses as they were.
-        const { queryState, contactState } = (position ? last.current : undefined) ?? {}
-        const wanted = { ...range, position, queryState, contactState }
-        last.current = await relatedEvents.page(accountId, contact.id, calendarAccountId, wanted, signal)
-        return last.current
+        const { queryState, contactState } = (position ? lastPage.current : undefined) ?? {}
+        const query = { ...range, position, queryState, contactState }
+        lastPage.current = await relatedEvents.page(accountId, contact.id, calendarAccountId, query, signal)
+        return lastPage.current
       },
     },
-    FAILURES,
+    ERROR_MESSAGES,
   )
-  const scope = (
+  const introduction = (
     <>
       <AccountSelect
         label="Calendar account"
@@ -60,17 +60,17 @@ export function RelatedEventsDialog({ contact, onClose }: RelatedEventsDialogPro
   return (
     <RelatedDialog
       title="Related events"
-      about={contact}
-      scope={scope}
+      contact={contact}
+      introduction={introduction}
       list={list}
-      words={WORDS}
+      texts={TEXTS}
       onOpen={(event) => openEvent?.(calendarAccountId, event)}
       onClose={onClose}
     >
       {(event) => (
         <>
           <strong>{event.title}</strong>
-          <small>{timeText(event)}</small>
+          <small>{formatEventTime(event)}</small>
           <small>{event.location || (event.recurring ? 'Repeating event' : 'Open event details')}</small>
         </>
       )}
@@ -85,7 +85,7 @@ function nextDays(): { after: string; before: string; timeZone: string } {
 }
 
 /** The event's own clock, whatever the user's is. */
-function timeText({ start, showWithoutTime, timeZone }: EventSummary): string {
+function formatEventTime({ start, showWithoutTime, timeZone }: EventSummary): string {
   const time = new Date(`${start}Z`)
   const timeStyle = showWithoutTime ? undefined : 'short'
   const date = Number.isNaN(time.valueOf())

@@ -15,8 +15,8 @@ interface RelatedMailDialogProps {
 type Item = RelatedMailPage['items'][number]
 type Page = RelatedMailPage & { queryState: string }
 
-const FAILURES = { first: 'Related mail could not load.', more: 'Related mail could not load.' }
-const WORDS = {
+const ERROR_MESSAGES = { first: 'Related mail could not load.', more: 'Related mail could not load.' }
+const TEXTS = {
   loading: 'Loading related mail...',
   none: 'No related mail found in this mailbox.',
   noneYet: 'No exact matches in this batch. Continue checking older mail.',
@@ -26,30 +26,30 @@ const WORDS = {
 /** The mail from and to a contact. */
 export function RelatedMailDialog({ contact, onClose }: RelatedMailDialogProps) {
   const { source, accountId } = useContactAccount()
-  const openMessage = useStore(useWorkspace().commands, (offered) => offered.openMessage)
-  const last = useRef<RelatedMailPage>(null)
+  const openMessage = useStore(useWorkspace().commands, (commands) => commands.openMessage)
+  const lastPage = useRef<RelatedMailPage>(null)
   const { relatedMail } = source
   const list = usePagedList<Item, Page>(
     {
       name: JSON.stringify([accountId, contact.id]),
       async page({ position, queryState }, signal) {
-        if (!relatedMail) throw new Error(FAILURES.first)
+        if (!relatedMail) throw new Error(ERROR_MESSAGES.first)
         // A later page is bound to the addresses that the contact had.
-        const contactState = position ? last.current?.contactState : undefined
-        const place = { position, queryState: queryState || undefined, contactState }
-        last.current = await relatedMail.page(accountId, contact.id, place, signal)
-        return { ...last.current, queryState: last.current.queryState ?? '' }
+        const contactState = position ? lastPage.current?.contactState : undefined
+        const query = { position, queryState: queryState || undefined, contactState }
+        lastPage.current = await relatedMail.page(accountId, contact.id, query, signal)
+        return { ...lastPage.current, queryState: lastPage.current.queryState ?? '' }
       },
     },
-    FAILURES,
+    ERROR_MESSAGES,
   )
   return (
     <RelatedDialog
       title="Related mail"
-      about={contact}
-      scope={<p>Mailbox: {relatedMail?.mailboxName}</p>}
+      contact={contact}
+      introduction={<p>Mailbox: {relatedMail?.mailboxName}</p>}
       list={list}
-      words={WORDS}
+      texts={TEXTS}
       onOpen={({ id }) => openMessage?.(id)}
       onClose={onClose}
     >

@@ -7,8 +7,8 @@ import { retryAfterRateLimit } from '../../api/rate-limit.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import type { ReviewedRow, RunContext } from '../../api/write-sequentially.ts'
 import { errorMessage } from '../../lib/error-message.ts'
-import { contactPieces, type Piece } from './contact-pieces.ts'
-import { contactText } from './contact-text.ts'
+import { contactPieces, type Piece } from './contact-ranges.ts'
+import { contactText } from './read-contact-text.ts'
 
 export type Transfer = ContactsSource['transfer']
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ContactExportPage, ContactPreviewItem } from '../../../shared/contacts/contact-files.ts'
 import { ApiError } from '../../api/request.ts'
 import { ContactFileReader, type ImportRow, type Transfer, withSelected } from './contact-file-reader.ts'
-import { contactPieces } from './contact-pieces.ts'
+import { contactPieces } from './contact-ranges.ts'
 import { exportFile } from './export-file.ts'
 import { importContacts, previewContacts } from './import-run.ts'
 

@@ -1,4 +1,4 @@
-import { distanceFrom } from '../../../shared/contacts/contact-search.ts'
+import { matchRank } from '../../../shared/contacts/contact-search.ts'
 import type { ContactSummary, GroupRecipients } from '../../../shared/contacts/contacts.ts'
 import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
 
@@ -30,8 +30,8 @@ export function trailingRecipientQuery(text: string, caret: number): RecipientQu
 export function sortByMatch(suggestions: RecipientSuggestion[], query: string): RecipientSuggestion[] {
   const typed = query.toLowerCase()
   const distance = (suggestion: RecipientSuggestion) => {
-    const name = distanceFrom(typed, suggestion.name.toLowerCase())
-    return suggestion.kind === 'email' ? Math.min(name, distanceFrom(typed, suggestion.email.toLowerCase())) : name
+    const name = matchRank(typed, suggestion.name.toLowerCase())
+    return suggestion.kind === 'email' ? Math.min(name, matchRank(typed, suggestion.email.toLowerCase())) : name
   }
   return suggestions.toSorted((one, other) => distance(one) - distance(other))
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ContactPhotoView } from '../../../shared/contacts/contacts.ts'
-import { queuedPhoto } from './photo-queue.ts'
+import { loadPhoto } from './load-photo.ts'
 
 const settled = () => new Promise((done) => setTimeout(done))
 
@@ -16,7 +16,7 @@ test('three photos at once, in their order; who no longer waits is never asked f
   const contacts = { photo }
   const stops = Array.from({ length: 6 }, () => new AbortController())
   const ids = ['png', 'jpeg', 'svg+xml', 'gif', 'webp', 'late']
-  const photos = ids.map((id, index) => queuedPhoto(contacts, 'a', id, stops[index]!.signal).catch(() => 'gone'))
+  const photos = ids.map((id, index) => loadPhoto(contacts, 'a', id, stops[index]!.signal).catch(() => 'gone'))
   stops[3]?.abort()
   await settled()
   expect(asked).toEqual(['png', 'jpeg', 'svg+xml'])

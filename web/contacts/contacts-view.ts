@@ -12,7 +12,7 @@ export interface ContactsView {
   uncategorized: boolean
 }
 
-export const WHOLE_LIST = { bookId: '', query: '', kind: '', category: '', uncategorized: false } as const
+export const NO_FILTERS = { bookId: '', query: '', kind: '', category: '', uncategorized: false } as const
 
 export const CONTACT_SORT_LABELS: Record<ContactSort, string> = {
   updated: 'Recently updated',
@@ -29,15 +29,15 @@ export function headingOf({ name, givenName, familyName }: ContactSummary, sort:
   const isGiven = sort.startsWith('given')
   const text = ((isGiven && givenName) || (sort.startsWith('surname') && familyName) || name).trim()
   if (!text) return isGiven ? 'No first name' : 'No last name'
-  const [letter = ''] = text
+  const [firstLetter = ''] = text
     .normalize('NFD')
     .replace(/\p{Mark}/gu, '')
     .toLocaleUpperCase()
-  return letter
+  return firstLetter
 }
 
 /** What says most about a contact beside its name. */
-export function secondLine({ kind, emails, organizations, phones }: ContactSummary): string {
+export function contactSubtitle({ kind, emails, organizations, phones }: ContactSummary): string {
   if (kind === 'group') return 'Contact group'
   return emails[0]?.address || organizations[0] || phones[0]?.number || ''
 }

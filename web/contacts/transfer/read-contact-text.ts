@@ -2,7 +2,7 @@ import type { ContactFileFormat } from '../../../shared/contacts/contact-files.t
 import { isObject } from '../../../shared/lib/json.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
 import { smallPhoto } from '../editor/prepare-photo.ts'
-import type { Piece } from './contact-pieces.ts'
+import type { Piece } from './contact-ranges.ts'
 
 /** Mail servers take no larger contact. */
 const LARGEST_CARD = 524_288

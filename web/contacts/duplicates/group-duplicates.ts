@@ -17,10 +17,10 @@ const PHONE = /^[\d\s+().-]+$/
 export function groupDuplicates(contacts: ContactSummary[]): DuplicateGroup[] {
   const groups = new Map<string, DuplicateGroup>()
   for (const contact of contacts.filter(({ kind }) => kind === 'individual' || kind === 'org')) {
-    const own = new Set<string>()
+    const contactKeys = new Set<string>()
     for (const { key, reason, value } of matchKeys(contact)) {
-      if (own.has(key)) continue
-      own.add(key)
+      if (contactKeys.has(key)) continue
+      contactKeys.add(key)
       const group = groups.get(key) ?? { key, reason, value, items: [] }
       group.items.push(contact)
       groups.set(key, group)
@@ -31,34 +31,34 @@ export function groupDuplicates(contacts: ContactSummary[]): DuplicateGroup[] {
     .filter(({ items }) => items.length > 1)
     .sort((a, b) => rank(a) - rank(b) || a.value.localeCompare(b.value) || a.key.localeCompare(b.key))
   // Whoever shares an address often shares the name too.
-  const listed = new Set<string>()
+  const shownGroups = new Set<string>()
   return sorted.filter(({ items }) => {
     const ids = JSON.stringify(items.map(({ id }) => id))
-    return !listed.has(ids) && listed.add(ids)
+    return !shownGroups.has(ids) && shownGroups.add(ids)
   })
 }
 
 function matchKeys({ kind, name, emails, phones }: ContactSummary): Omit<DuplicateGroup, 'items'>[] {
-  const keyOf = (reason: DuplicateGroup['reason'], match: string, value = match) => ({
+  const toMatch = (reason: DuplicateGroup['reason'], match: string, value = match) => ({
     key: `${reason}:${kind}:${match}`,
     reason,
     value,
   })
-  const addresses = emails.map(({ address }) => normalized(address)).filter(isUsableAddress)
-  const numbers = phones.flatMap(({ number }) => normalizedPhone(number.trim()) ?? [])
-  const named = normalized(name)
+  const addresses = emails.map(({ address }) => normalize(address)).filter(isUsableAddress)
+  const numbers = phones.flatMap(({ number }) => normalizePhone(number.trim()) ?? [])
+  const normalizedName = normalize(name)
   return [
-    ...addresses.map((address) => keyOf('email', address)),
-    ...numbers.map((number) => keyOf('phone', number)),
-    ...(named && named !== 'unnamed contact' ? [keyOf('name', named, name.trim())] : []),
+    ...addresses.map((address) => toMatch('email', address)),
+    ...numbers.map((number) => toMatch('phone', number)),
+    ...(normalizedName && normalizedName !== 'unnamed contact' ? [toMatch('name', normalizedName, name.trim())] : []),
   ]
 }
 
-function normalized(text: string): string {
+function normalize(text: string): string {
   return text.normalize('NFKC').trim().replace(/\s+/g, ' ').toLocaleLowerCase('en')
 }
 
-function normalizedPhone(number: string): string | undefined {
+function normalizePhone(number: string): string | undefined {
   const digits = number.replace(/\D/g, '')
   if (!PHONE.test(number) || digits.length < 7 || digits.length > 15) return undefined
   return number.startsWith('+') ? `+${digits}` : digits

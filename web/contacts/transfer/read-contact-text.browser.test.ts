@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { contactText } from './contact-text.ts'
+import { contactText } from './read-contact-text.ts'
 
 /** An image of 1,000 × 1,000 points that no format makes small. */
 function noise(): string {

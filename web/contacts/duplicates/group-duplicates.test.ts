@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
-import { groupDuplicates } from './duplicates.ts'
+import { groupDuplicates } from './group-duplicates.ts'
 
 let ids = 0
 const contact = (name: string, address = '', number = '', kind = 'individual') => {
