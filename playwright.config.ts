@@ -4,11 +4,11 @@ import { testsDovecot } from './e2e/dovecot.ts'
 import type { WorkerFixtures } from './e2e/page.ts'
 import { chromiumPath } from './tools/chromium.ts'
 
-const real = { Cyrus: testsCyrus, Dovecot: testsDovecot }
-for (const [name, isThere] of Object.entries(real))
-  if (!isThere && process.env.TEST_WORKER_INDEX === undefined)
+const REAL_SERVERS = { Cyrus: testsCyrus, Dovecot: testsDovecot }
+for (const [name, isInstalled] of Object.entries(REAL_SERVERS))
+  if (!isInstalled && process.env.TEST_WORKER_INDEX === undefined)
     console.warn(
-      `SKIPPED: the scenarios against a real ${name}, which is missing (tools/install-${name.toLowerCase()}.sh).`,
+      `SKIPPED: the tests with ${name}, which is not installed. Run tools/install-${name.toLowerCase()}.sh to install it.`,
     )
 
 export default defineConfig<object, WorkerFixtures>({
@@ -17,7 +17,7 @@ export default defineConfig<object, WorkerFixtures>({
   fullyParallel: true,
   workers: 4,
   forbidOnly: process.env.CI !== undefined,
-  // A busy machine may delay a browser; what fails twice is broken.
+  // On a busy machine, a browser may respond too late once.
   retries: process.env.CI ? 2 : 0,
   timeout: 60_000,
   expect: { timeout: 10_000 },

@@ -8,7 +8,7 @@ import pdfjs from 'pdfjs-dist/package.json' with { type: 'json' }
 import { build, defineConfig, type Plugin } from 'vite'
 import { CODINGS } from './server/http/compression.ts'
 
-/** Fonts, character maps and decoders that the PDF renderer fetches when a document needs them. */
+/** Copies the fonts, character maps and decoders that PDF.js loads when a document needs them. */
 function pdfResources(): Plugin {
   const source = join(import.meta.dirname, 'node_modules/pdfjs-dist')
   return {
@@ -22,9 +22,9 @@ function pdfResources(): Plugin {
   }
 }
 
-/** Keeps text files packed beside themselves, so that the server need not pack them for everybody. */
-function packedCopies(): Plugin {
-  const pack = { br: promisify(brotliCompress), gzip: promisify(gzip) }
+/** Stores compressed copies of text files, so that the server doesn't have to compress them for each request. */
+function compressedCopies(): Plugin {
+  const compressors = { br: promisify(brotliCompress), gzip: promisify(gzip) }
   let dist = ''
   return {
     name: 'packed-copies',
@@ -40,8 +40,8 @@ function packedCopies(): Plugin {
       await Promise.all(
         copies.map(async ({ file, coding, ending }) => {
           const content = await readFile(file)
-          const packed = await pack[coding](content)
-          if (packed.length < content.length) await writeFile(file + ending, packed)
+          const compressed = await compressors[coding](content)
+          if (compressed.length < content.length) await writeFile(file + ending, compressed)
         }),
       )
     },
@@ -49,7 +49,8 @@ function packedCopies(): Plugin {
 }
 
 /**
- * The notification worker: one classic script, with a name that stays. Browsers that have it look there for the next.
+ * Builds the service worker for notifications as a single classic script. Its name has no hash, since browsers look for
+ * updates at the address from which they have installed it.
  */
 function notificationWorker(): Plugin {
   return {
@@ -76,7 +77,9 @@ function notificationWorker(): Plugin {
   }
 }
 
-/** The first screen of the desktop application, which shares no file with the page: that loads as fast as without it. */
+/**
+ * Builds the setup page of the desktop application. It shares no files with the main page, which therefore stays small.
+ */
 function desktopSetup(): Plugin {
   return {
     name: 'desktop-setup',
@@ -97,29 +100,30 @@ function desktopSetup(): Plugin {
 }
 
 /**
- * The first that know what the page's scripts use anyway (RegExp.escape): nothing is rewritten for older ones.
- * `web/public/old-browser.js` and the README name them, too.
+ * The first versions with `RegExp.escape`, which the page uses. So there is no point in compiling for older ones.
+ * `web/public/old-browser.js` and the README list them as well.
  */
 const target = ['chrome136', 'firefox134', 'safari18.2']
 
-/** The flag by which the bundled Lightning CSS writes nested rules out. */
+/** The flag of Lightning CSS that expands nested rules. */
 const NESTING = 1
 
-/** Browsers try a nested rule on every element: written out, it costs half the time to style hundreds of them. */
+/** Browsers match nested rules against every element. Expanded ones halve the time to style hundreds of elements. */
 const css = { lightningcss: { include: NESTING } }
 
 const files = { outDir: 'dist', target, assetsInlineLimit: 0, modulePreload: { polyfill: false } }
 
 export default defineConfig({
   root: 'web',
-  // The page works below any path, and the server's content policy refuses `data:` fonts and inline scripts.
+  // Relative addresses let the page work below any path. The server's content security policy forbids `data:` fonts and
+  // inline scripts, so all assets are files.
   base: './',
-  plugins: [react(), pdfResources(), notificationWorker(), desktopSetup(), packedCopies()],
+  plugins: [react(), pdfResources(), notificationWorker(), desktopSetup(), compressedCopies()],
   css,
   build: {
     ...files,
     emptyOutDir: true,
-    // In kB, for a single file. What counts for the user is all that the Inbox loads: `npm run bench` watches it.
+    // In kB, for a single file. `npm run bench` checks the total size of what the Inbox loads, which matters more.
     chunkSizeWarningLimit: 700,
   },
   worker: { format: 'es' },

@@ -4,12 +4,12 @@ import { defineConfig } from 'vitest/config'
 import { draftHtml } from './server/mail/drafts/draft-html.ts'
 import { chromiumPath } from './tools/chromium.ts'
 
-const ignored = ['**/node_modules/**', 'web/dist/**']
-/** A busy machine may take its time; what is broken fails all the same. */
-const patience = {
+const IGNORED_FILES = ['**/node_modules/**', 'web/dist/**']
+/** Long enough for a busy machine. */
+const TIMEOUTS = {
   testTimeout: 30_000,
   expect: { poll: { timeout: 10_000 } },
-  setupFiles: ['tools/test-patience.ts'],
+  setupFiles: ['tools/test-timeouts.ts'],
 }
 
 export default defineConfig({
@@ -19,24 +19,25 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['**/*.test.ts', '**/*.test.tsx'],
-          exclude: [...ignored, '**/*.browser.test.*'],
-          ...patience,
+          exclude: [...IGNORED_FILES, '**/*.browser.test.*'],
+          ...TIMEOUTS,
         },
       },
       {
         plugins: [react()],
-        // Found before the first test: a package met later would reload the page in the middle of one.
+        // Vite bundles these packages before the first test. If it found one later, it would reload the page during a
+        // test.
         optimizeDeps: { entries: ['web/**/*.{ts,tsx}'], include: ['vitest-browser-react', 'react-dom/client'] },
         test: {
           name: 'browser',
           include: ['web/**/*.browser.test.{ts,tsx}'],
-          exclude: ignored,
-          ...patience,
+          exclude: IGNORED_FILES,
+          ...TIMEOUTS,
           browser: {
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            // What the editor writes is judged by the server's own rules.
+            // Lets tests of the editor check its output with the server's rules.
             commands: { draftHtml: (_, ...body: Parameters<typeof draftHtml>) => draftHtml(...body) },
             provider: playwright({ launchOptions: { executablePath: chromiumPath() } }),
             instances: [{ browser: 'chromium' }],

@@ -1,48 +1,48 @@
 import type { Page } from 'playwright-core'
 import { buildPage } from '../tools/build.ts'
-import { startGreatMailServer } from './mail-server.ts'
+import { startLargeMailServer } from './mail-server.ts'
 import { openInbox } from './open-inbox.ts'
 import type { Measurement } from './run.ts'
 
-/** By then the page has looked at what has changed. */
-const SETTLED = 13_000
+/** After this time, the page has polled for changes. */
+const POLL_PAUSE_MS = 13_000
 
-/** How often the mail server is asked because somebody did something, until all that is shown is up to date. */
+/** Counts the requests to the mail server that an action of the user causes, including those that update the page. */
 export async function afterActions(): Promise<Measurement[]> {
   await buildPage()
-  const mail = await startGreatMailServer({ messages: 2000, weekly: 5 })
-  const asked: string[] = []
+  const mail = await startLargeMailServer({ messages: 2000, eventsPerWeek: 5 })
+  const requests: string[] = []
   const { page, close } = await openInbox(mail, {
     fetcher: (url, init) => {
       const calls = typeof init.body === 'string' ? (JSON.parse(init.body).methodCalls as [string][]) : []
-      asked.push(calls.map(([method]) => method).join(' '))
+      requests.push(calls.map(([method]) => method).join(' '))
       return fetch(url, init)
     },
   })
-  const requests = async (act: () => Promise<unknown>) => {
-    await page.waitForTimeout(SETTLED)
-    asked.length = 0
+  const countRequests = async (act: () => Promise<unknown>) => {
+    await page.waitForTimeout(POLL_PAUSE_MS)
+    requests.length = 0
     await act()
-    await page.waitForTimeout(SETTLED)
-    return asked.filter((methods) => !LOOKS.includes(methods)).length
+    await page.waitForTimeout(POLL_PAUSE_MS)
+    return requests.filter((methods) => !POLLS.includes(methods)).length
   }
   await page.locator('.message-row').nth(20).waitFor()
-  // The first one also makes the folder.
+  // The first time also creates the Archive folder.
   await archive(page)
-  const starred = await requests(() => star(page))
-  const archived = await requests(() => archive(page))
+  const starred = await countRequests(() => star(page))
+  const archived = await countRequests(() => archive(page))
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
-  const saved = await requests(() => saveEvent(page))
+  const saved = await countRequests(() => saveEvent(page))
   await close()
   return [
-    { name: 'requests to the mail server for a star', ratio: starred, most: 3 },
-    { name: 'requests to the mail server for an archived message', ratio: archived, most: 5 },
-    { name: 'requests to the mail server for a new event', ratio: saved, most: 6 },
+    { name: 'requests to the mail server to star a message', ratio: starred, limit: 3 },
+    { name: 'requests to the mail server to archive a message', ratio: archived, limit: 5 },
+    { name: 'requests to the mail server to create an event', ratio: saved, limit: 6 },
   ]
 }
 
-/** They go on by themselves, whatever anybody does. */
-const LOOKS = ['Email/get Mailbox/get Email/query', 'Email/changes', 'ShareNotification/query']
+/** The methods that the page calls regularly, without an action of the user. */
+const POLLS = ['Email/get Mailbox/get Email/query', 'Email/changes', 'ShareNotification/query']
 
 async function star(page: Page): Promise<void> {
   const row = page.locator('.message-row').nth(4)

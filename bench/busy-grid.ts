@@ -1,46 +1,50 @@
 import type { Browser, Page } from 'playwright-core'
 import { buildPage } from '../tools/build.ts'
-import { startGreatMailServer } from './mail-server.ts'
-import { END, mainTasks } from './main-tasks.ts'
+import { startLargeMailServer } from './mail-server.ts'
+import { END_MARK, measureTasks } from './main-thread-tasks.ts'
 import { openInbox } from './open-inbox.ts'
 import { median } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
 const EVENTS = 500
 const RUNS = 5
-const MOST_FOR_A_TASK = 50
-const MOST_FOR_A_WEEK = 100
+const MAX_TASK_MS = 50
+const MAX_WEEK_MS = 100
 
-/** How long a crowded week keeps its user waiting. */
+/** Measures how fast the calendar responds in a week with many events. */
 export async function busyGrid(): Promise<Measurement[]> {
   await buildPage()
-  const { browser, page, close } = await openInbox(await startGreatMailServer({ weekly: EVENTS }))
+  const { browser, page, close } = await openInbox(await startLargeMailServer({ eventsPerWeek: EVENTS }))
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
   await page.getByRole('button', { name: 'Week', exact: true }).click()
   const dragging: number[] = []
-  const turning: number[] = []
+  const switching: number[] = []
   for (let run = 0; run < RUNS; run++) {
-    await weeksAreThere(page)
+    await waitForWeeks(page)
     dragging.push(Math.max(...(await dragEvent(browser, page))))
-    turning.push(
-      (await turnWeek(browser, page, run % 2 ? 'ArrowLeft' : 'ArrowRight')).reduce((sum, time) => sum + time),
+    switching.push(
+      (await switchWeek(browser, page, run % 2 ? 'ArrowLeft' : 'ArrowRight')).reduce((sum, time) => sum + time),
     )
   }
   await close()
   return [
     {
-      name: `an event dragged among ${EVENTS}: longest task, over 50 ms`,
-      ratio: median(dragging) / MOST_FOR_A_TASK,
-      most: 1,
+      name: `longest task while dragging one of ${EVENTS} events, relative to 50 ms`,
+      ratio: median(dragging) / MAX_TASK_MS,
+      limit: 1,
     },
-    { name: `another week of ${EVENTS} events shown, over 100 ms`, ratio: median(turning) / MOST_FOR_A_WEEK, most: 1 },
+    {
+      name: `time to show another week with ${EVENTS} events, relative to 100 ms`,
+      ratio: median(switching) / MAX_WEEK_MS,
+      limit: 1,
+    },
   ]
 }
 
-/** The one in sight, and those beside it. */
-async function weeksAreThere(page: Page): Promise<void> {
-  const enough = (count: number) => document.querySelectorAll('[data-grid-event]').length >= count
-  await page.waitForFunction(enough, 3 * EVENTS, { timeout: 120_000 })
+/** Waits until the events of the visible week and of both neighboring ones have been loaded. */
+async function waitForWeeks(page: Page): Promise<void> {
+  const areLoaded = (count: number) => document.querySelectorAll('[data-grid-event]').length >= count
+  await page.waitForFunction(areLoaded, 3 * EVENTS, { timeout: 120_000 })
   await page.waitForTimeout(500)
 }
 
@@ -49,7 +53,7 @@ async function dragEvent(browser: Browser, page: Page): Promise<number[]> {
   await event.scrollIntoViewIfNeeded()
   const { x, y } = (await event.boundingBox())!
   await page.mouse.move(x + 5, y + 5)
-  const tasks = await mainTasks(browser, page, async () => {
+  const tasks = await measureTasks(browser, page, async () => {
     await page.mouse.down()
     for (let step = 1; step <= 20; step++) {
       await page.mouse.move(x + 5 + step * 10, y + 5 + step * 5)
@@ -61,22 +65,22 @@ async function dragEvent(browser: Browser, page: Page): Promise<number[]> {
   return tasks
 }
 
-/** Until the other days are drawn. */
-async function turnWeek(browser: Browser, page: Page, key: string): Promise<number[]> {
+/** Switches to another week, and measures the tasks until it is drawn. */
+async function switchWeek(browser: Browser, page: Page, key: string): Promise<number[]> {
   await page.getByRole('region', { name: 'Week time grid' }).focus()
   await page.evaluate((end) => {
     const day = () => document.querySelector('[data-grid-day]:not([inert])')!.getAttribute('data-grid-day')
-    const before = day()
-    const look = () => {
-      if (day() === before) requestAnimationFrame(look)
-      // They are drawn within this very task.
+    const previousDay = day()
+    const checkDay = () => {
+      if (day() === previousDay) requestAnimationFrame(checkDay)
+      // The new days are drawn in the current task.
       else performance.mark(end)
     }
     performance.clearMarks(end)
-    look()
-  }, END)
-  return mainTasks(browser, page, async () => {
+    checkDay()
+  }, END_MARK)
+  return measureTasks(browser, page, async () => {
     await page.keyboard.press(key)
-    await page.waitForFunction((end) => performance.getEntriesByName(end).length > 0, END)
+    await page.waitForFunction((end) => performance.getEntriesByName(end).length > 0, END_MARK)
   })
 }

@@ -1,16 +1,16 @@
 import type { Client } from '../e2e/tavro.ts'
 import type { PublicSession } from '../shared/accounts/session.ts'
 import type { EventPage } from '../shared/calendar/calendar.ts'
-import { addedTime, DISTANCE } from './added-time.ts'
-import { busyWeek, startGreatMailServer } from './mail-server.ts'
+import { busyWeek, startLargeMailServer } from './mail-server.ts'
+import { LATENCY_MS, measureOverhead } from './overhead.ts'
 import type { Measurement } from './run.ts'
 
 const EVENTS = 5000
-const SHOWN = 200
+const MIN_OCCURRENCES = 200
 
-/** What the local API adds to a busy week of a great calendar. */
+/** Measures the overhead of the local API for a busy week in a large calendar. */
 export async function calendarWeek(): Promise<Measurement[]> {
-  const mail = await startGreatMailServer({ events: EVENTS })
+  const mail = await startLargeMailServer({ events: EVENTS })
   const prepare = async (client: Client, { primaryCalendarAccountId }: PublicSession) => {
     const before = `${Temporal.PlainDate.from(busyWeek).add({ weeks: 1 })}T00:00:00`
     const range = { after: `${busyWeek}T00:00:00`, before, timeZone: 'Europe/Berlin' }
@@ -21,24 +21,24 @@ export async function calendarWeek(): Promise<Measurement[]> {
     return [
       async () => {
         let page = await read()
-        let shown = page.items.length
+        let count = page.items.length
         while (page.nextPosition !== null) {
           const { nextPosition, queryState } = page
           page = await read({ position: String(nextPosition), queryState })
-          shown += page.items.length
+          count += page.items.length
         }
-        if (shown < SHOWN) throw new Error(`A week of ${shown} events`)
+        if (count < MIN_OCCURRENCES) throw new Error(`A week of ${count} events`)
       },
     ]
   }
-  const [week] = await addedTime(mail, prepare, { distance: DISTANCE })
-  const name = `a week with ${SHOWN} occurrences out of 5,000 events`
+  const [week] = await measureOverhead(mail, prepare, { distance: LATENCY_MS })
+  const name = `a week with ${MIN_OCCURRENCES} occurrences out of 5,000 events`
   return [
-    { name: `${name}: requests to the mail server`, ratio: week!.calls, most: 4 },
+    { name: `${name}: requests to the mail server`, ratio: week!.requestCount, limit: 4 },
     {
-      name: `${name}, over the same calls made directly to a mail server ${DISTANCE} ms away`,
-      ratio: week!.time,
-      most: 1.25,
+      name: `${name}: time relative to direct requests, with a latency of ${LATENCY_MS} ms`,
+      ratio: week!.timeRatio,
+      limit: 1.25,
     },
   ]
 }

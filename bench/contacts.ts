@@ -1,12 +1,12 @@
 import type { ContactPage } from '../shared/contacts/contacts.ts'
-import { addedTime } from './added-time.ts'
-import { startGreatMailServer } from './mail-server.ts'
+import { startLargeMailServer } from './mail-server.ts'
+import { measureOverhead } from './overhead.ts'
 import type { Measurement } from './run.ts'
 
-/** What the local API adds to the contacts of somebody who knows many. */
+/** Measures the overhead of the local API for a large address book. */
 export async function contacts(): Promise<Measurement[]> {
-  const mail = await startGreatMailServer({ contacts: 10_000 })
-  const [opening, searching] = await addedTime(mail, async (client, { primaryContactAccountId }) => {
+  const mail = await startLargeMailServer({ contacts: 10_000 })
+  const [opening, searching] = await measureOverhead(mail, async (client, { primaryContactAccountId }) => {
     const list = { accountId: primaryContactAccountId!, subscribedOnly: 'true' }
     const read = async (options: Record<string, string>) => {
       const { body } = await client.get<ContactPage>('api/contacts', { ...list, ...options })
@@ -19,9 +19,9 @@ export async function contacts(): Promise<Measurement[]> {
       if (items.length !== 25) throw new Error(`A page of ${items.length} contacts`)
     })
   })
-  const name = 'over the same calls made directly'
+  const unit = 'time relative to direct requests'
   return [
-    { name: `the newest of 10,000 contacts, ${name}`, ratio: opening!.time, most: 2 },
-    { name: `a search of 10,000 contacts once read, ${name}`, ratio: searching!.time, most: 8 },
+    { name: `the newest of 10,000 contacts: ${unit}`, ratio: opening!.timeRatio, limit: 2 },
+    { name: `a search in 10,000 cached contacts: ${unit}`, ratio: searching!.timeRatio, limit: 8 },
   ]
 }

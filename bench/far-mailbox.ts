@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { realServers } from '../e2e/backend.ts'
 import { startDovecot, testsDovecot } from '../e2e/dovecot.ts'
-import { FarLine } from '../e2e/far-line.ts'
+import { LatencyProxy } from '../e2e/latency-proxy.ts'
 import { startSmtpListener } from '../e2e/smtp.ts'
 import { Client, startTavro, testProvider } from '../e2e/tavro.ts'
 import type { SeedAccount, SeedMessage } from '../mailserver/seed.ts'
@@ -10,16 +10,17 @@ import type { Mailbox, MessagePage, MessageRecord, WritingOptions } from '../sha
 import { median } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
-/** Milliseconds there and back, and the longest that anybody waits. */
-const AWAY = 40
-const LONGEST = 1000
+/** The time of a round trip to the provider. */
+const LATENCY_MS = 40
+/** How long the user may have to wait for any step. */
+const MAX_STEP_MS = 1000
 const FOLDERS = 60
-const MESSAGES = 15
+const MESSAGES_PER_FOLDER = 15
 const RUNS = 3
-/** Milliseconds between two steps of somebody who reads what is there: what was told before has become old by then. */
-const THOUGHT = 4000
+/** The pause between two steps, long enough for cached data to expire. */
+const PAUSE_MS = 4000
 
-const WITH_FILE = [
+const MULTIPART_MESSAGE = [
   'Content-Type: multipart/mixed; boundary=b',
   '',
   '--b',
@@ -35,14 +36,16 @@ const WITH_FILE = [
   '',
 ].join('\r\n')
 
-/** Somebody with many folders, of which most hold something that is starred, unread, tagged or has a file. */
-export function manyFolders(login: string): SeedAccount {
+/**
+ * Creates an account with many folders, most of which contain starred, unread and tagged messages, and one with a file.
+ */
+export function createAccount(login: string): SeedAccount {
   const paths = Array.from({ length: FOLDERS - 6 }, (_, index) => `Projects ${index}`)
   const places = ['INBOX', 'Archive', ...paths]
   const messages = places.flatMap((path, folder) =>
-    Array.from({ length: MESSAGES }, (_, index): SeedMessage => {
+    Array.from({ length: MESSAGES_PER_FOLDER }, (_, index): SeedMessage => {
       const keywords = [index % 5 ? '$seen' : '', index === 3 ? '$flagged' : '', index === 4 ? 'boat' : '']
-      const rest = index === 6 ? WITH_FILE : `\r\nThe boat of ${index % 4 ? 'Ben' : 'Cleo'}.\r\n`
+      const rest = index === 6 ? MULTIPART_MESSAGE : `\r\nThe boat of ${index % 4 ? 'Ben' : 'Cleo'}.\r\n`
       return {
         mailboxes: [path],
         keywords: keywords.filter(Boolean),
@@ -56,35 +59,35 @@ export function manyFolders(login: string): SeedAccount {
   return { login, password: 'any', displayName: 'Ada', mailboxes: paths.map((path) => ({ path })), messages }
 }
 
-interface Took {
+interface StepTimes {
   step: string
-  /** Milliseconds, each time that it was done. */
+  /** How long the step took each time, in milliseconds. */
   times: number[]
 }
 
-/** Does what people do with their mail each day, several times over. */
-export async function dailyWork(
-  { client, accountId, think }: { client: Client; accountId: string; think: () => void },
+/** Does what people do with their mail every day, `runs` times. */
+export async function simulateDay(
+  { client, accountId, think: pause }: { client: Client; accountId: string; think: () => void },
   runs: number,
-  told: (step: string, began: number) => void = () => {},
-): Promise<Took[]> {
+  onStep: (step: string, began: number) => void = () => {},
+): Promise<StepTimes[]> {
   const steps = new Map<string, number[]>()
   const step = async <T>(name: string, work: () => Promise<T>): Promise<T> => {
-    think()
-    const began = performance.now()
+    pause()
+    const start = performance.now()
     const result = await work()
-    steps.getOrInsertComputed(name, () => []).push(performance.now() - began)
-    told(name, began)
+    steps.getOrInsertComputed(name, () => []).push(performance.now() - start)
+    onStep(name, start)
     return result
   }
-  const answered = <T>({ status, body }: { status: number; body: T }): T => {
+  const expectSuccess = <T>({ status, body }: { status: number; body: T }): T => {
     if (status !== 200) throw new Error(JSON.stringify(body))
     return body
   }
   const get = async <T>(path: string, query: Record<string, string> = {}) =>
-    answered(await client.get<T>(`api/${path}`, { accountId, ...query }))
+    expectSuccess(await client.get<T>(`api/${path}`, { accountId, ...query }))
   const post = async <T>(path: string, body: object) =>
-    answered(await client.post<T>(`api/${path}`, { accountId, ...body }))
+    expectSuccess(await client.post<T>(`api/${path}`, { accountId, ...body }))
   const change = async (path: string, action: { id: string }) => {
     const { items } = await post<{ items: { code?: string }[] }>(path, { actions: [action] })
     if (items[0]?.code) throw new Error(items[0].code)
@@ -92,32 +95,32 @@ export async function dailyWork(
 
   for (let run = 0; run < runs; run++) {
     const { items: folders } = await step('list of folders', () => get<{ items: Mailbox[] }>('mailboxes'))
-    const of = (role: string) => folders.find((folder) => folder.role === role)!.id
-    const [inbox, trash] = [of('inbox'), of('trash')]
+    const findFolder = (role: string) => folders.find((folder) => folder.role === role)!.id
+    const [inbox, trash] = [findFolder('inbox'), findFolder('trash')]
     const page = (query: Record<string, string>) => get<MessagePage>('messages', { collapse: 'true', ...query })
-    const inFolder = { mailboxId: inbox, excludeMailboxId: trash }
-    const { items: rows } = await step('folder', () => page(inFolder))
+    const inboxQuery = { mailboxId: inbox, excludeMailboxId: trash }
+    const { items: rows } = await step('folder', () => page(inboxQuery))
     const project = folders.find(({ name }) => name === `Projects ${run}`)!.id
-    await step('another folder', () => page({ ...inFolder, mailboxId: project }))
+    await step('another folder', () => page({ ...inboxQuery, mailboxId: project }))
     const message = await step('message', () => get<MessageRecord>('message', { id: rows[0]!.id }))
 
-    await step('unread ones of a folder', () => page({ ...inFolder, filter: 'unread' }))
-    await step('starred ones of a folder', () => page({ ...inFolder, filter: 'starred' }))
-    await step('those with files of a folder', () => page({ ...inFolder, filter: 'attachments' }))
-    const found = async (name: string, least: number, query: Record<string, string>) => {
+    await step('unread messages of a folder', () => page({ ...inboxQuery, filter: 'unread' }))
+    await step('starred messages of a folder', () => page({ ...inboxQuery, filter: 'starred' }))
+    await step('messages with files of a folder', () => page({ ...inboxQuery, filter: 'attachments' }))
+    const search = async (name: string, minCount: number, query: Record<string, string>) => {
       const { items } = await step(name, () => page({ mailboxId: inbox, ...query }))
-      if (items.length < least) throw new Error(`${name}: ${items.length} messages`)
+      if (items.length < minCount) throw new Error(`${name}: ${items.length} messages`)
     }
-    const search = (criteria: object) => ({ search: JSON.stringify(criteria) })
-    await found('words in a folder', 1, search({ subject: 'Letter', mailboxId: project }))
-    // Other words each time, so that no list is there already.
-    await found('words everywhere', 50, { query: ['boat', 'Letter', 'shop'][run % 3]! })
-    await found('rare words everywhere', 1, { query: `"Letter ${run}-3"` })
-    await found('a sender everywhere', 50, search({ from: ['Ben', 'shop', 'example'][run % 3] }))
-    await found('starred everywhere', 50, search({ starred: true }))
-    await found('unread everywhere', 50, search({ unread: true }))
-    await found('with files everywhere', 50, search({ attachments: true }))
-    await found('a tag everywhere', 50, search({ keyword: 'boat' }))
+    const searchQuery = (criteria: object) => ({ search: JSON.stringify(criteria) })
+    await search('search in a folder', 1, searchQuery({ subject: 'Letter', mailboxId: project }))
+    // Different words each time, so that no result is cached.
+    await search('search in all folders', 50, { query: ['boat', 'Letter', 'shop'][run % 3]! })
+    await search('search for a rare phrase', 1, { query: `"Letter ${run}-3"` })
+    await search('search for a sender', 50, searchQuery({ from: ['Ben', 'shop', 'example'][run % 3] }))
+    await search('search for starred messages', 50, searchQuery({ starred: true }))
+    await search('search for unread messages', 50, searchQuery({ unread: true }))
+    await search('search for messages with files', 50, searchQuery({ attachments: true }))
+    await search('search for a tag', 50, searchQuery({ keyword: 'boat' }))
 
     const [first, second, third] = rows.filter(({ keywords }) => !keywords?.$flagged) as [
       (typeof rows)[0],
@@ -135,7 +138,7 @@ export async function dailyWork(
       const action = { id, kind: 'move', sourceId: inbox, targetId, expectedMailboxIds: [inbox] }
       return change('mail-memberships', action)
     }
-    await step('archive', () => move(id, of('archive')))
+    await step('archive', () => move(id, findFolder('archive')))
     await step('move', () => move(second!.id, project))
     await step('delete', () => move(third!.id, trash))
 
@@ -149,7 +152,7 @@ export async function dailyWork(
     const query = new URLSearchParams({ accountId, name: 'boat.bin', type: 'application/octet-stream' })
     const init = { method: 'POST', body: new Uint8Array(100_000).fill(run + 1) }
     const upload = await step('attach a file', async () =>
-      answered(await client.request<DraftUpload>(`api/draft-upload?${query}`, init)),
+      expectSuccess(await client.request<DraftUpload>(`api/draft-upload?${query}`, init)),
     )
     const withFile = await step('save it with the file', () =>
       save({ ...text, body: 'Hello Ben', id: again.id, attachments: [upload] }),
@@ -172,51 +175,57 @@ export async function dailyWork(
   return Array.from(steps, ([step, times]) => ({ step, times }))
 }
 
-/** Whether nobody waits long for a provider on another continent. */
+/** Measures the slowest step of a typical day with an IMAP provider on another continent. */
 export async function farMailbox(): Promise<Measurement[]> {
-  const plain = { name: 'a plain IMAP server', start: () => startDovecot({ isPlain: true }), isThere: testsDovecot }
+  const plain = { name: 'a plain IMAP server', start: () => startDovecot({ isPlain: true }), isInstalled: testsDovecot }
   const slowest: Measurement[] = []
-  for (const { name, start } of [...realServers, plain].filter(({ isThere }) => isThere)) {
+  for (const { name, start } of [...realServers, plain].filter(({ isInstalled }) => isInstalled)) {
     const server = await start()
-    const account = manyFolders('ada@tavro.test')
+    const account = createAccount('ada@tavro.test')
     await server.addAccount(account)
-    const work = await farAway(server.imapPort, account)
-    const took = await dailyWork(work, RUNS)
+    const work = await connectToDistantProvider(server.imapPort, account)
+    const steps = await simulateDay(work, RUNS)
     await work.close()
     await server.close()
-    const [longest] = took
+    const [longest] = steps
       .map(({ step, times }) => ({ step, time: median(times) }))
       .sort((one, other) => other.time - one.time)
     slowest.push({
-      name: `${longest!.step}, the slowest of a day's work with ${FOLDERS} folders at ${name}, ${AWAY} ms away, over a second`,
-      ratio: longest!.time / LONGEST,
-      // Without any extension, sending takes so many ways that a busy machine makes it longer.
-      most: name === plain.name ? 1.1 : 1,
+      name: `slowest step with ${FOLDERS} folders at ${name} (${longest!.step}), relative to 1 s, with a latency of ${LATENCY_MS} ms`,
+      ratio: longest!.time / MAX_STEP_MS,
+      // Without extensions, sending takes so many round trips that it exceeds a second on a busy machine.
+      limit: name === plain.name ? 1.1 : 1,
     })
   }
   return slowest
 }
 
-/** Signs in to a provider that is far away. */
-export async function farAway(imapPort: number, { login, password }: Pick<SeedAccount, 'login' | 'password'>) {
+/** Signs in to an IMAP provider through a proxy that adds latency. */
+export async function connectToDistantProvider(
+  imapPort: number,
+  { login, password }: Pick<SeedAccount, 'login' | 'password'>,
+) {
   const smtp = await startSmtpListener()
-  const lines = { imap: await FarLine.to(imapPort, AWAY), smtp: await FarLine.to(smtp.port, AWAY) }
-  let ahead = 0
-  const now = () => Date.now() + ahead
-  const tavro = await startTavro([testProvider(lines.imap.port, lines.smtp.port)], { now })
+  const proxies = {
+    imap: await LatencyProxy.to(imapPort, LATENCY_MS),
+    smtp: await LatencyProxy.to(smtp.port, LATENCY_MS),
+  }
+  let clockOffset = 0
+  const now = () => Date.now() + clockOffset
+  const tavro = await startTavro([testProvider(proxies.imap.port, proxies.smtp.port)], { now })
   const client = new Client(tavro.url, { keepAlive: true })
   const { primaryAccountId } = await client.signIn(login, password)
   return {
     client,
     accountId: primaryAccountId!,
-    lines,
+    lines: proxies,
     think() {
-      ahead += THOUGHT
+      clockOffset += PAUSE_MS
     },
     async close() {
       await tavro.close()
       await smtp.close()
-      for (const line of Object.values(lines)) line.close()
+      for (const line of Object.values(proxies)) line.close()
     },
   }
 }

@@ -7,30 +7,30 @@ import { freePorts } from '../e2e/daemon.ts'
 import { Client, startTavro, testServer } from '../e2e/tavro.ts'
 import { FILES } from '../server/jmap/capabilities.ts'
 import type { FileActionOutcome, FileItem, FilePage } from '../shared/files/files.ts'
-import { askDirectly, type GreatMailServer, greatFile, startGreatMailServer, user } from './mail-server.ts'
+import { callDirectly, type LargeMailServer, largeFile, startLargeMailServer, user } from './mail-server.ts'
 import { ratio } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
-const MANY = 200
-const MOVES = 21
-const TRANSFERS = 64
-/** What Tavro may take up beside what it needs when nobody does anything. */
-const MEMORY = 100_000
+const FILE_COUNT = 200
+const MOVE_RUNS = 21
+const TRANSFER_COUNT = 64
+/** How much more memory Tavro may use during transfers than when it is idle. */
+const MEMORY_LIMIT_KB = 100_000
 
-/** Moving many files, and what three gigabytes in each direction take up. */
+/** Measures moving many files, and the memory that transfers of 3 GiB in each direction need. */
 export async function files(): Promise<Measurement[]> {
-  const mail = await startGreatMailServer({ files: MANY })
+  const mail = await startLargeMailServer({ files: FILE_COUNT })
   const moving = {
-    name: `moving ${MANY} files, over the mail server's own time`,
-    ratio: await moveMany(mail),
-    most: 2,
+    name: `time to move ${FILE_COUNT} files, relative to the mail server's own time`,
+    ratio: await measureMoving(mail),
+    limit: 2,
   }
-  const memory = await transferMuch(mail)
+  const memory = await measureTransferMemory(mail)
   await mail.close()
-  return [moving, ...memory.map(({ name, kilobytes }) => ({ name, ratio: kilobytes / MEMORY, most: 1 }))]
+  return [moving, ...memory.map(({ name, kilobytes }) => ({ name, ratio: kilobytes / MEMORY_LIMIT_KB, limit: 1 }))]
 }
 
-async function moveMany(mail: GreatMailServer): Promise<number> {
+async function measureMoving(mail: LargeMailServer): Promise<number> {
   const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
   const client = new Client(tavro.url, { keepAlive: true, packed: false })
   const accountId = (await client.signIn(user.login, user.password)).primaryFileAccountId!
@@ -48,23 +48,23 @@ async function moveMany(mail: GreatMailServer): Promise<number> {
 
   let [from, to] = [folder('From'), folder('To')]
   let items = await list(from)
-  const moved = async () => {
+  const moveFiles = async () => {
     const actions = items.map(({ id, revision, name }) => {
       return { kind: 'update', operationId: crypto.randomUUID(), id, revision, name, parentId: to }
     })
     const { body } = await client.post<{ outcomes: FileActionOutcome[] }>('api/file-actions', { accountId, actions })
-    if (body.outcomes.length !== MANY || body.outcomes.some((outcome) => 'code' in outcome))
+    if (body.outcomes.length !== FILE_COUNT || body.outcomes.some((outcome) => 'code' in outcome))
       throw new Error(`Not all files were moved: ${JSON.stringify(body).slice(0, 300)}`)
   }
   const ids = (await list(folder('Other'))).map(({ id }) => id)
   let parentId = to
-  const movedDirectly = async () => {
+  const moveDirectly = async () => {
     const get = ['FileNode/get', { accountId, ids, fetchParents: true }, 'g'] as const
     const update = Object.fromEntries(ids.map((id) => [id, { parentId }]))
-    for (const call of [get, ['FileNode/set', { accountId, update }, 's'], get]) await askDirectly(mail, FILES, call)
+    for (const call of [get, ['FileNode/set', { accountId, update }, 's'], get]) await callDirectly(mail, FILES, call)
     parentId = parentId === to ? from : to
   }
-  const work = await ratio(MOVES, moved, movedDirectly, {
+  const work = await ratio(MOVE_RUNS, moveFiles, moveDirectly, {
     async between() {
       ;[from, to] = [to, from]
       items = (await list(from)).filter(({ name }) => name.startsWith('mine'))
@@ -74,7 +74,7 @@ async function moveMany(mail: GreatMailServer): Promise<number> {
   return work
 }
 
-async function transferMuch(mail: GreatMailServer) {
+async function measureTransferMemory(mail: LargeMailServer) {
   const folder = mkdtempSync(join(tmpdir(), 'tavro-files-'))
   const [port] = await freePorts(1)
   const url = `http://127.0.0.1:${port}/`
@@ -89,42 +89,43 @@ async function transferMuch(mail: GreatMailServer) {
 
   const client = new Client(url)
   const accountId = (await client.signIn(user.login, user.password)).primaryFileAccountId!
-  const film = (await client.get<FilePage>('api/files', { accountId, query: greatFile.path })).body.items[0]!
+  const file = (await client.get<FilePage>('api/files', { accountId, query: largeFile.path })).body.items[0]!
   const cookie = Array.from(client.cookies, ([name, value]) => `${name}=${value}`).join('; ')
-  const query = new URLSearchParams({ accountId, id: film.id, revision: film.revision })
+  const query = new URLSearchParams({ accountId, id: file.id, revision: file.revision })
   const download = async () => {
     const { body } = await fetch(`${url}api/file-download?${query}`, { headers: { cookie } })
     let size = 0
     for await (const chunk of body!) size += chunk.length
-    if (size !== film.size) throw new Error(`Only ${size} bytes arrived`)
+    if (size !== file.size) throw new Error(`Only ${size} bytes arrived`)
   }
-  const bytes = new Uint8Array(film.size!)
+  const bytes = new Uint8Array(file.size!)
   const upload = async (index: number) => {
     const place = new URLSearchParams({ accountId, name: `film ${index}`, size: String(bytes.length) })
     const { status, body } = await client.request(`api/file-upload?${place}`, { method: 'POST', body: bytes })
     if (status !== 200) throw new Error(JSON.stringify(body))
-    mail.forgetUploads()
+    mail.expireUploads()
   }
-  const idle = memoryOf(server)
-  const measured = []
+  const idle = readMemory(server)
+  const results = []
   for (const [name, transfer] of [
-    ['3 GiB down', download],
-    ['3 GiB up', upload],
+    ['a 3 GiB download', download],
+    ['a 3 GiB upload', upload],
   ] as const) {
-    let most = 0
-    const looking = setInterval(() => {
-      most = Math.max(most, memoryOf(server))
+    let peak = 0
+    const sampling = setInterval(() => {
+      peak = Math.max(peak, readMemory(server))
     }, 20)
-    for (let index = 0; index < TRANSFERS; index++) await transfer(index)
-    clearInterval(looking)
-    measured.push({ name: `memory of Tavro during ${name}, over 100 MB more than idle`, kilobytes: most - idle })
+    for (let index = 0; index < TRANSFER_COUNT; index++) await transfer(index)
+    clearInterval(sampling)
+    results.push({ name: `additional memory during ${name}, relative to 100 MB`, kilobytes: peak - idle })
   }
   starter.kill()
   await once(starter, 'exit')
   rmSync(folder, { recursive: true })
-  return measured
+  return results
 }
 
-function memoryOf(pid: number): number {
+/** Returns the memory that a process uses, in kB. */
+function readMemory(pid: number): number {
   return Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1])
 }

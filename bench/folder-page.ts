@@ -4,16 +4,16 @@ import { MAIL } from '../server/jmap/capabilities.ts'
 import { SUMMARY_PROPERTIES } from '../server/mail/reading/message-record.ts'
 import type { PublicSession } from '../shared/accounts/session.ts'
 import type { Mailbox, MessagePage } from '../shared/mail/mail.ts'
-import { addedTime, DISTANCE, fromAfar } from './added-time.ts'
-import { askDirectly, startGreatMailServer, user } from './mail-server.ts'
+import { callDirectly, startLargeMailServer, user } from './mail-server.ts'
+import { createDistantFetcher, LATENCY_MS, measureOverhead } from './overhead.ts'
 import { ratio } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
-const FRESH_PAGES = 41
+const CHANGING_PAGE_RUNS = 41
 
-/** What the local API adds to a page of a great folder. */
+/** Measures the overhead of the local API for the first page of a large folder. */
 export async function folderPage(): Promise<Measurement[]> {
-  const mail = await startGreatMailServer({ messages: 100_000 })
+  const mail = await startLargeMailServer({ messages: 100_000 })
   const prepare = async (client: Client, { primaryAccountId: accountId }: PublicSession) => {
     const { body: folders } = await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })
     const mailboxId = folders.items.find(({ role }) => role === 'inbox')!.id
@@ -24,29 +24,31 @@ export async function folderPage(): Promise<Measurement[]> {
       },
     ]
   }
-  const [added] = await addedTime(mail, prepare, { distance: DISTANCE })
+  const [added] = await measureOverhead(mail, prepare, { distance: LATENCY_MS })
   return [
     {
-      name: 'a page of a folder of 100,000 messages, over the same calls made directly to a mail server 10 ms away',
-      ratio: added!.time,
-      most: 1.25,
+      name: 'a page of 100,000 messages: time relative to direct requests, with a latency of 10 ms',
+      ratio: added!.timeRatio,
+      limit: 1.25,
     },
-    await freshPage(10_000),
-    await freshPage(100_000),
+    await changingPage(10_000),
+    await changingPage(100_000),
   ]
 }
 
 /**
- * The rows of a page as the Inbox shows them first, while messages change, beside the same read from the mail server
- * directly. Its conversations take longer, and nobody waits for them.
+ * Measures the rows of the Inbox, without their conversations, after each change of a message. The mail server takes
+ * long to return conversations, so the rows have to be shown before.
  */
-async function freshPage(messages: number): Promise<Measurement> {
-  const mail = await startGreatMailServer({ messages, conversationsTake: 200 })
-  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { fetcher: fromAfar(DISTANCE) })
+async function changingPage(messages: number): Promise<Measurement> {
+  const mail = await startLargeMailServer({ messages, threadDelayMs: 200 })
+  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], {
+    fetcher: createDistantFetcher(LATENCY_MS),
+  })
   const client = new Client(tavro.url, { keepAlive: true, packed: false })
   const { primaryAccountId: accountId } = await client.signIn(user.login, user.password)
   const { items: folders } = (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body
-  const folder = (wanted: string) => folders.find(({ role }) => role === wanted)!.id
+  const folder = (wantedRole: string) => folders.find(({ role }) => role === wantedRole)!.id
   const mailboxId = folder('inbox')
   const query = { accountId, mailboxId, excludeMailboxId: folder('trash'), collapse: 'true', rowsFirst: 'true' }
   const page = async () => (await client.get<MessagePage>('api/messages', query)).body.items
@@ -63,8 +65,8 @@ async function freshPage(messages: number): Promise<Measurement> {
   const ids = { resultOf: 'q', name: 'Email/query', path: '/ids' }
   const properties = SUMMARY_PROPERTIES
   const directly = async () => {
-    await sleep(DISTANCE)
-    await askDirectly(
+    await sleep(LATENCY_MS)
+    await callDirectly(
       mail,
       MAIL,
       ['Email/query', list, 'q'],
@@ -76,15 +78,15 @@ async function freshPage(messages: number): Promise<Measurement> {
   let starred = false
   const change = () => {
     starred = !starred
-    return askDirectly(mail, MAIL, [
+    return callDirectly(mail, MAIL, [
       'Email/set',
       { accountId, update: { [id]: { 'keywords/$flagged': starred || null } } },
       's',
     ])
   }
-  const time = await ratio(FRESH_PAGES, page, directly, { between: change })
+  const time = await ratio(CHANGING_PAGE_RUNS, page, directly, { between: change })
   await tavro.close()
   await mail.close()
-  const name = `the rows of an Inbox of ${messages.toLocaleString('en')} that changes, over the time of a mail server ${DISTANCE} ms away`
-  return { name, ratio: time, most: 1.5 }
+  const name = `rows of a changing Inbox of ${messages.toLocaleString('en')} messages: time relative to direct requests, with a latency of ${LATENCY_MS} ms`
+  return { name, ratio: time, limit: 1.5 }
 }

@@ -12,15 +12,15 @@ import { median, ratio } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
 const MESSAGES = 100_000
-const AT_ONCE = 5000
-const LONGEST_TASK = 50
+const BATCH_SIZE = 5000
+const MAX_TASK_MS = 50
 
-/** The first page of a great Inbox at an IMAP provider, where one is installed. */
+/** Measures the first page of a large Inbox at an IMAP provider, and archiving. Needs Dovecot. */
 export async function imapPage(): Promise<Measurement[]> {
   if (!testsDovecot) return []
   const provider = await startDovecot()
   await provider.addAccount(user)
-  await fill(provider.imapPort)
+  await fillInbox(provider.imapPort)
   const imap = { host: '127.0.0.1', port: provider.imapPort, security: 'none' } as const
   const tavro = await startTavro([
     { id: 'mail', kind: 'imap', password: true, mailActions: true, allowLoopbackHttp: true, imap },
@@ -31,7 +31,7 @@ export async function imapPage(): Promise<Measurement[]> {
 
   let lists = 0
   const page = async () => {
-    // Another question each time, so that no list is there already.
+    // A different query each time, so that the list isn't cached.
     const query = { mailboxId: mailboxId('INBOX'), excludeMailboxId: mailboxId(`No folder ${lists++}`) }
     const { body } = await client.get<MessagePage>('api/messages', { accountId: primaryAccountId!, ...query })
     if (body.items.length !== 50 || body.total !== MESSAGES) throw new Error(`A page of ${body.items.length} messages`)
@@ -59,9 +59,21 @@ export async function imapPage(): Promise<Measurement[]> {
   await tavro.close()
   await provider.close()
   return [
-    { name: 'the first page of 100,000 messages at an IMAP server, over SORT and FETCH alone', ratio: time, most: 2 },
-    { name: 'to archive 50 messages there, over MOVE and one list of 100 folders', ratio: archiving, most: 2 },
-    { name: `its longest task, over ${LONGEST_TASK} ms`, ratio: median(tasks) / LONGEST_TASK, most: 1 },
+    {
+      name: 'first page of 100,000 messages at an IMAP server: time relative to SORT and FETCH',
+      ratio: time,
+      limit: 2,
+    },
+    {
+      name: 'archiving 50 messages there: time relative to MOVE and LIST with 100 folders',
+      ratio: archiving,
+      limit: 2,
+    },
+    {
+      name: `longest task of Tavro for that page, relative to ${MAX_TASK_MS} ms`,
+      ratio: median(tasks) / MAX_TASK_MS,
+      limit: 1,
+    },
   ]
 }
 
@@ -88,16 +100,16 @@ async function archive(client: Client, accountId: string, direct: ImapMailbox): 
     uids = [...moved.uids!.values()]
     ;[from, to] = [to, from]
   }
-  return ratio(9, moveThere, moveDirectly, { rest: 50 })
+  return ratio(9, moveThere, moveDirectly, { pause: 50 })
 }
 
-async function fill(port: number): Promise<void> {
+async function fillInbox(port: number): Promise<void> {
   const owner = await ImapClient.connect(port, user.login, user.password)
   const messages = bulkMessages({ count: MESSAGES, until: new Date() })
-  for (let count = 0; count < MESSAGES; count += AT_ONCE)
+  for (let count = 0; count < MESSAGES; count += BATCH_SIZE)
     await owner.append(
       'INBOX',
-      Array.from({ length: AT_ONCE }, () => messages.next().value as SeedMessage),
+      Array.from({ length: BATCH_SIZE }, () => messages.next().value as SeedMessage),
     )
   await owner.close()
 }

@@ -1,57 +1,68 @@
 import type { Browser, Page } from 'playwright-core'
-import { composeLetter } from '../mailserver/samples/letter.ts'
+import { composeMessage } from '../mailserver/samples/letter.ts'
 import { newsletters } from '../mailserver/samples/newsletters.ts'
 import { MAIL } from '../server/jmap/capabilities.ts'
 import { buildPage } from '../tools/build.ts'
-import { askDirectly, type GreatMailServer, ownAccount, startGreatMailServer } from './mail-server.ts'
-import { mainTasks } from './main-tasks.ts'
+import { callDirectly, fetchAccountId, type LargeMailServer, startLargeMailServer } from './mail-server.ts'
+import { measureTasks } from './main-thread-tasks.ts'
 import { openFolder, openInbox } from './open-inbox.ts'
 import { median } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
 const ROWS = 5000
-/** Of a list like this all rows are in the document. */
-const FEW_ROWS = 600
+/** In a list of this size, all rows are in the document. */
+const SMALL_LIST_ROWS = 600
 const RUNS = 5
-const MOST_BYTES = 700_000
-const MOST_AGAIN = 30_000
-/** Milliseconds after which a page has fetched all that somebody may open. */
-const QUIET = 5000
-/** Nobody notices a page that answers within it. */
-const MOST_MILLISECONDS = 50
+const MAX_FIRST_LOAD_BYTES = 700_000
+const MAX_RELOAD_BYTES = 30_000
+/** After this time, the page has preloaded the code of everything the user may open. */
+const PREFETCH_TIME_MS = 5000
+/** Users don't notice shorter delays. */
+const MAX_TASK_MS = 50
 
-/** What the page loads until mail can be seen, and how long a great list keeps its user waiting. */
+/** Measures how much the page loads until it shows the Inbox, and how fast it responds in a long list. */
 export async function inbox(): Promise<Measurement[]> {
   await buildPage()
-  const mail = await startGreatMailServer({ messages: 3 * ROWS })
+  const mail = await startLargeMailServer({ messages: 3 * ROWS })
   const now = new Date()
-  for (const letter of newsletters) mail.deliver(composeLetter(letter, now))
+  for (const letter of newsletters) mail.deliver(composeMessage(letter, now))
   const { browser, page, close } = await openInbox(mail)
   const bytes = await loadedBytes(page)
-  const again = await sentAgain(page)
-  const moved = await movement(page, mail)
-  const opening = await longestTask(browser, page, (run) => openMessage(page, run + 1))
-  const starring = await longestTask(browser, page, async (run) => () => star(page, run))
-  const walking = await longestTask(browser, page, async () => () => walk(page))
-  const leaving = await longestTask(browser, page, async () => () => visitFolder(page))
-  const scrolling = await longestTask(browser, page, async () => () => scroll(page))
-  const dragging = await longestTask(browser, page, async () => () => dragBar(page))
-  const polling = await longestTask(browser, page, (run) => receiveMessage(page, mail.deliver, `Fresh bread ${run}`))
-  const typing = await longestTask(browser, page, () => typeLetter(page))
+  const again = await reloadedBytes(page)
+  const moved = await measureRowMovement(page, mail)
+  const opening = await measureLongestTask(browser, page, (run) => openMessage(page, run + 1))
+  const starring = await measureLongestTask(browser, page, async (run) => () => star(page, run))
+  const walking = await measureLongestTask(browser, page, async () => () => openNextMessage(page))
+  const leaving = await measureLongestTask(browser, page, async () => () => visitFolder(page))
+  const scrolling = await measureLongestTask(browser, page, async () => () => scroll(page))
+  const dragging = await measureLongestTask(browser, page, async () => () => dragScrollbar(page))
+  const polling = await measureLongestTask(browser, page, (run) =>
+    receiveMessage(page, mail.deliver, `Fresh bread ${run}`),
+  )
+  const typing = await measureLongestTask(browser, page, () => typeInSearch(page))
 
   await close()
+  const unit = `longest task with ${ROWS} rows, relative to 50 ms`
   return [
-    { name: 'script, style and font until the Inbox shows, over 700 kB', ratio: bytes / MOST_BYTES, most: 1 },
-    { name: 'all that is sent when the page is opened again, over 30 kB', ratio: again / MOST_AGAIN, most: 1 },
-    { name: `a message opened beside ${ROWS} rows: longest task, over 50 ms`, ratio: opening, most: 1 },
-    { name: `a star beside ${ROWS} rows: longest task, over 50 ms`, ratio: starring, most: 1 },
-    { name: `the next message beside ${ROWS} rows: longest task, over 50 ms`, ratio: walking, most: 1 },
-    { name: `from ${ROWS} rows to another folder and back: longest task, over 50 ms`, ratio: leaving, most: 1 },
-    { name: `scrolling through ${ROWS} rows: longest task, over 50 ms`, ratio: scrolling, most: 1 },
-    { name: `the same with the bar: longest task, over 50 ms`, ratio: dragging, most: 1 },
-    { name: `pixels that rows move when mail comes or goes above them`, ratio: moved, most: 0 },
-    { name: `a new message above ${ROWS} rows: longest task, over 50 ms`, ratio: polling, most: 1 },
-    { name: `a letter typed in the search above ${ROWS} rows: longest task, over 50 ms`, ratio: typing, most: 1 },
+    {
+      name: 'scripts, styles and fonts loaded until the Inbox is visible, relative to 700 kB',
+      ratio: bytes / MAX_FIRST_LOAD_BYTES,
+      limit: 1,
+    },
+    {
+      name: 'data transferred when the page is opened again, relative to 30 kB',
+      ratio: again / MAX_RELOAD_BYTES,
+      limit: 1,
+    },
+    { name: `opening a message, ${unit}`, ratio: opening, limit: 1 },
+    { name: `starring a message, ${unit}`, ratio: starring, limit: 1 },
+    { name: `opening the next message by key, ${unit}`, ratio: walking, limit: 1 },
+    { name: `switching to another folder and back, ${unit}`, ratio: leaving, limit: 1 },
+    { name: `scrolling, ${unit}`, ratio: scrolling, limit: 1 },
+    { name: `dragging the scrollbar, ${unit}`, ratio: dragging, limit: 1 },
+    { name: 'pixels by which visible rows move when messages above them are added or deleted', ratio: moved, limit: 0 },
+    { name: `receiving a message, ${unit}`, ratio: polling, limit: 1 },
+    { name: `typing in the search field, ${unit}`, ratio: typing, limit: 1 },
   ]
 }
 
@@ -66,11 +77,11 @@ async function loadedBytes(page: Page): Promise<number> {
   }, shown)
 }
 
-/** Opens the page anew, and counts what comes over the network until it has all it wants. */
-async function sentAgain(page: Page): Promise<number> {
-  // The browser keeps what is fetched while the page has nothing else to do, and that comes late.
+/** Returns how many bytes are transferred when the page is opened again, most of it from the browser's cache. */
+async function reloadedBytes(page: Page): Promise<number> {
+  // The page preloads some files only when it is idle. They have to be in the cache as well.
   await reopen(page)
-  await page.waitForTimeout(QUIET)
+  await page.waitForTimeout(PREFETCH_TIME_MS)
   const network = await page.context().newCDPSession(page)
   let bytes = 0
   await network.send('Network.enable')
@@ -84,7 +95,7 @@ async function sentAgain(page: Page): Promise<number> {
     sent.push(bytes)
   }
   await network.detach()
-  // A slow machine may still fetch for the first time what it keeps from then on.
+  // On a slow machine, the first run may still load files that weren't in the cache.
   return median(sent)
 }
 
@@ -98,22 +109,25 @@ async function reopen(page: Page): Promise<void> {
 
 type Step = (run: number) => Promise<() => Promise<unknown>>
 
-/** How long the longest task of a step takes, over the most it may. A step prepares itself and gives what is to be measured. */
-async function longestTask(browser: Browser, page: Page, step: Step): Promise<number> {
+/**
+ * Returns the duration of the longest task of a step, relative to the limit. A step prepares itself, and returns the
+ * function to be measured.
+ */
+async function measureLongestTask(browser: Browser, page: Page, step: Step): Promise<number> {
   const longest: number[] = []
   for (let run = 0; run < RUNS; run++) {
     await loadRows(page)
     const act = await step(run)
-    const tasks = await mainTasks(browser, page, async () => {
+    const tasks = await measureTasks(browser, page, async () => {
       await act()
       await page.waitForTimeout(300)
     })
     longest.push(Math.max(...tasks))
   }
-  return median(longest) / MOST_MILLISECONDS
+  return median(longest) / MAX_TASK_MS
 }
 
-/** Scrolls to the end until enough rows are there, then back to the top. */
+/** Scrolls down until enough rows are loaded, then back to the top. */
 async function loadRows(page: Page, rows = ROWS): Promise<void> {
   await page.waitForFunction(
     (enough) => {
@@ -149,11 +163,11 @@ async function star(page: Page, run: number) {
   await row.getByRole('button', { name: /star message/i }).click()
 }
 
-async function walk(page: Page) {
+async function openNextMessage(page: Page) {
   await page.keyboard.press('j')
 }
 
-/** To another folder and back. */
+/** Opens another folder, then the Inbox again. */
 async function visitFolder(page: Page) {
   for (const name of ['Junk Mail', 'Inbox']) {
     await openFolder(page, name)
@@ -167,8 +181,8 @@ async function scroll(page: Page) {
   for (let turn = 0; turn < 20; turn++) await page.mouse.wheel(0, 3000)
 }
 
-/** As somebody does who looks for a month: far at once, and then slowly. */
-async function dragBar(page: Page) {
+/** Scrolls like a user who looks for a certain month: in large steps with slower ones in between. */
+async function dragScrollbar(page: Page) {
   await page.locator('.mail-list').evaluate(async (list) => {
     const frame = () => new Promise(requestAnimationFrame)
     for (let step = 0; step < 60; step++) {
@@ -178,13 +192,13 @@ async function dragBar(page: Page) {
   })
 }
 
-/** How far the rows in view move, in pixels, when messages come and go out of sight. */
-async function movement(page: Page, mail: GreatMailServer): Promise<number> {
-  const accountId = await ownAccount(mail, MAIL)
+/** Returns by how many pixels the visible rows move when messages above them are added and deleted. */
+async function measureRowMovement(page: Page, mail: LargeMailServer): Promise<number> {
+  const accountId = await fetchAccountId(mail, MAIL)
   const total = () => page.locator('.list-footer').textContent()
-  let most = 0
+  let maxMovement = 0
   for (const depth of [0.02, 0.5]) {
-    await loadRows(page, FEW_ROWS)
+    await loadRows(page, SMALL_LIST_ROWS)
     const list = page.locator('.mail-list')
     await list.hover()
     const height = await list.evaluate((element) => element.scrollHeight)
@@ -193,26 +207,26 @@ async function movement(page: Page, mail: GreatMailServer): Promise<number> {
     await page.evaluate(() => {
       const list = document.querySelector('.mail-list')!
       const { left, top, height } = list.getBoundingClientRect()
-      // One of them may be the name of a day.
+      // At one of these positions there may be a heading with the date.
       const [row] = [0, 50].flatMap((below) => {
         return document.elementFromPoint(left + 100, top + height / 2 + below)?.closest('.message-row') ?? []
       })
-      if (!row) throw new Error('No row in view')
-      const began = row.getBoundingClientRect().top
-      const watch = { most: 0 }
-      Object.assign(window, { watch })
-      const look = () => {
-        watch.most = Math.max(watch.most, Math.abs(row.getBoundingClientRect().top - began))
-        requestAnimationFrame(look)
+      if (!row) throw new Error('No row is visible')
+      const initialTop = row.getBoundingClientRect().top
+      const movement = { max: 0 }
+      Object.assign(window, { movement })
+      const measure = () => {
+        movement.max = Math.max(movement.max, Math.abs(row.getBoundingClientRect().top - initialTop))
+        requestAnimationFrame(measure)
       }
-      look()
+      measure()
     })
     const steps = [
       () => mail.deliver(Buffer.from('From: bread@example.com\r\nSubject: Fresh bread\r\n\r\nWarm until noon.\r\n')),
       async () => {
         const sort = [{ property: 'receivedAt', isAscending: false }]
-        const found = await askDirectly(mail, MAIL, ['Email/query', { accountId, sort, limit: 1 }, 'q'])
-        await askDirectly(mail, MAIL, ['Email/set', { accountId, destroy: (found as { ids: string[] }).ids }, 's'])
+        const found = await callDirectly(mail, MAIL, ['Email/query', { accountId, sort, limit: 1 }, 'q'])
+        await callDirectly(mail, MAIL, ['Email/set', { accountId, destroy: (found as { ids: string[] }).ids }, 's'])
       },
     ]
     for (const step of steps) {
@@ -223,24 +237,28 @@ async function movement(page: Page, mail: GreatMailServer): Promise<number> {
       await page.waitForFunction((text) => document.querySelector('.list-footer')?.textContent !== text, before)
       await page.waitForTimeout(500)
     }
-    most = Math.max(most, await page.evaluate(() => (window as unknown as { watch: { most: number } }).watch.most))
+    maxMovement = Math.max(
+      maxMovement,
+      await page.evaluate(() => (window as unknown as { movement: { max: number } }).movement.max),
+    )
   }
-  return most
+  return maxMovement
 }
 
 async function receiveMessage(page: Page, deliver: (source: Buffer) => void, subject: string) {
   deliver(Buffer.from(`From: Kettle & Crumb <bread@example.com>\r\nSubject: ${subject}\r\n\r\nWarm until noon.\r\n`))
   return async () => {
     await page.evaluate(() => window.dispatchEvent(new Event('focus')))
-    // Not always the first row: one that came in the same second may stand above it.
+    // It may not be the first row: the order of messages from the same second is undefined.
     await page.waitForFunction(
-      (text) => [...document.querySelectorAll('.message-row .row-subject')].some((one) => one.textContent === text),
+      (text) =>
+        [...document.querySelectorAll('.message-row .row-subject')].some((element) => element.textContent === text),
       subject,
     )
   }
 }
 
-async function typeLetter(page: Page) {
+async function typeInSearch(page: Page) {
   const input = page.getByRole('searchbox', { name: 'Search all mail' })
   await input.fill('')
   await loadRows(page)

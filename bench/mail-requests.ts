@@ -4,21 +4,21 @@ import type { Fetcher } from '../server/jmap/protocol.ts'
 import type { DraftSaveInput, SavedDraft } from '../shared/mail/drafts.ts'
 import type { Mailbox, MessagePage, MessageSummary, WritingOptions } from '../shared/mail/mail.ts'
 import type { KeywordAction, MembershipAction, MessageActionOutcome } from '../shared/mail/organising.ts'
-import { startGreatMailServer, user } from './mail-server.ts'
+import { startLargeMailServer, user } from './mail-server.ts'
 import type { Measurement } from './run.ts'
 
-const MANY = 50
-const VERY_MANY = 600
+const MESSAGE_COUNT = 50
+const LARGE_MOVE_COUNT = 600
 
-/** How often the mail server is asked for what people do all day: each time costs a way there and back. */
+/** Counts the requests to the mail server for common actions, since each of them takes a round trip. */
 export async function mailRequests(): Promise<Measurement[]> {
-  const mail = await startGreatMailServer({ messages: 2000 })
+  const mail = await startLargeMailServer({ messages: 2000 })
   let requests = 0
-  const counting: Fetcher = (url, init) => {
+  const countingFetch: Fetcher = (url, init) => {
     requests++
     return fetch(url, init)
   }
-  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { fetcher: counting })
+  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { fetcher: countingFetch })
   const client = new Client(tavro.url, { keepAlive: true })
   const { primaryAccountId: accountId } = await client.signIn(user.login, user.password)
   const get = async <T>(route: string, query: Record<string, string> = {}) =>
@@ -28,7 +28,7 @@ export async function mailRequests(): Promise<Measurement[]> {
     if (reply.status !== 200) throw new Error(`${route} answered ${JSON.stringify(reply.body)}`)
     return reply.body
   }
-  const counted = async (work: () => Promise<unknown>) => {
+  const measure = async (work: () => Promise<unknown>) => {
     requests = 0
     const began = performance.now()
     await work()
@@ -40,36 +40,36 @@ export async function mailRequests(): Promise<Measurement[]> {
   const [inbox, trash] = [folder('inbox'), folder('trash')]
   const list = (position: number) =>
     get<MessagePage>('messages', { mailboxId: inbox, collapse: 'true', position: String(position) })
-  const page = await counted(() => list(0))
-  const again = await counted(() => list(0))
+  const page = await measure(() => list(0))
+  const again = await measure(() => list(0))
 
-  const letters: MessageSummary[] = []
-  for (let position = 0; letters.length < VERY_MANY + 2 * MANY; position += 50)
-    letters.push(...(await list(position)).items)
+  const messages: MessageSummary[] = []
+  for (let position = 0; messages.length < LARGE_MOVE_COUNT + 2 * MESSAGE_COUNT; position += 50)
+    messages.push(...(await list(position)).items)
   const star = ({ id }: MessageSummary): KeywordAction => ({
     id,
     keyword: '$flagged',
     value: true,
     expectedValue: false,
   })
-  const unstarred = letters.find(({ keywords }) => !keywords.$flagged)!
-  const marking = await counted(() => post('mail-flag', { action: star(unstarred) }))
+  const unstarred = messages.find(({ keywords }) => !keywords.$flagged)!
+  const flagging = await measure(() => post('mail-flag', { action: star(unstarred) }))
 
   const move = ({ id }: MessageSummary, from: string, to: string): MembershipAction => {
     return { id, kind: 'move', sourceId: from, targetId: to, expectedMailboxIds: [from] }
   }
-  const moveAll = async (wanted: MessageSummary[], from: string, to: string) => {
-    const actions = wanted.map((each) => move(each, from, to))
+  const moveAll = async (moved: MessageSummary[], from: string, to: string) => {
+    const actions = moved.map((each) => move(each, from, to))
     const { items } = await post<{ items: MessageActionOutcome[] }>('mail-memberships', { actions })
     if (items.some((item) => 'code' in item)) throw new Error('A message was not moved')
   }
-  const [together, apart] = [letters.slice(0, MANY), letters.slice(MANY, 2 * MANY)]
-  const archived = await counted(() => moveAll(together, inbox, trash))
-  const undone = await counted(() => moveAll(together, trash, inbox))
-  const oneByOne = await counted(async () => {
+  const [together, apart] = [messages.slice(0, MESSAGE_COUNT), messages.slice(MESSAGE_COUNT, 2 * MESSAGE_COUNT)]
+  const archived = await measure(() => moveAll(together, inbox, trash))
+  const undone = await measure(() => moveAll(together, trash, inbox))
+  const oneByOne = await measure(async () => {
     for (const each of apart) await post('mail-membership', { action: move(each, inbox, trash) })
   })
-  await moveAll(letters.slice(2 * MANY, 2 * MANY + VERY_MANY), inbox, trash)
+  await moveAll(messages.slice(2 * MESSAGE_COUNT, 2 * MESSAGE_COUNT + LARGE_MOVE_COUNT), inbox, trash)
 
   const { identities, draftMailboxes } = await get<WritingOptions>('writing-options')
   const text: DraftSaveInput = {
@@ -82,23 +82,27 @@ export async function mailRequests(): Promise<Measurement[]> {
     to: user.login,
   }
   let { id } = await post<SavedDraft>('draft-save', { draft: text })
-  const saving = await counted(async () => {
+  const saving = await measure(async () => {
     const draft = { ...text, id, operationId: randomUUID(), body: 'More frogs' }
     id = (await post<SavedDraft>('draft-save', { draft })).id
   })
-  const sending = await counted(() => post('send', { draft: { id, draftId: text.draftId } }))
+  const sending = await measure(() => post('send', { draft: { id, draftId: text.draftId } }))
 
   await tavro.close()
   await mail.close()
   return [
-    // One is for the files of the letters, which stay known.
-    { name: 'requests for a page of the Inbox that is new', ratio: page.requests, most: 2 },
-    { name: 'requests for a page of the Inbox', ratio: again.requests, most: 1 },
-    { name: 'requests to mark a message', ratio: marking.requests, most: 2 },
-    { name: 'requests to save a draft again', ratio: saving.requests, most: 4 },
-    { name: 'requests to send it', ratio: sending.requests, most: 5 },
-    { name: `requests to move ${MANY} messages`, ratio: archived.requests, most: 4 },
-    { name: 'requests to move them back', ratio: undone.requests, most: 4 },
-    { name: `the time to move ${MANY} messages, over one by one`, ratio: archived.time / oneByOne.time, most: 0.1 },
+    // One of them reads the messages' attachments, which are cached.
+    { name: 'requests for the first page of the Inbox', ratio: page.requests, limit: 2 },
+    { name: 'requests for the same page again', ratio: again.requests, limit: 1 },
+    { name: 'requests to flag a message', ratio: flagging.requests, limit: 2 },
+    { name: 'requests to save a draft again', ratio: saving.requests, limit: 4 },
+    { name: 'requests to send it', ratio: sending.requests, limit: 5 },
+    { name: `requests to move ${MESSAGE_COUNT} messages`, ratio: archived.requests, limit: 4 },
+    { name: 'requests to move them back', ratio: undone.requests, limit: 4 },
+    {
+      name: `time to move ${MESSAGE_COUNT} messages, relative to moving them one by one`,
+      ratio: archived.time / oneByOne.time,
+      limit: 0.1,
+    },
   ]
 }

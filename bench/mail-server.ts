@@ -8,63 +8,63 @@ import { basicAuthorization } from '../server/jmap/protocol.ts'
 
 export const user = { login: 'ada@tavro.test', password: 'secret', displayName: 'Ada' }
 
-export interface GreatMailServer {
+export interface LargeMailServer {
   url: string
   deliver(source: Buffer): void
-  /** An hour passes, after which the mail server keeps no upload that nobody has used. */
-  forgetUploads(): void
+  /** Advances the server's clock by an hour, so that it deletes unused uploads. */
+  expireUploads(): void
   close(): Promise<unknown>
 }
 
-interface Size {
+interface Contents {
   messages?: number
-  /** Milliseconds until conversations are told: some mail servers sort all messages of an account for a single one. */
-  conversationsTake?: number
+  /** The delay of Thread/get. Some mail servers sort all messages of an account to return one thread. */
+  threadDelayMs?: number
   contacts?: number
   events?: number
-  /** As many events in each week around today. */
-  weekly?: number
-  /** As many to move, and as many others; and a great one. */
+  /** The number of events in each week around today. */
+  eventsPerWeek?: number
+  /** The number of small files in each of two folders. There is also a large file. */
   files?: number
 }
 
-/** Most people have many days with a few messages each. */
-const MINUTES_BETWEEN = 100
+/** Spreads the messages over many days with a few messages each, as in most mailboxes. */
+const MINUTES_BETWEEN_MESSAGES = 100
 
 /**
- * Its young objects are cleared away with each few calls. Seldom and for long, that would fall on the same one of two works
- * again and again, which are measured by turns.
+ * With a small limit for young objects, garbage is collected every few requests. Longer pauses at longer intervals
+ * could always hit the same one of two functions that are measured alternately.
  */
-const OFTEN_CLEARED = { maxYoungGenerationSizeMb: 6 }
+const MEMORY_LIMITS = { maxYoungGenerationSizeMb: 6 }
 
-export const greatFile = { path: 'film', size: 50_000_000 }
+export const largeFile = { path: 'film', size: 50_000_000 }
 
-/** A Monday in whose week many of the events lie. */
+/** The Monday of a week with many events. */
 export const busyWeek = '2030-03-04'
 
-/** A mail server with a great Inbox, many contacts or events, in a thread of its own as real ones are elsewhere. */
-export async function startGreatMailServer(size: Size): Promise<GreatMailServer> {
-  const worker = new Worker(new URL(import.meta.url), { workerData: size, resourceLimits: OFTEN_CLEARED })
+/** Starts a mail server with a large account. It runs in its own thread, so that it doesn't slow down Tavro. */
+export async function startLargeMailServer(size: Contents): Promise<LargeMailServer> {
+  const worker = new Worker(new URL(import.meta.url), { workerData: size, resourceLimits: MEMORY_LIMITS })
   const url = await new Promise<string>((resolve, reject) => worker.once('message', resolve).once('error', reject))
   return {
     url,
     deliver: (source) => worker.postMessage(source),
-    forgetUploads: () => worker.postMessage(null),
+    expireUploads: () => worker.postMessage(null),
     close: () => worker.terminate(),
   }
 }
 
 const headers = { authorization: basicAuthorization(user.login, user.password), 'content-type': 'application/json' }
 
-/** The user's own account at the mail server. */
-export async function ownAccount(mail: GreatMailServer, capability: string): Promise<string> {
+/** Returns the id of the user's account for a capability. */
+export async function fetchAccountId(mail: LargeMailServer, capability: string): Promise<string> {
   const response = await fetch(`${mail.url}/jmap/session`, { headers })
   const { primaryAccounts } = (await response.json()) as { primaryAccounts: Record<string, string> }
   return primaryAccounts[capability]!
 }
 
-/** Asks the mail server itself, as another program of the same user would. The result is that of the first call. */
-export async function askDirectly(mail: GreatMailServer, capability: string, ...calls: unknown[]): Promise<unknown> {
+/** Calls methods of the mail server directly, as another client would. Returns the response of the first one. */
+export async function callDirectly(mail: LargeMailServer, capability: string, ...calls: unknown[]): Promise<unknown> {
   const body = JSON.stringify({ using: ['urn:ietf:params:jmap:core', capability], methodCalls: calls })
   const response = await fetch(`${mail.url}/jmap/`, { method: 'POST', headers, body })
   const { methodResponses } = (await response.json()) as { methodResponses: [string, unknown][] }
@@ -72,25 +72,27 @@ export async function askDirectly(mail: GreatMailServer, capability: string, ...
 }
 
 if (!isMainThread) {
-  const size: Size = workerData
+  const size: Contents = workerData
   const {
     messages: count = 0,
     contacts = 0,
     events = 0,
-    weekly = 0,
+    eventsPerWeek = 0,
     files: fileCount = 0,
-    conversationsTake = 0,
+    threadDelayMs = 0,
   } = size
   const now = new Date()
-  const messages = bulkMessages({ count, until: now, every: MINUTES_BETWEEN })
+  const messages = bulkMessages({ count, until: now, minutesBetween: MINUTES_BETWEEN_MESSAGES })
   const addressBooks = [{ cards: manyPeople(contacts, now) }]
-  const calendars = [{ events: [...bulkEvents({ count: events, week: busyWeek }), ...weeklyEvents(weekly, now)] }]
+  const calendars = [
+    { events: [...bulkEvents({ count: events, week: busyWeek }), ...weeklyEvents(eventsPerWeek, now)] },
+  ]
   const server = await startMailServer({
-    accounts: [{ ...user, messages, addressBooks, calendars, files: fileCount > 0 ? manyFiles(fileCount) : [] }],
+    accounts: [{ ...user, messages, addressBooks, calendars, files: fileCount > 0 ? createFiles(fileCount) : [] }],
     rateLimits: false,
   })
-  const delay = { effect: 'delay', milliseconds: conversationsTake, times: Number.POSITIVE_INFINITY } as const
-  if (conversationsTake > 0) server.faults.add({ at: 'Thread/get', ...delay })
+  const delay = { effect: 'delay', milliseconds: threadDelayMs, times: Number.POSITIVE_INFINITY } as const
+  if (threadDelayMs > 0) server.faults.add({ at: 'Thread/get', ...delay })
   parentPort!.on('message', (source: Buffer | null) => {
     if (source) server.deliver(user.login, source)
     else server.clock.advance(3_600_001)
@@ -98,12 +100,12 @@ if (!isMainThread) {
   parentPort!.postMessage(server.url)
 }
 
-function manyFiles(count: number): SeedFile[] {
+function createFiles(count: number): SeedFile[] {
   const each = Array.from({ length: count }, (_, index) => index)
   return [
     { path: 'To' },
     ...each.map((index) => ({ path: `From/mine ${index}`, content: 'x' })),
     ...each.map((index) => ({ path: `Other/theirs ${index}`, content: 'x' })),
-    { path: greatFile.path, content: { source: Buffer.alloc(greatFile.size) } },
+    { path: largeFile.path, content: { source: Buffer.alloc(largeFile.size) } },
   ]
 }

@@ -1,44 +1,44 @@
 import type { Page } from 'playwright-core'
-import { composeLetter } from '../mailserver/samples/letter.ts'
+import { composeMessage } from '../mailserver/samples/letter.ts'
 import { newsletters } from '../mailserver/samples/newsletters.ts'
 import { buildPage } from '../tools/build.ts'
-import { startGreatMailServer } from './mail-server.ts'
-import { mainTasks } from './main-tasks.ts'
+import { startLargeMailServer } from './mail-server.ts'
+import { measureTasks } from './main-thread-tasks.ts'
 import { openInbox } from './open-inbox.ts'
 import { median } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
 const RUNS = 5
-const LENGTH = 100_000
-const MOST_FOR_A_TASK = 50
+const HTML_LENGTH = 100_000
+const MAX_TASK_MS = 50
 
-/** How long a great newsletter holds up the page while it opens. */
+/** Measures the longest task when a large newsletter is opened. */
 export async function newsletter(): Promise<Measurement[]> {
   await buildPage()
-  const mail = await startGreatMailServer({ messages: 50 })
+  const mail = await startLargeMailServer({ messages: 50 })
   const pages = newsletters.map(({ html = '' }) => html)
-  const html = Array.from({ length: LENGTH / pages.join('').length + 1 }, () => pages.join('')).join('')
-  const letter = { ...newsletters[0]!, text: undefined, html: html.slice(0, html.indexOf('</html>', LENGTH)) }
+  const html = Array.from({ length: HTML_LENGTH / pages.join('').length + 1 }, () => pages.join('')).join('')
+  const message = { ...newsletters[0]!, text: undefined, html: html.slice(0, html.indexOf('</html>', HTML_LENGTH)) }
   for (let run = 0; run <= RUNS; run++)
-    mail.deliver(composeLetter({ ...letter, id: `great-${run}`, subject: `Great letter ${run}` }, new Date()))
+    mail.deliver(composeMessage({ ...message, id: `great-${run}`, subject: `Great letter ${run}` }, new Date()))
   const { browser, page, close } = await openInbox(mail)
-  await openLetter(page, RUNS)
+  await openMessage(page, RUNS)
   const longest: number[] = []
   for (let run = 0; run < RUNS; run++) {
-    const tasks = await mainTasks(browser, page, () => openLetter(page, run))
+    const tasks = await measureTasks(browser, page, () => openMessage(page, run))
     longest.push(Math.max(...tasks))
   }
   await close()
   return [
     {
-      name: `a newsletter of ${LENGTH / 1000} kB opened: longest task, over 50 ms`,
-      ratio: median(longest) / MOST_FOR_A_TASK,
-      most: 1,
+      name: `longest task when opening a newsletter of ${HTML_LENGTH / 1000} kB, relative to 50 ms`,
+      ratio: median(longest) / MAX_TASK_MS,
+      limit: 1,
     },
   ]
 }
 
-async function openLetter(page: Page, run: number): Promise<void> {
+async function openMessage(page: Page, run: number): Promise<void> {
   const subject = `Great letter ${run}`
   await page.locator('.message-row', { hasText: subject }).click({ position: { x: 100, y: 10 } })
   await page.waitForFunction((text) => {

@@ -1,36 +1,36 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 
-interface Pauses {
-  /** What is done after each run of both. */
+interface RatioOptions {
+  /** Called after each pair of runs, without being measured. */
   between?: () => Promise<unknown>
-  /** Milliseconds for what `work` leaves to be done when nobody waits any more. */
-  rest?: number
+  /** The pause after `work`, in milliseconds, for what it leaves to do in the background. */
+  pause?: number
 }
 
 /**
- * How many times longer `work` takes than `baseline`, by their medians.
- * They run by turns, so that whatever else the machine does slows both.
+ * Returns how many times longer `work` takes than `baseline`, by their medians. They run alternately, so that other
+ * programs on the machine slow down both.
  */
 export async function ratio(
   runs: number,
   work: () => Promise<unknown>,
   baseline: () => Promise<unknown>,
-  { between, rest = 0 }: Pauses = {},
+  { between, pause = 0 }: RatioOptions = {},
 ) {
   const times = { work: [] as number[], baseline: [] as number[] }
   for (let run = 0; run < runs; run++) {
-    times.work.push(await milliseconds(work))
-    if (rest) await sleep(rest)
-    times.baseline.push(await milliseconds(baseline))
+    times.work.push(await measureTime(work))
+    if (pause) await sleep(pause)
+    times.baseline.push(await measureTime(baseline))
     await between?.()
   }
   return median(times.work) / median(times.baseline)
 }
 
-async function milliseconds(work: () => Promise<unknown>): Promise<number> {
-  const began = performance.now()
+async function measureTime(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now()
   await work()
-  return performance.now() - began
+  return performance.now() - start
 }
 
 export function median(times: number[]): number {

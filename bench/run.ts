@@ -15,7 +15,7 @@ import { shownAtOnce } from './shown-at-once.ts'
 export interface Measurement {
   name: string
   ratio: number
-  most: number
+  limit: number
 }
 
 const measurements: (() => Promise<Measurement[]>)[] = [
@@ -34,13 +34,13 @@ const measurements: (() => Promise<Measurement[]>)[] = [
   shownAtOnce,
 ]
 
-/** `npm run bench -- inbox contacts` runs these two alone. */
-const wanted = process.argv.slice(2)
-let slow = 0
-for (const measure of measurements.filter(({ name }) => wanted.length === 0 || wanted.includes(name)))
-  for (const { name, ratio, most } of await measure()) {
-    const good = ratio <= most
-    if (!good) slow++
-    console.log(`${good ? 'ok  ' : 'SLOW'} ${ratio.toFixed(2)} (at most ${most.toFixed(2)})  ${name}`)
+/** The names on the command line: `npm run bench -- inbox contacts` runs only these two. */
+const selected = process.argv.slice(2)
+let slowCount = 0
+for (const measure of measurements.filter(({ name }) => selected.length === 0 || selected.includes(name)))
+  for (const { name, ratio, limit } of await measure()) {
+    const isFastEnough = ratio <= limit
+    if (!isFastEnough) slowCount++
+    console.log(`${isFastEnough ? 'ok  ' : 'SLOW'} ${ratio.toFixed(2)} (at most ${limit.toFixed(2)})  ${name}`)
   }
-process.exit(slow ? 1 : 0)
+process.exit(slowCount ? 1 : 0)

@@ -1,51 +1,59 @@
 import type { Locator, Page } from 'playwright-core'
 import { buildPage } from '../tools/build.ts'
-import { startGreatMailServer } from './mail-server.ts'
+import { startLargeMailServer } from './mail-server.ts'
 import { openFolder, openInbox } from './open-inbox.ts'
 import { median } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
 const RUNS = 9
-const ANSWER_TIME = 500
+const RESPONSE_TIME_MS = 500
 
-/** How soon the page shows what its user does, while the mail server takes its time. */
+/** Measures how soon the page shows the result of an action when the mail server is slow. */
 export async function shownAtOnce(): Promise<Measurement[]> {
   await buildPage()
-  const { page, close } = await openInbox(await startGreatMailServer({ messages: 2000 }))
+  const { page, close } = await openInbox(await startLargeMailServer({ messages: 2000 }))
   const rows = page.locator('.message-row')
   await rows.nth(49).waitFor()
   await page.route(/api\/(mail-flags|mail-memberships|messages|mailboxes)/, async (route) => {
-    await new Promise((answer) => setTimeout(answer, ANSWER_TIME))
+    await new Promise((answer) => setTimeout(answer, RESPONSE_TIME_MS))
     await route.continue()
   })
 
   const stars: number[] = []
-  const moved: number[] = []
-  const back: number[] = []
+  const moves: number[] = []
+  const returns: number[] = []
   for (let run = 0; run < RUNS; run++) {
     const star = rows.nth(run + 10).getByRole('button', { name: /^Star message/ })
     stars.push(await timeToShow(page, star))
     await rows.nth(run).click({ button: 'right' })
-    moved.push(await timeToShow(page, page.getByRole('menuitem', { name: 'Move to Trash' })))
+    moves.push(await timeToShow(page, page.getByRole('menuitem', { name: 'Move to Trash' })))
   }
   for (let run = 0; run < RUNS; run++) {
     await openFolder(page, 'Junk Mail')
     await page.waitForTimeout(100)
-    back.push(await timeToShow(page, page.locator('.nav-row').getByRole('button', { name: 'Inbox' }).first()))
+    returns.push(await timeToShow(page, page.locator('.nav-row').getByRole('button', { name: 'Inbox' }).first()))
   }
   await close()
-  const late = `although the mail server answers after ${ANSWER_TIME} ms`
+  const condition = `while requests take ${RESPONSE_TIME_MS} ms`
   return [
-    { name: `a star shown, over 20 ms, ${late}`, ratio: median(stars) / 20, most: 1 },
-    { name: `a message moved, over 20 ms, ${late}`, ratio: median(moved) / 20, most: 1 },
-    { name: `the rows of a folder that was seen before, over 30 ms, ${late}`, ratio: median(back) / 30, most: 1 },
+    { name: `time to show a star, relative to 20 ms, ${condition}`, ratio: median(stars) / 20, limit: 1 },
+    {
+      name: `time to show that a message was moved, relative to 20 ms, ${condition}`,
+      ratio: median(moves) / 20,
+      limit: 1,
+    },
+    {
+      name: `time to show a folder that was open before, relative to 30 ms, ${condition}`,
+      ratio: median(returns) / 30,
+      limit: 1,
+    },
   ]
 }
 
-/** From the press of a button until the list shows something else. */
+/** Clicks a button, and returns the time until the list changes. */
 async function timeToShow(page: Page, button: Locator): Promise<number> {
   await button.hover()
-  const shown = page.evaluate(
+  const duration = page.evaluate(
     () =>
       new Promise<number>((resolve) => {
         let pressed = 0
@@ -66,5 +74,5 @@ async function timeToShow(page: Page, button: Locator): Promise<number> {
       }),
   )
   await button.click()
-  return shown
+  return duration
 }

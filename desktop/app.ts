@@ -2,55 +2,61 @@ import { constants } from 'node:fs'
 import { access, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isObject } from '../shared/lib/json.ts'
-import { readIfThere, writeWhole } from './files.ts'
+import { readFileIfExists, writeFileAtomically } from './files.ts'
 import { Permissions } from './permissions.ts'
 import type { AppWindow, MenuItem, Platform, Question } from './platform.ts'
 import { externalUrl, sameOrigin } from './policy.ts'
-import { CAPABILITY, type DesktopRuntime, type DesktopRuntimeOptions, ORIGIN, startDesktop } from './runtime/runtime.ts'
+import {
+  CAPABILITY_HEADER,
+  type DesktopRuntime,
+  type DesktopRuntimeOptions,
+  ORIGIN,
+  startDesktop,
+} from './runtime/runtime.ts'
 import { readSettings } from './runtime/settings-file.ts'
-import type { FetchedPackage, ReleaseSource } from './updates/release.ts'
+import type { DownloadedPackage, ReleaseSource } from './updates/release.ts'
 import { updatePolicy } from './updates/update-policy.ts'
 import { Updater } from './updates/updater.ts'
-import { LockedVault, putVaultAside, vaultKey } from './vault-key.ts'
+import { LockedVaultError, loadVaultKey, setVaultAside } from './vault-key.ts'
 
 export interface DesktopAppOptions {
   platform: Platform
-  /** The profile. */
+  /** The profile directory. */
   directory: string
   version: string
   staticDir: string
-  /** Started in the tray. */
+  /** Whether the application was started in the tray, without a window. */
   hidden: boolean
-  /** Of an installed copy; absent when it runs from its sources. */
+  /** Undefined when the application runs from its sources. */
   packageType?: string
   releases?: ReleaseSource
-  /** Whether no other one works with the profile. That one has been told then. */
-  isOnly(): Promise<boolean>
-  /** Puts a package in the place of this one; fails when the user or the system refuses, and changes nothing then. */
-  install(update: FetchedPackage): Promise<void>
+  /** Returns false if another instance is using the profile. That instance then shows its window. */
+  lockProfile(): Promise<boolean>
+  /** Installs an update. Rejects, without having changed anything, if the user or the system refuses. */
+  install(update: DownloadedPackage): Promise<void>
   env?: Record<string, string | undefined>
   fetcher?: DesktopRuntimeOptions['fetcher']
   bridgeConnect?: DesktopRuntimeOptions['bridgeConnect']
 }
 
-/** How the application ended, and whether somebody wants it again. */
-export interface Ending {
+/** The exit status, and whether to start the application again. */
+export interface ExitResult {
   status: number
   restart: boolean
 }
 
-const PREFERENCES = 'desktop-preferences.json'
-const TOUCH_TIMEOUT = 5000
-/** A window that is lost again so soon would be lost again and again. */
-const SOON = 60_000
-const LONGEST_SHOWN = 500
-const SETUP = `${ORIGIN}/desktop/setup`
+const PREFERENCES_FILE = 'desktop-preferences.json'
+const NETWORK_PROMPT_TIMEOUT_MS = 5000
+/** If the window crashes twice within this time, opening it again wouldn't help. */
+const CRASH_LOOP_MS = 60_000
+const MAX_SHOWN_LINK_LENGTH = 500
+const SETUP_URL = `${ORIGIN}/desktop/setup`
 
-/** The application around the page: its window, its place beside the clock, and its end. */
+/** The desktop application: its window, menus and tray icon, and how it starts and quits. */
 export class DesktopApp {
   readonly #options: DesktopAppOptions
   readonly #platform: Platform
-  readonly #end = Promise.withResolvers<Ending>()
+  readonly #exitResult = Promise.withResolvers<ExitResult>()
   #window?: AppWindow
   #runtime?: DesktopRuntime
   #permissions?: Permissions
@@ -58,79 +64,79 @@ export class DesktopApp {
   #closeToTray = true
   #isFullScreen = false
   #downloads = 0
-  /** When the window was lost last. */
-  #lost = 0
-  /** The user wants to end it: closing the window then really closes it. */
+  /** When the window last crashed, in milliseconds. */
+  #lastCrash = 0
+  /** Whether the user is quitting. Closing the window then doesn't just hide it in the tray. */
   #quitting = false
   #closing = false
-  #restart = false
-  #linkAsked = false
-  #failureTold = false
-  /** It is to be seen: it was not started in the tray, or somebody has opened it since. */
-  #isWanted: boolean
+  #restartsAfterExit = false
+  #externalPending = false
+  #isDownloadErrorShown = false
+  /** False while the application runs in the tray only. */
+  #shouldShowWindow: boolean
 
   constructor(options: DesktopAppOptions) {
     this.#options = options
     this.#platform = options.platform
-    this.#isWanted = !options.hidden
+    this.#shouldShowWindow = !options.hidden
   }
 
-  /** Runs until the application ends. */
-  async run(): Promise<Ending> {
+  /** Starts the application. Resolves when it has ended. */
+  async run(): Promise<ExitResult> {
     try {
       await this.#start()
     } catch (error) {
-      await this.#failed(error)
+      await this.#reportStartFailure(error)
     }
-    return this.#end.promise
+    return this.#exitResult.promise
   }
 
-  /** Somebody opens the application, which is there already. */
+  /** Called when the user starts the application although it is already running. */
   open(): void {
-    // Whoever opens it while it ends gets it afterwards.
-    if (this.#closing) this.#restart = true
+    // While it is quitting, a new instance can't use the profile yet.
+    if (this.#closing) this.#restartsAfterExit = true
     else this.showWindow()
   }
 
   showWindow = (): void => {
-    this.#isWanted = true
+    this.#shouldShowWindow = true
     this.#window?.show()
   }
 
-  /** Ends it, after the page was asked. */
+  /** Quits, unless the user wants to finish a download or keep unsaved changes. */
   async quit(): Promise<void> {
     if (this.#closing || !this.#window) return this.end()
-    if (this.#downloads > 0 && !(await this.#mayStopDownloads())) return this.#stay()
+    if (this.#downloads > 0 && !(await this.#confirmStoppingDownloads())) return this.#cancelQuit()
     this.#quitting = true
-    // The page asks only where there is something to lose.
+    // The page asks for confirmation if there are unsaved changes.
     this.#window?.close()
   }
 
-  /** Ends it without a question: nobody is there to answer. What the server is still writing gets done. */
+  /** Quits without confirmation, e.g. when the system shuts down. Requests in progress are completed first. */
   async end(status = 0): Promise<void> {
     if (this.#closing) return
     this.#closing = true
     this.#updater?.stop()
     await this.#runtime?.close()
     await this.#platform.close()
-    // The system asks for a password then, so only when the user has ended it.
+    // Installing asks for the user's password, so it has to be the user who quits.
     if (this.#quitting && this.#updater?.ready) await this.#install(this.#updater.ready)
-    this.#end.resolve({ status, restart: this.#restart })
+    this.#exitResult.resolve({ status, restart: this.#restartsAfterExit })
   }
 
   async #start(): Promise<void> {
     const { directory, staticDir, fetcher, bridgeConnect } = this.#options
     const platform = this.#platform
-    await makeProfile(directory)
-    if (!(await this.#options.isOnly())) return this.end()
+    await createProfile(directory)
+    if (!(await this.#options.lockProfile())) return this.end()
     this.#closeToTray = await readCloseToTray(directory)
-    const sessionKey = await this.#unlock()
+    const sessionKey = await this.#unlockVault()
     const runtime = await startDesktop({
       directory,
       staticDir,
       sessionKey,
       fetcher,
-      bridgeConnect: bridgeConnect,
+      bridgeConnect,
       openBrowser: (url) => platform.openLink(url),
       showWindow: this.showWindow,
       windowControls: platform.name === 'win32' ? this.#windowControls() : undefined,
@@ -142,72 +148,72 @@ export class DesktopApp {
           platform: platform.name,
         }),
         setCloseToTray: (value) => this.#setCloseToTray(value),
-        run: (action) => this.#run(action),
+        run: (action) => this.#runAction(action),
       },
     })
     this.#runtime = runtime
     this.#permissions = await Permissions.open(directory, ORIGIN, platform)
-    this.#updater = this.#makeUpdater()
-    if (platform.name === 'darwin') touchMailServer(directory, fetcher).catch(() => {})
-    await this.#draw(runtime)
-    if (!(await platform.hasTray())) console.error('Tray unavailable: there is no place for its icon.')
+    this.#updater = this.#createUpdater()
+    if (platform.name === 'darwin') triggerNetworkPrompt(directory, fetcher).catch(() => {})
+    await this.#showApp(runtime)
+    if (!(await platform.hasTray())) console.error('Tray unavailable: this desktop does not show tray icons.')
   }
 
-  async #draw(runtime: DesktopRuntime): Promise<void> {
+  async #showApp(runtime: DesktopRuntime): Promise<void> {
     this.#downloads = 0
-    this.#window = await this.#openWindow(runtime)
+    this.#window = await this.#openAppWindow(runtime)
     this.#showMenus()
-    await this.#window?.load(runtime.configured ? `${ORIGIN}/?connect=1` : SETUP)
-    if (this.#isWanted) this.#window?.show()
+    await this.#window?.load(runtime.configured ? `${ORIGIN}/?connect=1` : SETUP_URL)
+    if (this.#shouldShowWindow) this.#window?.show()
   }
 
-  /** The key to the saved sign-ins. When it cannot be had, the user decides how to go on. */
-  async #unlock(): Promise<Buffer | undefined> {
+  /** Returns the key to the saved sign-ins. If it isn't available, the user decides what to do. */
+  async #unlockVault(): Promise<Buffer | undefined> {
     const { directory } = this.#options
     for (;;) {
       try {
-        return await vaultKey(directory, this.#platform.keyStore)
+        return await loadVaultKey(directory, this.#platform.keyStore)
       } catch (error) {
-        if (!(error instanceof LockedVault)) throw error
+        if (!(error instanceof LockedVaultError)) throw error
         const { button } = await this.#platform.ask({
           kind: 'error',
           title: 'Tavro could not start',
           message: error.message,
           detail:
-            'Unlock the key store of this computer and try again, or sign in anew. The saved sign-ins are then put aside, not deleted.',
-          buttons: ['Quit', 'Sign in anew', 'Try again'],
-          chosen: 2,
-          escape: 0,
+            'Unlock the key store of this computer and try again, or sign in again. Your saved sign-ins are kept in the profile folder.',
+          buttons: ['Quit', 'Sign in again', 'Try again'],
+          defaultButton: 2,
+          cancelButton: 0,
         })
         if (button === 0) throw error
-        if (button === 1) await putVaultAside(directory, new Date())
+        if (button === 1) await setVaultAside(directory, new Date())
       }
     }
   }
 
-  #openWindow({ port, capability }: DesktopRuntime): Promise<AppWindow> {
+  #openAppWindow({ port, capability }: DesktopRuntime): Promise<AppWindow> {
     const platform = this.#platform
     const options = {
       origin: ORIGIN,
       port,
-      header: [CAPABILITY, capability] as [string, string],
+      header: [CAPABILITY_HEADER, capability] as [string, string],
       storage: join(this.#options.directory, 'browser'),
       framed: platform.name !== 'win32',
-      granted: this.#permissions!.granted,
+      permissions: this.#permissions!.granted,
     }
     return platform.openWindow(options, {
-      closing: () => this.#windowClosing(),
-      closed: () => this.#windowClosed(),
-      lost: () => void this.#windowLost(),
+      closing: () => this.#handleWindowClosing(),
+      closed: () => this.#handleWindowClosed(),
+      crashed: () => void this.#handleWindowCrash(),
       quit: () => void this.quit(),
       link: (url) => this.#openOutside(url),
-      leaving: () => this.#mayLeave(),
+      beforeUnload: () => this.#confirmLeaving(),
       permission: (request) => this.#permissions!.request(request),
       download: async (url) => sameOrigin(url.replace(/^blob:/, ''), ORIGIN),
       downloadsChanged: (running) => {
         this.#downloads = running
       },
-      downloadFailed: () => void this.#downloadFailed(),
+      downloadFailed: () => void this.#showDownloadError(),
       fullScreen: (on) => {
         this.#isFullScreen = on
         this.#markFullScreen()
@@ -216,40 +222,40 @@ export class DesktopApp {
     })
   }
 
-  async #windowClosing(): Promise<void> {
+  async #handleWindowClosing(): Promise<void> {
     const staysInTray = !this.#quitting && this.#closeToTray && (await this.#platform.hasTray())
     if (staysInTray) this.#hideWindow()
     else await this.quit()
   }
 
-  #windowClosed(): void {
+  #handleWindowClosed(): void {
     this.#window = undefined
     this.end()
   }
 
   #hideWindow(): void {
-    this.#isWanted = false
+    this.#shouldShowWindow = false
     this.#window?.hide()
   }
 
-  /** The mail goes on in a new one. */
-  async #windowLost(): Promise<void> {
+  /** Replaces the crashed window. */
+  async #handleWindowCrash(): Promise<void> {
     this.#window = undefined
     if (this.#closing) return
-    console.error('The window was lost: the program that draws it has ended.')
-    const isAgain = Date.now() - this.#lost < SOON
-    this.#lost = Date.now()
-    if (isAgain) return this.end(1)
-    await this.#draw(this.#runtime!).catch((error) => this.#failed(error))
+    console.error('The window has crashed.')
+    const isRepeated = Date.now() - this.#lastCrash < CRASH_LOOP_MS
+    this.#lastCrash = Date.now()
+    if (isRepeated) return this.end(1)
+    await this.#showApp(this.#runtime!).catch((error) => this.#reportStartFailure(error))
   }
 
-  /** The user wants to go on after all. */
-  #stay(): void {
+  /** Called when the user decides not to quit after all. */
+  #cancelQuit(): void {
     this.#quitting = false
-    this.#restart = false
+    this.#restartsAfterExit = false
   }
 
-  async #install(update: FetchedPackage): Promise<void> {
+  async #install(update: DownloadedPackage): Promise<void> {
     try {
       await this.#options.install(update)
     } catch (error) {
@@ -261,68 +267,69 @@ export class DesktopApp {
     }
   }
 
-  async #failed(error: unknown): Promise<void> {
+  async #reportStartFailure(error: unknown): Promise<void> {
     const message = error instanceof Error && error.message ? error.message : 'Reopen Tavro to try again.'
     const question = { kind: 'error', title: 'Tavro could not start', message, buttons: ['OK'] } satisfies Question
-    // The user has just been told that, and has chosen to end.
-    const isTold =
-      error instanceof LockedVault || (!this.#options.hidden && (await this.#platform.ask(question).catch(() => false)))
-    if (!isTold) console.error(`Desktop startup failed: ${message}`)
+    // After a LockedVaultError, the user has already seen the message and chosen to quit.
+    const isReported =
+      error instanceof LockedVaultError ||
+      (!this.#options.hidden && (await this.#platform.ask(question).catch(() => false)))
+    if (!isReported) console.error(`Desktop startup failed: ${message}`)
     await this.end(1)
   }
 
-  async #mayLeave(): Promise<boolean> {
-    // It may be hidden in the tray, and the question with it.
+  async #confirmLeaving(): Promise<boolean> {
+    // In the tray, the question would be hidden as well.
     this.showWindow()
     const { button } = await this.#platform.ask({
       title: 'Unsaved changes',
       message: 'Leave this view and discard unsaved changes?',
       buttons: ['Keep editing', 'Discard changes'],
-      chosen: 0,
-      escape: 0,
+      defaultButton: 0,
+      cancelButton: 0,
     })
-    if (button !== 1) this.#stay()
+    if (button !== 1) this.#cancelQuit()
     return button === 1
   }
 
-  async #mayStopDownloads(): Promise<boolean> {
+  async #confirmStoppingDownloads(): Promise<boolean> {
     this.showWindow()
     const { button } = await this.#platform.ask({
       title: 'Download running',
       message: 'Quit Tavro and stop the download?',
       buttons: ['Keep downloading', 'Quit Tavro'],
-      chosen: 0,
-      escape: 0,
+      defaultButton: 0,
+      cancelButton: 0,
     })
     return button === 1
   }
 
-  /** Without a network all of them fail: their notices would cover the page. */
-  async #downloadFailed(): Promise<void> {
-    if (this.#failureTold) return
-    this.#failureTold = true
+  /** Shows one message at a time: without a network, many downloads can fail together. */
+  async #showDownloadError(): Promise<void> {
+    if (this.#isDownloadErrorShown) return
+    this.#isDownloadErrorShown = true
     const message = 'The download was interrupted. Try downloading it again.'
-    await this.#platform.ask({ kind: 'error', title: 'Tavro', message, buttons: ['OK'], isUnasked: true })
-    this.#failureTold = false
+    await this.#platform.ask({ kind: 'error', title: 'Tavro', message, buttons: ['OK'], isUnsolicited: true })
+    this.#isDownloadErrorShown = false
   }
 
   async #openOutside(value: string): Promise<void> {
     const url = externalUrl(value)
-    if (!url || this.#linkAsked) return
-    this.#linkAsked = true
+    if (!url || this.#externalPending) return
+    this.#externalPending = true
     try {
       const { button } = await this.#platform.ask({
         title: 'Open link',
         message: 'Open this link in your browser?',
-        // With a very long one the buttons would lie below the screen.
-        detail: url.length > LONGEST_SHOWN ? `${url.slice(0, LONGEST_SHOWN)}…` : url,
+        // A very long address would push the buttons off the screen.
+        detail: url.length > MAX_SHOWN_LINK_LENGTH ? `${url.slice(0, MAX_SHOWN_LINK_LENGTH)}…` : url,
         buttons: ['Cancel', 'Open browser'],
-        chosen: 1,
-        escape: 0,
+        defaultButton: 1,
+        cancelButton: 0,
       })
       if (button === 1) this.#platform.openLink(url)
     } finally {
-      this.#linkAsked = false
+      this.#externalPending = false
     }
   }
 
@@ -332,8 +339,8 @@ export class DesktopApp {
       title: 'Reset app permissions',
       message: 'Ask again before allowing notifications or location?',
       buttons: ['Cancel', 'Reset permissions'],
-      chosen: 0,
-      escape: 0,
+      defaultButton: 0,
+      cancelButton: 0,
     })
     if (button !== 1) return
     this.#window?.resetPermissions()
@@ -349,9 +356,10 @@ export class DesktopApp {
   async #setCloseToTray(value: boolean): Promise<void> {
     this.#closeToTray = value
     this.#showMenus()
-    await writeWhole(join(this.#options.directory, PREFERENCES), JSON.stringify({ closeToTray: value })).catch(
-      ({ message }) => console.error(`Preferences could not be saved: ${message}`),
-    )
+    await writeFileAtomically(
+      join(this.#options.directory, PREFERENCES_FILE),
+      JSON.stringify({ closeToTray: value }),
+    ).catch(({ message }) => console.error(`Preferences could not be saved: ${message}`))
   }
 
   #showMenus(): void {
@@ -383,7 +391,7 @@ export class DesktopApp {
   #appActions(): MenuItem[] {
     const openSetup = () => {
       this.showWindow()
-      this.#window?.load(SETUP)
+      this.#window?.load(SETUP_URL)
     }
     return [
       { kind: 'action', label: 'Check for updates', run: () => void this.#updater?.check() },
@@ -401,31 +409,31 @@ export class DesktopApp {
     return {
       state: async () => ({ maximized: (await this.#window?.isMaximized()) ?? false }),
       act: async (action) => {
-        if (action === 'close') await this.#windowClosing()
+        if (action === 'close') await this.#handleWindowClosing()
         else if (action === 'minimize' || action === 'maximize') this.#window?.act(action)
       },
     }
   }
 
-  /** Only where the page draws the frame does it need to know. */
+  /** Tells the page whether it is in full-screen mode, which matters only on Windows, where it draws the title bar. */
   #markFullScreen(): void {
     if (this.#platform.name !== 'win32') return
-    const mark = `document.documentElement.toggleAttribute('data-desktop-full-screen', ${this.#isFullScreen})`
-    this.#window?.run(`${mark}; window.dispatchEvent(new Event('tavro-desktop-layout'))`)
+    const statement = `document.documentElement.toggleAttribute('data-desktop-full-screen', ${this.#isFullScreen})`
+    this.#window?.run(`${statement}; window.dispatchEvent(new Event('tavro-desktop-layout'))`)
   }
 
-  #run(action: 'updates' | 'permissions' | 'restart'): void {
+  #runAction(action: 'updates' | 'permissions' | 'restart'): void {
     if (action === 'updates') this.#updater?.check()
     else if (action === 'permissions') this.#resetPermissions()
-    else this.#startAgain()
+    else this.#quitAndRestart()
   }
 
-  #startAgain(): void {
-    this.#restart = true
+  #quitAndRestart(): void {
+    this.#restartsAfterExit = true
     this.quit()
   }
 
-  #makeUpdater(): Updater {
+  #createUpdater(): Updater {
     const { platform, packageType, releases, version, directory, hidden, env = process.env } = this.#options
     const packaged = packageType !== undefined
     return new Updater({
@@ -435,7 +443,7 @@ export class DesktopApp {
       kind: env.APPIMAGE ? 'appimage' : (packageType ?? platform.name),
       version,
       directory: join(directory, 'updates'),
-      restart: () => this.#startAgain(),
+      restart: () => this.#quitAndRestart(),
     })
   }
 }
@@ -444,25 +452,28 @@ function roles(...names: Extract<MenuItem, { kind: 'role' }>['role'][]): MenuIte
   return names.map((role) => ({ kind: 'role', role }))
 }
 
-async function makeProfile(directory: string): Promise<void> {
+async function createProfile(directory: string): Promise<void> {
   try {
     await mkdir(directory, { recursive: true, mode: 0o700 })
     await access(directory, constants.W_OK)
   } catch (error) {
-    throw new Error(`Tavro cannot write to its profile, ${directory}.`, { cause: error })
+    throw new Error(`Tavro cannot write to its profile folder, ${directory}. Check its permissions.`, { cause: error })
   }
 }
 
-/** macOS asks whether an application may use the local network when it first does: better now than during a sign-in. */
-async function touchMailServer(directory: string, fetcher: DesktopAppOptions['fetcher'] = fetch): Promise<void> {
+/**
+ * Sends a request to the mail server, so that macOS asks for access to the local network when the application starts
+ * and not in the middle of a sign-in.
+ */
+async function triggerNetworkPrompt(directory: string, fetcher: DesktopAppOptions['fetcher'] = fetch): Promise<void> {
   const { server } = await readSettings(directory)
-  const signal = AbortSignal.timeout(TOUCH_TIMEOUT)
+  const signal = AbortSignal.timeout(NETWORK_PROMPT_TIMEOUT_MS)
   if (server) await fetcher(server.sessionUrl, { method: 'HEAD', redirect: 'manual', signal })
 }
 
 async function readCloseToTray(directory: string): Promise<boolean> {
   try {
-    const saved: unknown = JSON.parse((await readIfThere(join(directory, PREFERENCES))) ?? '{}')
+    const saved: unknown = JSON.parse((await readFileIfExists(join(directory, PREFERENCES_FILE))) ?? '{}')
     return !(isObject(saved) && saved.closeToTray === false)
   } catch {
     return true

@@ -1,8 +1,8 @@
 import { open, readFile, rename } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
-/** Puts a file in the place of the one before, whole or not at all, whatever happens to the computer meanwhile. */
-export async function writeWhole(path: string, content: string): Promise<void> {
+/** Replaces a file. If the computer crashes meanwhile, the file has either its old content or the new one. */
+export async function writeFileAtomically(path: string, content: string): Promise<void> {
   const temporary = `${path}.tmp`
   const file = await open(temporary, 'w', 0o600)
   try {
@@ -13,13 +13,13 @@ export async function writeWhole(path: string, content: string): Promise<void> {
   }
   await rename(temporary, path)
   const folder = await open(dirname(path)).catch(() => undefined)
-  // Windows knows no folder that could be synced.
+  // Windows can't sync directories.
   await folder?.sync().catch(() => {})
   await folder?.close()
 }
 
-/** The file's text; nothing when there is none. */
-export async function readIfThere(path: string): Promise<string | undefined> {
+/** Returns the content of a file, or undefined if it doesn't exist. */
+export async function readFileIfExists(path: string): Promise<string | undefined> {
   try {
     return await readFile(path, 'utf8')
   } catch (error) {

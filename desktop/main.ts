@@ -1,4 +1,4 @@
-// The desktop application: node desktop/main.ts [--user-data-dir=PROFILE] [--background]
+// Starts the desktop application: node desktop/main.ts [--user-data-dir=PROFILE] [--background]
 import { execFile, spawn } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import type { Server } from 'node:net'
@@ -6,11 +6,11 @@ import { homedir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
 import { parseArgs, promisify } from 'node:util'
 import { DesktopApp, type DesktopAppOptions } from './app.ts'
+import { acquireInstanceLock } from './instance-lock.ts'
 import type { Platform } from './platform.ts'
+import { createKeyStore, systemSecretStorage } from './qt/key-store.ts'
 import { QtPlatform } from './qt/qt-platform.ts'
-import { keyStoreOver, systemSecrets } from './qt/secret-service.ts'
-import { builtPage } from './runtime/runtime.ts'
-import { onlyInstance } from './single-instance.ts'
+import { findBuiltPage } from './runtime/runtime.ts'
 import type { ReleaseSource } from './updates/release.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -22,45 +22,45 @@ const { values } = parseArgs({
 const directory = values['user-data-dir'] ?? defaultProfile()
 if (!isAbsolute(directory)) throw new Error('The profile directory must be an absolute path.')
 
-/** What the package says of itself; absent where the application runs from its sources. */
-const installed = readJson<{ packageType: string; releases?: ReleaseSource }>(join(root, 'package-type.json'))
+/** Undefined when the application runs from its sources. */
+const packageInfo = readJson<{ packageType: string; releases?: ReleaseSource }>(join(root, 'package-type.json'))
 const { version } = readJson<{ version: string }>(join(root, 'package.json'))!
 
 let instance: Server | undefined
 const app = new DesktopApp(await options())
-// So the system ends a session.
+// The system sends these signals at the end of a session.
 for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => app.end())
-await end(await app.run())
+await exit(await app.run())
 
 async function options(): Promise<DesktopAppOptions> {
   return {
     platform: new QtPlatform({
       name,
-      keyStore: keyStoreOver(await systemSecrets()),
+      keyStore: createKeyStore(await systemSecretStorage()),
       icon: join(root, 'web/dist/icons/icon-512.png'),
-      packages: installed && join(root, 'python'),
+      packages: packageInfo && join(root, 'python'),
     }),
     directory: resolve(directory),
     version,
-    staticDir: builtPage(root),
+    staticDir: findBuiltPage(root),
     hidden: values.background,
-    async isOnly() {
-      instance = await onlyInstance(resolve(directory), () => app.open())
+    async lockProfile() {
+      instance = await acquireInstanceLock(resolve(directory), () => app.open())
       return instance !== undefined
     },
-    packageType: installed?.packageType,
-    releases: installed?.releases,
-    // With the system's own question for the password.
+    packageType: packageInfo?.packageType,
+    releases: packageInfo?.releases,
+    // pkexec asks for the user's password.
     install: async ({ path, sha256 }) =>
       void (await promisify(execFile)('pkexec', [join(root, 'desktop/updates/install-package'), path, sha256])),
   }
 }
 
-async function end({ status, restart }: Awaited<ReturnType<DesktopApp['run']>>): Promise<void> {
+async function exit({ status, restart }: Awaited<ReturnType<DesktopApp['run']>>): Promise<void> {
   if (instance) await new Promise((closed) => instance!.close(closed))
   if (restart) {
     const args = process.argv.slice(1).filter((arg) => arg !== '--background')
-    // Its log goes where this one's went.
+    // The new process continues the same log.
     spawn(process.execPath, args, { detached: true, stdio: ['ignore', 'inherit', 'inherit'] }).unref()
   }
   process.exit(status)

@@ -14,7 +14,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(directory, { recursive: true }))
 
-/** With a question that stays open until the test answers it. */
+/** Opens the permissions. Questions to the user stay open until the test calls `answer`. */
 async function opened() {
   const answer = Promise.withResolvers<Answer>()
   const ask = vi.fn<(question: Question) => Promise<Answer>>(() => answer.promise)
@@ -24,32 +24,32 @@ async function opened() {
 test.each([
   ['a frame in the page', { ...location, isPage: false }],
   ['another site', { ...location, origin: 'https://elsewhere.example' }],
-  ['the page, for the camera', { ...location, permission: 'other' }],
-])('%s gets nothing, and nobody is asked', async (_, request) => {
+  ['the camera', { ...location, permission: 'other' }],
+])('refuses %s without asking the user', async (_, request) => {
   const { permissions, ask } = await opened()
   expect(await permissions.request(request)).toBe(false)
   expect(ask).not.toHaveBeenCalled()
 })
 
 test.each([
-  ['and remembers it', { button: 1, checked: true }, true, ['geolocation']],
-  ['for this time', { button: 1, checked: false }, true, []],
-  ['not now', { button: 0, checked: true }, false, []],
-])('one question answers all who ask meanwhile: the user allows it %s', async (_, given, granted, next) => {
+  ['allows it permanently', { button: 1, checked: true }, true, ['geolocation']],
+  ['allows it until the end of the session', { button: 1, checked: false }, true, []],
+  ['refuses', { button: 0, checked: true }, false, []],
+])('asks only once for simultaneous requests: the user %s', async (_, response, granted, next) => {
   const { permissions, ask, answer } = await opened()
-  const asked = [permissions.request(location), permissions.request(location)]
-  answer(given)
-  expect(await Promise.all(asked)).toEqual([granted, granted])
+  const requests = [permissions.request(location), permissions.request(location)]
+  answer(response)
+  expect(await Promise.all(requests)).toEqual([granted, granted])
   expect(ask).toHaveBeenCalledOnce()
   expect((await opened()).permissions.granted).toEqual(next)
 })
 
-test('what was asked before a reset grants nothing after it', async () => {
+test('grants nothing when a question from before a reset is answered after it', async () => {
   const { permissions, answer } = await opened()
-  const asked = permissions.request(location)
+  const request = permissions.request(location)
   await permissions.reset()
   answer({ button: 1, checked: true })
-  expect(await asked).toBe(false)
+  expect(await request).toBe(false)
   expect(permissions.granted).toEqual([])
   expect(readFileSync(join(directory, 'permissions.json'), 'utf8')).toBe('{"version":1,"grants":[]}')
 })

@@ -1,94 +1,94 @@
 import { join } from 'node:path'
 import { asObject } from '../shared/lib/json.ts'
-import { readIfThere, writeWhole } from './files.ts'
+import { readFileIfExists, writeFileAtomically } from './files.ts'
 import type { PermissionRequest, Platform } from './platform.ts'
 
-const SUPPORTED = {
+const PROMPTS = {
   notifications: 'Allow Tavro notifications?',
   geolocation: 'Allow your approximate location for calendar weather?',
 } as const
 
-type Supported = keyof typeof SUPPORTED
+type Permission = keyof typeof PROMPTS
 
-/** What the user has allowed the page. */
+/** The permissions that the user has granted to the page. */
 export class Permissions {
   readonly #path: string
   readonly #origin: string
   readonly #platform: Pick<Platform, 'ask'>
-  readonly #allowed: Set<string>
-  readonly #questions = new Map<string, Promise<boolean>>()
-  #saved: Supported[]
-  /** Rises with each reset: what was asked before then grants nothing any more. */
+  readonly #granted: Set<string>
+  readonly #pendingPrompts = new Map<string, Promise<boolean>>()
+  #saved: Permission[]
+  /** Incremented by each reset, so that questions asked before it no longer grant anything. */
   #generation = 0
-  #writing: Promise<void> = Promise.resolve()
+  #lastWrite: Promise<void> = Promise.resolve()
 
-  private constructor(path: string, origin: string, platform: Pick<Platform, 'ask'>, saved: Supported[]) {
+  private constructor(path: string, origin: string, platform: Pick<Platform, 'ask'>, saved: Permission[]) {
     this.#path = path
     this.#origin = origin
     this.#platform = platform
     this.#saved = saved
-    this.#allowed = new Set(saved)
+    this.#granted = new Set(saved)
   }
 
-  /** Where the saved ones cannot be read, nothing is granted, and the user is asked again. */
+  /** If the saved permissions can't be read, none are granted, and the user is asked again. */
   static async open(directory: string, origin: string, platform: Pick<Platform, 'ask'>): Promise<Permissions> {
     const path = join(directory, 'permissions.json')
-    return new Permissions(path, origin, platform, await savedGrants(path))
+    return new Permissions(path, origin, platform, await readGrants(path))
   }
 
   get granted(): string[] {
-    return [...this.#allowed]
+    return [...this.#granted]
   }
 
-  /** Only the page itself gets anything: no frame inside it, and nobody else's page. */
+  /** Asks the user if necessary. Other sites and frames inside the page, such as messages, never get a permission. */
   async request({ permission, origin, isPage }: PermissionRequest): Promise<boolean> {
     if (!isPage || origin !== this.#origin) return false
-    if (this.#allowed.has(permission)) return true
+    if (this.#granted.has(permission)) return true
     if (!isSupported(permission)) return false
-    const asked = this.#questions.get(permission) ?? this.#ask(permission).catch(() => false)
-    this.#questions.set(permission, asked)
-    return asked.finally(() => this.#questions.delete(permission))
+    const answer = this.#pendingPrompts.get(permission) ?? this.#ask(permission).catch(() => false)
+    this.#pendingPrompts.set(permission, answer)
+    return answer.finally(() => this.#pendingPrompts.delete(permission))
   }
 
   async reset(): Promise<void> {
     this.#generation++
-    this.#allowed.clear()
+    this.#granted.clear()
     await this.#save(() => [])
   }
 
-  async #ask(permission: Supported): Promise<boolean> {
+  async #ask(permission: Permission): Promise<boolean> {
     const generation = this.#generation
     const { button, checked } = await this.#platform.ask({
       title: 'Tavro',
-      message: SUPPORTED[permission],
+      message: PROMPTS[permission],
       buttons: ['Not now', 'Allow'],
-      chosen: 0,
-      escape: 0,
-      check: 'Remember for this app',
+      defaultButton: 0,
+      cancelButton: 0,
+      checkbox: 'Remember for this app',
     })
     const isReset = () => generation !== this.#generation
     if (button !== 1 || isReset()) return false
     if (checked) await this.#save((saved) => (isReset() ? saved : [...new Set([...saved, permission])]))
     if (isReset()) return false
-    this.#allowed.add(permission)
+    this.#granted.add(permission)
     return true
   }
 
-  /** One after the other; only what is on the disk counts as saved. */
-  #save(change: (saved: Supported[]) => Supported[]): Promise<void> {
-    const written = this.#writing.then(async () => {
+  /** Writes one change at a time. If that fails, the change isn't part of the next one. */
+  #save(change: (saved: Permission[]) => Permission[]): Promise<void> {
+    const write = this.#lastWrite.then(async () => {
       const grants = change(this.#saved)
-      await writeWhole(this.#path, JSON.stringify({ version: 1, grants }))
+      await writeFileAtomically(this.#path, JSON.stringify({ version: 1, grants }))
       this.#saved = grants
     })
-    this.#writing = written.catch(() => {})
-    return written
+    this.#lastWrite = write.catch(() => {})
+    return write
   }
 }
 
-async function savedGrants(path: string): Promise<Supported[]> {
+async function readGrants(path: string): Promise<Permission[]> {
   try {
-    const saved: unknown = JSON.parse((await readIfThere(path)) ?? '{"version":1,"grants":[]}')
+    const saved: unknown = JSON.parse((await readFileIfExists(path)) ?? '{"version":1,"grants":[]}')
     const { version, grants } = asObject(saved)
     return version === 1 && Array.isArray(grants) && grants.every(isSupported) ? [...new Set(grants)] : []
   } catch {
@@ -96,6 +96,6 @@ async function savedGrants(path: string): Promise<Supported[]> {
   }
 }
 
-function isSupported(value: unknown): value is Supported {
-  return typeof value === 'string' && Object.hasOwn(SUPPORTED, value)
+function isSupported(value: unknown): value is Permission {
+  return typeof value === 'string' && Object.hasOwn(PROMPTS, value)
 }

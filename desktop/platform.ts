@@ -1,57 +1,59 @@
-/** What the application asks of the operating system and of the program that draws its window. */
+/** What the application needs from the operating system and from the process that draws its window. */
 export interface Platform {
   name: 'linux' | 'win32' | 'darwin'
   keyStore: KeyStore
-  /** Opens the application's only window, unseen. */
+  /** Opens the application's only window, which is hidden at first. */
   openWindow(options: WindowOptions, events: WindowEvents): Promise<AppWindow>
-  /** Over the window, when that can be seen. */
+  /** Shows a dialog, in front of the window if that is visible. */
   ask(question: Question): Promise<Answer>
-  /** In the system's browser. */
+  /** Opens an address in the default browser. */
   openLink(url: string): void
-  /** Shows or changes the icon beside the clock, as soon as there is a place for one. */
+  /** Shows or changes the tray icon. If the desktop has no tray yet, the icon appears as soon as there is one. */
   showTray(tray: Tray): void
   hasTray(): Promise<boolean>
-  /** The menu of the application, with the shortcuts in it. */
+  /** Sets the application menu and its keyboard shortcuts. */
   setMenu(menus: Menu[]): void
-  /** Ends the program that draws the window. */
+  /** Ends the process that draws the window. */
   close(): Promise<void>
 }
 
 export interface KeyStore {
-  /** Whether secrets are really safe there, not just written down. */
-  available(): Promise<boolean>
+  /** Whether there is a key store that protects secrets, not just one that stores them as plain text. */
+  isAvailable(): Promise<boolean>
   encrypt(text: string): Promise<string>
-  /** Fails for what this key store has not encrypted, or no longer knows. */
+  /** Rejects if the text was encrypted by another key store, or if the key has been lost. */
   decrypt(encrypted: string): Promise<string>
 }
 
 export interface WindowOptions {
-  /** The address that the page believes to have, and the port where it is. */
+  /** The page's origin. */
   origin: string
+  /** The local port to which requests to that origin are sent. */
   port: number
-  /** Sent with every request to that origin, and no other. */
+  /** Added to every request to that origin, but to no other. */
   header: [name: string, value: string]
-  /** Where the browser keeps what pages store. */
+  /** The directory for cookies, local storage and the cache. */
   storage: string
+  /** Whether the system draws the window's frame and title bar. */
   framed: boolean
-  /** The permissions that the page has. */
-  granted: string[]
+  /** The permissions that were granted earlier. */
+  permissions: string[]
 }
 
 export interface WindowEvents {
-  /** The user wants to close it. */
+  /** The user wants to close the window. */
   closing(): void
   closed(): void
-  /** The program that draws it has crashed. */
-  lost(): void
-  /** The system wants the application to end. */
+  /** The process that draws the window has crashed. */
+  crashed(): void
+  /** The system asks the application to quit. */
   quit(): void
-  /** A page wants to open or to lead to an address elsewhere. */
+  /** The page opens a link to another site. */
   link(url: string): void
-  /** The page asks not to be left. True leaves it all the same. */
-  leaving(): Promise<boolean>
+  /** The page has unsaved changes. Returns whether to discard them. */
+  beforeUnload(): Promise<boolean>
   permission(request: PermissionRequest): Promise<boolean>
-  /** Whether it may be saved. The user chooses where. */
+  /** Returns whether the file may be saved. The user then chooses where. */
   download(url: string): Promise<boolean>
   downloadsChanged(running: number): void
   downloadFailed(): void
@@ -62,7 +64,7 @@ export interface WindowEvents {
 export interface PermissionRequest {
   permission: string
   origin: string
-  /** Not from a frame inside the page. */
+  /** False if a frame inside the page sent the request. */
   isPage: boolean
 }
 
@@ -70,16 +72,16 @@ export interface AppWindow {
   load(url: string): Promise<void>
   show(): void
   hide(): void
-  /** Asks the page first, and then closes it. */
+  /** Closes the window, unless the user wants to keep unsaved changes. */
   close(): void
-  /** Seen, and in use. */
+  /** Whether the window is visible and has the keyboard focus. */
   isActive(): Promise<boolean>
   isVisible(): Promise<boolean>
   isMaximized(): Promise<boolean>
   act(action: 'minimize' | 'maximize'): void
-  /** The page has no permission any more. */
+  /** Revokes all permissions of the page. */
   resetPermissions(): void
-  /** Runs a statement in the page. */
+  /** Runs JavaScript in the page. */
   run(script: string): void
 }
 
@@ -89,13 +91,17 @@ export interface Question {
   message: string
   detail?: string
   buttons: string[]
-  /** The button that Enter presses, and the one for Escape. */
-  chosen?: number
-  escape?: number
-  /** A box to tick, ticked at first. */
-  check?: string
-  /** It comes by itself, so whoever is typing goes on, and does not answer it with the next key. */
-  isUnasked?: boolean
+  /** The index of the button that the Enter key presses. */
+  defaultButton?: number
+  /** The index of the button that the Escape key presses. */
+  cancelButton?: number
+  /** The label of a checkbox, which is checked at first. */
+  checkbox?: string
+  /**
+   * Whether the question appears without an action of the user. It then leaves the keyboard focus where it is: the next
+   * key that the user types would answer it.
+   */
+  isUnsolicited?: boolean
 }
 
 export interface Answer {
@@ -116,7 +122,7 @@ export interface Menu {
 
 export type MenuItem =
   | { kind: 'separator' }
-  /** One that the system or the browser does by itself. */
+  /** A standard command of the browser. */
   | { kind: 'role'; role: Role }
   | { kind: 'action'; label: string; shortcut?: string; checked?: boolean; run(checked: boolean): void }
 

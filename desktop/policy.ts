@@ -1,38 +1,41 @@
 import { createHash } from 'node:crypto'
 import { PRESETS } from '../server/bridge/providers/presets.ts'
 
-/** One person, on a computer of that person's own: every provider can be used, also one at home or on the computer. */
+/**
+ * The application has only one user, on their own computer. So they can use any provider, including a mail server in
+ * the local network and a bridge on the computer itself.
+ */
 export const MAIL_PROVIDERS = {
   presets: 'all',
   other: { enabled: true, personal: { privateHosts: true, localBridge: true } },
 } as const
 
-const FEATURED = 4
-const LONGEST_ADDRESS = 2048
-const LONGEST_LINK = 8192
+const FEATURED_COUNT = 4
+const MAX_ADDRESS_LENGTH = 2048
+const MAX_LINK_LENGTH = 8192
 
 interface ProviderChoice {
   id: string
   label: string
-  /** It stands on the first screen, not in a list. */
+  /** Whether the first screen shows it as a button, not only in the list. */
   featured: boolean
 }
 
 export function providerChoices(): ProviderChoice[] {
   return [
-    ...PRESETS.map(({ id, label }, index) => ({ id, label, featured: index < FEATURED })),
+    ...PRESETS.map(({ id, label }, index) => ({ id, label, featured: index < FEATURED_COUNT })),
     { id: 'other', label: 'Other mail provider', featured: true },
     { id: 'bridge', label: 'Proton Mail', featured: true },
   ]
 }
 
-/** Where a choice leads: to the sign-in for it. */
+/** Returns a provider and the page where the user signs in to it. */
 export function providerChoice(id: unknown): { id: string; next: string } | null {
-  const choice = providerChoices().find((one) => one.id === id)
+  const choice = providerChoices().find((provider) => provider.id === id)
   return choice ? { id: choice.id, next: `/?connect=1&provider=${encodeURIComponent(choice.id)}` } : null
 }
 
-export interface OwnServer {
+export interface CustomServer {
   id: string
   label: string
   sessionUrl: string
@@ -43,9 +46,9 @@ export interface OwnServer {
   sending: true
 }
 
-/** The entry of a mail server whose address somebody has typed. */
-export function connection(value: unknown): OwnServer {
-  if (typeof value !== 'string' || value.length > LONGEST_ADDRESS)
+/** Returns the configuration of a mail server from the address that the user has entered. */
+export function connection(value: unknown): CustomServer {
+  if (typeof value !== 'string' || value.length > MAX_ADDRESS_LENGTH)
     throw new Error('Enter your HTTPS mail server address.')
   const url = URL.parse(value.trim())
   if (!url) throw new Error('Enter a full address, such as https://mail.example.com.')
@@ -68,9 +71,9 @@ export function sameOrigin(value: string, origin: string): boolean {
   return URL.parse(value)?.origin === origin
 }
 
-/** A link that may be opened in the system's browser. */
+/** Returns the address if it may be opened in the default browser, otherwise null. */
 export function externalUrl(value: unknown): string | null {
-  if (typeof value !== 'string' || value.length > LONGEST_LINK || /[\p{Cc} ]/u.test(value)) return null
+  if (typeof value !== 'string' || value.length > MAX_LINK_LENGTH || /[\p{Cc} ]/u.test(value)) return null
   const url = URL.parse(value)
   const isWeb = url?.protocol === 'https:' || url?.protocol === 'http:'
   return url && isWeb && !url.username && !url.password ? url.href : null

@@ -1,21 +1,20 @@
 import { setImmediate } from 'node:timers/promises'
 import type { AppWindow, Menu, MenuItem, Platform, Question, Tray, WindowEvents, WindowOptions } from './platform.ts'
 
-/** A system in memory: a test says what its user answers, and sees what the application has asked. */
+/** A simulated desktop. Tests specify the user's answers, and read which questions the application asked. */
 export class TestPlatform implements Platform {
   readonly name: Platform['name']
   readonly questions: Question[] = []
-  /** The button for each question, by its title. Others are dismissed. */
+  /** The button that the user presses, by the title of the question. Other questions are dismissed. */
   readonly answers = new Map<string, string>()
-  /** What the key store knows; nothing where there is none. */
+  /** The secret in the key store. Undefined simulates a system without a key store. */
   secret: string | undefined = 'secret'
-  place = true
+  isTrayAvailable = true
   options?: WindowOptions
   events!: WindowEvents
   isVisible = false
   isMaximized = false
-  /** The page has text that would be lost. */
-  unsaved = false
+  hasUnsavedChanges = false
   address = ''
   /** What ran in the page. */
   readonly scripts: string[] = []
@@ -27,7 +26,7 @@ export class TestPlatform implements Platform {
   }
 
   readonly keyStore = {
-    available: async () => this.secret !== undefined,
+    isAvailable: async () => this.secret !== undefined,
     encrypt: async (text: string) => `${this.secret} ${text}`,
     decrypt: async (encrypted: string) => {
       const [secret, text] = encrypted.split(' ')
@@ -50,7 +49,7 @@ export class TestPlatform implements Platform {
         this.isVisible = false
       },
       close: async () => {
-        if (!this.unsaved || (await events.leaving())) events.closed()
+        if (!this.hasUnsavedChanges || (await events.beforeUnload())) events.closed()
       },
       isActive: async () => this.isVisible,
       isVisible: async () => this.isVisible,
@@ -67,7 +66,7 @@ export class TestPlatform implements Platform {
     this.questions.push(question)
     await setImmediate()
     const button = question.buttons.indexOf(this.answers.get(question.title) ?? '')
-    return { button: button < 0 ? (question.escape ?? 0) : button, checked: question.check !== undefined }
+    return { button: button < 0 ? (question.cancelButton ?? 0) : button, checked: question.checkbox !== undefined }
   }
 
   openLink(): void {}
@@ -81,19 +80,19 @@ export class TestPlatform implements Platform {
   }
 
   async hasTray(): Promise<boolean> {
-    return this.place
+    return this.isTrayAvailable
   }
 
   async close(): Promise<void> {}
 
-  /** Chooses an entry of the tray's menu. */
+  /** Selects an item of the tray menu. */
   choose(label: string): void {
-    const isIt = (item: MenuItem) => item.kind === 'action' && item.label === label
-    const item = this.tray!.menu.find(isIt) as Extract<MenuItem, { kind: 'action' }>
+    const isMatch = (item: MenuItem) => item.kind === 'action' && item.label === label
+    const item = this.tray!.menu.find(isMatch) as Extract<MenuItem, { kind: 'action' }>
     item.run(!item.checked)
   }
 
-  /** Asks the application's own server, as the page in the window does. */
+  /** Sends a request to the application's local server, as the page in the window does. */
   async request(path: string, body?: object): Promise<{ status: number; body: unknown }> {
     const { origin, port, header } = this.options!
     const headers = { [header[0]]: header[1], origin, 'content-type': 'application/json' }

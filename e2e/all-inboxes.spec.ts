@@ -1,13 +1,13 @@
 import { expect, type Page, test } from '@playwright/test'
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { startMailServer } from '../mailserver/server.ts'
-import { account, signIn } from './page.ts'
+import { accountButton, signIn } from './page.ts'
 import { startTavro, testServer } from './tavro.ts'
 
 const COUNT = 120
 
 /** Every second message of one line of mail. */
-function everySecond(login: string, first: 1 | 2): SeedAccount {
+function accountWithEverySecondMessage(login: string, first: 1 | 2): SeedAccount {
   const messages = Array.from({ length: COUNT }, (_, index) => {
     const number = first + 2 * index
     const source = `From: Ada <ada@shop.example>\r\nSubject: Letter ${number} of ${login}\r\n\r\nHello\r\n`
@@ -22,7 +22,7 @@ async function signInAt(page: Page, server: string, username: string): Promise<v
 }
 
 /** Scrolls down until that many rows are loaded, and gives the numbers of their letters. */
-async function lettersOf(page: Page, count: number): Promise<number[]> {
+async function loadMessageNumbers(page: Page, count: number): Promise<number[]> {
   const rows = page.locator('.message-row')
   await expect(async () => {
     await rows.last().scrollIntoViewIfNeeded()
@@ -32,16 +32,16 @@ async function lettersOf(page: Page, count: number): Promise<number[]> {
   return subjects.map((text) => Number(/Letter (\d+)/.exec(text)?.[1]))
 }
 
-async function openBoth(page: Page) {
-  const home = await startMailServer({ accounts: [everySecond('home@tavro.test', 1)], rateLimits: false })
-  const work = await startMailServer({ accounts: [everySecond('work@tavro.test', 2)], rateLimits: false })
+async function openAllInboxes(page: Page) {
+  const home = await startMailServer({ accounts: [accountWithEverySecondMessage('home@tavro.test', 1)], rateLimits: false })
+  const work = await startMailServer({ accounts: [accountWithEverySecondMessage('work@tavro.test', 2)], rateLimits: false })
   const tavro = await startTavro([
     testServer(`${home.url}/jmap/session`, { id: 'home', label: 'Home mail' }),
     testServer(`${work.url}/jmap/session`, { id: 'work', label: 'Work mail' }),
   ])
   await page.goto(tavro.url)
   await signInAt(page, 'Home mail', 'home@tavro.test')
-  await account(page).click()
+  await accountButton(page).click()
   await page.getByRole('button', { name: 'Add mailbox' }).click()
   await signInAt(page, 'Work mail', 'work@tavro.test')
 
@@ -52,21 +52,21 @@ async function openBoth(page: Page) {
 test('the inboxes of two servers are one, and one server that stops is named while the other goes on', async ({
   page,
 }) => {
-  const { home, work, tavro } = await openBoth(page)
+  const { home, work, tavro } = await openAllInboxes(page)
   await expect(page.getByText('Letter 1 of home@tavro.test').first()).toBeVisible()
-  expect(await lettersOf(page, 2 * COUNT)).toEqual(Array.from({ length: 2 * COUNT }, (_, index) => index + 1))
+  expect(await loadMessageNumbers(page, 2 * COUNT)).toEqual(Array.from({ length: 2 * COUNT }, (_, index) => index + 1))
 
   await home.close()
   await page.reload()
   await expect(page.getByText('Letter 2 of work@tavro.test').first()).toBeVisible()
   await expect(page.getByRole('status').filter({ hasText: 'need attention' })).toContainText('home@tavro.test')
-  expect(await lettersOf(page, COUNT)).toEqual(Array.from({ length: COUNT }, (_, index) => 2 * index + 2))
+  expect(await loadMessageNumbers(page, COUNT)).toEqual(Array.from({ length: COUNT }, (_, index) => 2 * index + 2))
   await tavro.close()
   await work.close()
 })
 
 test('beside the mail of an account its own tags are listed', async ({ page }) => {
-  const { home, work, tavro } = await openBoth(page)
+  const { home, work, tavro } = await openAllInboxes(page)
   await page.getByText('Letter 1 of home@tavro.test').first().click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Tags' }).click()
   await page.getByLabel('Tag name').fill('Later')

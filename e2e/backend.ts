@@ -10,22 +10,22 @@ import { testProvider, testServer } from './tavro.ts'
 
 export type BackendName = 'development' | 'cyrus' | 'dovecot' | 'cyrus-imap'
 
-/** What a scenario that holds on every mail server may ask of it; the rest it sees through the page. */
+/** What tests that run against every mail server need from it. They check everything else in the page. */
 export interface Backend {
-  /** How Tavro reaches it. */
+  /** The server's entry in Tavro's settings. */
   entry: object
-  /** Puts a new message into a user's Inbox. */
+  /** Delivers a new message to a user's Inbox. */
   deliver(login: string, source: string): Promise<void>
-  /** Deletes the message with that subject from the Inbox for good, as another program of the user's might. */
+  /** Permanently deletes the message with this subject from the Inbox, as another mail program might. */
   remove(login: string, subject: string): Promise<void>
-  /** Moves one out of the Inbox, as another program might. */
+  /** Moves a message out of the Inbox, as another mail program might. */
   move(login: string, subject: string, folder: string): Promise<void>
   /** The paths of a user's folders. */
   folders(login: string): Promise<string[]>
-  /** What a folder holds, oldest first. */
+  /** The messages in a folder, oldest first. */
   messagesIn(login: string, folder: string): Promise<Buffer[]>
-  /** How many letters have left. */
-  sent(): number
+  /** The number of sent messages. */
+  sentCount(): number
   close(): Promise<void>
 }
 
@@ -39,21 +39,21 @@ export async function startBackend(name: BackendName, accounts: SeedAccount[]): 
   return imapProvider(name === 'dovecot' ? startDovecot : startCyrus, accounts)
 }
 
-/** Mail servers that other people run. They are left out where they are not installed. */
+/** Real mail servers. Tests skip those that aren't installed. */
 export const realServers = [
-  { name: 'Cyrus', start: startCyrus, isThere: testsCyrus },
-  { name: 'Dovecot', start: startDovecot, isThere: testsDovecot },
+  { name: 'Cyrus', start: startCyrus, isInstalled: testsCyrus },
+  { name: 'Dovecot', start: startDovecot, isInstalled: testsDovecot },
 ]
 
-/** The same, and one that does without all that came after the first version of IMAP. */
+/** The same, Courier, and a server without any IMAP extensions. */
 export const imapServers = [
   ...realServers,
-  { name: 'Courier', start: startCourier, isThere: testsCourier },
-  { name: 'a plain IMAP server', start: () => startDovecot({ isPlain: true }), isThere: testsDovecot },
+  { name: 'Courier', start: startCourier, isInstalled: testsCourier },
+  { name: 'a plain IMAP server', start: () => startDovecot({ isPlain: true }), isInstalled: testsDovecot },
 ]
 
-/** How Tavro reaches a real server: the one speaks JMAP, the other only IMAP. */
-export function entryOf(server: Courier | Cyrus | Dovecot): object {
+/** Returns the settings entry for a real server, which supports either JMAP or only IMAP. */
+export function serverEntry(server: Courier | Cyrus | Dovecot): object {
   if ('jmapUrl' in server) return testServer(server.jmapUrl)
   return testProvider(server.imapPort)
 }
@@ -62,19 +62,19 @@ async function cyrusServer(accounts: SeedAccount[]): Promise<Backend> {
   const server = await startCyrus()
   for (const account of accounts) await server.addAccount(account)
   const { close, received } = server
-  return { ...throughImap(server), entry: entryOf(server), sent: () => received.length, close }
+  return { ...imapMethods(server), entry: serverEntry(server), sentCount: () => received.length, close }
 }
 
-/** Hands what is sent to those who have a mailbox there too. */
+/** Also delivers sent messages to recipients who have a mailbox on this server. */
 async function imapProvider(start: () => Promise<Cyrus | Dovecot>, accounts: SeedAccount[]): Promise<Backend> {
   const server = await start()
   for (const account of accounts) await server.addAccount(account)
-  const ways = throughImap(server)
-  const smtp = await startSmtpListener(({ to, source }) => Promise.all(to.map((login) => ways.deliver(login, source))))
+  const methods = imapMethods(server)
+  const smtp = await startSmtpListener(({ to, source }) => Promise.all(to.map((login) => methods.deliver(login, source))))
   return {
-    ...ways,
+    ...methods,
     entry: testProvider(server.imapPort, smtp.port),
-    sent: () => smtp.received.length,
+    sentCount: () => smtp.received.length,
     async close() {
       await smtp.close()
       await server.close()
@@ -84,7 +84,7 @@ async function imapProvider(start: () => Promise<Cyrus | Dovecot>, accounts: See
 
 async function developmentServer(accounts: SeedAccount[]): Promise<DevelopmentBackend> {
   const mail = await startMailServer({ accounts, rateLimits: false, metadata: true })
-  const messageOf = (login: string, subject: string) =>
+  const findMessage = (login: string, subject: string) =>
     mail
       .account(login)
       .messages.inOrder()
@@ -97,13 +97,13 @@ async function developmentServer(accounts: SeedAccount[]): Promise<DevelopmentBa
       mail.deliver(login, source)
     },
     async remove(login, subject) {
-      mail.account(login).messages.remove(messageOf(login, subject))
+      mail.account(login).messages.remove(findMessage(login, subject))
     },
     async move(login, subject, folder) {
       const account = mail.account(login)
       const change = { mailboxIds: { [account.mailboxAt(folder).id]: true } }
-      const elsewhere = new TestClient(mail, login, account.password)
-      await elsewhere.call('Email/set', { update: { [messageOf(login, subject).id]: change } })
+      const otherClient = new TestClient(mail, login, account.password)
+      await otherClient.call('Email/set', { update: { [findMessage(login, subject).id]: change } })
     },
     folders: async (login) =>
       mail
@@ -114,25 +114,25 @@ async function developmentServer(accounts: SeedAccount[]): Promise<DevelopmentBa
       const account = mail.account(login)
       return account.messages.inOrder(account.mailboxAt(folder).id).map(({ source }) => source)
     },
-    sent: () => mail.sent().length,
+    sentCount: () => mail.sent().length,
   }
 }
 
-function throughImap({
+function imapMethods({
   imapPort: port,
   messagesIn,
 }: Cyrus | Dovecot): Pick<Backend, 'deliver' | 'remove' | 'move' | 'folders' | 'messagesIn'> {
-  async function elsewhere<T>(login: string, work: (client: ImapClient) => Promise<T>): Promise<T> {
+  async function withClient<T>(login: string, work: (client: ImapClient) => Promise<T>): Promise<T> {
     const client = await ImapClient.connect(port, login, 'any')
     const result = await work(client)
     await client.close()
     return result
   }
   return {
-    deliver: (login, source) => elsewhere(login, (client) => client.append('INBOX', [{ source: Buffer.from(source) }])),
-    remove: (login, subject) => elsewhere(login, (client) => client.remove('INBOX', subject)),
-    move: (login, subject, folder) => elsewhere(login, (client) => client.move('INBOX', subject, folder)),
-    folders: (login) => elsewhere(login, (client) => client.folders()),
+    deliver: (login, source) => withClient(login, (client) => client.append('INBOX', [{ source: Buffer.from(source) }])),
+    remove: (login, subject) => withClient(login, (client) => client.remove('INBOX', subject)),
+    move: (login, subject, folder) => withClient(login, (client) => client.move('INBOX', subject, folder)),
+    folders: (login) => withClient(login, (client) => client.folders()),
     messagesIn: async (login, folder) => (await messagesIn(login, folder)).map(({ source }) => source),
   }
 }

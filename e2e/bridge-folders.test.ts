@@ -78,7 +78,7 @@ test.runIf(testsDovecot)('signs in to an IMAP mailbox and manages its folders', 
 test.runIf(testsDovecot)(
   'creates missing folders in a new mailbox, and lists many folders with few round trips',
   async () => {
-    const simple = await startDovecot({ isPlain: true, isBare: true })
+    const simple = await startDovecot({ isPlain: true, hasOnlyInbox: true })
     const proxy = await UnreliableProxy.to(simple.imapPort)
     const page = await startTavro([testProvider(proxy.port)])
     try {

@@ -44,8 +44,8 @@ const messages = Array.from({ length: 130 }, (_, index): SeedMessage => {
   }
 })
 
-describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
-  if (!isThere) return test.skip('is missing')
+describe.each(imapServers)('mail at $name', ({ start, isInstalled }) => {
+  if (!isInstalled) return test.skip('is missing')
   let provider: Awaited<ReturnType<typeof start>>
   let proxy: Awaited<ReturnType<typeof startCountingProxy>>
   let tavro: Tavro
@@ -140,7 +140,7 @@ describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
       reset: false,
       items: [{ sender: 'Cleo', subject: 'Brand new' }],
     })
-    const { items } = await changed(() => other.mark('INBOX', 'Brand new', '\\Seen'))
+    const { items } = await changed(() => other.addFlag('INBOX', 'Brand new', '\\Seen'))
     expect(items[0]).toMatchObject({ keywords: { $seen: true } })
     expect(subjects(await changed(() => other.remove('INBOX', 'Brand new')))[0]).toBe('Letter 129')
     await other.close()

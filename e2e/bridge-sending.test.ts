@@ -14,8 +14,8 @@ const account = { login: 'anna@tavro.test', password: 'any', displayName: 'Anna'
 const ben = 'ben@pond.example'
 const sha256 = (bytes: ArrayBuffer | Uint8Array) => createHash('sha256').update(new Uint8Array(bytes)).digest('hex')
 
-describe.each(imapServers)('writing at $name', ({ start, isThere }) => {
-  if (!isThere) return test.skip('is missing')
+describe.each(imapServers)('writing at $name', ({ start, isInstalled }) => {
+  if (!isInstalled) return test.skip('is missing')
   let provider: Awaited<ReturnType<typeof start>>
   let smtp: Awaited<ReturnType<typeof startSmtpListener>>
   let tavros: Tavro[]

@@ -3,7 +3,7 @@ import { TestClient } from '../mailserver/client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { pushScope } from '../server/push/push-relay.ts'
 import type { JsonObject } from '../shared/lib/json.ts'
-import { letters, loseAnswer, signIn } from './page.ts'
+import { seedMessages, loseResponse, signIn } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -16,20 +16,20 @@ let tavro: Tavro
 let dialog: Locator
 
 test.beforeEach(async ({ page }) => {
-  const soon = Temporal.Now.zonedDateTimeISO(ZONE).add({ minutes: 5 })
-  const start = soon.toPlainDateTime().toString({ smallestUnit: 'second' })
-  const usual = { timeZone: ZONE, alerts: { r: REMINDER } }
-  const event = { ...usual, '@type': 'Event', start, duration: 'PT1H' }
+  const startTime = Temporal.Now.zonedDateTimeISO(ZONE).add({ minutes: 5 })
+  const start = startTime.toPlainDateTime().toString({ smallestUnit: 'second' })
+  const commonFields = { timeZone: ZONE, alerts: { r: REMINDER } }
+  const event = { ...commonFields, '@type': 'Event', start, duration: 'PT1H' }
   const events: JsonObject[] = [
     { ...event, uid: 'dentist', title: 'Dentist' },
     { ...event, uid: 'walk', title: 'Walk', recurrenceRule: { '@type': 'RecurrenceRule', frequency: 'daily' } },
-    { ...usual, '@type': 'Task', due: start, uid: 'invoice', title: 'Invoice' },
+    { ...commonFields, '@type': 'Task', due: start, uid: 'invoice', title: 'Invoice' },
   ]
   const calendars = [
     { name: 'Home', events },
     { name: 'Empty', events: [] },
   ]
-  const account = { login: ANN, password: 'tavro', displayName: 'Ann', messages: letters(1), calendars }
+  const account = { login: ANN, password: 'tavro', displayName: 'Ann', messages: seedMessages(1), calendars }
   mail = await startMailServer({ accounts: [account], rateLimits: false })
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
   await page.goto(tavro.url)
@@ -41,7 +41,7 @@ test.afterEach(async () => {
   await mail?.close()
 })
 
-const stored = (title: string) =>
+const storedEvent = (title: string) =>
   mail
     .account(ANN)
     .calendars.events.all()
@@ -49,7 +49,7 @@ const stored = (title: string) =>
 
 /** What the notification worker tells the page when the notification of this event's reminder is clicked. */
 async function clickReminder(page: Page, title: string): Promise<void> {
-  const { id, content } = stored(title)
+  const { id, content } = storedEvent(title)
   const { primaryCalendarAccountId: accountId, serverId } = await page.evaluate(async () =>
     (await fetch('api/session')).json(),
   )
@@ -73,11 +73,11 @@ test('a clicked reminder waits for what is being typed, then shows its event and
   await expect(page.getByRole('dialog', { name: 'Dentist' })).toBeVisible()
   const reminder = dialog.getByRole('region', { name: 'This reminder' })
   // The server did it, and nobody heard of that.
-  await loseAnswer(page, 'calendar-alert-action')
+  await loseResponse(page, 'calendar-alert-action')
   await reminder.getByRole('button', { name: 'Snooze reminder' }).click()
   await reminder.getByRole('button', { name: 'Retry reminder action' }).click()
   await expect(reminder.getByText('Reminder snoozed for 5 minutes.')).toBeVisible()
-  expect(Object.keys(stored('Dentist').content.alerts as JsonObject)).toHaveLength(2)
+  expect(Object.keys(storedEvent('Dentist').content.alerts as JsonObject)).toHaveLength(2)
 })
 
 test('the reminder of a task leads to the task, on whatever clock the calendar is shown', async ({ page }) => {
@@ -91,7 +91,7 @@ test('the reminder of a task leads to the task, on whatever clock the calendar i
   // The task has changed for the mail server, but not for who changed it.
   await dialog.getByRole('button', { name: 'Mark complete' }).click()
   await expect(page.getByText('Task status saved.')).toBeVisible()
-  expect(stored('Invoice').content.progress).toBe('completed')
+  expect(storedEvent('Invoice').content.progress).toBe('completed')
   await expect(page.getByRole('button', { name: 'Tasks', exact: true })).toHaveAttribute('aria-pressed', 'true')
   await expect(page.getByLabel('Calendar filter')).toHaveValue('')
 
@@ -121,7 +121,7 @@ test('the menu of an event forwards it and changes the reminders of one date', a
   await dialog.getByRole('button', { name: 'Keep editing' }).click()
   await dialog.getByRole('button', { name: 'Save reminders' }).click()
   await expect(page.getByText('Reminders saved.')).toBeVisible()
-  const { alerts, recurrenceOverrides } = stored('Walk').content
+  const { alerts, recurrenceOverrides } = storedEvent('Walk').content
   expect(alerts).toMatchObject({ r: REMINDER })
   expect(Object.keys(recurrenceOverrides as JsonObject)).toHaveLength(1)
 
@@ -134,7 +134,7 @@ test('the menu of an event forwards it and changes the reminders of one date', a
 
 test('calendars are made, chosen and deleted, and a change by somebody else costs no edits', async ({ page }) => {
   const { calendars } = mail.account(ANN)
-  const shown = () => calendars.calendars.all().flatMap(({ views }) => [...views.values()])
+  const calendarViews = () => calendars.calendars.all().flatMap(({ views }) => [...views.values()])
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
   await page.getByLabel('Calendar filter').selectOption('Empty')
   await page.getByRole('button', { name: 'Manage calendars' }).click()
@@ -142,20 +142,20 @@ test('calendars are made, chosen and deleted, and a change by somebody else cost
   await dialog.getByRole('button', { name: 'Use Gold calendar color' }).click()
   await dialog.getByRole('button', { name: 'Create calendar' }).click()
   await expect(dialog.getByText('Calendar saved.')).toBeVisible()
-  expect(shown()).toContainEqual(expect.objectContaining({ name: 'Choir', color: '#dcc77e' }))
+  expect(calendarViews()).toContainEqual(expect.objectContaining({ name: 'Choir', color: '#dcc77e' }))
 
-  const managed = dialog.getByLabel('Calendar to manage')
-  await managed.selectOption('Empty')
+  const calendarSelect = dialog.getByLabel('Calendar to manage')
+  await calendarSelect.selectOption('Empty')
   await dialog.getByLabel('Calendar name').fill('Trips')
-  const elsewhere = new TestClient(mail, ANN, 'tavro')
-  elsewhere.using = ['urn:ietf:params:jmap:core', 'urn:ietf:params:jmap:calendars']
-  await elsewhere.call('Calendar/set', { update: { [await managed.inputValue()]: { name: 'Free' } } })
+  const otherClient = new TestClient(mail, ANN, 'tavro')
+  otherClient.using = ['urn:ietf:params:jmap:core', 'urn:ietf:params:jmap:calendars']
+  await otherClient.call('Calendar/set', { update: { [await calendarSelect.inputValue()]: { name: 'Free' } } })
   await dialog.getByRole('button', { name: 'Save calendar' }).click()
   await expect(dialog.getByText('Your edits are kept here.')).toBeVisible()
   await expect(dialog.getByLabel('Calendar name')).toHaveValue('Trips')
   await dialog.getByRole('button', { name: 'Reload calendars' }).click()
   await dialog.getByRole('button', { name: 'Discard and reload' }).click()
-  await managed.selectOption('Free')
+  await calendarSelect.selectOption('Free')
   await dialog.getByRole('button', { name: 'Delete empty calendar' }).click()
   await dialog.getByRole('button', { name: 'Confirm delete calendar' }).click()
   await expect(dialog.getByText('Empty calendar deleted.')).toBeVisible()

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { expect } from '@playwright/test'
-import { loseAnswer, signIn, test } from './page.ts'
+import { loseResponse, signIn, test } from './page.ts'
 
 const MIRA = 'mira@tavro.test'
 
@@ -24,7 +24,7 @@ test('an import that breaks off goes on where it did, and the calendar comes out
   await page.getByLabel('Import destination calendar').selectOption('Family')
   const file = { name: 'walks.ics', mimeType: 'text/calendar', buffer: Buffer.from(text) }
   await page.getByLabel('Calendar file to import').setInputFiles(file)
-  await loseAnswer(page, 'calendar-import')
+  await loseResponse(page, 'calendar-import')
   await page.getByRole('button', { name: 'Import 4 entries' }).click()
   await expect(page.getByText('0 imported. Stopped. Remaining entries are still selected.')).toBeVisible()
   await page.keyboard.press('Escape')

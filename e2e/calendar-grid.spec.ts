@@ -7,28 +7,28 @@ const zone = 'America/New_York'
 const today = Temporal.Now.plainDateISO(zone)
 const sunday = today.subtract({ days: today.dayOfWeek % 7 })
 const login = 'ann@tavro.test'
-const crowd = 36
+const VISITS_PER_DAY = 36
 
 /** On Monday at ten in New York, kept in Berlin's time. */
 const start = sunday.add({ days: 1 }).toZonedDateTime({ timeZone: zone, plainTime: '10:00' })
 const inBerlin = (time: Temporal.ZonedDateTime) =>
   time.withTimeZone('Europe/Berlin').toPlainDateTime().toString({ smallestUnit: 'second' })
-const event = (title: string, more: JsonObject = {}): JsonObject => {
+const event = (title: string, overrides: JsonObject = {}): JsonObject => {
   const times = { start: inBerlin(start), duration: 'PT1H', timeZone: 'Europe/Berlin' }
-  return { '@type': 'Event', uid: title, title, ...times, ...more }
+  return { '@type': 'Event', uid: title, title, ...times, ...overrides }
 }
 
 /** Somebody with two events, and a calendar with a few hundred others each week. */
 const test = base.extend({
-  samples: [
+  sampleServer: [
     async ({ backend }, use) => {
-      const many = Array.from({ length: crowd }, (_, index) => {
+      const visits = Array.from({ length: VISITS_PER_DAY }, (_, index) => {
         const first = inBerlin(start.subtract({ weeks: 4, hours: 7 }).add({ minutes: index * 30 }))
         return event(`Visit ${index}`, { start: first, duration: 'PT30M', recurrenceRule: { frequency: 'daily' } })
       })
       const calendars = [
         { name: 'Own', events: [event('Plan'), event('Walk', { start: inBerlin(start.add({ hours: 4 })) })] },
-        { name: 'Visits', events: many, isVisible: false },
+        { name: 'Visits', events: visits, isVisible: false },
       ]
       const server = await startBackend(backend, [{ login, password: 'tavro', displayName: 'Ann', calendars }])
       await use(server)
@@ -112,16 +112,16 @@ test('in a crowded week a drag draws one block, and nothing disappears while wee
 }) => {
   const grid = await openGrid(page, tavro.url, 'Week')
   await page.getByLabel('Calendar filter').selectOption('Visits')
-  const shown = grid.locator('.time-column:not([inert]) [data-grid-event]')
-  await expect(shown).toHaveCount(7 * crowd)
-  await expect(grid.locator('[data-grid-event]')).toHaveCount(21 * crowd)
+  const visibleEvents = grid.locator('.time-column:not([inert]) [data-grid-event]')
+  await expect(visibleEvents).toHaveCount(7 * VISITS_PER_DAY)
+  await expect(grid.locator('[data-grid-event]')).toHaveCount(21 * VISITS_PER_DAY)
 
-  const { x, y } = (await shown.nth(12).boundingBox())!
+  const { x, y } = (await visibleEvents.nth(12).boundingBox())!
   await page.mouse.move(x + 5, y + 5)
   await page.mouse.down()
   await page.mouse.move(x + 5, y + 25)
   await expect(grid.locator('.time-preview')).toBeVisible()
-  const drawn = await grid.evaluateHandle((scroller) => {
+  const changes = await grid.evaluateHandle((scroller) => {
     const drawn = { events: 0 }
     const days = [...scroller.querySelectorAll('.time-events')]
     const watch = new MutationObserver((records) => {
@@ -133,11 +133,11 @@ test('in a crowded week a drag draws one block, and nothing disappears while wee
   const before = await grid.locator('.time-preview').textContent()
   await page.mouse.move(x + 5, y + 90, { steps: 10 })
   await expect(grid.locator('.time-preview')).not.toHaveText(before!)
-  expect(await drawn.jsonValue()).toEqual({ events: 0 })
+  expect(await changes.jsonValue()).toEqual({ events: 0 })
   await page.keyboard.press('Escape')
   await page.mouse.up()
 
-  const fewest = await grid.evaluateHandle((scroller) => {
+  const lowestCount = await grid.evaluateHandle((scroller) => {
     const seen = { fewest: Number.POSITIVE_INFINITY }
     const count = () => {
       const { left, right } = scroller.getBoundingClientRect()
@@ -155,9 +155,9 @@ test('in a crowded week a drag draws one block, and nothing disappears while wee
   for (const name of ['Next week', 'Previous week', 'Refresh calendar', 'Next week']) {
     await page.getByRole('button', { name }).click()
     await expect(page.getByText('Loading events...')).toBeHidden()
-    await expect(shown).toHaveCount(7 * crowd)
+    await expect(visibleEvents).toHaveCount(7 * VISITS_PER_DAY)
   }
-  expect((await fewest.jsonValue()).fewest).toBe(crowd)
+  expect((await lowestCount.jsonValue()).fewest).toBe(VISITS_PER_DAY)
 })
 
 test.describe('with a finger', () => {
@@ -171,15 +171,15 @@ test.describe('with a finger', () => {
       input.send('Input.dispatchTouchEvent', { type, touchPoints })
     const { x, y, height } = (await grid.boundingBox())!
     const from = { x: x + 100, y: y + height / 2 }
-    const push = async (way: { x: number; y: number }) => {
+    const moveFinger = async (offset: { x: number; y: number }) => {
       for (let step = 1; step <= 5; step++)
-        await touch('touchMove', { x: from.x + (way.x * step) / 5, y: from.y + (way.y * step) / 5 })
+        await touch('touchMove', { x: from.x + (offset.x * step) / 5, y: from.y + (offset.y * step) / 5 })
     }
     const top = () => grid.evaluate((scroller) => scroller.scrollTop)
     const before = await top()
 
     await touch('touchStart', from)
-    await push({ x: 0, y: -100 })
+    await moveFinger({ x: 0, y: -100 })
     await touch('touchEnd')
     await expect.poll(top).toBeGreaterThan(before + 50)
     await expect(page.getByRole('dialog')).toHaveCount(0)
@@ -192,7 +192,7 @@ test.describe('with a finger', () => {
     }).toPass({ intervals: [100] })
     await touch('touchStart', from)
     await expect(preview).toBeVisible()
-    await push({ x: 0, y: 90 })
+    await moveFinger({ x: 0, y: 90 })
     await touch('touchEnd')
     expect(await top()).toBe(after)
     const dialog = page.getByRole('dialog', { name: 'New event' })

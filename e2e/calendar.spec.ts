@@ -20,18 +20,18 @@ test('the row that somebody reads stands still while days come above it, and thr
     expect(await dates.textContent()).not.toBe(before)
   }).toPass({ intervals: [50] })
   const row = await firstRow(page)
-  const place = await row.boundingBox()
+  const box = await row.boundingBox()
   await expect(timeline).toHaveAttribute('aria-busy', 'false')
-  expect(await row.boundingBox()).toEqual(place)
+  expect(await row.boundingBox()).toEqual(box)
 
   await page.getByRole('button', { name: 'Refresh calendar' }).click()
   await expect(timeline).toHaveAttribute('aria-busy', 'true')
   await expect(timeline).toHaveAttribute('aria-busy', 'false')
-  expect(await row.boundingBox()).toEqual(place)
+  expect(await row.boundingBox()).toEqual(box)
 
   await page.getByRole('button', { name: 'Mail', exact: true }).click()
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
-  expect(await row.boundingBox()).toEqual(place)
+  expect(await row.boundingBox()).toEqual(box)
 })
 
 test('an empty day stays in sight while it is read again, and more dates are added with one key', async ({ page }) => {
@@ -42,7 +42,7 @@ test('an empty day stays in sight while it is read again, and more dates are add
     .first()
   await empty.focus()
   await page.route('**/api/calendar-events?*', async (route) => {
-    await new Promise((later) => setTimeout(later, 300))
+    await new Promise((resolve) => setTimeout(resolve, 300))
     await route.continue()
   })
   await page.evaluate(() => window.dispatchEvent(new Event('tavro-calendar-event-added')))
@@ -51,12 +51,12 @@ test('an empty day stays in sight while it is read again, and more dates are add
   await expect(empty).toBeFocused()
 
   await page.getByRole('button', { name: 'Agenda', exact: true }).click()
-  const later = page.getByRole('button', { name: 'Later dates' })
+  const laterDates = page.getByRole('button', { name: 'Later dates' })
   for (const _ of [1, 2]) {
-    await expect(later).toBeEnabled()
-    await later.press('Enter')
-    await expect(later).toBeDisabled()
-    await expect(later).toBeFocused()
+    await expect(laterDates).toBeEnabled()
+    await laterDates.press('Enter')
+    await expect(laterDates).toBeDisabled()
+    await expect(laterDates).toBeFocused()
   }
 })
 
@@ -74,13 +74,13 @@ test('a search in the agenda goes to what was years ago, and back when it ends',
 test('days are turned and weeks are scrolled, and both come to rest on what the heading says', async ({ page }) => {
   const heading = page.locator('.calendar-header > h1')
   const today = await page.getByLabel('Calendar date').inputValue()
-  const later = (days: number) => Temporal.PlainDate.from(today).add({ days })
+  const daysLater = (days: number) => Temporal.PlainDate.from(today).add({ days })
   const pages = page.getByRole('region', { name: 'Day pages' })
   for (const days of [1, 2]) {
     await pages.press('ArrowRight')
-    await expect(page.getByLabel('Calendar date')).toHaveValue(later(days).toString())
+    await expect(page.getByLabel('Calendar date')).toHaveValue(daysLater(days).toString())
   }
-  await expect(page.locator('.calendar-day-page:not([inert]) .today-date')).toContainText(String(later(2).day))
+  await expect(page.locator('.calendar-day-page:not([inert]) .today-date')).toContainText(String(daysLater(2).day))
   await expect.poll(() => pages.evaluate((pager) => pager.scrollLeft / pager.clientWidth)).toBe(1)
 
   await page.getByRole('button', { name: 'Month', exact: true }).click()
@@ -92,8 +92,8 @@ test('days are turned and weeks are scrolled, and both come to rest on what the 
   await expect(first).not.toHaveAttribute('aria-label', before!)
   await expect.poll(() => weeks.evaluate((area) => (area.scrollTop / area.clientHeight) * 6)).toBe(3)
   await page.getByRole('button', { name: 'Next month' }).click()
-  const shown = later(2).add({ months: 1 })
-  await expect(heading).toContainText(shown.toLocaleString('en-US', { month: 'long', calendar: 'iso8601' }))
+  const selectedDate = daysLater(2).add({ months: 1 })
+  await expect(heading).toContainText(selectedDate.toLocaleString('en-US', { month: 'long', calendar: 'iso8601' }))
   await expect(weeks.getByRole('button', { pressed: true })).toHaveAccessibleDescription(/^\d+ events?, \d+ tasks?$/)
 })
 
@@ -137,10 +137,10 @@ test('the arrow to earlier days stays under the pointer', async ({ page }) => {
   const heading = page.getByRole('heading', { name: 'YOUR SCHEDULE' })
   const back = page.getByRole('button', { name: 'Previous today' })
   const today = await heading.innerText()
-  const place = await back.boundingBox()
+  const box = await back.boundingBox()
   await back.click()
   await expect(heading).not.toHaveText(today)
-  expect(await back.boundingBox()).toEqual(place)
+  expect(await back.boundingBox()).toEqual(box)
 })
 
 test('the keyboard goes on beside a deleted event', async ({ page }) => {
@@ -202,17 +202,17 @@ test.describe('on a phone', () => {
       (await page.locator('.calendar-day-page:not([inert])').getAttribute('data-day'))!,
     )
     const days = page.locator('.calendar-day-page:not([inert]), .time-column:not([inert])')
-    const daysAway = async () => today.until((await days.first().getAttribute('data-day'))!).days
+    const daysFromToday = async () => today.until((await days.first().getAttribute('data-day'))!).days
     await swipe()
-    await expect.poll(daysAway).toBe(1)
+    await expect.poll(daysFromToday).toBe(1)
     await swipe()
     await swipe()
-    await expect.poll(daysAway).toBe(3)
+    await expect.poll(daysFromToday).toBe(3)
 
     await page.getByRole('button', { name: '3-day', exact: true }).click()
-    await expect.poll(daysAway).toBe(3)
+    await expect.poll(daysFromToday).toBe(3)
     await swipe()
     await swipe()
-    await expect.poll(daysAway).toBe(9)
+    await expect.poll(daysFromToday).toBe(9)
   })
 })

@@ -5,7 +5,7 @@ import { expect, type Locator, type Page, type Request } from '@playwright/test'
 import PostalMime, { type Email } from 'postal-mime'
 import type { MailServer } from '../mailserver/server.ts'
 import { type Backend, type DevelopmentBackend, startBackend } from './backend.ts'
-import { account, answerOfTavro, loseAnswer, test as pageTest, signIn } from './page.ts'
+import { accountButton, tavroResponse, loseResponse, test as pageTest, signIn } from './page.ts'
 import { startTavro } from './tavro.ts'
 
 const MIRA = 'mira@tavro.test'
@@ -14,7 +14,7 @@ const HOUR = 3_600_000
 const BODY = 'Hello Jonas,\n\nthe pond is frozen. Bring the long ladder.\n\nMira'
 
 /** Every test has two mailboxes of its own, both empty, and Mira signed in. */
-const test = pageTest.extend<{ server: Backend; own: MailServer; composer: Locator }>({
+const test = pageTest.extend<{ server: Backend; developmentServer: MailServer; composer: Locator }>({
   server: async ({ backend }, use) => {
     const accounts = [MIRA, JONAS].map((login) => ({ login, password: 'tavro', displayName: login.split('@')[0]! }))
     const server = await startBackend(backend, accounts)
@@ -22,7 +22,7 @@ const test = pageTest.extend<{ server: Backend; own: MailServer; composer: Locat
     await server.close()
   },
   /** For what only the development mail server can do. */
-  own: async ({ server }, use) => {
+  developmentServer: async ({ server }, use) => {
     if (!('mail' in server)) throw new Error('This test needs the development mail server.')
     await use((server as DevelopmentBackend).mail)
   },
@@ -36,7 +36,7 @@ const test = pageTest.extend<{ server: Backend; own: MailServer; composer: Locat
   },
 })
 
-async function write(page: Page, composer: Locator, fields: { subject?: string; body?: string } = {}) {
+async function writeMessage(page: Page, composer: Locator, fields: { subject?: string; body?: string } = {}) {
   const { subject = 'Saturday', body = BODY } = fields
   await page.getByRole('button', { name: 'Compose new message' }).click()
   await composer.getByLabel('Recipient').fill(JONAS)
@@ -48,28 +48,28 @@ async function write(page: Page, composer: Locator, fields: { subject?: string; 
 const noonTomorrow = () => `${Temporal.Now.plainDateISO('Europe/Berlin').add({ days: 1 })}T12:00`
 
 /** What a folder holds, as the mail server tells it. */
-async function folder(server: Backend, login: string, path: string): Promise<Email[]> {
+async function messagesInFolder(server: Backend, login: string, path: string): Promise<Email[]> {
   return Promise.all((await server.messagesIn(login, path)).map((source) => PostalMime.parse(source)))
 }
 
 /** Waits until no call of a route is under way. */
-function answersTo(page: Page, route: string): () => Promise<void> {
-  let open = 0
+function trackRequests(page: Page, route: string): () => Promise<void> {
+  let pending = 0
   const count = (change: number) => (request: Request) => {
-    if (new URL(request.url()).pathname === `/api/${route}`) open += change
+    if (new URL(request.url()).pathname === `/api/${route}`) pending += change
   }
   page.on('request', count(1)).on('requestfinished', count(-1)).on('requestfailed', count(-1))
   return async () => {
-    while (open > 0) await sleep(5)
+    while (pending > 0) await sleep(5)
   }
 }
 
 function requests(page: Page, route: string): Request[] {
-  const seen: Request[] = []
+  const captured: Request[] = []
   page.on('request', (request) => {
-    if (new URL(request.url()).pathname === `/api/${route}`) seen.push(request)
+    if (new URL(request.url()).pathname === `/api/${route}`) captured.push(request)
   })
-  return seen
+  return captured
 }
 
 test('a formatted message with a picture and a large file is saved, found again after a reload, and arrives as it was', {
@@ -77,7 +77,7 @@ test('a formatted message with a picture and a large file is saved, found again 
 }, async ({ page, server, composer }) => {
   const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'))
   const film = Buffer.alloc(10_000_000, 'pond ')
-  await write(page, composer, { body: '' })
+  await writeMessage(page, composer, { body: '' })
   await composer.getByRole('button', { name: 'Formatting' }).click()
   await composer.getByRole('textbox', { name: 'Message body' }).click()
   await page.keyboard.type('The pond is ')
@@ -106,23 +106,23 @@ test('a formatted message with a picture and a large file is saved, found again 
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
 
-  const [received] = await folder(server, JONAS, 'Inbox')
+  const [received] = await messagesInFolder(server, JONAS, 'Inbox')
   expect(received).toMatchObject({ subject: 'Saturday', from: { address: MIRA }, to: [{ address: JONAS }] })
-  const [shown, file] = ['Pond.png', 'Pond.mp4'].map((name) => {
+  const [image, file] = ['Pond.png', 'Pond.mp4'].map((name) => {
     return received!.attachments.find(({ filename }) => filename === name)!
   })
-  const cid = shown!.contentId!.slice(1, -1)
+  const cid = image!.contentId!.slice(1, -1)
   expect(received!.html).toMatch(
     `<p>The pond is <strong>frozen</strong></p><img src="cid:${cid}" alt="Pond.png" width="480"`,
   )
-  expect(Buffer.from(shown!.content as ArrayBuffer).equals(picture)).toBe(true)
+  expect(Buffer.from(image!.content as ArrayBuffer).equals(picture)).toBe(true)
   expect(Buffer.from(file!.content as ArrayBuffer).equals(film)).toBe(true)
-  expect(await folder(server, MIRA, 'Sent Items')).toHaveLength(1)
-  expect(await folder(server, MIRA, 'Drafts')).toHaveLength(0)
+  expect(await messagesInFolder(server, MIRA, 'Sent Items')).toHaveLength(1)
+  expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(0)
 })
 
 test('a file that is attached under a long text is seen there', async ({ page, composer }) => {
-  await write(page, composer, { body: 'Line\n'.repeat(80) })
+  await writeMessage(page, composer, { body: 'Line\n'.repeat(80) })
   const file = { name: 'Plan.txt', mimeType: 'text/plain', buffer: Buffer.from('At nine') }
   await composer.getByLabel('Choose attachments').setInputFiles(file)
   await expect(composer.getByRole('button', { name: 'Remove Plan.txt' })).toBeInViewport()
@@ -142,31 +142,31 @@ test('a file that is attached under a long text is seen there', async ({ page, c
 })
 
 test('whoever pastes a picture into a long message stays where it is', async ({ page, composer }) => {
-  await write(page, composer, { body: `Top\n${'Line\n'.repeat(80)}` })
+  await writeMessage(page, composer, { body: `Top\n${'Line\n'.repeat(80)}` })
   await composer.getByRole('button', { name: 'Formatting' }).click()
   const text = composer.getByRole('textbox', { name: 'Message body' })
   // The editor opens at its caret, at the end.
   await expect(text).toBeFocused()
   await composer.getByText('Top').click()
   const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'), 'base64')
-  const moves = await text.evaluateHandle((body, data) => {
-    const places: number[] = []
-    const note = ({ target }: Event) => places.push((target as Element).scrollTop)
-    body.closest('dialog')!.addEventListener('scroll', note, { capture: true })
+  const scrollPositions = await text.evaluateHandle((body, data) => {
+    const positions: number[] = []
+    const onScroll = ({ target }: Event) => positions.push((target as Element).scrollTop)
+    body.closest('dialog')!.addEventListener('scroll', onScroll, { capture: true })
     const clipboardData = new DataTransfer()
     const bytes = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))
     clipboardData.items.add(new File([bytes], 'Pond.png', { type: 'image/png' }))
     body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-    return places
+    return positions
   }, picture)
   await expect(composer.getByRole('img', { name: 'Pond.png' })).toBeVisible()
   // A few lines more or less are the editor's own.
-  expect(Math.max(0, ...((await moves.jsonValue()) as number[]))).toBeLessThan(500)
+  expect(Math.max(0, ...((await scrollPositions.jsonValue()) as number[]))).toBeLessThan(500)
 })
 
 test('the menu pastes addresses and lines as the keyboard does', async ({ page, context, composer }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])
-  await write(page, composer, { body: '' })
+  await writeMessage(page, composer, { body: '' })
   const paste = async (field: Locator, text: string) => {
     await page.evaluate((copied) => navigator.clipboard.writeText(copied), text)
     await field.click({ button: 'right' })
@@ -222,7 +222,7 @@ test('a reply written under a message leaves with what it answers', { tag: '@dov
   expect(await mayLeave()).toBe(true)
   // The field is gone where the reply has joined the conversation.
   await expect(page.locator('.message-row.selected').or(field).and(page.locator(':focus'))).toBeVisible()
-  const [received] = await folder(server, JONAS, 'Inbox')
+  const [received] = await messagesInFolder(server, JONAS, 'Inbox')
   expect(received?.subject).toBe('Re: Ladder')
   expect(received?.text).toMatch(/^The long one\.\s+On .* wrote:\n> Long or short\?/)
 })
@@ -230,46 +230,46 @@ test('a reply written under a message leaves with what it answers', { tag: '@dov
 test('mail that arrives while somebody types for two minutes neither stops the saving nor alarms', async ({
   page,
   server,
-  own,
+  developmentServer,
   composer,
 }) => {
   await page.clock.install()
-  await write(page, composer, { body: '' })
-  let refused = 0
+  await writeMessage(page, composer, { body: '' })
+  let conflicts = 0
   page.on('response', (response) => {
-    if (response.url().includes('/api/draft-save') && response.status() === 409) refused++
+    if (response.url().includes('/api/draft-save') && response.status() === 409) conflicts++
   })
   // The page's clock must not run ahead of the server's answers: seconds would pass there in no time here.
-  const answered = answersTo(page, 'draft-save')
+  const allFinished = trackRequests(page, 'draft-save')
   let alerts = 0
   let text = ''
-  for (let tens = 0; tens < 12; tens++) {
+  for (let block = 0; block < 12; block++) {
     // In the middle of the next save, where it hurts.
-    own.faults.add({ at: 'Email/set', effect: 'delay', milliseconds: 40 })
-    let saving = false
+    developmentServer.faults.add({ at: 'Email/set', effect: 'delay', milliseconds: 40 })
+    let hasStarted = false
     const save = page.waitForRequest('**/api/draft-save?*').then(() => {
-      saving = true
+      hasStarted = true
     })
-    const words = `Line ${tens} of a long letter.\n`
+    const words = `Line ${block} of a long letter.\n`
     text += words
     await composer.getByLabel('Message body').pressSequentially(words)
     // A save that waits for the one before needs the clock to go on.
-    while (!saving) await page.clock.runFor(500)
+    while (!hasStarted) await page.clock.runFor(500)
     await save
     await sleep(20)
-    await server.deliver(MIRA, `From: ${JONAS}\r\nSubject: News ${tens}\r\n\r\nNews.\r\n`)
+    await server.deliver(MIRA, `From: ${JONAS}\r\nSubject: News ${block}\r\n\r\nNews.\r\n`)
     for (let second = 1; second < 9; second++) {
       await page.clock.runFor(1000)
-      await answered()
+      await allFinished()
       alerts += await composer.getByRole('alert').count()
     }
   }
   await expect(composer.getByText('Saved to Drafts')).toBeVisible()
-  expect(refused).toBe(0)
+  expect(conflicts).toBe(0)
   expect(alerts).toBe(0)
-  const drafts = await folder(server, MIRA, 'Drafts')
+  const drafts = await messagesInFolder(server, MIRA, 'Drafts')
   expect(drafts.map((draft) => draft.text?.trimEnd())).toEqual([text.trimEnd()])
-  expect(await folder(server, MIRA, 'Inbox')).toHaveLength(12)
+  expect(await messagesInFolder(server, MIRA, 'Inbox')).toHaveLength(12)
 })
 
 test('a message without subject and attachment asks about one, then the other; undone at the last moment it stays', {
@@ -277,7 +277,7 @@ test('a message without subject and attachment asks about one, then the other; u
 }, async ({ page, server, composer }) => {
   await page.clock.install()
   const sends = requests(page, 'send')
-  await write(page, composer, { subject: '', body: 'The plan is attached.' })
+  await writeMessage(page, composer, { subject: '', body: 'The plan is attached.' })
   await composer.getByLabel('Undo send').selectOption('5 seconds')
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(composer.getByRole('group', { name: 'Missing subject' })).toBeFocused()
@@ -289,42 +289,42 @@ test('a message without subject and attachment asks about one, then the other; u
 
   await expect(page.getByText('Sending in 5 s.')).toBeVisible()
   await expect(composer).toBeHidden()
-  for (const left of [4, 3, 2, 1]) {
+  for (const secondsLeft of [4, 3, 2, 1]) {
     await page.clock.runFor(1000)
-    await expect(page.getByText(`Sending in ${left} s.`)).toBeVisible()
+    await expect(page.getByText(`Sending in ${secondsLeft} s.`)).toBeVisible()
   }
   await page.getByRole('button', { name: 'Undo send' }).click()
   await expect(composer.getByText('Sending undone. Your message is still a saved draft.')).toBeVisible()
   await page.clock.runFor(10_000)
   expect(sends).toHaveLength(0)
-  expect(server.sent()).toBe(0)
-  expect(await folder(server, MIRA, 'Drafts')).toHaveLength(1)
+  expect(server.sentCount()).toBe(0)
+  expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(1)
 })
 
 test('while a message can be taken back the page can be used, and it leaves before another one or a sign-out', {
   tag: '@dovecot',
 }, async ({ page, server, composer }) => {
-  await write(page, composer, { subject: 'First' })
+  await writeMessage(page, composer, { subject: 'First' })
   await composer.getByLabel('Undo send').selectOption('30 seconds')
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(page.getByText(/^Sending in \d+ s\./)).toBeVisible()
   await page.getByTitle('Sent Items').click()
-  expect(server.sent()).toBe(0)
+  expect(server.sentCount()).toBe(0)
 
-  await write(page, composer, { subject: 'Second' })
-  expect(server.sent()).toBe(1)
+  await writeMessage(page, composer, { subject: 'Second' })
+  expect(server.sentCount()).toBe(1)
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(page.getByText(/^Sending in \d+ s\./)).toBeVisible()
-  await account(page).click()
+  await accountButton(page).click()
   await page.getByRole('button', { name: 'Sign out', exact: true }).click()
   await expect(page.getByLabel('Password')).toBeVisible()
-  expect((await folder(server, JONAS, 'Inbox')).map(({ subject }) => subject).sort()).toEqual(['First', 'Second'])
+  expect((await messagesInFolder(server, JONAS, 'Inbox')).map(({ subject }) => subject).sort()).toEqual(['First', 'Second'])
 })
 
 test('a message to nobody who exists stays a draft, says whom it did not reach, and leaves once that is mended', {
   tag: '@dovecot',
 }, async ({ page, server, composer }) => {
-  await write(page, composer)
+  await writeMessage(page, composer)
   await composer.getByLabel('Recipient').fill('nobody@tavro.test')
   await composer.getByLabel('Undo send').selectOption('Off')
   await composer.getByRole('button', { name: 'Send' }).click()
@@ -332,15 +332,15 @@ test('a message to nobody who exists stays a draft, says whom it did not reach, 
   // All of it is saved already.
   await expect(composer.getByRole('button', { name: 'Save draft' })).toBeEnabled()
   await expect(composer.getByRole('button', { name: 'Close without saving changes' })).toBeHidden()
-  expect([(await folder(server, MIRA, 'Drafts')).length, (await folder(server, MIRA, 'Sent Items')).length]).toEqual([
+  expect([(await messagesInFolder(server, MIRA, 'Drafts')).length, (await messagesInFolder(server, MIRA, 'Sent Items')).length]).toEqual([
     1, 0,
   ])
 
   await composer.getByLabel('Recipient').fill(JONAS)
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(composer).toBeHidden()
-  expect(await folder(server, JONAS, 'Inbox')).toHaveLength(1)
-  expect(await folder(server, MIRA, 'Drafts')).toHaveLength(0)
+  expect(await messagesInFolder(server, JONAS, 'Inbox')).toHaveLength(1)
+  expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(0)
 })
 
 test('lost answers are told as they are, and settled without a second copy', { tag: '@dovecot' }, async ({
@@ -348,23 +348,23 @@ test('lost answers are told as they are, and settled without a second copy', { t
   server,
   composer,
 }) => {
-  await loseAnswer(page, 'draft-save')
-  await write(page, composer)
+  await loseResponse(page, 'draft-save')
+  await writeMessage(page, composer)
   const alert = composer.getByRole('alert')
   await expect(alert).toContainText('Tavro could not connect.')
   await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
   await composer.getByRole('button', { name: 'Retry save' }).click()
   await expect(composer.getByText('Saved to Drafts', { exact: true })).toBeVisible()
-  expect(await folder(server, MIRA, 'Drafts')).toHaveLength(1)
+  expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(1)
 
-  await loseAnswer(page, 'send')
+  await loseResponse(page, 'send')
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(alert).toContainText('Sending could not be confirmed.')
   await expect(composer.getByLabel('Message body')).not.toBeEditable()
   await composer.getByRole('button', { name: 'Check send status' }).click()
   await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
   await expect(composer).toBeHidden()
-  expect(server.sent()).toBe(1)
+  expect(server.sentCount()).toBe(1)
 })
 
 test.describe('in Berlin', () => {
@@ -373,10 +373,10 @@ test.describe('in Berlin', () => {
   test('a message for later, taken back, changed and sent at once, arrives once', async ({
     page,
     server,
-    own,
+    developmentServer,
     composer,
   }) => {
-    await write(page, composer)
+    await writeMessage(page, composer)
     await composer.getByLabel('Delivery', { exact: true }).selectOption('Send later')
     const schedule = async (time: string) => {
       await composer.getByLabel('Send at').fill(time)
@@ -388,7 +388,7 @@ test.describe('in Berlin', () => {
     await schedule(noonTomorrow())
     await expect(page.getByText(/^Scheduled for .* Manage it under Scheduled\.$/)).toBeVisible()
 
-    const [waiting] = await folder(server, MIRA, 'Sent Items')
+    const [waiting] = await messagesInFolder(server, MIRA, 'Sent Items')
     expect(Date.parse(waiting?.date ?? '') - Date.now()).toBeGreaterThan(1.9 * HOUR)
 
     await page.getByRole('button', { name: 'Scheduled' }).click()
@@ -397,31 +397,31 @@ test.describe('in Berlin', () => {
     await composer.getByLabel('Message body').fill('Now, please.')
     await composer.getByRole('button', { name: 'Send' }).click()
     await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
-    own.clock.advance(48 * HOUR)
-    const received = await folder(server, JONAS, 'Inbox')
+    developmentServer.clock.advance(48 * HOUR)
+    const received = await messagesInFolder(server, JONAS, 'Inbox')
     expect(received.map(({ text }) => text?.trim())).toEqual(['Now, please.'])
     expect(Date.parse(received[0]?.date ?? '')).toBeLessThan(Date.now() + HOUR)
-    expect(await folder(server, MIRA, 'Drafts')).toHaveLength(0)
+    expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(0)
   })
 })
 
 test('text outlives the sign-in that ended under it', { tag: '@dovecot' }, async ({ page, server, composer }) => {
-  const ended = await answerOfTavro(page, 401, { code: 'SESSION_EXPIRED', message: 'Sign in again.' })
-  await page.route('**/api/draft-save?*', (call) => call.fulfill(ended), { times: 1 })
-  await write(page, composer)
+  const expired = await tavroResponse(page, 401, { code: 'SESSION_EXPIRED', message: 'Sign in again.' })
+  await page.route('**/api/draft-save?*', (call) => call.fulfill(expired), { times: 1 })
+  await writeMessage(page, composer)
   await signIn(page, MIRA)
   await expect(composer.getByRole('heading', { name: 'Recovered draft' })).toBeVisible()
   await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
   await expect(composer.getByText('Saved to Drafts')).toBeVisible()
-  expect(await folder(server, MIRA, 'Drafts')).toHaveLength(1)
+  expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(1)
 })
 
 test('text that could not be saved outlives the sign-out of an idle device', async ({ page, composer }) => {
   await page.clock.install()
-  await account(page).click()
+  await accountButton(page).click()
   await page.getByLabel('Sign out when idle').selectOption('After 15 minutes')
   await page.keyboard.press('Escape')
-  await write(page, composer)
+  await writeMessage(page, composer)
   await composer.getByLabel('Recipient').fill('jonas@')
   await page.clock.runFor('15:01')
   await signIn(page, MIRA)
@@ -429,14 +429,14 @@ test('text that could not be saved outlives the sign-out of an idle device', asy
 })
 
 /** How many messages lie in Mira's Drafts and in her Trash. */
-async function drafts(server: Backend): Promise<number[]> {
-  const folders = await Promise.all(['Drafts', 'Deleted Items'].map((path) => folder(server, MIRA, path)))
+async function countDrafts(server: Backend): Promise<number[]> {
+  const folders = await Promise.all(['Drafts', 'Deleted Items'].map((path) => messagesInFolder(server, MIRA, path)))
   return folders.map(({ length }) => length)
 }
 
 test('a draft that is thrown away can be had back', { tag: '@dovecot' }, async ({ page, server, composer }) => {
-  const counts = () => drafts(server)
-  await write(page, composer)
+  const counts = () => countDrafts(server)
+  await writeMessage(page, composer)
   await composer.getByRole('button', { name: 'Move draft to Trash' }).click()
   await expect(composer).toBeHidden()
   expect(await counts()).toEqual([0, 1])
@@ -456,7 +456,7 @@ test('a draft that is thrown away can be had back', { tag: '@dovecot' }, async (
 })
 
 test('a scheduled letter goes to Trash only once it is canceled', async ({ page, server, composer }) => {
-  await write(page, composer)
+  await writeMessage(page, composer)
   await composer.getByLabel('Delivery', { exact: true }).selectOption('Send later')
   await composer.getByLabel('Send at').fill(noonTomorrow())
   await composer.getByRole('button', { name: 'Schedule send' }).click()
@@ -467,7 +467,7 @@ test('a scheduled letter goes to Trash only once it is canceled', async ({ page,
   await expect(page.getByRole('button', { name: 'Cancel delivery' })).toBeVisible()
   await page.getByRole('button', { name: 'Cancel delivery' }).click()
   await expect(page.getByText('Delivery canceled. The message is back in Drafts.')).toBeVisible()
-  expect(await drafts(server)).toEqual([1, 0])
+  expect(await countDrafts(server)).toEqual([1, 0])
 })
 
 test('a part that could not be loaded while Tavro was away comes by itself', async ({ page, composer }) => {
@@ -482,7 +482,7 @@ test('a part that could not be loaded while Tavro was away comes by itself', asy
 test('a letter stays in sight when its formatting editor cannot be loaded', async ({ page, composer }) => {
   await page.route('**/assets/RichTextEditor*', (route) => route.abort())
   await page.reload()
-  await write(page, composer)
+  await writeMessage(page, composer)
   await composer.getByRole('button', { name: 'Formatting' }).click()
   await expect(composer).toContainText('could not be loaded')
   const body = composer.getByRole('textbox', { name: 'Message body' })

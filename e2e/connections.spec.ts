@@ -1,6 +1,6 @@
 import { type BrowserContext, expect, type Page } from '@playwright/test'
 import { registerClient } from './oauth.ts'
-import { account, answerOfTavro, signIn, test } from './page.ts'
+import { accountButton, tavroResponse, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const mailbox = (page: Page, name: string) => page.getByLabel('Signed-in mailboxes').getByRole('button', { name })
@@ -8,7 +8,7 @@ const SIGNED_OUT = 'Signed out of every mailbox on this device.'
 const NOT_SIGNED_OUT = 'Sign-out could not reach the server. Try again.'
 
 async function addMailbox(page: Page, username: string): Promise<void> {
-  await account(page).click()
+  await accountButton(page).click()
   await page.getByRole('button', { name: 'Add mailbox' }).click()
   await signIn(page, username)
 }
@@ -19,25 +19,25 @@ test('two mailboxes stay signed in: switched, restored after a reload, and found
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   await addMailbox(page, 'jonas@tavro.test')
-  await expect(account(page)).toContainText('jonas@tavro.test')
+  await expect(accountButton(page)).toContainText('jonas@tavro.test')
 
-  await account(page).click()
+  await accountButton(page).click()
   await mailbox(page, 'mira@tavro.test').click()
-  await expect(account(page)).toContainText('mira@tavro.test')
+  await expect(accountButton(page)).toContainText('mira@tavro.test')
   await expect(page.getByText('Your sign-in code is 482 913').first()).toBeVisible()
   await page.reload()
-  await expect(account(page)).toContainText('mira@tavro.test')
+  await expect(accountButton(page)).toContainText('mira@tavro.test')
 
   await page.goto(`${tavro.url}?connectionId=${'x'.repeat(22)}`)
   await expect(page.getByRole('alert')).toContainText('The requested mailbox could not open.')
   await mailbox(page, 'jonas@tavro.test').click()
-  await expect(account(page)).toContainText('jonas@tavro.test')
+  await expect(accountButton(page)).toContainText('jonas@tavro.test')
   expect(page.url()).toBe(tavro.url)
 
-  await account(page).click()
+  await accountButton(page).click()
   await page.getByRole('button', { name: 'Sign out' }).click()
   await mailbox(page, 'mira@tavro.test').click()
-  await expect(account(page)).toContainText('mira@tavro.test')
+  await expect(accountButton(page)).toContainText('mira@tavro.test')
 })
 
 test('a mailbox that was signed out does not come back with a list from before', async ({ page, tavro }) => {
@@ -50,12 +50,12 @@ test('a mailbox that was signed out does not come back with a list from before',
     await route.fulfill({ response })
   })
   const list = page.waitForResponse('**/api/connections*')
-  await account(page).click()
+  await accountButton(page).click()
   await page.getByRole('button', { name: 'Sign out' }).click()
   await expect(page.getByLabel('Email or username')).toBeVisible()
   signedOut.resolve()
   await (await list).finished()
-  await page.evaluate(() => new Promise((drawn) => setTimeout(drawn, 100)))
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)))
   await expect(mailbox(page, 'mira@tavro.test')).toBeHidden()
 })
 
@@ -68,7 +68,7 @@ test('among all inboxes, the mailbox whose sign-in has ended can be signed in ag
   await addMailbox(page, 'jonas@tavro.test')
   await page.getByRole('button', { name: 'All inboxes' }).click()
   await page.context().clearCookies()
-  await account(page).click()
+  await accountButton(page).click()
   await page.getByRole('button', { name: 'Switch to jonas@tavro.test' }).click()
   await signIn(page, 'jonas@tavro.test')
   await expect(page.locator('.message-row').first()).toBeVisible()
@@ -80,10 +80,10 @@ test('what was being typed when the sign-in ended waits unseen, and only for the
 }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
-  const ended = await answerOfTavro(page, 401, { code: 'SESSION_EXPIRED', message: 'Sign in again.' })
+  const expired = await tavroResponse(page, 401, { code: 'SESSION_EXPIRED', message: 'Sign in again.' })
   const name = page.getByLabel('Display name')
   const saveUnderEndedSignIn = async () => {
-    await page.route('**/api/contact-action?*', (call) => call.fulfill(ended), { times: 1 })
+    await page.route('**/api/contact-action?*', (call) => call.fulfill(expired), { times: 1 })
     await page.getByRole('button', { name: 'Save contact' }).click()
     await expect(page.getByLabel('Email or username')).toHaveValue('mira@tavro.test')
     await expect(page.getByRole('button', { name: 'New Contact' })).toBeHidden()
@@ -100,7 +100,7 @@ test('what was being typed when the sign-in ended waits unseen, and only for the
 
   await saveUnderEndedSignIn()
   await signIn(page, 'jonas@tavro.test')
-  await expect(account(page)).toContainText('jonas@tavro.test')
+  await expect(accountButton(page)).toContainText('jonas@tavro.test')
   await expect(name).not.toBeAttached()
 })
 
@@ -115,7 +115,7 @@ test('the keyboard alone signs in, and shows where it is', async ({ page, tavro 
   await expect(button).toBeFocused()
   expect(await button.evaluate((element) => getComputedStyle(element).outlineStyle)).not.toBe('none')
   await page.keyboard.press('Enter')
-  await expect(account(page)).toContainText('mira@tavro.test')
+  await expect(accountButton(page)).toContainText('mira@tavro.test')
 })
 
 /** Two tabs that nobody touches, a moment before the device signs out. */
@@ -124,10 +124,10 @@ async function idleTabs(context: BrowserContext, tavro: Tavro): Promise<[Page, P
   const [one, other] = [await context.newPage(), await context.newPage()]
   await one.goto(tavro.url)
   await signIn(one, 'mira@tavro.test')
-  await account(one).click()
+  await accountButton(one).click()
   await one.getByLabel('Sign out when idle').selectOption('After 15 minutes')
   await other.goto(tavro.url)
-  await expect(account(other)).toBeVisible()
+  await expect(accountButton(other)).toBeVisible()
   await context.clock.fastForward('14:05')
   return [one, other]
 }
@@ -142,9 +142,9 @@ test('an idle device warns and signs out in every tab', { tag: ['@cyrus', '@dove
   await context.clock.fastForward('15:01')
   for (const tab of [one, other]) await expect(tab.getByRole('heading', { name: 'Connect your mailbox' })).toBeVisible()
   // The tabs of this test do not share a clock: one finds itself signed out by the other.
-  const words = /You were signed out after 15 minutes without activity/
-  const told = () => Promise.all([one, other].map((tab) => tab.getByText(words).count()))
-  await expect.poll(async () => Math.max(...(await told()))).toBe(1)
+  const message = /You were signed out after 15 minutes without activity/
+  const messageCounts = () => Promise.all([one, other].map((tab) => tab.getByText(message).count()))
+  await expect.poll(async () => Math.max(...(await messageCounts()))).toBe(1)
 })
 
 test('a sign-out that the server missed hides the mail, is told, and is repeated', async ({ context, tavro }) => {
@@ -155,7 +155,7 @@ test('a sign-out that the server missed hides the mail, is told, and is repeated
   await expect(page.getByRole('alert')).toContainText(NOT_SIGNED_OUT)
   await page.reload()
   await expect(page.getByRole('alert')).toContainText(NOT_SIGNED_OUT)
-  await expect(account(page)).toBeHidden()
+  await expect(accountButton(page)).toBeHidden()
 
   await context.unroute('**/api/logout*')
   await page.getByRole('button', { name: 'Try again' }).click()
@@ -166,14 +166,14 @@ test('a sign-out that the server missed hides the mail, is told, and is repeated
 test('a mailbox signed in elsewhere opens as soon as a missed sign-out is settled', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
-  const missed = JSON.stringify([{ connectionId: 'default', connectionVersion: 'before' }])
-  await page.evaluate((pending) => localStorage.setItem('tavro:pending-sign-outs', pending), missed)
+  const missedSignOut = JSON.stringify([{ connectionId: 'default', connectionVersion: 'before' }])
+  await page.evaluate((pending) => localStorage.setItem('tavro:pending-sign-outs', pending), missedSignOut)
   await page.route('**/api/connections*', (route) => route.abort())
   await page.reload()
   await expect(page.getByRole('alert')).toContainText(NOT_SIGNED_OUT)
   await page.unrouteAll()
   await page.getByRole('button', { name: 'Try again' }).click()
-  await expect(account(page)).toContainText('mira@tavro.test')
+  await expect(accountButton(page)).toContainText('mira@tavro.test')
 })
 
 test('a mailbox that could not open without a network opens when there is one', async ({ page, tavro }) => {
@@ -186,7 +186,7 @@ test('a mailbox that could not open without a network opens when there is one', 
   await expect(retry).toBeVisible()
   await page.unrouteAll()
   await retry.click()
-  await expect(account(page)).toContainText('mira@tavro.test')
+  await expect(accountButton(page)).toContainText('mira@tavro.test')
   await expect(page.getByRole('dialog')).toBeHidden()
 })
 
@@ -203,7 +203,7 @@ test('a window that opens while the mail server takes no more for now shows mail
   mail.faults.add({ at: 'session', ...busy }, { at: 'api', ...busy })
   const other = await context.newPage()
   await other.goto(tavro.url)
-  await expect(account(other)).toContainText('mira@tavro.test')
+  await expect(accountButton(other)).toContainText('mira@tavro.test')
   await expect(other.getByText('The mail server is busy.').first()).toBeVisible()
   mail.faults.clear()
   await expect(other.getByText('Your sign-in code is 482 913').first()).toBeVisible({ timeout: 15_000 })
@@ -212,21 +212,21 @@ test('a window that opens while the mail server takes no more for now shows mail
 test('a mailbox that could not open leaves the one alone that was signed in to meanwhile', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
-  const late = Promise.withResolvers<void>()
+  const release = Promise.withResolvers<void>()
   let requests = 0
   await page.route('**/api/session*', async (route) => {
-    if (++requests > 2) await late.promise
+    if (++requests > 2) await release.promise
     await route.fulfill({ status: 502, json: { code: 'UPSTREAM_UNAVAILABLE', message: 'No answer.' } })
   })
   await page.reload()
   await expect(page.getByText('Your mailbox could not open.')).toBeVisible()
   await signIn(page, 'jonas@tavro.test')
-  const answered = page.waitForResponse(/session\?refresh=1$/)
-  late.resolve()
-  await (await answered).finished()
-  await page.evaluate(() => new Promise((drawn) => setTimeout(drawn, 100)))
+  const response = page.waitForResponse(/session\?refresh=1$/)
+  release.resolve()
+  await (await response).finished()
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)))
   await expect(page.getByRole('dialog')).toBeHidden()
-  await expect(account(page)).toContainText('jonas@tavro.test')
+  await expect(accountButton(page)).toContainText('jonas@tavro.test')
 })
 
 test('who signs in on the mail server’s own page comes back to the mailbox, which stays the one to start with', async ({
@@ -238,7 +238,7 @@ test('who signs in on the mail server’s own page comes back to the mailbox, wh
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   await addMailbox(page, 'jonas@tavro.test')
-  await account(page).click()
+  await accountButton(page).click()
   const startup = page.getByLabel('Open Tavro with')
   await startup.selectOption({ label: 'jonas@tavro.test' })
   await context.clearCookies()
@@ -249,8 +249,8 @@ test('who signs in on the mail server’s own page comes back to the mailbox, wh
   await page.locator('[name=login]').fill('jonas@tavro.test')
   await page.locator('[name=password]').fill('tavro')
   await page.keyboard.press('Enter')
-  await expect(account(page)).toContainText('jonas@tavro.test')
-  await account(page).click()
+  await expect(accountButton(page)).toContainText('jonas@tavro.test')
+  await accountButton(page).click()
   await expect(startup).toHaveValue(/"connectionId":"default"/)
   await expect(startup.locator('option')).toHaveText(['Last used mailbox', 'jonas@tavro.test'])
   await tavro.close()

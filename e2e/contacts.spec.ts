@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect, type Route } from '@playwright/test'
-import { answerOfTavro, loseAnswer, signIn, test } from './page.ts'
+import { tavroResponse, loseResponse, signIn, test } from './page.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
   await page.goto(tavro.url)
@@ -36,21 +36,21 @@ test('three letters find people and groups, and a group adds only who is not add
 
 test('a new group takes as many people as one likes, however long that takes', async ({ page }) => {
   // Where a list ends that nobody has asked for in a while, the next page of it is refused.
-  const changed = { code: 'REFRESH_REQUIRED', message: 'Contacts changed. Refresh this list before continuing.' }
-  const refuse = async (route: Route) => route.fulfill(await answerOfTavro(page, 409, changed))
+  const refreshRequired = { code: 'REFRESH_REQUIRED', message: 'Contacts changed. Refresh this list before continuing.' }
+  const refuse = async (route: Route) => route.fulfill(await tavroResponse(page, 409, refreshRequired))
   await page.route(/api\/contacts\?.*position=25/, refuse, { times: 1 })
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await page.getByRole('button', { name: 'New group' }).click()
   const editor = page.getByRole('dialog')
-  const offered = editor.getByRole('button', { name: /^Add .* to group$/ })
+  const suggestions = editor.getByRole('button', { name: /^Add .* to group$/ })
   for (const words of ['', 'org']) {
     await editor.getByLabel('Find group members').fill(words)
-    for (let added = 0; added < 30; added++) await offered.first().click()
-    await expect(offered).toHaveCount(20)
+    for (let added = 0; added < 30; added++) await suggestions.first().click()
+    await expect(suggestions).toHaveCount(20)
   }
   await expect(editor.getByRole('heading', { name: 'Members (60)' })).toBeVisible()
   // The next one comes under the pointer.
-  await offered.first().hover()
+  await suggestions.first().hover()
   for (let added = 0; added < 3; added++) {
     await page.mouse.down()
     await page.mouse.up()
@@ -82,22 +82,22 @@ test('a sorted list comes by itself, and stands where it was left', async ({ pag
   await details.hover()
   await page.mouse.wheel(0, 60)
   await expect.poll(() => page.locator('.contact-scroller').evaluate((pane) => pane.scrollTop)).toBe(60)
-  const places = async () => [await row.boundingBox(), await details.boundingBox()]
-  const before = await places()
+  const positions = async () => [await row.boundingBox(), await details.boundingBox()]
+  const before = await positions()
   await page.getByRole('button', { name: 'Mail', exact: true }).click()
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
-  expect(await places()).toEqual(before)
-  const renewed = page.waitForResponse(/api\/contact-detail/)
+  expect(await positions()).toEqual(before)
+  const reloaded = page.waitForResponse(/api\/contact-detail/)
   await page.getByRole('button', { name: 'Refresh contacts' }).click()
-  await renewed
-  await expect.poll(places).toEqual(before)
+  await reloaded
+  await expect.poll(positions).toEqual(before)
 })
 
 test('a new contact whose answer was lost is there once, and can be changed, grouped and deleted', async ({ page }) => {
   const details = page.getByLabel('Contact details')
   const editor = page.locator('dialog.contact-editor')
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
-  await loseAnswer(page, 'contact-action')
+  await loseResponse(page, 'contact-action')
   await page.getByRole('button', { name: 'New Contact' }).click()
   await editor.getByLabel('Contact email 1').fill('zoe@quist.example')
   await expect(editor).toContainText('Enter a name to save.')
@@ -206,9 +206,9 @@ test('a file comes into a new address book and goes out again; the book can only
 test('a long import goes on while its dialog is put aside, and is shown again before the mailbox is left', async ({
   page,
 }) => {
-  const rest = Promise.withResolvers<void>()
+  const release = Promise.withResolvers<void>()
   await page.route('**/api/contact-import-entry?*', async (call) => {
-    if (call.request().postData()?.includes('Crew 3')) await rest.promise
+    if (call.request().postData()?.includes('Crew 3')) await release.promise
     await call.continue()
   })
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
@@ -240,7 +240,7 @@ test('a long import goes on while its dialog is put aside, and is shown again be
   await transfer.getByRole('button', { name: 'Continue in background' }).click()
   await page.keyboard.press('Escape')
 
-  rest.resolve()
+  release.resolve()
   await expect(bar).toContainText('5 imported.')
   await bar.getByRole('button', { name: 'Show import' }).click()
   await transfer.getByRole('button', { name: 'Done' }).click()
@@ -314,7 +314,7 @@ test('several contacts get a category together, and mail and events with one of 
 })
 
 test.describe('with a place for the originals', () => {
-  test.use({ remembers: true })
+  test.use({ hasSessionDirectory: true })
 
   test('two contacts become one, and their group names it once', async ({ page }) => {
     await page.getByRole('button', { name: 'Contacts', exact: true }).click()

@@ -8,32 +8,32 @@ import type { SeedAccount } from '../mailserver/seed.ts'
 import { ImapClient, type ImapMessage } from './imap.ts'
 import { fillAccount, messagesIn, ROLE_FOLDERS } from './imap-account.ts'
 
-/** Where tools/install-courier.sh puts its program. */
+/** Where tools/install-courier.sh installs it. */
 const PROGRAMS = '/opt/tavro-courier'
 const CAPABILITIES = 'IMAP4rev1 UIDPLUS CHILDREN NAMESPACE THREAD=ORDEREDSUBJECT THREAD=REFERENCES SORT QUOTA IDLE'
 
 export interface Courier {
-  /** Any password signs in. */
+  /** Accepts any password. */
   imapPort: number
   addAccount(account: SeedAccount): Promise<void>
   messagesIn(login: string, folder: string): Promise<ImapMessage[]>
   close(): Promise<void>
 }
 
-const installed = existsSync(`${PROGRAMS}/imapd`)
+const isInstalled = existsSync(`${PROGRAMS}/imapd`)
 
-/** Whether the tests run against it too. In CI they always do, so that a missing one is a failure. */
-export const testsCourier = installed || process.env.CI !== undefined
+/** Whether to run the tests against it. Always true in CI, so that they fail if it is missing. */
+export const testsCourier = isInstalled || process.env.CI !== undefined
 
-/** Starts a real IMAP server. Only the sign-in is played here, since Courier's own needs a service of the machine. */
+/** Starts a real IMAP server. Only the sign-in is simulated, because Courier's own needs a system service. */
 export async function startCourier(): Promise<Courier> {
-  if (!installed) throw new Error('Courier is missing. As root, tools/install-courier.sh installs it.')
+  if (!isInstalled) throw new Error('Courier is missing. As root, tools/install-courier.sh installs it.')
   const folder = mkdtempSync(join(tmpdir(), 'tavro-courier-'))
   const sessions = new Set<ChildProcess>()
   const server = createServer({ noDelay: true }, async (socket) => {
     socket.on('error', () => socket.destroy())
-    const signIn = await signedIn(socket)
-    const session = serve(socket, mailOf(folder, signIn.login), signIn)
+    const signIn = await waitForSignIn(socket)
+    const session = startSession(socket, createMaildir(folder, signIn.login), signIn)
     sessions.add(session)
     session.once('exit', () => sessions.delete(session))
   }).listen(0, '127.0.0.1')
@@ -50,8 +50,8 @@ export async function startCourier(): Promise<Courier> {
     messagesIn: (login, folder) => messagesIn(port, login, folder),
     async close() {
       server.close()
-      const ended = Array.from(sessions, (session) => session.kill() && once(session, 'exit'))
-      await Promise.all(ended)
+      const exited = Array.from(sessions, (session) => session.kill() && once(session, 'exit'))
+      await Promise.all(exited)
       rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
     },
   }
@@ -62,30 +62,30 @@ interface SignIn {
   login: string
 }
 
-/** Talks as Courier does until somebody has signed in. */
-function signedIn(socket: Socket): Promise<SignIn> {
+/** Behaves like Courier until a user has signed in. */
+function waitForSignIn(socket: Socket): Promise<SignIn> {
   const { promise, resolve } = Promise.withResolvers<SignIn>()
-  const say = (line: string) => socket.write(`${line}\r\n`)
-  say(`* OK [CAPABILITY ${CAPABILITIES}] Courier-IMAP ready.`)
-  socket.on('data', function take(data) {
+  const reply = (line: string) => socket.write(`${line}\r\n`)
+  reply(`* OK [CAPABILITY ${CAPABILITIES}] Courier-IMAP ready.`)
+  socket.on('data', function handleData(data) {
     const [, tag = '', command = '', login] = /^(\S+) (\w+)(?: "?([^" ]+))?/.exec(String(data)) ?? []
     if (command === 'LOGIN' && login) {
-      socket.pause().off('data', take)
+      socket.pause().off('data', handleData)
       resolve({ tag, login })
-    } else if (command === 'CAPABILITY') say(`* CAPABILITY ${CAPABILITIES}\r\n${tag} OK CAPABILITY completed`)
-    else say(`${tag} NO Error in IMAP command received by server.`)
+    } else if (command === 'CAPABILITY') reply(`* CAPABILITY ${CAPABILITIES}\r\n${tag} OK CAPABILITY completed`)
+    else reply(`${tag} NO Error in IMAP command received by server.`)
   })
   return promise
 }
 
-function mailOf(folder: string, login: string): string {
+function createMaildir(folder: string, login: string): string {
   const mail = `${folder}/${login}`
   for (const part of ['cur', 'new', 'tmp']) mkdirSync(`${mail}/${part}`, { recursive: true })
   return mail
 }
 
-/** Hands a connection over to the program that serves it from then on. */
-function serve(socket: Socket, mail: string, { tag, login }: SignIn): ChildProcess {
+/** Starts the IMAP process for a connection after the sign-in. */
+function startSession(socket: Socket, mail: string, { tag, login }: SignIn): ChildProcess {
   const session = spawn(`${PROGRAMS}/imapd`, ['.'], {
     cwd: mail,
     env: {
@@ -100,7 +100,7 @@ function serve(socket: Socket, mail: string, { tag, login }: SignIn): ChildProce
     stdio: ['pipe', 'pipe', 'ignore'],
   })
   session.stdin.on('error', () => socket.destroy())
-  // It greets as if nobody had to sign in.
+  // The process greets the client again. Replace that by the response to the sign-in.
   session.stdout.once('data', () => {
     socket.write(`${tag} OK LOGIN Ok.\r\n`)
     socket.pipe(session.stdin)

@@ -11,32 +11,32 @@ import { type ReceivedMessage, startSmtpListener } from './smtp.ts'
 const BIN = '/usr/lib/cyrus/bin'
 
 export interface Cyrus {
-  /** The session resource. Any password signs in. */
+  /** The address of the JMAP session. Accepts any password. */
   jmapUrl: string
   imapPort: number
-  /** What was sent through this server, oldest first. */
+  /** The messages that were sent through this server, oldest first. */
   received: ReceivedMessage[]
   addAccount(account: SeedAccount): Promise<void>
   messagesIn(login: string, folder: string): Promise<ImapMessage[]>
   close(): Promise<void>
 }
 
-/** Cyrus changes to a user of its own, which only root may do. */
-const installed =
+/** Cyrus switches to its own user, which requires root. */
+const isInstalled =
   ['master', 'httpd', 'imapd'].every((program) => existsSync(`${BIN}/${program}`)) && process.getuid?.() === 0
 
-/** Whether the tests run against it too. In CI they always do, so that a missing one is a failure. */
-export const testsCyrus = installed || process.env.CI !== undefined
+/** Whether to run the tests against it. Always true in CI, so that they fail if it is missing. */
+export const testsCyrus = isInstalled || process.env.CI !== undefined
 
-/** Starts a real mail server, which leaves the machine's own configuration and mail alone. */
+/** Starts a real mail server in a directory of its own. Doesn't touch the system's configuration or mail. */
 export async function startCyrus(): Promise<Cyrus> {
-  if (!installed) throw new Error('Cyrus is missing. As root, tools/install-cyrus.sh installs it.')
+  if (!isInstalled) throw new Error('Cyrus is missing. As root, tools/install-cyrus.sh installs it.')
   const folder = mkdtempSync(join(tmpdir(), 'tavro-cyrus-'))
   const smtp = await startSmtpListener()
   const [imapPort, httpPort] = (await freePorts(2)) as [number, number]
-  configure(folder, { imapPort, httpPort, smtpPort: smtp.port })
+  writeConfiguration(folder, { imapPort, httpPort, smtpPort: smtp.port })
   const arguments_ = ['-C', `${folder}/imapd.conf`, '-M', `${folder}/cyrus.conf`, '-p', `${folder}/master.pid`, '-D']
-  const end = await startDaemon({
+  const stop = await startDaemon({
     name: 'Cyrus',
     command: [`${BIN}/master`, ...arguments_],
     folder,
@@ -52,7 +52,7 @@ export async function startCyrus(): Promise<Cyrus> {
     addAccount: (account) => addAccount(imapPort, account),
     messagesIn: (login, folder) => messagesIn(imapPort, login, folder),
     async close() {
-      await end()
+      await stop()
       await smtp.close()
     },
   }
@@ -64,7 +64,7 @@ interface Ports {
   smtpPort: number
 }
 
-function configure(folder: string, { imapPort, httpPort, smtpPort }: Ports): void {
+function writeConfiguration(folder: string, { imapPort, httpPort, smtpPort }: Ports): void {
   for (const name of ['db', 'proc', 'log', 'msg', 'user', 'quota', 'socket']) {
     mkdirSync(`${folder}/conf/${name}`, { recursive: true })
   }

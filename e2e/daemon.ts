@@ -5,41 +5,41 @@ import { openSync, readFileSync, rmSync } from 'node:fs'
 import { type AddressInfo, connect, createServer, type Server } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 
-/** Milliseconds that a mail server gets to end. */
-const PATIENCE = 10_000
+/** If a mail server hasn't exited by then, it is killed. */
+const EXIT_TIMEOUT_MS = 10_000
 
 interface Daemon {
   name: string
   command: [program: string, ...arguments_: string[]]
-  /** Its own, which goes with it. */
+  /** A directory for the server, which is deleted when it has stopped. */
   folder: string
-  /** Where it listens once it has started. */
+  /** The ports that it listens on once it has started. */
   ports: number[]
 }
 
-/** Starts a mail server of the machine; gives what ends it. */
+/** Starts a program in the background. The returned function stops it. */
 export async function startDaemon({ name, command, folder, ports }: Daemon): Promise<() => Promise<void>> {
   const [program, ...arguments_] = command
-  // On its way out a mail server may end its whole process group, so it needs one of its own.
+  // Some mail servers kill their whole process group when they exit, so each one gets its own.
   const errors = `${folder}/errors`
   const daemon = spawn(program, arguments_, { detached: true, stdio: ['ignore', 'ignore', openSync(errors, 'w')] })
-  const end = () => daemon.kill()
-  process.once('exit', end)
+  const kill = () => daemon.kill()
+  process.once('exit', kill)
 
   async function close(): Promise<void> {
-    process.off('exit', end)
+    process.off('exit', kill)
     if (daemon.exitCode === null && daemon.signalCode === null) {
       daemon.kill()
-      // Cyrus now and then never ends when somebody comes in at that moment.
-      const force = setTimeout(() => process.kill(-daemon.pid!, 'SIGKILL'), PATIENCE)
+      // Cyrus sometimes doesn't exit if a client connects at the same moment.
+      const force = setTimeout(() => process.kill(-daemon.pid!, 'SIGKILL'), EXIT_TIMEOUT_MS)
       await once(daemon, 'exit')
       clearTimeout(force)
     }
     rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
   }
 
-  const answers = await Promise.all(ports.map(listening))
-  if (answers.every(Boolean)) return close
+  const isListening = await Promise.all(ports.map(waitForPort))
+  if (isListening.every(Boolean)) return close
   const reason = readFileSync(errors, 'utf8')
   await close()
   throw new Error(`${name} does not start. ${reason || 'Only syslog says why.'}`)
@@ -52,7 +52,9 @@ export async function freePorts(count: number): Promise<number[]> {
   return ports
 }
 
-/** Below the ports that systems give to connections: another one could get it before it is used. */
+/**
+ * Uses a port below the range for outgoing connections. Otherwise one of those could take it before the server starts.
+ */
 async function reservePort(): Promise<Server> {
   for (;;) {
     const server = createServer().listen(randomInt(11_000, 32_000), '127.0.0.1')
@@ -64,15 +66,15 @@ async function reservePort(): Promise<Server> {
   }
 }
 
-async function listening(port: number): Promise<boolean> {
+async function waitForPort(port: number): Promise<boolean> {
   for (let attempt = 0; attempt < 100; attempt++) {
     const socket = connect(port, '127.0.0.1')
-    const answers = await once(socket, 'connect').then(
+    const isConnected = await once(socket, 'connect').then(
       () => true,
       () => false,
     )
     socket.destroy()
-    if (answers) return true
+    if (isConnected) return true
     await wait(100)
   }
   return false

@@ -1,30 +1,30 @@
 import { expect, type Frame, type Page } from '@playwright/test'
 import type { PublicSession } from '../shared/accounts/session.ts'
 import { pushScope } from '../web/app/notifications/preferences.ts'
-import { officeSettings, WopiClient, withEditor } from './office.ts'
+import { officeSettings, WopiClient, withOfficeDiscovery } from './office.ts'
 import { test as base, signIn } from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
 
 const MINUTE = 60_000
 /** After so long people have to sign in again. */
-const REMEMBERED = 30 * 24 * 60 * MINUTE
+const SIGN_IN_LIFETIME = 30 * 24 * 60 * MINUTE
 
 /** With an editor for documents. Its own page, from another origin, has one text field and what it heard. */
-const test = base.extend<{ clock: { passed: number }; opened: WopiClient[] }>({
-  clock: async ({ page: _ }, use) => use({ passed: 0 }),
-  tavro: async ({ samples, clock, directory }, use) => {
-    const now = () => Date.now() + clock.passed
+const test = base.extend<{ clock: { elapsed: number }; editors: WopiClient[] }>({
+  clock: async ({ page: _ }, use) => use({ elapsed: 0 }),
+  tavro: async ({ sampleServer, clock, directory }, use) => {
+    const now = () => Date.now() + clock.elapsed
     const settings = { office: officeSettings }
-    const tavro = await startTavro([samples.entry], {
+    const tavro = await startTavro([sampleServer.entry], {
       sessionDirectory: directory,
       settings,
-      fetcher: withEditor(),
+      fetcher: withOfficeDiscovery(),
       now,
     })
     await use(tavro)
     await tavro.close()
   },
-  opened: async ({ page, tavro }, use) => {
+  editors: async ({ page, tavro }, use) => {
     const opened: WopiClient[] = []
     await page.context().route('https://office.test/**', async (route) => {
       const request = route.request()
@@ -58,8 +58,8 @@ async function open(page: Page): Promise<Frame> {
 
 test.beforeEach(({ mail }) => {
   const { files } = mail.account('mira@tavro.test')
-  const known = files.find('Letter.odt')
-  if (known) files.remove(known)
+  const existing = files.find('Letter.odt')
+  if (existing) files.remove(existing)
   files.add({
     ...files.find('Books to read.txt')!,
     name: 'Letter.odt',
@@ -68,10 +68,10 @@ test.beforeEach(({ mail }) => {
 })
 
 /** What the editor's page tells the one around it. */
-const say = (frame: Frame, MessageId: string, Values: object = {}) =>
+const postToTavro = (frame: Frame, MessageId: string, Values: object = {}) =>
   frame.evaluate((message) => parent.postMessage(message, '*'), JSON.stringify({ MessageId, Values }))
 
-async function heard(frame: Frame, id: string) {
+async function receivedMessages(frame: Frame, id: string) {
   const all = await frame.evaluate(() => (window as unknown as { heard: { MessageId: string }[] }).heard)
   return all.filter(({ MessageId }) => MessageId === id)
 }
@@ -90,34 +90,34 @@ test('a document keeps its text while the list changes, a notice is clicked and 
   tavro,
   mail,
   clock,
-  opened,
+  editors,
 }) => {
   const { files } = mail.account('mira@tavro.test')
-  const listed = page.locator('.file-row', { hasText: 'Added.txt' })
-  const look = () => page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  const addedRow = page.locator('.file-row', { hasText: 'Added.txt' })
+  const focusWindow = () => page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   const message = page.locator('.message-row').nth(2)
   const messageId = await message.getAttribute('data-scroll-id')
-  clock.passed = REMEMBERED - 10 * MINUTE
+  clock.elapsed = SIGN_IN_LIFETIME - 10 * MINUTE
   await open(page)
-  const [document] = opened
+  const [document] = editors
   expect((await document!.lock('LOCK', 'L')).status).toBe(200)
   // Whoever begins to type means the document.
   await page.keyboard.type('Dear Jonas')
 
   const added = files.add({ ...files.find('Books to read.txt')!, name: 'Added.txt' })
-  await look()
-  await expect(listed).toBeAttached()
+  await focusWindow()
+  await expect(addedRow).toBeAttached()
   files.remove(added)
-  await look()
-  await expect(listed).not.toBeAttached()
+  await focusWindow()
+  await expect(addedRow).not.toBeAttached()
   await clickNotice(page, tavro, messageId!)
   await page.keyboard.type(', see you')
   await expect(text(page)).toHaveValue('Dear Jonas, see you')
 
-  clock.passed = REMEMBERED
-  await look()
+  clock.elapsed = SIGN_IN_LIFETIME
+  await focusWindow()
   await signIn(page, 'mira@tavro.test')
   await expect(text(page)).toHaveValue('Dear Jonas, see you')
   await text(page).press('End')
@@ -132,13 +132,13 @@ test('a document keeps its text while the list changes, a notice is clicked and 
   await expect(message).toBeVisible()
 })
 
-test('whoever types for long is asked before the device signs out, and types on', async ({ page, tavro, opened }) => {
+test('whoever types for long is asked before the device signs out, and types on', async ({ page, tavro, editors }) => {
   await page.clock.install()
   await page.goto(tavro.url)
   await page.evaluate(() => localStorage.setItem('tavro:idle-signout-minutes', '15'))
   await signIn(page, 'mira@tavro.test')
   await open(page)
-  expect(opened).toHaveLength(1)
+  expect(editors).toHaveLength(1)
   await page.keyboard.type('Dear Jonas,')
   const warning = page.getByRole('alertdialog', { name: 'Still there?' })
   for (const word of [' one', ' two']) {
@@ -155,13 +155,13 @@ test('whoever types for long is asked before the device signs out, and types on'
 test('an editor that is silent, talks nonsense or wants to close takes nothing away', async ({
   page,
   tavro,
-  opened,
+  editors,
 }) => {
   await page.clock.install()
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   const frame = await open(page)
-  expect(opened).toHaveLength(1)
+  expect(editors).toHaveLength(1)
   await text(page).fill('Dear Jonas')
   await expect(editor(page).getByText('Waiting for the editor')).toBeVisible()
   expect(await frame.evaluate(() => document.fullscreenEnabled)).toBe(true)
@@ -170,35 +170,35 @@ test('an editor that is silent, talks nonsense or wants to close takes nothing a
   await frame.evaluate(() => {
     for (const nonsense of ['{', '[]', 'null', '{"MessageId":"Close"}', 7, {}, null]) parent.postMessage(nonsense, '*')
   })
-  await say(frame, 'App_LoadingStatus', { Status: 'Frame_Ready' })
-  await expect.poll(() => heard(frame, 'Host_PostmessageReady')).toHaveLength(2)
-  await say(frame, 'App_LoadingStatus', { Status: 'Document_Loaded' })
+  await postToTavro(frame, 'App_LoadingStatus', { Status: 'Frame_Ready' })
+  await expect.poll(() => receivedMessages(frame, 'Host_PostmessageReady')).toHaveLength(2)
+  await postToTavro(frame, 'App_LoadingStatus', { Status: 'Document_Loaded' })
   await expect(editor(page).getByText('Document loaded.')).toBeVisible()
 
-  await say(frame, 'UI_Close')
+  await postToTavro(frame, 'UI_Close')
   await button(page, 'Keep editing').click()
   await expect(editor(page).getByRole('group')).toBeHidden()
-  const leaving = page.waitForEvent('dialog')
+  const leaveWarning = page.waitForEvent('dialog')
   page.reload().catch(() => {})
-  await (await leaving).dismiss()
+  await (await leaveWarning).dismiss()
 
-  await say(frame, 'UI_SaveAs')
+  await postToTavro(frame, 'UI_SaveAs')
   const name = page.getByRole('dialog', { name: 'Save a copy' }).getByLabel('File name')
   await expect(name).toHaveValue('Letter copy.odt')
   await name.press('Escape')
   await expect(name).toBeHidden()
-  await say(frame, 'UI_SaveAs')
+  await postToTavro(frame, 'UI_SaveAs')
   await name.fill('a/b')
   await expect(button(page, 'Save copy')).toBeDisabled()
   await name.fill(' Second.odt ')
   await name.press('Enter')
   await expect
-    .poll(() => heard(frame, 'Action_SaveAs'))
+    .poll(() => receivedMessages(frame, 'Action_SaveAs'))
     .toMatchObject([{ origin: new URL(tavro.url).origin, Values: { Filename: 'Second.odt', Notify: true } }])
   await page.clock.runFor(45_000)
   await expect(editor(page).getByText('The copy has not been confirmed.')).toBeVisible()
-  await say(frame, 'UI_SaveAs')
-  await say(frame, 'Action_Save_Resp', { success: true, fileName: 'Second.odt' })
+  await postToTavro(frame, 'UI_SaveAs')
+  await postToTavro(frame, 'Action_Save_Resp', { success: true, fileName: 'Second.odt' })
   await expect(editor(page).getByText('The editor reports that the copy was saved.')).toBeVisible()
   await expect(editor(page).getByText('Second.odt')).toBeVisible()
   await expect(name).toBeHidden()
@@ -208,7 +208,7 @@ test('an editor that is silent, talks nonsense or wants to close takes nothing a
 test('a document that is only looked at closes by itself, and one without an editor says so', async ({
   page,
   tavro,
-  opened,
+  editors,
 }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
@@ -219,10 +219,10 @@ test('a document that is only looked at closes by itself, and one without an edi
   await button(page, 'Retry availability').click()
   await button(page, 'View document').click()
   await expect(text(page)).toBeVisible()
-  expect(await opened[0]!.info()).toMatchObject({ UserCanWrite: false })
+  expect(await editors[0]!.info()).toMatchObject({ UserCanWrite: false })
   const frame = page.frame({ url: /^https:\/\/office\.test/ })!
-  await say(frame, 'UI_SaveAs')
-  await say(frame, 'UI_Close')
+  await postToTavro(frame, 'UI_SaveAs')
+  await postToTavro(frame, 'UI_Close')
   await expect(page.getByRole('dialog')).toHaveCount(0)
 
   await page.locator('.file-row', { hasText: 'Books to read.txt' }).click()
@@ -230,11 +230,11 @@ test('a document that is only looked at closes by itself, and one without an edi
   await expect(page.getByText('This file format is not supported by your configured editor.')).toBeVisible()
 })
 
-test('what the editor opens in a tab is shown there, such as a PDF to print', async ({ page, tavro, opened }) => {
+test('what the editor opens in a tab is shown there, such as a PDF to print', async ({ page, tavro, editors }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   const frame = await open(page)
-  expect(opened).toHaveLength(1)
+  expect(editors).toHaveLength(1)
   await page
     .context()
     .route('**/letter.pdf', (route) => route.fulfill({ contentType: 'application/pdf', body: '%PDF-1.1' }))
@@ -244,7 +244,7 @@ test('what the editor opens in a tab is shown there, such as a PDF to print', as
   await expect(await tab).toHaveURL('https://office.test/letter.pdf')
 })
 
-test('whoever has a document open hears when it can be saved no more', async ({ page, tavro, opened: _ }) => {
+test('whoever has a document open hears when it can be saved no more', async ({ page, tavro, editors: _ }) => {
   await page.clock.install()
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')

@@ -7,52 +7,52 @@ import { freePorts, startDaemon } from './daemon.ts'
 import type { ImapMessage } from './imap.ts'
 import { fillAccount, messagesIn, ROLE_FOLDERS } from './imap-account.ts'
 
-/** Where tools/install-dovecot.sh brings its programs together. */
+/** Where tools/install-dovecot.sh installs its programs. */
 const PROGRAMS = '/opt/tavro-dovecot'
 
-/** The one password that is refused. */
+/** The only password that is rejected. */
 export const WRONG_PASSWORD = 'wrong'
 
 export interface Dovecot {
-  /** Plain, and with STARTTLS. Any login has an account, with the role folders in it. */
+  /** For unencrypted connections and STARTTLS. Any user name has an account with the standard folders. */
   imapPort: number
-  /** With TLS from the start. */
+  /** For TLS connections. */
   imapsPort: number
-  /** What proves the server, for "localhost". */
+  /** The server's certificate for "localhost". */
   certificate: string
   addAccount(account: SeedAccount): Promise<void>
   messagesIn(login: string, folder: string): Promise<ImapMessage[]>
   close(): Promise<void>
 }
 
-/** Dovecot changes to users of its own, which only root may do. */
-const installed = existsSync(`${PROGRAMS}/imap`) && existsSync('/usr/sbin/dovecot') && process.getuid?.() === 0
+/** Dovecot switches to its own users, which requires root. */
+const isInstalled = existsSync(`${PROGRAMS}/imap`) && existsSync('/usr/sbin/dovecot') && process.getuid?.() === 0
 
-/** Whether the tests run against it too. In CI they always do, so that a missing one is a failure. */
-export const testsDovecot = installed || process.env.CI !== undefined
+/** Whether to run the tests against it. Always true in CI, so that they fail if it is missing. */
+export const testsDovecot = isInstalled || process.env.CI !== undefined
 
 interface DovecotOptions {
-  /** Tells of no extension, as old and simple servers do. */
+  /** Doesn't offer any IMAP extensions, like old and simple servers. */
   isPlain?: boolean
-  /** Which ones such a server has all the same. */
+  /** Extensions that are offered despite `isPlain`. */
   extensions?: string
-  /** Begins each mailbox with the Inbox alone. */
-  isBare?: boolean
+  /** New mailboxes have no folders except the Inbox. */
+  hasOnlyInbox?: boolean
 }
 
-/** Starts a real IMAP server, which leaves the machine's own configuration and mail alone. */
+/** Starts a real IMAP server in a directory of its own. Doesn't touch the system's configuration or mail. */
 export async function startDovecot({
   isPlain = false,
   extensions = '',
-  isBare = false,
+  hasOnlyInbox = false,
 }: DovecotOptions = {}): Promise<Dovecot> {
-  if (!installed) throw new Error('Dovecot is missing. As root, tools/install-dovecot.sh installs it.')
+  if (!isInstalled) throw new Error('Dovecot is missing. As root, tools/install-dovecot.sh installs it.')
   const folder = mkdtempSync(join(tmpdir(), 'tavro-dovecot-'))
   const [imapPort, imapsPort] = (await freePorts(2)) as [number, number]
   const certificate = makeCertificate(folder)
   writeFileSync(
     `${folder}/dovecot.conf`,
-    configuration(folder, imapPort, imapsPort, isBare ? {} : ROLE_FOLDERS) + (isPlain ? plain(extensions) : ''),
+    configuration(folder, imapPort, imapsPort, hasOnlyInbox ? {} : ROLE_FOLDERS) + (isPlain ? plainImapSettings(extensions) : ''),
   )
   mkdirSync(`${folder}/mail`)
   execFileSync('chown', ['mail:mail', `${folder}/mail`])
@@ -73,13 +73,13 @@ export async function startDovecot({
   }
 }
 
-const plain = (extensions: string) => `
+const plainImapSettings = (extensions: string) => `
 protocol imap {
   imap_capability = IMAP4rev1 LITERAL+ NAMESPACE ${extensions}
 }
 `
 
-/** Puts a key and a certificate for "localhost" into a folder. */
+/** Creates a key and a certificate for "localhost" in a directory. */
 export function makeCertificate(folder: string): string {
   const key = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-256', '-nodes', '-keyout', `${folder}/key.pem`]
   const name = ['-subj', '/CN=localhost', '-addext', 'subjectAltName=DNS:localhost']
@@ -116,7 +116,7 @@ ssl_key = <${folder}/key.pem
 
 disable_plaintext_auth = no
 auth_failure_delay = 0
-# Nor does a wrong password slow down those that follow.
+# Don't delay sign-ins after a wrong password.
 service anvil {
   unix_listener anvil-auth-penalty {
     mode = 0

@@ -1,24 +1,24 @@
 import { copyFileSync, globSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from '@playwright/test'
-import { letter, test } from './page.ts'
+import { messageSource, test } from './page.ts'
 import { DrivenPage, engines, testsEngines } from './web-driver.ts'
 
 const MIRA = 'mira@tavro.test'
 const RECEIPT = join(import.meta.dirname, '../mailserver/samples/files/rent-receipt.pdf')
 const F6 = '\ue036'
 
-test.use({ remembers: true })
+test.use({ hasSessionDirectory: true })
 
 for (const [name, start] of Object.entries(engines)) {
-  test(`a morning with Tavro in ${name}`, async ({ tavro, samples, mail, directory }) => {
+  test(`a morning with Tavro in ${name}`, async ({ tavro, sampleServer, mail, directory }) => {
     test.skip(!testsEngines, 'tools/install-engines.sh brings the browsers.')
     test.slow()
     const subject = `Hello ${name}`
-    const source = letter(1, subject, 'Content-Type: text/html\r\n')
-    await samples.deliver(MIRA, source.replace('\nHello', '$& <a href="https://opened.invalid/">there</a>'))
-    const hosts = join(directory, 'hosts')
-    Object.assign(process.env, { MOZ_LOG: 'sync,nsHostResolver:5', MOZ_LOG_FILE: hosts })
+    const source = messageSource(1, subject, 'Content-Type: text/html\r\n')
+    await sampleServer.deliver(MIRA, source.replace('\nHello', '$& <a href="https://opened.invalid/">there</a>'))
+    const hostLog = join(directory, 'hosts')
+    Object.assign(process.env, { MOZ_LOG: 'sync,nsHostResolver:5', MOZ_LOG_FILE: hostLog })
     const { calendars } = mail.account(MIRA)
     const page = new DrivenPage(await start())
     try {
@@ -39,7 +39,7 @@ for (const [name, start] of Object.entries(engines)) {
       await page.click('button', 'Move')
       await page.click('option', 'Travel')
       await page.click('button', 'Move message')
-      await expect.poll(async () => String(await samples.messagesIn(MIRA, 'Travel'))).toContain(subject)
+      await expect.poll(async () => String(await sampleServer.messagesIn(MIRA, 'Travel'))).toContain(subject)
 
       await page.click('button', 'Calendar')
       await page.click('button', 'New Event')
@@ -54,7 +54,7 @@ for (const [name, start] of Object.entries(engines)) {
       await page.type('input', 'Subject', subject)
       await page.type('textarea', 'Message body', 'The pond is frozen.')
       await page.click('button', 'Send')
-      await expect.poll(async () => String(await samples.messagesIn('jonas@tavro.test', 'Inbox'))).toContain(subject)
+      await expect.poll(async () => String(await sampleServer.messagesIn('jonas@tavro.test', 'Inbox'))).toContain(subject)
 
       // Of two files one is saved again after it was chosen.
       const list = join(directory, `${name}.txt`)
@@ -89,7 +89,7 @@ for (const [name, start] of Object.entries(engines)) {
 
     // Only Firefox tells whose addresses it has looked up. The sender's would have told that the letter was opened.
     if (name !== 'Firefox') return
-    const log = globSync(`${hosts}*`).map((path) => readFileSync(path, 'latin1'))
+    const log = globSync(`${hostLog}*`).map((path) => readFileSync(path, 'latin1'))
     expect(log.join()).toContain('host [127.0.0.1]')
     expect(log.join()).not.toContain('opened.invalid')
   })

@@ -6,7 +6,7 @@ import { CALENDAR_RIGHTS } from '../mailserver/store/calendars.ts'
 import { allRights } from '../mailserver/store/sharing.ts'
 import { ben } from '../mailserver/test-people.ts'
 import type { JsonObject } from '../shared/lib/json.ts'
-import { letters, signIn } from './page.ts'
+import { seedMessages, signIn } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -24,11 +24,11 @@ test.afterEach(async () => {
 
 /** Opens a mailbox with these events, which last an hour in Berlin. */
 async function openMailbox(page: Page, events: JsonObject[], sharedBy?: SeedAccount): Promise<void> {
-  const usual = { '@type': 'Event', duration: 'PT1H', timeZone: 'Europe/Berlin' }
+  const commonFields = { '@type': 'Event', duration: 'PT1H', timeZone: 'Europe/Berlin' }
   const calendars = [
-    { name: 'Home', events: events.map((event) => ({ uid: String(event.title), ...usual, ...event })) },
+    { name: 'Home', events: events.map((event) => ({ uid: String(event.title), ...commonFields, ...event })) },
   ]
-  const account = { login: ANN, password: 'tavro', displayName: 'Ann', messages: letters(1), calendars }
+  const account = { login: ANN, password: 'tavro', displayName: 'Ann', messages: seedMessages(1), calendars }
   mail = await startMailServer({ accounts: [account, ...(sharedBy ? [sharedBy] : [])], rateLimits: false })
   if (sharedBy) {
     const [calendar] = mail.account(sharedBy.login).calendars.calendars.all()
@@ -59,7 +59,7 @@ async function drag(page: Page, event: Locator, days: number, minutes: number): 
   await page.mouse.up()
 }
 
-const stored = (title: string) =>
+const storedEvent = (title: string) =>
   mail
     .account(ANN)
     .calendars.events.all()
@@ -75,7 +75,7 @@ test('an event of Berlin is dragged in New York, once, and never into an hour th
   await drag(page, block(page, 'Call'), 1, 20)
   await expect(page.getByText('Event saved.')).toBeVisible()
   await expect(block(page, 'Call')).toContainText('10:15')
-  expect(stored('Call')).toMatchObject({ start: '2033-03-11T16:15:00', duration: 'PT1H', timeZone: 'Europe/Berlin' })
+  expect(storedEvent('Call')).toMatchObject({ start: '2033-03-11T16:15:00', duration: 'PT1H', timeZone: 'Europe/Berlin' })
   expect(mail.seen.filter(({ at }) => at === 'CalendarEvent/set')).toHaveLength(1)
 
   await openDays(page, '2033-03-12')
@@ -86,7 +86,7 @@ test('an event of Berlin is dragged in New York, once, and never into an hour th
   await expect(dialog.getByLabel('Event starts')).toHaveValue('2033-03-13T07:00')
   await dialog.getByRole('button', { name: 'Cancel' }).click()
   await expect(dialog).toBeHidden()
-  expect(stored('Early')).toMatchObject({ start: '2033-03-13T07:00:00' })
+  expect(storedEvent('Early')).toMatchObject({ start: '2033-03-13T07:00:00' })
 })
 
 test('one date of a series is dragged, then the whole series with the day that it names', async ({ page }) => {
@@ -98,7 +98,7 @@ test('one date of a series is dragged, then the whole series with the day that i
   await expect(dialog.getByLabel('Event starts')).toHaveValue('2033-05-11T16:00')
   await dialog.getByRole('button', { name: 'Save event' }).click()
   await expect(dialog).toBeHidden()
-  expect(stored('Choir')).toMatchObject({
+  expect(storedEvent('Choir')).toMatchObject({
     start: '2033-05-03T16:00:00',
     recurrenceOverrides: { '2033-05-10T16:00:00': { start: '2033-05-11T16:00:00' } },
   })
@@ -109,7 +109,7 @@ test('one date of a series is dragged, then the whole series with the day that i
   await expect(dialog.getByLabel('Event starts')).toHaveValue('2033-05-04T17:00')
   await dialog.getByRole('button', { name: 'Save event' }).click()
   await expect(dialog).toBeHidden()
-  expect(stored('Choir')).toMatchObject({
+  expect(storedEvent('Choir')).toMatchObject({
     start: '2033-05-04T17:00:00',
     recurrenceRule: { frequency: 'weekly', byDay: [{ day: 'we' }], count: 4 },
     recurrenceOverrides: { '2033-05-11T17:00:00': { start: '2033-05-11T16:00:00' } },
@@ -132,10 +132,10 @@ test("a title is kept when another device moves the event, and saved beside the 
   await page.keyboard.press('Escape')
   await expect(dialog).toContainText('Discard unsaved changes?')
   await dialog.getByRole('button', { name: 'Keep editing' }).click()
-  const elsewhere = new TestClient(mail, ANN, 'tavro')
-  elsewhere.using = ['urn:ietf:params:jmap:core', 'urn:ietf:params:jmap:calendars']
+  const otherClient = new TestClient(mail, ANN, 'tavro')
+  otherClient.using = ['urn:ietf:params:jmap:core', 'urn:ietf:params:jmap:calendars']
   const [event] = mail.account(ANN).calendars.events.all()
-  await elsewhere.call('CalendarEvent/set', { update: { [event!.id]: { start: '2033-06-08T17:00:00' } } })
+  await otherClient.call('CalendarEvent/set', { update: { [event!.id]: { start: '2033-06-08T17:00:00' } } })
   await dialog.getByRole('button', { name: 'Save event' }).click()
   await expect(dialog.getByRole('alert')).toContainText('This event changed elsewhere.')
   await expect(title).toHaveValue('Dig deeper')
@@ -148,7 +148,7 @@ test("a title is kept when another device moves the event, and saved beside the 
   await expect(dialog.getByRole('link', { name: 'map.txt' })).toBeVisible()
   await dialog.getByRole('button', { name: 'Save event' }).click()
   await expect(dialog).toBeHidden()
-  expect(stored('Dig deeper')).toMatchObject({ start: '2033-06-08T17:00:00', links: expect.anything() })
+  expect(storedEvent('Dig deeper')).toMatchObject({ start: '2033-06-08T17:00:00', links: expect.anything() })
 })
 
 test('a new event that the mail server keeps otherwise is looked at and put right', async ({ page }) => {
@@ -181,11 +181,11 @@ test('guests hear of a meeting that is made, moved and called off, and of nothin
   await expect(dialog.getByRole('button', { name: 'Save event' })).toBeEnabled()
   await dialog.getByRole('button', { name: 'Add person' }).click()
   await dialog.getByLabel('Guest email 1').fill('ben@fernhill.example')
-  const told = () => mail.sent().length
-  const save = async (name: string, mails: number) => {
+  const sentCount = () => mail.sent().length
+  const save = async (name: string, expectedCount: number) => {
     await dialog.getByRole('button', { name }).click()
     await expect(dialog).toBeHidden()
-    expect(told()).toBe(mails)
+    expect(sentCount()).toBe(expectedCount)
   }
   await save('Save and send invitations', 1)
   await drag(page, block(page, 'Plans'), 1, 0)
@@ -226,7 +226,7 @@ test('a message becomes an event of today, which stays when its file could not b
   await expect(dialog.getByRole('alert')).toContainText('The event was saved, but a.txt could not be attached.')
   await page.keyboard.press('Escape')
   await expect(page.getByText('Event saved.')).toBeVisible()
-  expect(Object.values(stored('Letter 1').links as JsonObject)).toMatchObject([
+  expect(Object.values(storedEvent('Letter 1').links as JsonObject)).toMatchObject([
     { href: expect.stringMatching(/b\.txt$/) },
   ])
 })

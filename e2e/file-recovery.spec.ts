@@ -2,14 +2,14 @@ import { utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
 import { FILE_CHUNK_SIZE } from '../shared/files/file-uploads.ts'
-import { loseAnswer, signIn, test } from './page.ts'
+import { loseResponse, signIn, test } from './page.ts'
 import { startTavro } from './tavro.ts'
 
-test.use({ remembers: true })
+test.use({ hasSessionDirectory: true })
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
-function chunksOf(page: Page): string[] {
+function recordChunkOffsets(page: Page): string[] {
   const offsets: string[] = []
   page.on('request', (request) => {
     const { pathname, searchParams } = new URL(request.url())
@@ -28,10 +28,10 @@ test('of a hundred files the two that are refused are named, and the others are 
   const book = files.find('Books to read.txt')!
   const folder = files.add({ ...files.find('Home')!, name: 'Hundred', parentId: null })
   files.add({ ...book, name: '70.txt', parentId: folder.id })
-  const sent = chunksOf(page)
+  const chunkOffsets = recordChunkOffsets(page)
   await page.route('**/api/files?*', async (route) => {
-    const answer = await route.fetch()
-    await route.fulfill({ response: answer, json: { ...(await answer.json()), uploadLimit: 1000 } })
+    const response = await route.fetch()
+    await route.fulfill({ response, json: { ...(await response.json()), uploadLimit: 1000 } })
   })
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
@@ -39,21 +39,21 @@ test('of a hundred files the two that are refused are named, and the others are 
   await page.locator('.file-row', { hasText: 'Hundred' }).click()
   await button(page, 'Add File').click()
   const dialog = page.getByRole('dialog', { name: 'Upload files' })
-  const chosen = Array.from({ length: 100 }, (_, number) => ({
+  const selectedFiles = Array.from({ length: 100 }, (_, number) => ({
     name: `${number}.txt`,
     mimeType: 'text/plain',
     buffer: Buffer.alloc(number === 50 ? 2000 : 9, String(number)),
   }))
-  await dialog.getByLabel('File to upload').setInputFiles(chosen)
+  await dialog.getByLabel('File to upload').setInputFiles(selectedFiles)
   await dialog.getByRole('button', { name: 'Upload files' }).click()
   await expect(dialog.getByText('98 of 100 files saved')).toBeVisible({ timeout: 60_000 })
   await expect(dialog.getByRole('alert')).toContainText(['exceeds', 'already'])
   await expect(dialog.getByRole('alert').first()).toBeInViewport()
-  expect(sent).toHaveLength(98)
+  expect(chunkOffsets).toHaveLength(98)
   await dialog.getByLabel('Name for file 71', { exact: true }).fill('another 70.txt')
   await dialog.getByRole('button', { name: 'Resume uploads' }).click()
   await expect(dialog.getByText('99 of 100 files saved')).toBeVisible()
-  expect(sent).toHaveLength(99)
+  expect(chunkOffsets).toHaveLength(99)
   await dialog.getByRole('button', { name: 'Done' }).click()
   const stored = files.find('Hundred/another 70.txt')!
   expect(files.contentOf(stored)?.toString()).toBe('707070707')
@@ -90,16 +90,16 @@ test('a large upload goes on after the page was loaded anew, with the same file 
     )
       return route.continue()
   })
-  const third = page.waitForRequest(new RegExp(`offset=${FILE_CHUNK_SIZE * 2}`))
+  const thirdChunk = page.waitForRequest(new RegExp(`offset=${FILE_CHUNK_SIZE * 2}`))
   await button(page, 'Add File').click()
   await page.getByLabel('File to upload').setInputFiles(path)
   await page.getByRole('dialog').getByRole('button', { name: 'Upload files' }).click()
-  await third
+  await thirdChunk
   page.on('dialog', (question) => question.accept())
   await page.reload()
   await page.unrouteAll()
 
-  const sent = chunksOf(page)
+  const sent = recordChunkOffsets(page)
   await button(page, 'Files').click()
   await button(page, 'Uploads').click()
   const dialog = page.getByRole('dialog', { name: 'Uploads' })
@@ -135,7 +135,7 @@ test('what had come whole is saved without its file, and once', async ({ page, t
   }
   await page.route('**/api/file-stage-publish?*', (route) => route.abort(), { times: 1 })
   await upload('never asked for')
-  await loseAnswer(page, 'file-stage-publish')
+  await loseResponse(page, 'file-stage-publish')
   await upload('saved unseen')
   await page.reload()
   await button(page, 'Files').click()
@@ -232,13 +232,13 @@ function makeFolder(page: Page): Promise<void> {
 
 test('a folder is uploaded once with all that is in it, though Tavro was started anew half-way', async ({
   page,
-  samples,
+  sampleServer,
   mail,
   directory,
 }) => {
   const sessionDirectory = join(directory, 'restarted')
-  const start = (port?: number) => startTavro([samples.entry], { sessionDirectory, port })
-  let tavro = await start()
+  const startServer = (port?: number) => startTavro([sampleServer.entry], { sessionDirectory, port })
+  let tavro = await startServer()
   await page.addInitScript(pickFolder)
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
@@ -254,20 +254,20 @@ test('a folder is uploaded once with all that is in it, though Tavro was started
   await button(page, 'Upload folder').click()
   await expect(dialog.getByRole('alert')).toContainText('already')
   await name.fill('Été')
-  const broken = Promise.withResolvers<void>()
+  const disconnected = Promise.withResolvers<void>()
   await page.route(`**/api/file-stage-chunk?*offset=${FILE_CHUNK_SIZE}&*`, async (route) => {
     await tavro.close()
     await route.abort()
-    broken.resolve()
+    disconnected.resolve()
   })
   await button(page, 'Upload folder').click()
-  await broken.promise
+  await disconnected.promise
   await expect(dialog.getByRole('alert').last()).toContainText('could not connect')
   await page.unrouteAll()
-  tavro = await start(Number(new URL(tavro.url).port))
+  tavro = await startServer(Number(new URL(tavro.url).port))
   await page.reload()
 
-  const sent = chunksOf(page)
+  const sent = recordChunkOffsets(page)
   await button(page, 'Files').click()
   await button(page, 'Folder uploads').click()
   await button(page, 'Resume Été').click()
@@ -291,7 +291,7 @@ test('a folder is uploaded once with all that is in it, though Tavro was started
 })
 
 test.describe('where the server keeps nothing', () => {
-  test.use({ remembers: false })
+  test.use({ hasSessionDirectory: false })
 
   test('a folder is uploaded once, though an answer was lost', async ({ page, tavro, mail }) => {
     await page.addInitScript(pickFolder)
@@ -304,7 +304,7 @@ test.describe('where the server keeps nothing', () => {
     await button(page, 'Choose folder').click()
     const dialog = page.getByRole('dialog')
     await dialog.getByRole('button', { name: 'Skip folder and contents: nothing yet' }).click()
-    await loseAnswer(page, 'file-action')
+    await loseResponse(page, 'file-action')
     await button(page, 'Upload folder').click()
     await button(page, 'Retry and continue').click()
     await expect(dialog.getByText('5 of 7 items saved')).toBeVisible()
@@ -320,8 +320,8 @@ test('an upload goes on by itself once a laptop is online again', async ({ page,
   await signIn(page, 'mira@tavro.test')
   await button(page, 'Files').click()
   await button(page, 'Add File').click()
-  const chosen = ['one', 'two'].map((name) => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) }))
-  await page.getByLabel('File to upload').setInputFiles(chosen)
+  const selectedFiles = ['one', 'two'].map((name) => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) }))
+  await page.getByLabel('File to upload').setInputFiles(selectedFiles)
   await page.context().setOffline(true)
   await button(page, 'Upload files').click()
   await expect(page.getByText('This device is offline. Tavro continues when it is back online.')).toBeVisible()

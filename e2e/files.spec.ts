@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Browser, expect, type Page } from '@playwright/test'
-import { loseAnswer, signIn, test } from './page.ts'
+import { loseResponse, signIn, test } from './page.ts'
 import type { Tavro } from './tavro.ts'
 
 const row = (page: Page, name: string) => page.locator('.file-row', { hasText: name })
@@ -15,7 +15,7 @@ async function openFiles(page: Page, tavro: Tavro, username = 'mira@tavro.test')
   await button(page, 'Files').click()
 }
 
-async function another(browser: Browser, tavro: Tavro, username: string): Promise<Page> {
+async function openForOtherUser(browser: Browser, tavro: Tavro, username: string): Promise<Page> {
   const page = await (await browser.newContext()).newPage()
   await openFiles(page, tavro, username)
   return page
@@ -31,11 +31,11 @@ test('a long folder stands where it was left, and details stay open, while other
   const folder = files.add({ ...files.find('Home')!, name: 'Archive', parentId: null })
   const add = (name: string) => files.add({ ...book, name, parentId: folder.id })
   for (let number = 1000; number < 2200; number++) add(`Letter ${number}.txt`)
-  let saved = 0
-  const saving = setInterval(() => {
-    saved++
+  let savedCount = 0
+  const interval = setInterval(() => {
+    savedCount++
     files.change(files.find('Archive/Letter 1110.txt')!, { modified: Date.now() })
-    add(`Letter 1005-${saved}.txt`)
+    add(`Letter 1005-${savedCount}.txt`)
   }, 300)
 
   await openFiles(page, tavro)
@@ -49,16 +49,16 @@ test('a long folder stands where it was left, and details stay open, while other
   const letter = row(page, 'Letter 1120.txt')
   await letter.click()
   await expect(details(page).getByRole('heading')).toHaveText('Letter 1120.txt')
-  const place = async () => Math.round((await letter.boundingBox())?.y ?? 0)
-  const before = await place()
-  const renewed = page.waitForResponse(/api\/files\?.*position/)
+  const rowTop = async () => Math.round((await letter.boundingBox())?.y ?? 0)
+  const before = await rowTop()
+  const reloaded = page.waitForResponse(/api\/files\?.*position/)
   await button(page, 'Mail').click()
   await button(page, 'Files').click()
-  await renewed
-  await expect.poll(place).toBe(before)
+  await reloaded
+  await expect.poll(rowTop).toBe(before)
   await expect(details(page).getByRole('heading')).toHaveText('Letter 1120.txt')
   await expect(letter).toHaveAttribute('aria-pressed', 'true')
-  clearInterval(saving)
+  clearInterval(interval)
   await details(page).getByRole('button', { name: 'Rename' }).click()
   await page.keyboard.type('Moved on')
   await page.keyboard.press('Enter')
@@ -69,8 +69,8 @@ test('a long folder stands where it was left, and details stay open, while other
 test('of many files those that are refused are named, and the others are saved', async ({ page, tavro, mail }) => {
   const { files } = mail.account('mira@tavro.test')
   await page.route('**/api/files?*', async (route) => {
-    const answer = await route.fetch()
-    await route.fulfill({ response: answer, json: { ...(await answer.json()), uploadLimit: 1000 } })
+    const response = await route.fetch()
+    await route.fulfill({ response, json: { ...(await response.json()), uploadLimit: 1000 } })
   })
   let uploads = 0
   page.on('request', (request) => {
@@ -81,12 +81,12 @@ test('of many files those that are refused are named, and the others are saved',
   await expect(row(page, 'pond-sketch.png')).toBeVisible()
   await button(page, 'Add File').click()
   const dialog = page.getByRole('dialog', { name: 'Upload files' })
-  const chosen = (name: string, size = 3) => ({ name, mimeType: 'text/plain', buffer: Buffer.alloc(size, 'x') })
+  const createFile = (name: string, size = 3) => ({ name, mimeType: 'text/plain', buffer: Buffer.alloc(size, 'x') })
   // A Mac writes the same name in other letters.
   const names = ['one.txt', 'path-widths.csv', 'E\u0301te\u0301.txt', 'two.txt']
-  await dialog.getByLabel('File to upload').setInputFiles([...names.map((name) => chosen(name)), chosen('film', 2000)])
+  await dialog.getByLabel('File to upload').setInputFiles([...names.map((name) => createFile(name)), createFile('film', 2000)])
   await expect(dialog.getByRole('alert')).toHaveText('This file exceeds the 1000 B server limit.')
-  await loseAnswer(page, 'file-action')
+  await loseResponse(page, 'file-action')
   await dialog.getByRole('button', { name: 'Upload files' }).click()
   await dialog.getByRole('button', { name: 'Retry and continue' }).click()
   await expect(dialog.getByText('3 of 5 files saved')).toBeVisible()
@@ -108,31 +108,31 @@ test('uploads go on beside the mail, also two at once, and say what has stopped 
 }) => {
   const { files } = mail.account('mira@tavro.test')
   await openFiles(page, tavro)
-  const begin = async (name: string, count: number) => {
+  const startUpload = async (name: string, count: number) => {
     await button(page, 'Add File').click()
-    const chosen = Array.from({ length: count }, (_, number) => ({
+    const selectedFiles = Array.from({ length: count }, (_, number) => ({
       name: `${name} ${number}.txt`,
       mimeType: 'text/plain',
       buffer: Buffer.from(name),
     }))
-    await page.getByLabel('File to upload').setInputFiles(chosen)
+    await page.getByLabel('File to upload').setInputFiles(selectedFiles)
     await button(page, 'Upload files').click()
   }
-  let isHeld = true
+  let isLimited = true
   await page.route('**/api/file-upload?*', async (route) => {
     const json = { code: 'FILE_UPLOAD_LIMIT', message: 'The mail server takes no more for now.' }
-    if (isHeld) await route.fulfill({ status: 429, headers: { 'Retry-After': '3' }, json })
+    if (isLimited) await route.fulfill({ status: 429, headers: { 'Retry-After': '3' }, json })
     else await route.continue()
   })
   for (const name of ['Photo', 'Film']) {
-    await begin(name, 3)
+    await startUpload(name, 3)
     await button(page, 'Continue in background').click()
   }
   await button(page, 'Mail').click()
   const bars = page.locator('.aside-bar')
   await expect(bars).toContainText(Array(2).fill('The mail server takes no more for now.'))
   await page.locator('.message-row').first().click()
-  isHeld = false
+  isLimited = false
   await expect(bars).toContainText(Array(2).fill('Everything is saved.'))
   await bars.last().getByRole('button', { name: 'Show upload' }).click()
   await expect(page.getByRole('dialog').getByText('3 of 3 files saved')).toBeVisible()
@@ -143,11 +143,11 @@ test('uploads go on beside the mail, also two at once, and say what has stopped 
   for (const name of ['Photo 0', 'Photo 2', 'Film 2']) expect(files.find(`${name}.txt`)).toBeDefined()
 
   await button(page, 'Files').click()
-  isHeld = true
-  await begin('Film again', 3)
+  isLimited = true
+  await startUpload('Film again', 3)
   await button(page, 'Continue in background').click()
   await page.context().clearCookies()
-  isHeld = false
+  isLimited = false
   await signIn(page, 'mira@tavro.test')
   await bars.getByRole('button', { name: 'Show upload' }).click()
   await button(page, 'Resume uploads').click()
@@ -155,7 +155,7 @@ test('uploads go on beside the mail, also two at once, and say what has stopped 
   await button(page, 'Done').click()
 
   await page.route('**/api/file-upload?*', (route) => route.abort())
-  await begin('Sound', 40)
+  await startUpload('Sound', 40)
   const dialog = page.getByRole('dialog', { name: 'Upload files' })
   await expect(dialog.getByText('0 of 40 files saved')).toBeVisible()
   await expect(dialog.locator('.dialog-body > [role="alert"]')).toBeVisible()
@@ -186,9 +186,9 @@ test('among many photos the pressed one stays in sight, the ticked ones show it,
   await openFiles(page, tavro)
   for (const name of ['Album', ...names]) await row(page, name).click()
   await expect(row(page, 'Photo 100')).toBeVisible()
-  const way = page.getByLabel('Folder path').getByRole('button')
-  await expect(way.last()).toBeInViewport({ ratio: 0.9 })
-  await expect(way.first()).not.toBeInViewport()
+  const breadcrumbs = page.getByLabel('Folder path').getByRole('button')
+  await expect(breadcrumbs.last()).toBeInViewport({ ratio: 0.9 })
+  await expect(breadcrumbs.first()).not.toBeInViewport()
   await page.waitForTimeout(300)
   // The small one at the top.
   expect(fetched.length).toBeLessThan(2)
@@ -200,18 +200,18 @@ test('among many photos the pressed one stays in sight, the ticked ones show it,
   await button(page, 'Close file details').click()
   await button(page, 'Select files').click()
   await row(page, 'Photo 131').click()
-  const ground = (name: string) =>
+  const background = (name: string) =>
     row(page, name)
       .locator('.file-check')
       .evaluate((box) => getComputedStyle(box).background)
-  expect(await ground('Photo 131')).not.toBe(await ground('Photo 130'))
+  expect(await background('Photo 131')).not.toBe(await background('Photo 130'))
 
-  const isOpenedByBrowser = await row(page, 'Photo 131').evaluate((element) => {
+  const isHandledByBrowser = await row(page, 'Photo 131').evaluate((element) => {
     const dataTransfer = new DataTransfer()
     dataTransfer.items.add(new File(['photo'], 'photo.jpg'))
     return element.dispatchEvent(new DragEvent('dragover', { bubbles: true, cancelable: true, dataTransfer }))
   })
-  expect(isOpenedByBrowser).toBe(false)
+  expect(isHandledByBrowser).toBe(false)
 })
 
 test('what is shared with somebody is theirs to see and no more, until it is taken back', async ({
@@ -231,7 +231,7 @@ test('what is shared with somebody is theirs to see and no more, until it is tak
   await sharing.getByRole('button', { name: 'Save access' }).click()
   await expect(page.getByText('Access updated.')).toBeVisible()
 
-  const jonas = await another(browser, tavro, 'jonas@tavro.test')
+  const jonas = await openForOtherUser(browser, tavro, 'jonas@tavro.test')
   await jonas.getByLabel('File account').selectOption({ label: 'mira@tavro.test' })
   await row(jonas, 'Rowing club').click()
   await row(jonas, 'start-list.csv').click()
@@ -288,7 +288,7 @@ test('a change is made once though its answer is lost, and waits through a new s
   const { files } = mail.account('mira@tavro.test')
   await openFiles(page, tavro)
   await row(page, 'Books to read.txt').click()
-  await loseAnswer(page, 'file-action')
+  await loseResponse(page, 'file-action')
   await details(page).getByRole('button', { name: 'Rename' }).click()
   const dialog = page.getByRole('dialog', { name: 'Rename item' })
   // The ending stays, as people expect who type over a name.
@@ -333,7 +333,7 @@ test('several files are picked and moved once each, though the answer is lost', 
   const dialog = page.getByRole('dialog', { name: 'Selected files' })
   await dialog.getByRole('button', { name: 'Review changes' }).click()
   await expect(dialog.getByText('An item with this name already exists')).toBeVisible()
-  await loseAnswer(page, 'file-actions')
+  await loseResponse(page, 'file-actions')
   await dialog.getByRole('button', { name: 'Move 2 items' }).click()
   await expect(dialog.getByText('Paused at an unconfirmed result.')).toBeVisible()
   await page.keyboard.press('Escape')
@@ -353,7 +353,7 @@ test('a folder is duplicated with all that is in it, and comes as an archive', a
   await page.getByRole('menuitem', { name: 'Duplicate' }).click()
   const copying = page.getByRole('dialog', { name: 'Duplicate items' })
   await copying.getByRole('button', { name: 'Review copy' }).click()
-  await loseAnswer(page, 'file-actions')
+  await loseResponse(page, 'file-actions')
   await copying.getByRole('button', { name: /^Copy \d+ items/ }).click()
   await expect(copying.getByRole('alert')).toContainText('Its contents stay paused.')
   await copying.getByRole('button', { name: 'Check and continue' }).click()
@@ -361,7 +361,7 @@ test('a folder is duplicated with all that is in it, and comes as an archive', a
   await copying.getByRole('button', { name: 'Done' }).click()
   const inside = (path: string) =>
     files
-      .below(files.find(path)!)
+      .descendantsOf(files.find(path)!)
       .map(({ name, size }) => `${name} ${size}`)
       .sort()
   expect(inside('Home (copy)')).toEqual(inside('Home'))
@@ -374,7 +374,7 @@ test('a folder is duplicated with all that is in it, and comes as an archive', a
   await archive.getByRole('button', { name: 'Download ZIP' }).click()
   const { size } = await stat(await (await download).path())
   expect((await download).suggestedFilename()).toBe('Home (copy).zip')
-  expect(size).toBeGreaterThan(files.below(files.find('Home')!).reduce((sum, file) => sum + (file.size ?? 0), 0))
+  expect(size).toBeGreaterThan(files.descendantsOf(files.find('Home')!).reduce((sum, file) => sum + (file.size ?? 0), 0))
 })
 
 test('files and a folder can be dropped on the list', async ({ page, tavro, mail, directory }) => {

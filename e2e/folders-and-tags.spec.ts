@@ -1,7 +1,7 @@
 import { type BrowserContext, expect, type Page } from '@playwright/test'
 import { TestClient } from '../mailserver/client.ts'
 import { type Backend, type DevelopmentBackend, startBackend } from './backend.ts'
-import { letter, letters, signIn, test } from './page.ts'
+import { messageSource, seedMessages, signIn, test } from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -11,9 +11,9 @@ let server: Backend
 let tavro: Tavro
 
 test.beforeEach(async ({ backend }) => {
-  const full = { ...letters(1)[0]!, mailboxes: ['Travel'] }
+  const messageInTravel = { ...seedMessages(1)[0]!, mailboxes: ['Travel'] }
   const mailboxes = [{ path: 'Travel/Lisbon' }, { path: 'Empty' }]
-  const messages = [...letters(12), full]
+  const messages = [...seedMessages(12), messageInTravel]
   server = await startBackend(backend, [
     { login: ANN, password: 'tavro', displayName: 'Ann', mailboxes, messages },
     { login: BEN, password: 'tavro', displayName: 'Ben' },
@@ -85,7 +85,7 @@ test('of two tabs that rename a folder, one succeeds and the other is told', asy
   await one.getByRole('button', { name: 'Save changes' }).click()
   await expect(one.getByRole('dialog')).toBeHidden()
   // New mail brings the folders as they are now; the dialog still speaks of those that it was opened with.
-  await server.deliver(ANN, letter(99))
+  await server.deliver(ANN, messageSource(99))
   await other.evaluate(() => window.dispatchEvent(new Event('focus')))
   await expect(other.locator('.navitem', { hasText: 'Journeys' })).toBeVisible()
   await other.getByRole('button', { name: 'Save changes' }).click()
@@ -106,25 +106,25 @@ test('a shared folder gives what was granted, and a lost answer is settled by th
   await expect(save).toBeDisabled()
   await page.getByLabel('Apply these permissions').check()
 
-  const sent: (string | null)[] = []
+  const requestBodies: (string | null)[] = []
   page.on('request', (request) => {
-    if (request.url().includes('api/mailbox-share?')) sent.push(request.postData())
+    if (request.url().includes('api/mailbox-share?')) requestBodies.push(request.postData())
   })
   const { mail } = server as DevelopmentBackend
   mail.faults.add({ at: 'Mailbox/set', effect: 'apply-then-drop' })
   await save.click()
   await page.getByRole('button', { name: 'Retry same action' }).click()
   await expect(page.locator('.access-list')).toContainText(BEN)
-  expect(sent).toHaveLength(2)
-  expect(sent[1]).toBe(sent[0])
+  expect(requestBodies).toHaveLength(2)
+  expect(requestBodies[1]).toBe(requestBodies[0])
 
   const ben = new TestClient(mail, BEN, 'tavro')
   const { list } = await ben.call<{ list: { name: string; myRights: Record<string, boolean> }[] }>('Mailbox/get', {
     accountId: mail.account(ANN).id,
   })
   expect(list.map(({ name }) => name)).toEqual(['Travel'])
-  const granted = Object.entries(list[0]!.myRights).flatMap(([right, may]) => (may ? [right] : []))
-  expect(granted.toSorted()).toEqual(['mayAddItems', 'mayReadItems', 'mayRemoveItems', 'maySetKeywords', 'maySetSeen'])
+  const rights = Object.entries(list[0]!.myRights).flatMap(([right, may]) => (may ? [right] : []))
+  expect(rights.toSorted()).toEqual(['mayAddItems', 'mayReadItems', 'mayRemoveItems', 'maySetKeywords', 'maySetSeen'])
 })
 
 test('a tag that one browser syncs, names and applies is there in another', async ({ browser }) => {
@@ -149,7 +149,7 @@ test('a tag that one browser syncs, names and applies is there in another', asyn
 test('a tag has its name on devices that do not share their tags, and leaves the sidebar once it is deleted', {
   tag: '@dovecot',
 }, async ({ browser }) => {
-  const tagOn = async (page: Page, subject: string, name: string) => {
+  const addTag = async (page: Page, subject: string, name: string) => {
     await page.locator('.message-row', { hasText: subject }).click({ button: 'right' })
     await page.getByRole('menuitem', { name: 'Tags' }).click()
     await page.getByLabel('Tag name').fill(name)
@@ -157,28 +157,28 @@ test('a tag has its name on devices that do not share their tags, and leaves the
     await expect(page.getByLabel(`Apply tag ${name}`)).toBeChecked()
     await page.getByRole('button', { name: 'Done' }).click()
   }
-  const listed = (page: Page) => page.locator('.workspace-mail-navigation').getByTitle(/^Edit /)
+  const sidebarTags = (page: Page) => page.locator('.workspace-mail-navigation').getByTitle(/^Edit /)
   const one = await openPage(await browser.newContext())
-  await tagOn(one, 'Letter 12', 'Follow up')
+  await addTag(one, 'Letter 12', 'Follow up')
 
   const other = await openPage(await browser.newContext())
-  await expect(listed(other)).toHaveText(['Follow up'])
+  await expect(sidebarTags(other)).toHaveText(['Follow up'])
   await other.getByRole('button', { name: 'Travel', exact: true }).click()
   await expect(other.locator('.message-row')).toHaveCount(1)
-  await expect(listed(other)).toHaveText(['Follow up'])
+  await expect(sidebarTags(other)).toHaveText(['Follow up'])
   await other.getByRole('button', { name: /^Inbox/ }).click()
-  await tagOn(other, 'Letter 11', 'Follow up')
-  await listed(other).click()
+  await addTag(other, 'Letter 11', 'Follow up')
+  await sidebarTags(other).click()
   await other.getByRole('button', { name: 'Show mail with this tag' }).click()
   await expect(other.locator('.row-subject')).toHaveText(['Letter 11', 'Letter 12'])
 
-  await listed(one).click()
+  await sidebarTags(one).click()
   await one.getByRole('button', { name: 'Delete tag' }).click()
   await one.getByRole('group', { name: 'Confirm delete' }).getByRole('button', { name: 'Delete tag' }).click()
-  await expect(listed(one)).toHaveCount(0)
+  await expect(sidebarTags(one)).toHaveCount(0)
   await expect(one.locator('.message-row', { hasText: 'Letter 12' }).locator('.tag-chip')).toHaveText('Follow up')
-  await tagOn(one, 'Letter 10', 'Follow up')
-  await expect(listed(one)).toHaveText(['Follow up'])
+  await addTag(one, 'Letter 10', 'Follow up')
+  await expect(sidebarTags(one)).toHaveText(['Follow up'])
 })
 
 test('a search narrows by every option, and a saved one finds the same again', { tag: '@dovecot' }, async ({

@@ -1,7 +1,7 @@
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { ImapClient, type ImapMessage } from './imap.ts'
 
-/** The folders that the development mail server gives everybody, with the special use that tells their role. */
+/** The standard folders of the development mail server, with their special-use attributes. */
 export const ROLE_FOLDERS = {
   'Deleted Items': '\\Trash',
   'Junk Mail': '\\Junk',
@@ -17,11 +17,11 @@ const FLAGS: Record<string, string> = {
   $draft: '\\Draft',
 }
 
-/** Gives an account whose role folders are there the rest of its folders, and its mail. */
+/** Adds the other folders and the messages to an account that already has its standard folders. */
 export async function fillAccount(port: number, { login, password, mailboxes = [], messages = [] }: SeedAccount) {
   const owner = await ImapClient.connect(port, login, password)
   const ownFolders = mailboxes.map((mailbox) => mailbox.path).filter((path) => !(path in ROLE_FOLDERS))
-  for (const path of withParents(ownFolders)) await owner.create(path)
+  for (const path of addParents(ownFolders)) await owner.create(path)
   const copies = [...messages].flatMap(({ mailboxes, keywords = [], source, receivedAt }) => {
     const flags = keywords.map((keyword) => FLAGS[keyword] ?? keyword)
     return mailboxes.map((mailbox) => ({ mailbox, source, flags, receivedAt }))
@@ -37,7 +37,7 @@ export async function messagesIn(port: number, login: string, folder: string): P
   return messages
 }
 
-function withParents(paths: string[]): Set<string> {
+function addParents(paths: string[]): Set<string> {
   const all = paths.flatMap((path) => path.split('/').map((_, index, names) => names.slice(0, index + 1).join('/')))
   return new Set(all)
 }

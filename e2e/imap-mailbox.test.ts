@@ -17,8 +17,8 @@ const message = (subject: string) => ({
 
 if (!testsCourier) console.warn('SKIPPED: the tests against Courier, which is missing (tools/install-courier.sh).')
 
-describe.each(imapServers)('a mailbox at $name', ({ name, start, isThere }) => {
-  if (!isThere) return test.skip('is missing')
+describe.each(imapServers)('a mailbox at $name', ({ name, start, isInstalled }) => {
+  if (!isInstalled) return test.skip('is missing')
   let server: Awaited<ReturnType<typeof start>>
   let mailbox: ImapMailbox
   let other: ImapClient
@@ -74,7 +74,7 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isThere }) => {
   })
 
   test('reads in many folders at the same time, and continues in the one that was open', async () => {
-    await other.mark('INBOX', 'one', '\\Flagged')
+    await other.addFlag('INBOX', 'one', '\\Flagged')
     await mailbox.select('INBOX')
     const paths = ['INBOX', at('Projects'), at('No such folder'), at('Drafts'), 'INBOX']
     const found = paths.map((path) => mailbox.search(path, { flag: '\\Flagged', set: true }).catch(({ kind }) => kind))
@@ -99,7 +99,7 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isThere }) => {
   })
 
   test('does not delete messages that another program has flagged as deleted', async () => {
-    await other.mark('INBOX', 'one', '\\Deleted')
+    await other.addFlag('INBOX', 'one', '\\Deleted')
     await mailbox.expunge('INBOX', [3])
     const { uids } = await mailbox.move('INBOX', [4], at('Projects'))
     expect([...uids!.keys()]).toEqual([4])

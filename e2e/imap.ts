@@ -13,20 +13,20 @@ interface ImapAppend {
   receivedAt?: Date
 }
 
-/** One answer of the server: its text, with the literals taken out. */
+/** A response of the server. `text` doesn't include the literals. */
 interface Response {
   text: string
   literals: Buffer[]
 }
 
-/** Just enough IMAP to put mail on a server and to read what it holds. Mailbox names are plain ASCII. */
+/** A minimal IMAP client that stores and reads messages. Mailbox names must be ASCII. */
 export class ImapClient {
   #socket: Socket
   #unread = Buffer.alloc(0)
   #commands = 0
   #capabilities: string[] = []
-  /** Courier has all folders in the Inbox, with dots between their names. */
-  #isInInbox = false
+  /** Courier stores all folders below the Inbox and separates their names with dots. */
+  #isInboxRoot = false
 
   private constructor(socket: Socket) {
     this.#socket = socket
@@ -37,10 +37,10 @@ export class ImapClient {
     await once(socket, 'connect')
     const client = new ImapClient(socket)
     await client.#response()
-    await client.#command(`LOGIN ${quoted(login)} ${quoted(password)}`)
+    await client.#command(`LOGIN ${quote(login)} ${quote(password)}`)
     client.#capabilities = await client.capabilities()
     const [namespace] = await client.#command('NAMESPACE')
-    client.#isInInbox = namespace!.text.includes('"INBOX."')
+    client.#isInboxRoot = namespace!.text.includes('"INBOX."')
     return client
   }
 
@@ -49,47 +49,47 @@ export class ImapClient {
     return responses.flatMap(({ text }) => text.split(' ').slice(2))
   }
 
-  /** `role` is a special use such as "\Drafts". */
+  /** `role` is a special-use attribute such as "\Drafts". */
   async create(mailbox: string, role?: string): Promise<void> {
-    await this.#command(`CREATE ${this.#name(mailbox)}${role ? ` (USE (${role}))` : ''}`)
+    await this.#command(`CREATE ${this.#mailboxName(mailbox)}${role ? ` (USE (${role}))` : ''}`)
   }
 
   async delete(mailbox: string): Promise<void> {
-    await this.#command(`DELETE ${this.#name(mailbox)}`)
+    await this.#command(`DELETE ${this.#mailboxName(mailbox)}`)
   }
 
-  /** All in one command, where the server can: a folder of a thousand messages takes a second, not ten. */
+  /** Uses a single command if the server supports it. Then a thousand messages take one second instead of ten. */
   async append(mailbox: string, messages: ImapAppend[]): Promise<void> {
-    const head = ({ source, flags = [], receivedAt = new Date() }: ImapAppend) =>
+    const header = ({ source, flags = [], receivedAt = new Date() }: ImapAppend) =>
       ` (${flags.join(' ')}) "${internalDate(receivedAt)}" {${source.length}`
-    if (this.#can('LITERAL+')) {
-      const parts = messages.flatMap((message) => [Buffer.from(`${head(message)}+}\r\n`), message.source])
-      await this.#command(Buffer.concat([Buffer.from(`APPEND ${this.#name(mailbox)}`), ...parts]))
+    if (this.#hasCapability('LITERAL+')) {
+      const parts = messages.flatMap((message) => [Buffer.from(`${header(message)}+}\r\n`), message.source])
+      await this.#command(Buffer.concat([Buffer.from(`APPEND ${this.#mailboxName(mailbox)}`), ...parts]))
     } else
       for (const message of messages)
-        await this.#command(`APPEND ${this.#name(mailbox)}${head(message)}}`, message.source)
+        await this.#command(`APPEND ${this.#mailboxName(mailbox)}${header(message)}}`, message.source)
   }
 
-  /** Deletes the messages with that subject for good. */
+  /** Permanently deletes the messages with this subject. */
   async remove(mailbox: string, subject: string): Promise<void> {
-    await this.mark(mailbox, subject, '\\Deleted')
+    await this.addFlag(mailbox, subject, '\\Deleted')
     await this.#command('EXPUNGE')
   }
 
-  async mark(mailbox: string, subject: string, flag: string): Promise<void> {
-    await this.#command(`STORE ${await this.#numbersOf(mailbox, subject)} +FLAGS.SILENT (${flag})`)
+  async addFlag(mailbox: string, subject: string, flag: string): Promise<void> {
+    await this.#command(`STORE ${await this.#findMessages(mailbox, subject)} +FLAGS.SILENT (${flag})`)
   }
 
-  async #numbersOf(mailbox: string, subject: string): Promise<string> {
-    await this.#command(`SELECT ${this.#name(mailbox)}`)
-    const responses = await this.#command(`SEARCH SUBJECT ${quoted(subject)}`)
+  async #findMessages(mailbox: string, subject: string): Promise<string> {
+    await this.#command(`SELECT ${this.#mailboxName(mailbox)}`)
+    const responses = await this.#command(`SEARCH SUBJECT ${quote(subject)}`)
     const numbers = responses.find(({ text }) => text.startsWith('* SEARCH'))?.text.match(/\d+/g)
     if (!numbers) throw new Error(`IMAP: ${mailbox} has no message "${subject}"`)
     return numbers.join()
   }
 
   async fetch(mailbox: string): Promise<ImapMessage[]> {
-    await this.#command(`EXAMINE ${this.#name(mailbox)}`)
+    await this.#command(`EXAMINE ${this.#mailboxName(mailbox)}`)
     const responses = await this.#command('UID FETCH 1:* (UID FLAGS BODY.PEEK[])')
     return responses
       .filter(({ literals }) => literals.length > 0)
@@ -100,11 +100,11 @@ export class ImapClient {
       }))
   }
 
-  /** Moves the messages with that subject. */
+  /** Moves the messages with this subject. */
   async move(mailbox: string, subject: string, target: string): Promise<void> {
-    const numbers = await this.#numbersOf(mailbox, subject)
-    if (this.#can('MOVE')) return void (await this.#command(`MOVE ${numbers} ${this.#name(target)}`))
-    await this.#command(`COPY ${numbers} ${this.#name(target)}`)
+    const numbers = await this.#findMessages(mailbox, subject)
+    if (this.#hasCapability('MOVE')) return void (await this.#command(`MOVE ${numbers} ${this.#mailboxName(target)}`))
+    await this.#command(`COPY ${numbers} ${this.#mailboxName(target)}`)
     await this.#command(`STORE ${numbers} +FLAGS.SILENT (\\Deleted)`)
     const uids = (await this.#command(`FETCH ${numbers} UID`)).flatMap(({ text }) => /UID (\d+)/.exec(text)?.[1] ?? [])
     await this.#command(`UID EXPUNGE ${uids}`)
@@ -115,13 +115,13 @@ export class ImapClient {
     return responses.map(({ text }) => / "?([^"]+)"?$/.exec(text)![1]!)
   }
 
-  #can(capability: string): boolean {
+  #hasCapability(capability: string): boolean {
     return this.#capabilities.includes(capability)
   }
 
-  #name(mailbox: string): string {
-    const isMapped = this.#isInInbox && !/^inbox$/i.test(mailbox)
-    return quoted(isMapped ? `INBOX.${mailbox.replaceAll('/', '.')}` : mailbox)
+  #mailboxName(mailbox: string): string {
+    const isNested = this.#isInboxRoot && !/^inbox$/i.test(mailbox)
+    return quote(isNested ? `INBOX.${mailbox.replaceAll('/', '.')}` : mailbox)
   }
 
   async close(): Promise<void> {
@@ -129,7 +129,7 @@ export class ImapClient {
     this.#socket.destroy()
   }
 
-  /** `literal` goes out once the server asks for it. */
+  /** `literal` is sent once the server asks for it. */
   async #command(command: string | Buffer, literal?: Buffer): Promise<Response[]> {
     const tag = `a${++this.#commands}`
     this.#socket.write(Buffer.concat([Buffer.from(`${tag} `), Buffer.from(command), Buffer.from('\r\n')]))
@@ -150,21 +150,21 @@ export class ImapClient {
       response.text += line
       const length = /\{(\d+)\}$/.exec(line)?.[1]
       if (length === undefined) return response
-      response.literals.push(await this.#take(Number(length)))
+      response.literals.push(await this.#takeBytes(Number(length)))
     }
   }
 
   async #line(): Promise<string> {
     while (!this.#unread.includes('\r\n')) await this.#read()
-    const line = await this.#take(this.#unread.indexOf('\r\n') + 2)
+    const line = await this.#takeBytes(this.#unread.indexOf('\r\n') + 2)
     return line.toString('utf8', 0, line.length - 2)
   }
 
-  async #take(length: number): Promise<Buffer> {
+  async #takeBytes(length: number): Promise<Buffer> {
     while (this.#unread.length < length) await this.#read()
-    const taken = this.#unread.subarray(0, length)
+    const bytes = this.#unread.subarray(0, length)
     this.#unread = this.#unread.subarray(length)
-    return taken
+    return bytes
   }
 
   async #read(): Promise<void> {
@@ -175,11 +175,11 @@ export class ImapClient {
   }
 }
 
-function quoted(text: string): string {
+function quote(text: string): string {
   return `"${text.replace(/["\\]/g, '\\$&')}"`
 }
 
-/** "05-Mar-2026 09:12:00 +0000" */
+/** Returns a date such as "05-Mar-2026 09:12:00 +0000". */
 function internalDate(date: Date): string {
   const [, day, month, year, time] = date.toUTCString().split(' ')
   return `${day}-${month}-${year} ${time} +0000`

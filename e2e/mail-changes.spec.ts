@@ -2,7 +2,7 @@ import { expect, type Locator, type Page } from '@playwright/test'
 import { TestClient } from '../mailserver/client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { type Backend, type BackendName, startBackend } from './backend.ts'
-import { account, letter, letters, loadRows, signIn, test } from './page.ts'
+import { accountButton, messageSource, seedMessages, loadRows, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -17,7 +17,7 @@ const mailboxes = [{ path: 'Archive', role: 'archive' }]
 
 /** Opens a mailbox; the development mail server allows a user 1,000 requests a minute. */
 async function openMailbox(page: Page, count: number, backend: BackendName = 'development'): Promise<void> {
-  const account = { login: ANN, password: 'tavro', displayName: ANN, mailboxes, messages: letters(count) }
+  const account = { login: ANN, password: 'tavro', displayName: ANN, mailboxes, messages: seedMessages(count) }
   if (backend === 'development') {
     mail = await startMailServer({ accounts: [account] })
     await openPage(page, { entry: testServer(`${mail.url}/jmap/session`), close: mail.close })
@@ -42,7 +42,7 @@ test.afterEach(async () => {
 const check = (page: Page, subject: string) => page.getByRole('checkbox', { name: subject, exact: false })
 
 /** What the mail server holds in a folder, by its role. */
-async function stored(role: string): Promise<string[]> {
+async function messageIds(role: string): Promise<string[]> {
   const client = new TestClient(mail, ANN, 'tavro')
   const { list: folders } = await client.call<{ list: { id: string; role: string }[] }>('Mailbox/get')
   const inMailbox = folders.find((folder) => folder.role === role)?.id
@@ -56,12 +56,12 @@ async function stored(role: string): Promise<string[]> {
 test('of five archived messages, one of them moved elsewhere, four are archived and come back', {
   tag: '@dovecot',
 }, async ({ page, backend }) => {
-  const messages = letters(8)
-  const own = await startBackend(backend, [{ login: ANN, password: 'tavro', displayName: ANN, mailboxes, messages }])
-  await openPage(page, own)
-  const stored = async (folder: string) => (await own.messagesIn(ANN, folder)).length
+  const messages = seedMessages(8)
+  const server = await startBackend(backend, [{ login: ANN, password: 'tavro', displayName: ANN, mailboxes, messages }])
+  await openPage(page, server)
+  const stored = async (folder: string) => (await server.messagesIn(ANN, folder)).length
   for (let number = 1; number <= 5; number++) await check(page, `Letter ${number}`).check()
-  await own.move(ANN, 'Letter 3', 'Deleted Items')
+  await server.move(ANN, 'Letter 3', 'Deleted Items')
 
   await page.getByRole('button', { name: 'Archive selected' }).click()
   // Only some mail servers know where a message has gone.
@@ -70,8 +70,8 @@ test('of five archived messages, one of them moved elsewhere, four are archived 
   await alert.getByRole('button', { name: 'Undo' }).click()
   await expect(page.getByText('Undone.')).toBeVisible()
   expect([await stored('Archive'), await stored('Deleted Items')]).toEqual([0, 1])
-  const left = [1, 2, 4, 5, 6, 7, 8].map((number) => `Letter ${number}`)
-  await expect(page.locator('.row-subject')).toHaveText(left, { timeout: 15_000 })
+  const remaining = [1, 2, 4, 5, 6, 7, 8].map((number) => `Letter ${number}`)
+  await expect(page.locator('.row-subject')).toHaveText(remaining, { timeout: 15_000 })
 })
 
 test('a star whose answer is lost is told and not sent again', async ({ page }) => {
@@ -86,25 +86,25 @@ test('a star whose answer is lost is told and not sent again', async ({ page }) 
 test('rows come before their conversations, stand still when those are known, and are archived whole meanwhile', async ({
   page,
 }) => {
-  const answers = letters(3).map((first, index) => {
+  const replies = seedMessages(3).map((first, index) => {
     const [subject, headers] = [`Re: Letter ${index + 1}`, `References: <Letter${index + 1}@shop>\r\n`]
     const receivedAt = new Date(Date.now() - index * 1000)
-    return { ...first, receivedAt, source: Buffer.from(letter(index, subject, headers)) }
+    return { ...first, receivedAt, source: Buffer.from(messageSource(index, subject, headers)) }
   })
-  const account = { login: ANN, password: 'tavro', displayName: ANN, mailboxes, messages: [...letters(3), ...answers] }
+  const account = { login: ANN, password: 'tavro', displayName: ANN, mailboxes, messages: [...seedMessages(3), ...replies] }
   mail = await startMailServer({ accounts: [account] })
   mail.faults.add({ at: 'Thread/get', effect: 'delay', milliseconds: 2000, times: 20 })
   await openPage(page, { entry: testServer(`${mail.url}/jmap/session`), close: mail.close })
-  const places = () => rows.evaluateAll((all) => all.map((row) => JSON.stringify(row.getBoundingClientRect())))
-  const before = await places()
+  const positions = () => rows.evaluateAll((all) => all.map((row) => JSON.stringify(row.getBoundingClientRect())))
+  const before = await positions()
   const counts = page.locator('.thread-count')
   expect(await counts.count()).toBe(0)
   await rows.last().click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Archive' }).click()
   await expect(rows).toHaveCount(2)
   await expect(counts).toHaveText(['2', '2'])
-  expect(await places()).toEqual(before.slice(0, 2))
-  await expect.poll(() => stored('archive')).toHaveLength(2)
+  expect(await positions()).toEqual(before.slice(0, 2))
+  await expect.poll(() => messageIds('archive')).toHaveLength(2)
 })
 
 test('five hundred messages are moved at once, although the server takes only a thousand requests a minute', async ({
@@ -121,7 +121,7 @@ test('five hundred messages are moved at once, although the server takes only a 
   await dialog.getByRole('button', { name: 'Move 500 messages' }).click()
   await expect(rows).toHaveCount(0)
   await expect(dialog.getByRole('heading')).toHaveText('Move 500 messages')
-  mail.deliver(ANN, letter(501))
+  mail.deliver(ANN, messageSource(501))
   await expect(async () => {
     mail.clock.advance(60_000)
     await expect(dialog).toBeHidden({ timeout: 6000 })
@@ -131,7 +131,7 @@ test('five hundred messages are moved at once, although the server takes only a 
   await expect(page.getByText('500 of 500 messages moved.')).toBeVisible()
   await expect(page.locator('.row-subject')).toHaveText(['Letter 501'], { timeout: 15_000 })
   mail.clock.advance(60_000)
-  expect([(await stored('inbox')).length, (await stored('archive')).length]).toEqual([1, 500])
+  expect([(await messageIds('inbox')).length, (await messageIds('archive')).length]).toEqual([1, 500])
 })
 
 test('what the reader moves for ticked messages is called so until it is done', async ({ page }) => {
@@ -155,19 +155,19 @@ test('who signs out while a star waits for the mail server is asked first', { ta
   backend,
 }) => {
   await openMailbox(page, 3, backend)
-  const answer = Promise.withResolvers<void>()
+  const response = Promise.withResolvers<void>()
   await page.route(/api\/mail-flags/, async (route) => {
-    await answer.promise
+    await response.promise
     await route.continue()
   })
   await rows.nth(1).getByRole('button', { name: /^Star/ }).click()
   await expect(rows.nth(1).getByRole('button', { name: /^Unstar/ })).toBeVisible()
 
-  await account(page).click()
+  await accountButton(page).click()
   await page.getByRole('button', { name: 'Sign out', exact: true }).click()
   await expect(page.getByText('Some changes are not saved yet and would be lost.')).toBeVisible()
   await page.getByRole('button', { name: 'Stay signed in' }).click()
-  answer.resolve()
+  response.resolve()
   await expect(page.getByText('Message starred.')).toBeVisible()
   await page.getByRole('button', { name: 'Sign out', exact: true }).click()
   await expect(page.getByLabel(/^Email/)).toBeVisible()
@@ -192,11 +192,11 @@ test('messages leave a folder of the user for the trash and the archive, and com
   backend,
 }) => {
   const folders = [...mailboxes, { path: 'Work' }]
-  const messages = letters(3).map((letter) => ({ ...letter, mailboxes: ['Work'] }))
-  const own = [
-    { login: ANN, password: 'tavro', displayName: ANN, mailboxes: folders, messages: [...messages, ...letters(1)] },
+  const messages = seedMessages(3).map((letter) => ({ ...letter, mailboxes: ['Work'] }))
+  const accounts = [
+    { login: ANN, password: 'tavro', displayName: ANN, mailboxes: folders, messages: [...messages, ...seedMessages(1)] },
   ]
-  await openPage(page, await startBackend(backend, own))
+  await openPage(page, await startBackend(backend, accounts))
   await page.getByRole('button', { name: /^Work/ }).click()
   await expect(rows).toHaveCount(3)
   await rows.first().click()

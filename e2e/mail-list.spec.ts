@@ -1,6 +1,6 @@
 import { expect, type Locator, type Page } from '@playwright/test'
 import { type Backend, startBackend } from './backend.ts'
-import { account, letter, letters, loadRows, signIn, test } from './page.ts'
+import { accountButton, messageSource, seedMessages, loadRows, signIn, test } from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -14,8 +14,8 @@ let rows: Locator
 test.beforeEach(async ({ page: opened, backend }) => {
   const accounts = [ANN, BEN].map((login) => ({ login, password: 'tavro', displayName: login }))
   mail = await startBackend(backend, [
-    { ...accounts[0]!, messages: letters(1200) },
-    { ...accounts[1]!, messages: letters(3) },
+    { ...accounts[0]!, messages: seedMessages(1200) },
+    { ...accounts[1]!, messages: seedMessages(3) },
   ])
   tavro = await startTavro([mail.entry])
   page = opened
@@ -43,15 +43,15 @@ function firstRow(): Promise<{ subject?: string; offset?: number }> {
 }
 
 async function openMailbox(username: string): Promise<void> {
-  await account(page).click()
+  await accountButton(page).click()
   await page.getByRole('button', { name: username }).first().click()
-  await expect(account(page)).toContainText(username)
+  await expect(accountButton(page)).toContainText(username)
 }
 
 test('a long list stands where it was left when another mailbox was open meanwhile', {
   tag: ['@cyrus', '@dovecot'],
 }, async () => {
-  await account(page).click()
+  await accountButton(page).click()
   await page.getByRole('button', { name: 'Add mailbox' }).click()
   await signIn(page, BEN)
   await openMailbox(ANN)
@@ -77,7 +77,7 @@ test('every conversation is there once, whatever changed elsewhere while the lis
   await loadRows(page, 200)
   await mail.remove(ANN, 'Letter 170')
   const references = 'In-Reply-To: <Letter150@shop>\r\nReferences: <Letter150@shop>\r\n'
-  await mail.deliver(ANN, letter(0, 'Re: Letter 150', references))
+  await mail.deliver(ANN, messageSource(0, 'Re: Letter 150', references))
   await expect(page.getByText('Re: Letter 150')).toBeAttached({ timeout: 20_000 })
   // Nobody scrolled on.
   expect(await rows.count()).toBeLessThan(300)
@@ -93,23 +93,23 @@ test('every conversation is there once, whatever changed elsewhere while the lis
 test('a message opened under "Unread" stays until the next one is chosen', {
   tag: ['@cyrus', '@dovecot'],
 }, async () => {
-  for (const number of [1301, 1302, 1303]) await mail.deliver(ANN, letter(number))
+  for (const number of [1301, 1302, 1303]) await mail.deliver(ANN, messageSource(number))
   await page.getByRole('button', { name: 'Unread', exact: true }).click()
   // What came in this very moment, some servers tell at the next look.
   await expect(rows).toHaveCount(3, { timeout: 20_000 })
-  const marked: string[] = []
+  const flagRequests: string[] = []
   page.on('request', (request) => {
-    if (request.url().includes('api/mail-flag')) marked.push(request.postData() ?? '')
+    if (request.url().includes('api/mail-flag')) flagRequests.push(request.postData() ?? '')
   })
 
   await page.getByText('Letter 1302').click()
   await expect(page.getByRole('heading', { name: 'Letter 1302' })).toBeVisible()
   await expect(page.locator('.unread-count')).toHaveText('2 unread')
-  await mail.deliver(ANN, letter(1304))
+  await mail.deliver(ANN, messageSource(1304))
   await expect(rows).toHaveCount(4, { timeout: 20_000 })
   await expect(page).toHaveTitle(/\(3\)/)
   await expect(page.getByRole('region', { name: 'Reading pane' }).getByText('Hello')).toBeVisible()
-  expect(marked).toHaveLength(1)
+  expect(flagRequests).toHaveLength(1)
 
   await page.getByText('Letter 1301').click()
   await expect(rows).toHaveCount(3)
@@ -118,9 +118,9 @@ test('a message opened under "Unread" stays until the next one is chosen', {
 
 test('what is under the hand when the list stops stays there', async () => {
   await page.mouse.move(400, 500)
-  for (let turn = 0; turn < 12; turn++) {
+  for (let step = 0; step < 12; step++) {
     await page.mouse.wheel(0, 2500)
-    const moved = await page.evaluate(async () => {
+    const hasMoved = await page.evaluate(async () => {
       const frames = async (count: number) => {
         for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame)
       }
@@ -130,7 +130,7 @@ test('what is under the hand when the list stops stays there', async () => {
       await frames(15)
       return before !== row?.getBoundingClientRect().top
     })
-    expect(moved).toBe(false)
+    expect(hasMoved).toBe(false)
   }
 })
 
@@ -197,15 +197,15 @@ test('the keyboard goes on where it was when a change has run', { tag: '@dovecot
   await expect(rows.nth(1)).toBeFocused()
 
   const footer = page.locator('.reader-footer')
-  const press = async (button: Locator) => {
+  const pressButton = async (button: Locator) => {
     // A key that comes before the message has opened goes to the list.
     await expect(button).toBeEnabled()
     await button.press('Enter')
   }
   await page.keyboard.press('Enter')
-  await press(footer.getByRole('button', { name: 'Move', exact: true }))
+  await pressButton(footer.getByRole('button', { name: 'Move', exact: true }))
   await page.getByLabel('Destination').selectOption({ index: 1 })
-  await press(page.getByRole('button', { name: 'Move message' }))
+  await pressButton(page.getByRole('button', { name: 'Move message' }))
   await expect(rows.nth(1)).toContainText('Letter 5')
   await expect(rows.nth(1)).toBeFocused()
 
@@ -216,7 +216,7 @@ test('the keyboard goes on where it was when a change has run', { tag: '@dovecot
   await page.keyboard.press('Escape')
   await rows.nth(1).click()
   for (const next of ['Letter 6', 'Letter 7']) {
-    await press(footer.getByRole('button', { name: 'Move to Trash' }))
+    await pressButton(footer.getByRole('button', { name: 'Move to Trash' }))
     await expect(page.locator('article')).toContainText(next)
     await expect(focused).toHaveAccessibleName('Move to Trash')
   }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { letter, signIn, test } from './page.ts'
+import { messageSource, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const user = (name: string): SeedAccount => ({
@@ -39,7 +39,7 @@ async function openDialog(page: Page, username: string, button: string, name: st
 
 /** The folders that the next letter with this subject arrives in. */
 function deliver(login: string, subject: string): string[] {
-  const { mailboxIds } = mail.deliver(login, letter(1, subject))
+  const { mailboxIds } = mail.deliver(login, messageSource(1, subject))
   return mail
     .account(login)
     .mailboxes.all()
@@ -91,9 +91,9 @@ test('a broken script whose answer was lost is mended where it stands', async ({
   const actions: string[] = []
   await page.route('**/api/rule-action?*', async (route) => {
     actions.push(route.request().postData()!)
-    const answer = await route.fetch()
+    const response = await route.fetch()
     if (actions.length === 1) await route.abort()
-    else await route.fulfill({ response: answer })
+    else await route.fulfill({ response })
   })
   await rules.getByRole('button', { name: 'Save rule set' }).click()
   await expect(script).toBeDisabled()
@@ -113,30 +113,30 @@ test('a broken script whose answer was lost is mended where it stands', async ({
 test('who writes twice gets one automatic reply, until its text is changed', async ({ page }) => {
   const cleo = 'cleo@tavro.test'
   const replies = await openDialog(page, cleo, 'Set up', 'Automatic replies')
-  const answers = () => mail.sent().filter(({ from }) => from === cleo).length
+  const replyCount = () => mail.sent().filter(({ from }) => from === cleo).length
   const save = async (message: string) => {
     await replies.getByLabel('Automatic reply message').fill(message)
     await replies.getByRole('button', { name: 'Save changes' }).click()
     await expect(replies.getByText('Automatic reply settings saved.')).toBeVisible()
   }
-  const write = () => mail.deliver(cleo, `To: ${cleo}\r\n${letter(1)}`)
+  const write = () => mail.deliver(cleo, `To: ${cleo}\r\n${messageSource(1)}`)
 
   await replies.getByLabel('Enable automatic replies').check()
-  const local = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 19)
-  await replies.getByLabel('Automatic reply start').fill(local(-2))
-  await replies.getByLabel('Automatic reply end').fill(local(-3))
+  const localTime = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 19)
+  await replies.getByLabel('Automatic reply start').fill(localTime(-2))
+  await replies.getByLabel('Automatic reply end').fill(localTime(-3))
   await replies.getByLabel('Automatic reply message').fill('Back on Monday')
   await replies.getByRole('button', { name: 'Save changes' }).click()
   await expect(replies.getByText('End time must be after start time.')).toBeVisible()
-  await replies.getByLabel('Automatic reply end').fill(local(5))
+  await replies.getByLabel('Automatic reply end').fill(localTime(5))
   await save('Back on Monday')
   await expect(replies.getByText('Automatic replies are the active server script.')).toBeVisible()
   write()
   write()
-  expect(answers()).toBe(1)
+  expect(replyCount()).toBe(1)
   await save('Back on Tuesday')
   write()
-  expect(answers()).toBe(2)
+  expect(replyCount()).toBe(2)
 })
 
 test('after a holiday the page tells that the rules are still off, and activates them again', async ({ page }) => {

@@ -4,28 +4,28 @@ import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
 import type { SeedAccount, SeedMessage } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { letter, signIn, test } from './page.ts'
+import { messageSource, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const COUNT = Number(process.env.MESSAGES ?? 130)
 /** For each of the two imports. */
-const PATIENCE = 60_000 + COUNT * 1000
+const IMPORT_TIMEOUT_MS = 60_000 + COUNT * 1000
 const FOLDERS = ['Inbox', 'Projects/Boat house', 'Projects/Boat house/Oars', 'Taxes', 'Archive']
 const user = (name: string): SeedAccount => ({ login: `${name}@tavro.test`, password: 'tavro', displayName: name })
 
 /** With odd dates, several folders for some, and marks as other programs write them. */
-const stored: SeedMessage[] = Array.from({ length: COUNT }, (_, index) => ({
+const seedMessages: SeedMessage[] = Array.from({ length: COUNT }, (_, index) => ({
   mailboxes: index % 17 === 0 ? ['Inbox', 'Taxes'] : [FOLDERS[index % FOLDERS.length]!],
   keywords: [['$seen'], ['$seen', '$flagged'], [], ['NonJunk', 'Work']][index % 4],
   receivedAt: new Date(index % 50 === 3 ? '1965-02-03T04:05:06Z' : Date.UTC(2001, 1, 1) + index * 86_400_500),
-  source: Buffer.from(letter(index, `Letter ${index}`)),
+  source: Buffer.from(messageSource(index, `Letter ${index}`)),
 }))
 
 let mail: MailServer
 let tavro: Tavro
 
 test.beforeAll(async () => {
-  mail = await startMailServer({ accounts: [{ ...user('old'), messages: stored }, user('new')], rateLimits: false })
+  mail = await startMailServer({ accounts: [{ ...user('old'), messages: seedMessages }, user('new')], rateLimits: false })
   const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory })
 })
@@ -50,7 +50,7 @@ async function openTransfer(page: Page, username: string, name: 'Import mail' | 
 }
 
 /** What an account holds: bytes, folders, marks and dates. */
-function held(login: string) {
+function contentsOf(login: string) {
   const account = mail.account(login)
   const paths = new Map(FOLDERS.map((path) => [account.mailboxAt(path).id, path]))
   return account.messages
@@ -67,12 +67,12 @@ function held(login: string) {
 
 /** What another program does meanwhile: a letter comes and goes. */
 function changeElsewhere(login: string): void {
-  const message = mail.deliver(login, letter(1, 'Passing by'))
+  const message = mail.deliver(login, messageSource(1, 'Passing by'))
   setTimeout(() => mail.account(login).messages.remove(message), 50)
 }
 
 test('an account goes out as a backup and comes into an empty one as it was', async ({ page, browser }) => {
-  test.setTimeout(120_000 + 3 * PATIENCE)
+  test.setTimeout(120_000 + 3 * IMPORT_TIMEOUT_MS)
   const exporting = await openTransfer(page, 'old@tavro.test', 'Export mail')
   await exporting.getByRole('button', { name: 'Prepare export' }).click()
   await expect(exporting.getByText(`${COUNT.toLocaleString('en-US')} messages ready`)).toBeVisible({ timeout: 60_000 })
@@ -94,7 +94,7 @@ test('an account goes out as a backup and comes into an empty one as it was', as
   await expect(importing.getByText('Already created folders are kept.')).toBeVisible()
   await prepare.click()
   await expect(importing.getByText(/folder destinations ready/)).toBeVisible()
-  const disturb = setInterval(() => changeElsewhere('new@tavro.test'), 200)
+  const changeInterval = setInterval(() => changeElsewhere('new@tavro.test'), 200)
   await importing.getByRole('button', { name: 'Review files' }).click()
   await importing
     .getByRole('button', { name: `Import all ${COUNT.toLocaleString('en-US')}` })
@@ -103,10 +103,10 @@ test('an account goes out as a backup and comes into an empty one as it was', as
   await other.keyboard.press('Escape')
   await other.getByRole('button', { name: 'Drafts', exact: true }).click()
   await other.getByRole('region', { name: 'Mail import' }).getByRole('button', { name: 'Show import' }).click()
-  await expect(importing.getByText(`${COUNT.toLocaleString('en-US')} imported.`)).toBeVisible({ timeout: PATIENCE })
-  clearInterval(disturb)
+  await expect(importing.getByText(`${COUNT.toLocaleString('en-US')} imported.`)).toBeVisible({ timeout: IMPORT_TIMEOUT_MS })
+  clearInterval(changeInterval)
   // The last passing letter goes a moment later.
-  await expect(() => expect(held('new@tavro.test')).toEqual(held('old@tavro.test'))).toPass({ timeout: 2000 })
+  await expect(() => expect(contentsOf('new@tavro.test')).toEqual(contentsOf('old@tavro.test'))).toPass({ timeout: 2000 })
 
   // Once more: all of it is there, and nothing doubles.
   await importing.getByRole('button', { name: 'Done' }).click()
@@ -120,7 +120,7 @@ test('an account goes out as a backup and comes into an empty one as it was', as
   await importing.getByRole('button', { name: 'Review files' }).click()
   await importing.getByRole('button', { name: 'Import all' }).click({ timeout: 60_000 })
   await expect(importing.getByText(`${COUNT.toLocaleString('en-US')} already present.`)).toBeVisible({
-    timeout: PATIENCE,
+    timeout: IMPORT_TIMEOUT_MS,
   })
-  expect(held('new@tavro.test')).toHaveLength(COUNT)
+  expect(contentsOf('new@tavro.test')).toHaveLength(COUNT)
 })

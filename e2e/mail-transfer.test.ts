@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
-import type { Place } from '../mailserver/faults.ts'
+import type { Endpoint } from '../mailserver/faults.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { MAILBOX_RIGHTS } from '../mailserver/store/account.ts'
 import { allRights } from '../mailserver/store/sharing.ts'
@@ -64,8 +64,8 @@ const whole = { scope: { kind: 'account' } }
 
 test('an account leaves as one archive, with every message as it came and with its folders and marks', async () => {
   mail.account(ann.login).addMailbox('Old\tletters', null)
-  const { index, files, length, announced } = await exportMail(client, accountId, whole)
-  expect(length).toBe(announced)
+  const { index, files, length, declaredLength } = await exportMail(client, accountId, whole)
+  expect(length).toBe(declaredLength)
   expect([...files.keys()]).toEqual(['000001 - Oars.eml', '000002 - Plans.eml', '000003 - Old.eml'])
   const stored = new Set(
     mail
@@ -234,7 +234,7 @@ describe('importing', () => {
     expect(await importer.execute(item)).toMatchObject({ status: 409 })
     const open = (await options()).items.find(({ id }) => id === item.id)!
     const copy = mail.account(ben.login).messages.inOrder().at(-1)!
-    const pick = (revision: string) => importer.act('resolve', { id: item.id, revision, emailId: copy.id })
+    const pick = (revision: string) => importer.postAction('resolve', { id: item.id, revision, emailId: copy.id })
     expect(await pick(item.revision)).toMatchObject({ status: 409, body: { code: 'IMPORT_CHANGED' } })
     expect(await pick(open.revision)).toMatchObject({ status: 200, body: { phase: 'present', emailId: copy.id } })
   })
@@ -306,7 +306,7 @@ describe('importing', () => {
     expect(copies(source)).toBe(1)
   })
 
-  const steps: Place[] = ['Email/get', 'Email/query', 'Mailbox/get', 'Email/import', 'Blob/get']
+  const steps: Endpoint[] = ['Email/get', 'Email/query', 'Mailbox/get', 'Email/import', 'Blob/get']
   const breaks = steps.flatMap((at) =>
     (['drop', 'apply-then-drop', 'status'] as const).flatMap((effect) =>
       [0, 1, 2, 3].map((skip) => ({ at, effect, skip, status: 500 })),
@@ -336,7 +336,7 @@ describe('importing', () => {
       if (now.phase === 'prepared') {
         expect((await importer.execute(now)).body).toMatchObject({ code: 'IMPORT_UPLOAD_EXPIRED' })
         const { uploadId } = (await importer.upload('letter.eml', source)).body
-        const { item } = (await importer.act<{ item: ImportReceipt }>('renew', { ...now, uploadId })).body
+        const { item } = (await importer.postAction<{ item: ImportReceipt }>('renew', { ...now, uploadId })).body
         expect((await importer.execute(item)).body).toMatchObject({ phase: 'imported' })
       }
       expect(copies(source)).toBeLessThanOrEqual(1)

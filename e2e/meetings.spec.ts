@@ -9,7 +9,7 @@ const UID = 'pond-walk@fernhill.example'
 const BEATRIX = 'beatrix@fernhill.example'
 
 /** What Beatrix's calendar sends to Mira about a walk on that day; anybody else can write the same. */
-function letter(subject: string, method: string, time: string, sequence: number, sender = BEATRIX): string {
+function invitationMessage(subject: string, method: string, time: string, sequence: number, sender = BEATRIX): string {
   const lines = [
     `From: Beatrix Oyelaran <${sender}>`,
     'To: mira@tavro.test',
@@ -42,47 +42,47 @@ test('an invitation is answered once, and follows its organizer until it is canc
   tavro,
   mail,
 }) => {
-  const stored = () => {
+  const storedEvents = () => {
     const events = mail.account('mira@tavro.test').calendars.events.all()
     return events.map(({ content }) => content).filter(({ uid }) => uid === UID)
   }
-  const before = mail.sent().length
-  const sent = () => mail.sent().slice(before)
-  const receive = async (...message: Parameters<typeof letter>) => {
-    mail.deliver('mira@tavro.test', letter(...message))
+  const sentBefore = mail.sent().length
+  const sent = () => mail.sent().slice(sentBefore)
+  const receive = async (...message: Parameters<typeof invitationMessage>) => {
+    mail.deliver('mira@tavro.test', invitationMessage(...message))
     await page.getByRole('button', { name: 'Refresh mail' }).click()
     await page.getByText(message[0]).first().click()
     await expect(page.getByRole('heading', { name: message[0] })).toBeVisible()
   }
   const card = page.getByRole('article', { name: /: Walk around the pond$/ })
-  const press = (name: string) => card.getByRole('button', { name }).click()
+  const clickInCard = (name: string) => card.getByRole('button', { name }).click()
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
 
   await receive('Come for a walk', 'REQUEST', '100000', 0)
-  await press('Accept')
+  await clickInCard('Accept')
   await expect(card.getByText('Accepted. Your calendar server will notify the organizer.')).toBeVisible()
   await expect(card.getByRole('button', { name: 'Accept' })).toBeDisabled()
   expect(sent()).toMatchObject([{ to: ['beatrix@fernhill.example'] }])
   expect(String(sent()[0]!.source)).toMatch(/METHOD:REPLY.*PARTSTAT=ACCEPTED/s)
 
   await receive('The walk is later', 'REQUEST', '150000', 1)
-  await press('Review calendar update')
+  await clickInCard('Review calendar update')
   await expect(card.getByRole('region', { name: 'Current calendar entry' })).toContainText('10:00')
   await expect(card.getByRole('region', { name: 'Updated calendar entry' })).toContainText('3:00')
-  await press('Update without replying')
+  await clickInCard('Update without replying')
   await expect(card.getByText('Calendar updated.')).toBeVisible()
-  expect(stored()).toMatchObject([{ start: '2032-05-11T15:00:00' }])
+  expect(storedEvents()).toMatchObject([{ start: '2032-05-11T15:00:00' }])
   expect(sent()).toHaveLength(1)
 
   // What was answered in the details is no change by somebody else.
-  await press('Open current calendar event')
+  await clickInCard('Open current calendar event')
   const details = page.getByRole('dialog', { name: 'Walk around the pond' })
   await details.getByRole('button', { name: 'Tentative' }).click()
   await expect(details.getByText('Tentative. Your calendar server')).toBeVisible()
   await details.getByRole('button', { name: 'Done' }).click()
   await expect(card.getByRole('button', { name: 'Tentative', pressed: true })).toBeVisible()
-  await press('Decline')
+  await clickInCard('Decline')
   await expect(card.getByText('Declined. Your calendar server')).toBeVisible()
   expect(sent()).toHaveLength(3)
 
@@ -90,14 +90,14 @@ test('an invitation is answered once, and follows its organizer until it is canc
   await expect(card.getByText('This message comes from cy@shop.example, not from the organizer.')).toBeVisible()
   await expect(card.getByRole('button', { name: 'Remove cancelled event' })).toHaveClass('button')
   await receive('No walk', 'CANCEL', '150000', 2)
-  await press('Remove cancelled event')
+  await clickInCard('Remove cancelled event')
   await card.getByRole('group').getByRole('button', { name: 'Remove cancelled event' }).click()
   await expect(card.getByText('The cancelled event was removed')).toBeVisible()
-  expect(stored()).toEqual([])
+  expect(storedEvents()).toEqual([])
 
   await receive('Come after all', 'REQUEST', '160000', 3)
-  await press('Add without replying')
-  await press('Add without replying')
+  await clickInCard('Add without replying')
+  await clickInCard('Add without replying')
   await expect(card.getByText('Added to your calendar. No reply was sent.')).toBeVisible()
   expect(sent()).toHaveLength(3)
 })
@@ -133,11 +133,11 @@ test('one date of a series is answered alone, and the organizer hears of that da
   await panel.getByLabel('Invitation response scope').selectOption('Only this occurrence')
   await expect(panel.getByRole('button', { name: 'Decline', pressed: true })).toBeVisible()
 
-  const [ofDate, ofSeries, ...more] = mail.sent().map(({ source }) => String(source))
+  const [occurrenceReply, seriesReply, ...others] = mail.sent().map(({ source }) => String(source))
   const date = tomorrow.add({ days: 1 }).toString().replaceAll('-', '')
-  expect(ofDate).toMatch(new RegExp(`METHOD:REPLY.*RECURRENCE-ID;TZID=Etc/UTC:${date}T100000.*PARTSTAT=DECLINED`, 's'))
-  expect(ofSeries).toMatch(/METHOD:REPLY.*RRULE.*PARTSTAT=ACCEPTED/s)
-  expect(more).toEqual([])
+  expect(occurrenceReply).toMatch(new RegExp(`METHOD:REPLY.*RECURRENCE-ID;TZID=Etc/UTC:${date}T100000.*PARTSTAT=DECLINED`, 's'))
+  expect(seriesReply).toMatch(/METHOD:REPLY.*RRULE.*PARTSTAT=ACCEPTED/s)
+  expect(others).toEqual([])
   await tavro.close()
   await mail.close()
 })

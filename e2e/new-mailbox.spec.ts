@@ -1,7 +1,7 @@
 import { expect } from '@playwright/test'
 import { startDovecot, testsDovecot } from './dovecot.ts'
 import { ImapClient } from './imap.ts'
-import { letter, signIn, test } from './page.ts'
+import { messageSource, signIn, test } from './page.ts'
 import { startSmtpListener } from './smtp.ts'
 import { startTavro, testProvider } from './tavro.ts'
 
@@ -9,16 +9,16 @@ const ADA = 'ada@tavro.test'
 
 test('in a mailbox that begins with an Inbox alone, mail is archived, thrown away and written', async ({ page }) => {
   test.skip(!testsDovecot, 'Dovecot is missing (tools/install-dovecot.sh).')
-  const provider = await startDovecot({ isBare: true })
+  const provider = await startDovecot({ hasOnlyInbox: true })
   const smtp = await startSmtpListener()
   const tavro = await startTavro([testProvider(provider.imapPort, smtp.port)])
-  const other = await ImapClient.connect(provider.imapPort, ADA, 'any')
+  const otherClient = await ImapClient.connect(provider.imapPort, ADA, 'any')
   const subjects = async (folder: string) =>
     (await provider.messagesIn(ADA, folder)).map(({ source }) => /^Subject: (.*)\r/m.exec(String(source))?.[1])
   try {
-    await other.append(
+    await otherClient.append(
       'INBOX',
-      [1, 2].map((number) => ({ source: Buffer.from(letter(number)) })),
+      [1, 2].map((number) => ({ source: Buffer.from(messageSource(number)) })),
     )
     await page.goto(tavro.url)
     await signIn(page, ADA)
@@ -40,7 +40,7 @@ test('in a mailbox that begins with an Inbox alone, mail is archived, thrown awa
     await expect.poll(() => subjects('Sent')).toEqual(['Hello'])
     expect(smtp.received).toHaveLength(1)
   } finally {
-    await other.close()
+    await otherClient.close()
     await tavro.close()
     await smtp.close()
     await provider.close()

@@ -1,6 +1,6 @@
 import { type BrowserContext, expect, type Locator, type Page } from '@playwright/test'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { account, letter, signIn, test } from './page.ts'
+import { accountButton, messageSource, signIn, test } from './page.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const [anna, ben, cleo] = ['anna@tavro.test', 'ben@tavro.test', 'cleo@tavro.test'] as const
@@ -26,10 +26,10 @@ test.afterEach(async () => {
 
 /** Chromium forgets a notification that is just appearing when somebody asks what is shown: this remembers them for all tabs. */
 function rememberNotifications(): void {
-  type Shown = NotificationOptions & { title: string }
-  const read = (): Shown[] => JSON.parse(localStorage.getItem('shown') ?? '[]')
-  const without = (tag?: string) => read().filter((one) => one.tag !== tag)
-  const write = (shown: Shown[]) => localStorage.setItem('shown', JSON.stringify(shown))
+  type StoredNotification = NotificationOptions & { title: string }
+  const read = (): StoredNotification[] => JSON.parse(localStorage.getItem('shown') ?? '[]')
+  const without = (tag?: string) => read().filter((notification) => notification.tag !== tag)
+  const write = (shown: StoredNotification[]) => localStorage.setItem('shown', JSON.stringify(shown))
   const { prototype } = ServiceWorkerRegistration
   const { showNotification } = prototype
   prototype.showNotification = async function (title, options) {
@@ -37,7 +37,7 @@ function rememberNotifications(): void {
     write([...without(options?.tag), { ...options, title }])
   }
   prototype.getNotifications = async () =>
-    read().map((one) => ({ ...one, close: () => write(without(one.tag)) }) as unknown as Notification)
+    read().map((notification) => ({ ...notification, close: () => write(without(notification.tag)) }) as unknown as Notification)
 }
 
 async function openPage(context: BrowserContext): Promise<Page> {
@@ -79,7 +79,7 @@ async function saveEvent(title: string, milliseconds: number) {
 }
 
 /** What the system shows. */
-function shown(page: Page) {
+function shownNotifications(page: Page) {
   return page.evaluate(async () => {
     const worker = await navigator.serviceWorker.ready
     return (await worker.getNotifications()).map(({ title, body, data }) => ({ title, body, data }))
@@ -87,13 +87,13 @@ function shown(page: Page) {
 }
 
 /** Tells the page what its notification worker does when the notification with this text is clicked. */
-function click(page: Page, body: string) {
+function clickNotification(page: Page, body: string) {
   return page.evaluate(async (text) => {
     const worker = await navigator.serviceWorker.ready
-    const clicked = (await worker.getNotifications()).find((one) => one.body === text)!
-    clicked.close()
-    const type = clicked.data.kind === 'calendar' ? 'tavro-open-calendar' : 'tavro-open-mail'
-    navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data: { ...clicked.data, type } }))
+    const notification = (await worker.getNotifications()).find((notification) => notification.body === text)!
+    notification.close()
+    const type = notification.data.kind === 'calendar' ? 'tavro-open-calendar' : 'tavro-open-mail'
+    navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data: { ...notification.data, type } }))
   }, body)
 }
 
@@ -104,23 +104,23 @@ test('new mail is told once for all tabs, and a click opens it when that costs n
   await turnOn(dialog, anna)
   await dialog.getByRole('button', { name: 'Close notifications' }).click()
   const other = await openPage(context)
-  await expect(account(other)).toBeVisible()
-  const askedBy: Page[] = []
+  await expect(accountButton(other)).toBeVisible()
+  const requestingTabs: Page[] = []
   context.on('request', (request) => {
-    if (request.url().includes('mail-notifications')) askedBy.push(request.frame().page())
+    if (request.url().includes('mail-notifications')) requestingTabs.push(request.frame().page())
   })
 
-  mail.deliver(anna, letter(1, 'Lunch on Friday?'))
+  mail.deliver(anna, messageSource(1, 'Lunch on Friday?'))
   // The tabs share a clock: to turn it again would end the request that is under way.
   await page.clock.runFor(31_000)
-  await expect.poll(() => shown(page)).toMatchObject([{ title: 'Cy', body: 'Lunch on Friday?' }])
-  expect(askedBy.every((tab) => tab === page)).toBe(true)
+  await expect.poll(() => shownNotifications(page)).toMatchObject([{ title: 'Cy', body: 'Lunch on Friday?' }])
+  expect(requestingTabs.every((tab) => tab === page)).toBe(true)
 
   const message = page.getByRole('heading', { name: 'Lunch on Friday?' })
   await page.getByRole('button', { name: 'Compose new message' }).click()
   const composer = page.locator('dialog.composer')
   await composer.getByLabel('Subject').fill('Half a thought')
-  await click(page, 'Lunch on Friday?')
+  await clickNotification(page, 'Lunch on Friday?')
   await expect(composer.getByLabel('Subject')).toHaveValue('Half a thought')
   await expect(message).toBeHidden()
   await composer.getByRole('button', { name: 'Close composer' }).click()
@@ -137,7 +137,7 @@ test('several mailboxes share one stream, each notice opens its own, and signing
   })
   await signIn(page, anna)
   for (const mailbox of [ben, cleo]) {
-    await account(page).click()
+    await accountButton(page).click()
     await page.getByRole('button', { name: 'Add mailbox' }).click()
     await signIn(page, mailbox)
   }
@@ -150,27 +150,27 @@ test('several mailboxes share one stream, each notice opens its own, and signing
   await page.clock.runFor(1000)
   await expect.poll(() => new URL(streams.at(-1)!).searchParams.getAll('source')).toHaveLength(3)
 
-  for (const mailbox of [anna, ben, cleo]) mail.deliver(mailbox, letter(1, `For ${mailbox}`))
+  for (const mailbox of [anna, ben, cleo]) mail.deliver(mailbox, messageSource(1, `For ${mailbox}`))
   await expect(async () => {
     await page.clock.runFor(31_000)
-    expect((await shown(page)).map(({ body }) => body).sort()).toEqual([`For ${anna}`, `For ${ben}`, `For ${cleo}`])
+    expect((await shownNotifications(page)).map(({ body }) => body).sort()).toEqual([`For ${anna}`, `For ${ben}`, `For ${cleo}`])
   }).toPass()
-  await click(page, `For ${ben}`)
-  await expect(account(page)).toContainText(ben)
+  await clickNotification(page, `For ${ben}`)
+  await expect(accountButton(page)).toContainText(ben)
   await expect(page.getByRole('heading', { name: `For ${ben}` })).toBeVisible()
 
-  const [notice] = (await shown(page)).filter(({ body }) => body === `For ${cleo}`)
-  const later = await context.newPage()
-  await later.goto(`${tavro.url}#tavro-notice=${encodeURIComponent(JSON.stringify(notice!.data))}`)
-  await expect(later.getByRole('heading', { name: `For ${cleo}` })).toBeVisible()
-  expect(later.url()).toBe(tavro.url)
-  await later.close()
+  const [notice] = (await shownNotifications(page)).filter(({ body }) => body === `For ${cleo}`)
+  const newTab = await context.newPage()
+  await newTab.goto(`${tavro.url}#tavro-notice=${encodeURIComponent(JSON.stringify(notice!.data))}`)
+  await expect(newTab.getByRole('heading', { name: `For ${cleo}` })).toBeVisible()
+  expect(newTab.url()).toBe(tavro.url)
+  await newTab.close()
 
-  await account(page).click()
+  await accountButton(page).click()
   await page.getByRole('button', { name: 'Sign out' }).click()
   await expect(page.getByLabel('Email or username')).toBeVisible()
   await expect
-    .poll(async () => (await shown(page)).map(({ body }) => body).sort())
+    .poll(async () => (await shownNotifications(page)).map(({ body }) => body).sort())
     .toEqual([`For ${anna}`, `For ${cleo}`])
   await page.clock.runFor(1000)
   await expect.poll(() => new URL(streams.at(-1)!).searchParams.getAll('source')).toHaveLength(2)
@@ -183,13 +183,13 @@ test('a reminder comes though the mail server was away', async ({ context }) => 
   page.on('request', (request) => {
     if (request.url().includes('/sounds/')) sounds.push(request.url())
   })
-  let isAway = true
-  await page.route('**/api/calendar-alerts?*', (call) => (isAway ? call.fulfill({ status: 502 }) : call.continue()))
+  let isUnavailable = true
+  await page.route('**/api/calendar-alerts?*', (call) => (isUnavailable ? call.fulfill({ status: 502 }) : call.continue()))
   const dialog = await openSettings(page)
   await turnOn(dialog, anna)
   await page.clock.runFor(1000)
   await expect(dialog.getByText('Calendar reminder connection interrupted.')).toBeVisible()
-  isAway = false
+  isUnavailable = false
   await page.clock.runFor(30_000)
   await expect(dialog.getByText('Listening for calendar reminders while Tavro is open.')).toBeVisible()
 
@@ -197,11 +197,11 @@ test('a reminder comes though the mail server was away', async ({ context }) => 
   mail.faults.add({ at: 'CalendarEvent/get', effect: 'status', status: 503, times: 2 })
   await expect(async () => {
     await page.clock.runFor(1000)
-    expect(await shown(page)).toMatchObject([{ title: 'Dentist', body: 'Event reminder' }])
+    expect(await shownNotifications(page)).toMatchObject([{ title: 'Dentist', body: 'Event reminder' }])
   }).toPass()
   expect(sounds).toEqual([`${tavro.url}sounds/evensong.ogg`])
   await dialog.getByRole('button', { name: 'Close notifications' }).click()
-  await click(page, 'Event reminder')
+  await clickNotification(page, 'Event reminder')
   await expect(page.getByRole('dialog', { name: 'Dentist' })).toBeVisible()
 })
 
@@ -209,27 +209,27 @@ test('who works in Tavro is told of an appointment in the window in use, also wh
   browser,
 }) => {
   const context = await browser.newContext()
-  const listening = await context.newPage()
-  await listening.goto(tavro.url)
-  await signIn(listening, anna)
+  const firstTab = await context.newPage()
+  await firstTab.goto(tavro.url)
+  await signIn(firstTab, anna)
   // The first tab listens. To a test every page seems to have the focus, so that both show it.
   const page = await context.newPage()
   await page.goto(tavro.url)
-  await expect(account(page)).toBeVisible()
+  await expect(accountButton(page)).toBeVisible()
   await page.getByRole('button', { name: 'Calendar' }).click()
   await page.getByRole('button', { name: 'New event' }).click()
   const editor = page.getByRole('dialog', { name: 'New event' })
   await expect(editor.getByLabel('Event reminder')).toHaveValue('default')
-  await expect(editor.getByText('Tavro shows them while it is open.')).toBeVisible()
+  await expect(editor.getByText('Tavro itself shows them only while it is open.')).toBeVisible()
   await editor.getByLabel('Event title').fill('Half a thought')
 
   await saveEvent('Dentist', 10 * 60_000 + 2000)
   const due = page.getByRole('article').filter({ hasText: 'Dentist' })
   await expect(due).toBeVisible()
-  await expect(listening.getByRole('article').filter({ hasText: 'Dentist' })).toBeVisible()
+  await expect(firstTab.getByRole('article').filter({ hasText: 'Dentist' })).toBeVisible()
   await expect(due.getByRole('button', { name: 'Snooze reminder' })).toBeVisible()
   await due.getByRole('button', { name: 'Snooze reminder' }).click()
-  for (const tab of [page, listening]) await expect(tab.getByText('Dentist')).toBeHidden()
+  for (const tab of [page, firstTab]) await expect(tab.getByText('Dentist')).toBeHidden()
   await expect(editor.getByLabel('Event title')).toHaveValue('Half a thought')
   const [event] = mail.account(anna).calendars.events.all()
   expect(Object.values(event!.content.alerts as object)).toHaveLength(2)

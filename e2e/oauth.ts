@@ -4,14 +4,17 @@ import type { Client } from './tavro.ts'
 
 const SCOPE = 'urn:ietf:params:oauth:scope:mail offline_access'
 
-/** Registers Tavro at the mail server, as its operator would; on this machine any port may come back. */
+/**
+ * Registers Tavro as an OAuth client of the mail server, as an administrator would. For loopback addresses, any port is
+ * allowed in the redirect.
+ */
 export async function registerClient(mailServer: MailServer): Promise<OAuthSettings> {
-  const answer = await fetch(`${mailServer.url}/auth/register`, {
+  const response = await fetch(`${mailServer.url}/auth/register`, {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify({ client_name: 'Tavro', redirect_uris: ['http://127.0.0.1/api/oauth/callback'] }),
   })
-  const { client_id: clientId } = (await answer.json()) as { client_id: string }
+  const { client_id: clientId } = (await response.json()) as { client_id: string }
   return {
     issuer: mailServer.url,
     metadataUrl: `${mailServer.url}/.well-known/oauth-authorization-server`,
@@ -20,7 +23,7 @@ export async function registerClient(mailServer: MailServer): Promise<OAuthSetti
   }
 }
 
-/** Goes the way of a browser: to the mail server's page, with the password, and back. */
+/** Signs in like a browser: submits the password to the mail server's page and follows the redirect back. */
 export async function signInByOAuth(client: Client, login: string, password: string, remember = true): Promise<void> {
   const start = await client.post<{ url: string }>('api/oauth/start', { serverId: 'mail', remember })
   const page = await fetch(start.body.url, {
@@ -28,6 +31,6 @@ export async function signInByOAuth(client: Client, login: string, password: str
     redirect: 'manual',
     body: new URLSearchParams({ login, password }),
   })
-  const back = await client.request(page.headers.get('location')!)
-  if (back.status !== 303) throw new Error(`The way back answered ${back.status} ${JSON.stringify(back.body)}`)
+  const callback = await client.request(page.headers.get('location')!)
+  if (callback.status !== 303) throw new Error(`The way back answered ${callback.status} ${JSON.stringify(callback.body)}`)
 }

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { ann, ben } from '../mailserver/test-people.ts'
 import type { FileItem } from '../shared/files/files.ts'
-import { launch, listed, officeSettings, WopiClient, withEditor } from './office.ts'
+import { openInEditor, findFile, officeSettings, WopiClient, withOfficeDiscovery } from './office.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const all = {
@@ -36,7 +36,7 @@ const start = (port?: number) =>
   startTavro([testServer(`${mail.url}/jmap/session`)], {
     port,
     settings: { office: officeSettings },
-    fetcher: withEditor(asked),
+    fetcher: withOfficeDiscovery(asked),
     sessionDirectory: directory,
     now: () => now,
   })
@@ -84,7 +84,7 @@ function rewrite(path: string, text: string): void {
   files.change(node, {})
 }
 const open = async (name: string, action?: 'view' | 'edit') =>
-  launch(owner, accountId, await listed(owner, accountId, name), action)
+  openInEditor(owner, accountId, await findFile(owner, accountId, name), action)
 
 test('somebody opens a document, works on it, and finds the text in the file', async () => {
   const editor = await open('Letter.odt')
@@ -109,12 +109,12 @@ test('somebody opens a document, works on it, and finds the text in the file', a
 })
 
 test('a document that its editor saved after it was closed opens again from a list of before', async () => {
-  const seen = await listed(owner, accountId, 'Letter.odt')
-  const first = await launch(owner, accountId, seen)
+  const seen = await findFile(owner, accountId, 'Letter.odt')
+  const first = await openInEditor(owner, accountId, seen)
   await first.lock('LOCK', 'L')
   expect((await first.put('second text', 'L')).status).toBe(200)
   await first.lock('UNLOCK', 'L')
-  const again = await launch(owner, accountId, seen)
+  const again = await openInEditor(owner, accountId, seen)
   expect((await again.get()).bytes.toString()).toBe('second text')
   await again.lock('LOCK', 'M')
   expect((await again.put('third text', 'M')).status).toBe(200)
@@ -123,10 +123,10 @@ test('a document that its editor saved after it was closed opens again from a li
 test('a document opens as it is also when somebody saves it at that moment', async () => {
   const first = await open('Letter.odt')
   await first.lock('LOCK', 'L')
-  const item = await listed(owner, accountId, 'Letter.odt')
+  const item = await findFile(owner, accountId, 'Letter.odt')
   // The last look, at the folder, takes a while.
   mail.faults.add({ at: 'FileNode/get', skip: 2, effect: 'delay', milliseconds: 1000 })
-  const opening = launch(owner, accountId, item)
+  const opening = openInEditor(owner, accountId, item)
   await new Promise((resolve) => setTimeout(resolve, 150))
   expect((await first.put('second text', 'L')).status).toBe(200)
   expect((await (await opening).get()).bytes.toString()).toBe('second text')
@@ -135,13 +135,13 @@ test('a document opens as it is also when somebody saves it at that moment', asy
 test('two people work on one document, and whoever has another editor waits', async () => {
   const other = new Client(tavro.url)
   await other.signIn(ben.login, ben.password)
-  const folder = (await listed(owner, accountId, 'Shared')).id
-  const plan = () => listed(other, accountId, 'Plan.odt', folder)
+  const folder = (await findFile(owner, accountId, 'Shared')).id
+  const plan = () => findFile(other, accountId, 'Plan.odt', folder)
   const seen = await plan()
-  const first = await launch(owner, accountId, seen)
+  const first = await openInEditor(owner, accountId, seen)
   await first.lock('LOCK', 'L')
   await first.put('by Ann alone', 'L')
-  const second = await launch(other, accountId, seen)
+  const second = await openInEditor(other, accountId, seen)
   const refused = await second.lock('LOCK', 'another')
   expect([refused.status, refused.headers.get('x-wopi-lock')]).toEqual([409, 'L'])
   expect((await second.put('by Ben', 'another')).status).toBe(409)
@@ -230,10 +230,10 @@ test('who signs in again after the end of the day goes on in the open document',
     // Others work on meanwhile.
     const other = new Client(tavro.url)
     await other.signIn(ben.login, ben.password)
-    await launch(
+    await openInEditor(
       other,
       accountId,
-      await listed(other, accountId, 'Plan.odt', (await listed(other, accountId, 'Shared')).id),
+      await findFile(other, accountId, 'Plan.odt', (await findFile(other, accountId, 'Shared')).id),
     )
     await owner.signIn(ann.login, ann.password)
   }
@@ -292,7 +292,7 @@ test.each([
   const other = new Client(tavro.url)
   await other.signIn(ben.login, ben.password)
   const { body } = await other.get<{ node: FileItem }>('api/file-inspect', { accountId, id: document.id })
-  const editor = await launch(other, accountId, body.node)
+  const editor = await openInEditor(other, accountId, body.node)
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
   await editor.put('by Ben', 'L')
@@ -314,7 +314,7 @@ test('an editor that comes back to a document gets what it could not save before
   mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
   await editor.put('an hour of work', 'L')
   await editor.lock('UNLOCK', 'L')
-  const { id, revision } = await listed(owner, accountId, 'Letter.odt')
+  const { id, revision } = await findFile(owner, accountId, 'Letter.odt')
   const options = await owner.get('api/office-options', { accountId, id, revision })
   expect(options.body).toEqual({ view: true, edit: true, savedAt: now + 60_000 })
   mail.faults.add({ at: 'upload', effect: 'status', status: 429, times: 2 })
@@ -351,21 +351,21 @@ test('another person who opens the document gets what was still on its way', asy
 test('a colleague who has uploads left opens the document with what its last writer could not save', async () => {
   const other = new Client(tavro.url)
   await other.signIn(ben.login, ben.password)
-  const plan = async () => listed(owner, accountId, 'Plan.odt', (await listed(owner, accountId, 'Shared')).id)
-  const editor = await launch(other, accountId, await plan())
+  const plan = async () => findFile(owner, accountId, 'Plan.odt', (await findFile(owner, accountId, 'Shared')).id)
+  const editor = await openInEditor(other, accountId, await plan())
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at: 'upload', effect: 'status', status: 429, times: 2 })
   expect((await editor.put('by Ben', 'L')).status).toBe(429)
   await editor.lock('UNLOCK', 'L')
-  expect((await (await launch(owner, accountId, await plan())).get()).bytes.toString()).toBe('by Ben')
+  expect((await (await openInEditor(owner, accountId, await plan())).get()).bytes.toString()).toBe('by Ben')
   await expect.poll(() => readdirSync(join(directory, 'office-staging'))).toEqual([])
 })
 
 test('whoever may no longer change a document gets no text into it by way of the next person who opens it', async () => {
   const other = new Client(tavro.url)
   await other.signIn(ben.login, ben.password)
-  const plan = async () => listed(owner, accountId, 'Plan.odt', (await listed(owner, accountId, 'Shared')).id)
-  const editor = await launch(other, accountId, await plan())
+  const plan = async () => findFile(owner, accountId, 'Plan.odt', (await findFile(owner, accountId, 'Shared')).id)
+  const editor = await openInEditor(other, accountId, await plan())
   await editor.lock('LOCK', 'L')
   const { files } = mail.account(ann.login)
   for (const path of ['Shared', 'Shared/Plan.odt']) files.change(files.find(path)!, { shareWith: new Map() })
@@ -373,13 +373,13 @@ test('whoever may no longer change a document gets no text into it by way of the
   refused = ben
   expect((await editor.put('by Ben', 'L')).status).toBe(429)
   await editor.lock('UNLOCK', 'L')
-  expect((await (await launch(owner, accountId, await plan())).get()).bytes.toString()).toBe('first plan')
+  expect((await (await openInEditor(owner, accountId, await plan())).get()).bytes.toString()).toBe('first plan')
 })
 
 test('a document keeps its contents for its editor, and its place for everybody', async () => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
-  const { id, revision } = await listed(owner, accountId, 'Letter.odt')
+  const { id, revision } = await findFile(owner, accountId, 'Letter.odt')
   const action = { kind: 'update', operationId: crypto.randomUUID(), id, revision, name: 'Note.odt', parentId: null }
   const renamed = () => owner.post('api/file-action', { accountId, action })
   expect((await renamed()).body).toMatchObject({ code: 'OFFICE_LOCK_MISMATCH' })
@@ -461,9 +461,9 @@ test('a token opens its document alone, and only as it was meant', async () => {
   const [editor, reader] = [await open('Letter.odt'), await open('Letter.odt', 'view')]
   const other = await open('Empty.odt')
   const [{ token }, { token: otherToken }] = [editor, other]
-  expect((await editor.ask({ method: 'GET', token: otherToken })).status).toBe(401)
-  expect((await editor.ask({ method: 'DELETE' })).status).toBe(501)
-  expect((await editor.ask({}, { 'x-wopi-override': 'lock' })).status).toBe(501)
+  expect((await editor.request({ method: 'GET', token: otherToken })).status).toBe(401)
+  expect((await editor.request({ method: 'DELETE' })).status).toBe(501)
+  expect((await editor.request({}, { 'x-wopi-override': 'lock' })).status).toBe(501)
   await editor.lock('LOCK', 'L')
   for (const operation of ['LOCK', 'REFRESH_LOCK', 'UNLOCK'])
     expect((await reader.lock(operation, 'L')).status).toBe(403)
@@ -474,7 +474,7 @@ test('a token opens its document alone, and only as it was meant', async () => {
   // Ben knows the ids of a private document, and has nothing from it.
   const stranger = new Client(tavro.url)
   await stranger.signIn(ben.login, ben.password)
-  await expect(launch(stranger, accountId, await listed(owner, accountId, 'Letter.odt'))).rejects.toThrow(
+  await expect(openInEditor(stranger, accountId, await findFile(owner, accountId, 'Letter.odt'))).rejects.toThrow(
     'OFFICE_FILE_UNAVAILABLE',
   )
 })
@@ -483,13 +483,13 @@ test('who takes a document slowly keeps nobody from saving or moving', async () 
   rewrite('Shared/Plan.odt', 'x'.repeat(20_000_000))
   const other = new Client(tavro.url)
   await other.signIn(ben.login, ben.password)
-  const folder = await listed(owner, accountId, 'Shared')
-  const item = await listed(owner, accountId, 'Plan.odt', folder.id)
-  const [slow, editor] = [await launch(other, accountId, item, 'view'), await launch(owner, accountId, item)]
+  const folder = await findFile(owner, accountId, 'Shared')
+  const item = await findFile(owner, accountId, 'Plan.odt', folder.id)
+  const [slow, editor] = [await openInEditor(other, accountId, item, 'view'), await openInEditor(owner, accountId, item)]
   const reading = await fetch(slow.address('/contents'))
   await editor.lock('LOCK', 'L')
   expect((await editor.put('new plan', 'L')).status).toBe(200)
-  const { id, revision } = await listed(owner, accountId, 'Letter.odt')
+  const { id, revision } = await findFile(owner, accountId, 'Letter.odt')
   const action = { kind: 'update', operationId: crypto.randomUUID(), id, revision, name: 'Note.odt', parentId: null }
   expect((await owner.post('api/file-action', { accountId, action })).status).toBe(200)
   await reading.body!.cancel()
@@ -501,7 +501,7 @@ test('the page may show the editor, and learns what it can open', async () => {
   expect(headers.get('content-security-policy')).toMatch(
     /frame-src 'self' about: https:\/\/office\.test;.*form-action 'self' https:\/\/office\.test;/,
   )
-  const { id, revision } = await listed(owner, accountId, 'Letter.odt')
+  const { id, revision } = await findFile(owner, accountId, 'Letter.odt')
   const options = await owner.get('api/office-options', { accountId, id, revision, connectionId: 'default' })
   expect(options.body).toEqual({ view: true, edit: true })
   expect((await owner.get('api/office-options', { accountId, id, revision, more: '1' })).body).toMatchObject({

@@ -3,14 +3,14 @@ import type { OfficeLaunch } from '../shared/files/office.ts'
 import type { Client } from './tavro.ts'
 
 const EDITOR = 'https://office.test'
-/** The address that editors are given; tests reach it where the server listens. */
+/** The public address of documents. Tests send these requests to the local server instead. */
 const DOCUMENTS = 'https://tavro.test/wopi/files/'
 const EXTENSIONS = ['odt', 'docx', 'wopitest', 'wopitestx']
 
 export const officeSettings = { discoveryUrl: `${EDITOR}/hosting/discovery`, publicBaseUrl: DOCUMENTS }
 
-/** Answers for the editor, which tells what it can open; all others are asked themselves. */
-export function withEditor(fetcher: typeof fetch = fetch): typeof fetch {
+/** Returns a `fetch` that answers discovery requests to the editor. All other requests are sent. */
+export function withOfficeDiscovery(fetcher: typeof fetch = fetch): typeof fetch {
   const actions = EXTENSIONS.flatMap((extension) =>
     ['view', 'edit'].map(
       (name) => `<action name="${name}" ext="${extension}" urlsrc="${EDITOR}/open?&lt;ui=UI_LLCC&amp;&gt;"/>`,
@@ -21,13 +21,13 @@ export function withEditor(fetcher: typeof fetch = fetch): typeof fetch {
     String(input).startsWith(EDITOR) ? Promise.resolve(new Response(discovery)) : fetcher(input, init)
 }
 
-export interface WopiAnswer {
+export interface WopiResponse {
   status: number
   headers: Headers
   bytes: Buffer
 }
 
-/** Speaks WOPI as an editor does, for one document that somebody has opened. */
+/** A WOPI client, as used by document editors, for one open document. */
 export class WopiClient {
   readonly #url: string
   readonly #address: URL
@@ -43,11 +43,11 @@ export class WopiClient {
     return new WopiClient(tavroUrl, address.href)
   }
 
-  async ask(
+  async request(
     { method = 'POST', contents = false, token }: { method?: string; contents?: boolean; token?: string },
     headers: Record<string, string> = {},
     body?: Uint8Array<ArrayBuffer>,
-  ): Promise<WopiAnswer> {
+  ): Promise<WopiResponse> {
     const url = this.address(contents ? '/contents' : '')
     if (token) url.searchParams.set('access_token', token)
     const response = await fetch(url, { method, headers: { connection: 'close', ...headers }, body })
@@ -63,37 +63,37 @@ export class WopiClient {
   }
 
   async info<Info = Record<string, unknown>>(): Promise<Info> {
-    return JSON.parse((await this.ask({ method: 'GET' })).bytes.toString())
+    return JSON.parse((await this.request({ method: 'GET' })).bytes.toString())
   }
 
-  get(): Promise<WopiAnswer> {
-    return this.ask({ method: 'GET', contents: true })
+  get(): Promise<WopiResponse> {
+    return this.request({ method: 'GET', contents: true })
   }
 
-  put(content: string | Buffer, lock?: string): Promise<WopiAnswer> {
+  put(content: string | Buffer, lock?: string): Promise<WopiResponse> {
     const headers = { 'x-wopi-override': 'PUT', ...(lock !== undefined && { 'x-wopi-lock': lock }) }
-    return this.ask({ contents: true }, headers, new Uint8Array(Buffer.from(content)))
+    return this.request({ contents: true }, headers, new Uint8Array(Buffer.from(content)))
   }
 
-  lock(operation: string, lock = '', old?: string): Promise<WopiAnswer> {
+  lock(operation: string, lock = '', old?: string): Promise<WopiResponse> {
     const headers = { 'x-wopi-override': operation, 'x-wopi-lock': lock }
-    return this.ask({}, old === undefined ? headers : { ...headers, 'x-wopi-oldlock': old })
+    return this.request({}, old === undefined ? headers : { ...headers, 'x-wopi-oldlock': old })
   }
 
-  saveAs(content: string | Buffer, headers: Record<string, string>): Promise<WopiAnswer> {
-    const all = { 'x-wopi-override': 'PUT_RELATIVE', ...headers }
-    return this.ask({}, all, new Uint8Array(Buffer.from(content)))
+  saveAs(content: string | Buffer, headers: Record<string, string>): Promise<WopiResponse> {
+    const allHeaders = { 'x-wopi-override': 'PUT_RELATIVE', ...headers }
+    return this.request({}, allHeaders, new Uint8Array(Buffer.from(content)))
   }
 }
 
-/** A document as the page lists it. */
-export async function listed(client: Client, accountId: string, name: string, parentId = ''): Promise<FileItem> {
+/** Returns a file's entry in its folder. */
+export async function findFile(client: Client, accountId: string, name: string, parentId = ''): Promise<FileItem> {
   const { body } = await client.get<FilePage>('api/files', { accountId, parentId })
   return body.items.find((item) => item.name === name)!
 }
 
 /** Opens a document in the editor, as the page does. */
-export async function launch(
+export async function openInEditor(
   client: Client,
   accountId: string,
   { id, revision }: FileItem,

@@ -1,7 +1,7 @@
 import { appendFileSync, cpSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
-import { account, signIn, test } from './page.ts'
+import { accountButton, signIn, test } from './page.ts'
 import { startTavro } from './tavro.ts'
 
 const rows = (page: Page) => page.locator('.message-row')
@@ -29,7 +29,7 @@ test('a tab whose sign-in has ended goes on with the one of another tab, and wit
   await expect(other.getByLabel('Display name')).toHaveValue('Bo Boatman')
   await other.getByRole('button', { name: 'Save contact' }).click()
   await expect(other.getByLabel('Display name')).toBeHidden()
-  await expect(account(one)).toContainText('mira@tavro.test')
+  await expect(accountButton(one)).toContainText('mira@tavro.test')
 })
 
 test('a page that has opened Tavro can put no false sign-in in its place', async ({ context, page, tavro }) => {
@@ -38,11 +38,11 @@ test('a page that has opened Tavro can put no false sign-in in its place', async
   await page.goto('http://prize.test/')
   const prize = page.getByRole('button')
   await prize.evaluate((button: HTMLButtonElement, url) => Object.assign(button, { value: url }), tavro.url)
-  const [opened] = await Promise.all([context.waitForEvent('page'), prize.click()])
-  await expect(opened.getByLabel('Email or username')).toBeVisible()
+  const [popup] = await Promise.all([context.waitForEvent('page'), prize.click()])
+  await expect(popup.getByLabel('Email or username')).toBeVisible()
   await page.evaluate('tavro.location = "http://prize.test/"')
-  await signIn(opened, 'mira@tavro.test')
-  await expect(rows(opened).first()).toBeVisible()
+  await signIn(popup, 'mira@tavro.test')
+  await expect(rows(popup).first()).toBeVisible()
 })
 
 test('an open page tells that Tavro was updated, and offers the new one', async ({ page, tavro }) => {
@@ -67,12 +67,12 @@ test.describe('in the desktop application', () => {
 
   test('a page that is newer than the running server asks for a restart, however often it is loaded', async ({
     page,
-    samples,
+    sampleServer,
     directory,
   }) => {
     const staticDir = join(directory, 'page')
     cpSync(join(import.meta.dirname, '../web/dist'), staticDir, { recursive: true })
-    const tavro = await startTavro([samples.entry], { staticDir })
+    const tavro = await startTavro([sampleServer.entry], { staticDir })
     await page.goto(tavro.url)
     await signIn(page, 'mira@tavro.test')
     await expect(rows(page).first()).toBeVisible()
@@ -136,11 +136,11 @@ test.describe('left open for days', () => {
 
 test('contacts and files that are left open take in what came elsewhere, also after an outage', async ({
   context,
-  samples,
+  sampleServer,
   mail,
 }) => {
-  let ahead = 0
-  const tavro = await startTavro([samples.entry], { now: () => Date.now() + ahead })
+  let clockOffset = 0
+  const tavro = await startTavro([sampleServer.entry], { now: () => Date.now() + clockOffset })
   await context.clock.install()
   const [contacts, files] = [await context.newPage(), await context.newPage()]
   await contacts.goto(tavro.url)
@@ -171,7 +171,7 @@ test('contacts and files that are left open take in what came elsewhere, also af
   await context.unrouteAll()
   await files.unrouteAll()
   // Tavro remembers sorted contacts for some minutes.
-  ahead = 10 * 60_000
+  clockOffset = 10 * 60_000
   // In steps, as a request that is under way would time out in a long one.
   await expect(async () => {
     await context.clock.runFor('00:10')
@@ -197,7 +197,7 @@ test('an open group tells what a phone writes into it, and whom it takes in', as
   const { uid } = contacts.cards.all().find(({ content }) => JSON.stringify(content.name).includes('Samira'))!.content
   const members = { ...(group.content.members as object), [String(uid)]: true }
   group.content = { ...group.content, members, notes: { n: { note: 'Sunday at eight' } } }
-  contacts.cards.changed(group.id)
+  contacts.cards.recordUpdate(group.id)
   await expect(async () => {
     await page.clock.runFor('00:10')
     await expect(details).toContainText('Sunday at eight', { timeout: 300 })
@@ -208,15 +208,15 @@ test('an open group tells what a phone writes into it, and whom it takes in', as
 test('an open message that another device deletes says so', { tag: ['@cyrus', '@dovecot'] }, async ({
   page,
   tavro,
-  samples,
+  sampleServer,
 }) => {
   const subject = `Going ${Date.now()}`
-  await samples.deliver('mira@tavro.test', `From: Cy <cy@shop.example>\r\nSubject: ${subject}\r\n\r\nHello\r\n`)
+  await sampleServer.deliver('mira@tavro.test', `From: Cy <cy@shop.example>\r\nSubject: ${subject}\r\n\r\nHello\r\n`)
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   await rows(page).filter({ hasText: subject }).click()
   await expect(page.getByText('Hello').last()).toBeVisible()
-  await samples.remove('mira@tavro.test', subject)
+  await sampleServer.remove('mira@tavro.test', subject)
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await expect(page.getByText('This message was moved or deleted on another device.')).toBeVisible({ timeout: 20_000 })
 })

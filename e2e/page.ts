@@ -9,28 +9,31 @@ import { type Backend, type BackendName, type DevelopmentBackend, startBackend }
 import { startTavro, type Tavro } from './tavro.ts'
 
 export interface WorkerFixtures {
-  /** The mail server that the tests run against. Those tagged "@cyrus" run against a real one too. */
+  /** The mail server for the tests. Those tagged "@cyrus" or "@dovecot" also run against real ones. */
   backend: BackendName
-  samples: Backend | DevelopmentBackend
-  /** For what only the development mail server can do. */
+  sampleServer: Backend | DevelopmentBackend
+  /** For features that only the development mail server has. */
   mail: MailServer
 }
 
 interface TestFixtures {
-  /** A directory that goes with the test. */
+  /** A temporary directory that is deleted after the test. */
   directory: string
-  /** Tavro has a place for what outlasts a request, such as sign-ins, uploads that broke off and the originals of merges. */
-  remembers: boolean
+  /**
+   * Whether Tavro has a session directory, where it stores sign-ins, interrupted uploads and the originals of merged
+   * contacts.
+   */
+  hasSessionDirectory: boolean
   tavro: Tavro
 }
 
 /**
- * For tests that open the page: each worker has a mail server with the sample accounts, each test a Tavro that knows it
- * (one for all would soon have seen too many sign-ins).
+ * For tests that open the page. Each worker has a mail server with the sample accounts, and each test has its own
+ * Tavro. A shared one would soon reject further sign-ins.
  */
 export const test = base.extend<TestFixtures, WorkerFixtures>({
   backend: ['development', { option: true, scope: 'worker' }],
-  samples: [
+  sampleServer: [
     async ({ backend }, use) => {
       const server = await startBackend(backend, sampleAccounts(new Date()))
       await use(server)
@@ -39,9 +42,9 @@ export const test = base.extend<TestFixtures, WorkerFixtures>({
     { scope: 'worker' },
   ],
   mail: [
-    async ({ samples }, use) => {
-      if (!('mail' in samples)) throw new Error('This test needs the development mail server.')
-      await use(samples.mail)
+    async ({ sampleServer }, use) => {
+      if (!('mail' in sampleServer)) throw new Error('This test needs the development mail server.')
+      await use(sampleServer.mail)
     },
     { scope: 'worker' },
   ],
@@ -50,23 +53,23 @@ export const test = base.extend<TestFixtures, WorkerFixtures>({
     await use(directory)
     rmSync(directory, { recursive: true })
   },
-  remembers: [false, { option: true }],
-  tavro: async ({ context, samples, remembers, directory }, use) => {
-    const options = remembers ? { sessionDirectory: join(directory, 'sessions') } : {}
-    const tavro = await startTavro([samples.entry], options)
+  hasSessionDirectory: [false, { option: true }],
+  tavro: async ({ context, sampleServer, hasSessionDirectory, directory }, use) => {
+    const options = hasSessionDirectory ? { sessionDirectory: join(directory, 'sessions') } : {}
+    const tavro = await startTavro([sampleServer.entry], options)
     await use(tavro)
-    // Pages go on asking, and a call that a test has taken aside would fail with the server.
+    // Pages keep sending requests, and a handler that is still running would fail when the server closes.
     for (const page of context.pages()) await page.unrouteAll({ behavior: 'ignoreErrors' })
     await tavro.close()
   },
 })
 
-/** The button that says whose mail is shown. */
-export function account(page: Page): Locator {
+/** The button that shows the current account. */
+export function accountButton(page: Page): Locator {
   return page.getByRole('button', { name: /^Manage account/ })
 }
 
-/** Mail providers want an address and an app password. */
+/** The labels differ between mail servers and mail providers. */
 export async function signIn(page: Page, username: string): Promise<void> {
   const name = page.getByLabel(/^Email (or username|address)$/)
   const dialog = page.getByRole('dialog').filter({ has: name })
@@ -76,14 +79,14 @@ export async function signIn(page: Page, username: string): Promise<void> {
   await expect(dialog).toBeHidden()
 }
 
-/** An answer that the page takes for one of its server, and not of the network in between. */
-export async function answerOfTavro(page: Page, status: number, json: object) {
-  const known = await page.request.get(new URL('api/config', page.url()).href)
-  return { status, json, headers: { 'x-tavro-start': known.headers()['x-tavro-start']! } }
+/** Returns a response that the page accepts as one from its own server, rather than from a proxy in between. */
+export async function tavroResponse(page: Page, status: number, json: object) {
+  const config = await page.request.get(new URL('api/config', page.url()).href)
+  return { status, json, headers: { 'x-tavro-start': config.headers()['x-tavro-start']! } }
 }
 
-/** Calls of the local API, which go on to the server first when they are only to lose their answer. */
-export async function loseAnswer(page: Page, route: string): Promise<void> {
+/** Lets the next request to this API route reach the server, but drops the response. */
+export async function loseResponse(page: Page, route: string): Promise<void> {
   await page.route(
     `**/api/${route}?*`,
     async (call) => {
@@ -94,17 +97,17 @@ export async function loseAnswer(page: Page, route: string): Promise<void> {
   )
 }
 
-/** Each a conversation of its own, the newest first. */
-export function letters(count: number): SeedMessage[] {
+/** Returns messages of separate conversations, the newest first. */
+export function seedMessages(count: number): SeedMessage[] {
   return Array.from({ length: count }, (_, index) => ({
     mailboxes: ['Inbox'],
     keywords: ['$seen'],
     receivedAt: new Date(Date.now() - (index + 1) * 60_000),
-    source: Buffer.from(letter(index + 1)),
+    source: Buffer.from(messageSource(index + 1)),
   }))
 }
 
-export function letter(number: number, subject = `Letter ${number}`, headers = ''): string {
+export function messageSource(number: number, subject = `Letter ${number}`, headers = ''): string {
   const lines = [
     'From: Cy <cy@shop.example>',
     `Subject: ${subject}`,
@@ -113,13 +116,13 @@ export function letter(number: number, subject = `Letter ${number}`, headers = '
   return `${lines.join('\r\n')}\r\n${headers}\r\nHello\r\n`
 }
 
-/** Scrolls down until there are so many. */
+/** Scrolls down until at least `count` rows are loaded. */
 export async function loadRows(page: Page, count: number): Promise<void> {
   const rows = page.locator('.message-row')
   await expect(async () => {
-    // Not to one that comes meanwhile, which would bring more than were asked for.
-    const there = await rows.count()
-    if (there < count) await rows.nth(there - 1).scrollIntoViewIfNeeded()
+    // Scroll to a row that already existed. A newer one would load more than requested.
+    const loadedCount = await rows.count()
+    if (loadedCount < count) await rows.nth(loadedCount - 1).scrollIntoViewIfNeeded()
     expect(await rows.count()).toBeGreaterThanOrEqual(count)
   }).toPass({ intervals: [20] })
 }

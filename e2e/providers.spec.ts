@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
 import { type Dovecot, startDovecot, testsDovecot, WRONG_PASSWORD } from './dovecot.ts'
-import { account, test } from './page.ts'
+import { accountButton, test } from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
 
 test.describe('with a mail provider of one’s own', () => {
@@ -35,23 +35,23 @@ test.describe('with a mail provider of one’s own', () => {
     await provider?.close()
   })
 
-  const servers = (page: Page) => page.getByLabel('Provider settings')
-  const choose = async (page: Page, address: string) => {
+  const providerSettings = (page: Page) => page.getByLabel('Provider settings')
+  const enterAddress = async (page: Page, address: string) => {
     await page.goto(tavro.url)
     await page.getByLabel('Mail server').selectOption('Other mail provider')
     await page.getByLabel('Email address').fill(address)
   }
 
   test('the servers of an address are found, or typed, and outlive a mended letter', async ({ page }) => {
-    await choose(page, 'ada@firm.com')
+    await enterAddress(page, 'ada@firm.com')
     await expect(page.getByLabel('App password')).toBeHidden()
     await page.getByRole('button', { name: 'Find my mail settings' }).click()
-    await expect(servers(page)).toContainText('Found in the DNS records of firm.com.')
+    await expect(providerSettings(page)).toContainText('Found in the DNS records of firm.com.')
     await expect(page.getByLabel('Incoming mail server (IMAP)')).toHaveValue('mail.firm.com')
 
     await page.getByLabel('Email address').fill('ada@frim.org')
     await page.getByRole('button', { name: 'Find my mail settings' }).click()
-    await expect(servers(page)).toContainText('frim.org does not publish its mail settings.')
+    await expect(providerSettings(page)).toContainText('frim.org does not publish its mail settings.')
     await page.getByLabel('Incoming mail server (IMAP)').fill('imap.firm.org')
     await page.getByLabel('Email address').fill('ada@firm.org')
     await expect(page.getByLabel('Incoming mail server (IMAP)')).toHaveValue('imap.firm.org')
@@ -59,7 +59,7 @@ test.describe('with a mail provider of one’s own', () => {
 
     await page.getByLabel('Email address').fill('ada@outlook.com')
     await page.getByRole('button', { name: 'Find them for me' }).click()
-    await expect(servers(page)).toContainText('cannot be connected here')
+    await expect(providerSettings(page)).toContainText('cannot be connected here')
     await page.getByLabel('Email address').fill('ada@firm.com')
     await expect(page.getByRole('button', { name: 'Find my mail settings' })).toBeEnabled()
   })
@@ -67,61 +67,61 @@ test.describe('with a mail provider of one’s own', () => {
   test('an address at a known provider leads to its own entry, which tells which password it needs', async ({
     page,
   }) => {
-    await choose(page, 'ada@gmail.com')
+    await enterAddress(page, 'ada@gmail.com')
     await page.getByRole('button', { name: 'Find my mail settings' }).click()
     await expect(page.getByLabel('Mail server')).toHaveValue('gmail')
     await expect(page.getByText('Gmail needs an app password, not your Google password')).toBeVisible()
-    await choose(page, 'ada@outlook.com')
+    await enterAddress(page, 'ada@outlook.com')
     await page.getByRole('button', { name: 'Find my mail settings' }).click()
-    await expect(servers(page)).toContainText('cannot be connected here')
+    await expect(providerSettings(page)).toContainText('cannot be connected here')
   })
 
   test('a late find does not lead away from the server that was chosen meanwhile', async ({ page }) => {
-    const late = Promise.withResolvers<void>()
+    const release = Promise.withResolvers<void>()
     await page.route('**/api/provider-discover', async (route) => {
       const response = await route.fetch()
-      await late.promise
+      await release.promise
       await route.fulfill({ response }).catch(() => {})
     })
-    await choose(page, 'ada@gmail.com')
+    await enterAddress(page, 'ada@gmail.com')
     await page.getByRole('button', { name: 'Find my mail settings' }).click()
     await page.getByLabel('Mail server').selectOption('Proton Mail (Bridge)')
-    late.resolve()
-    await page.evaluate(() => new Promise((drawn) => setTimeout(drawn, 300)))
+    release.resolve()
+    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 300)))
     await expect(page.getByLabel('Mail server')).toHaveValue('bridge')
     await page.getByLabel('Mail server').selectOption('Other mail provider')
     await expect(page.getByRole('button', { name: 'Find my mail settings' })).toBeEnabled()
   })
 
   test('mail that has moved away from a bridge is found elsewhere', async ({ page }) => {
-    const side = (port: number) => ({ host: '127.0.0.1', port, security: 'starttls' })
-    const bridge = { network: 'loopback', imap: side(1143), smtp: side(1025), certificate: provider.certificate }
+    const connection = (port: number) => ({ host: '127.0.0.1', port, security: 'starttls' })
+    const bridge = { network: 'loopback', imap: connection(1143), smtp: connection(1025), certificate: provider.certificate }
     await page.addInitScript(
       (list) => localStorage.setItem('tavro:other-providers', list),
       JSON.stringify([['firm.com', bridge]]),
     )
-    await choose(page, 'ada@firm.com')
+    await enterAddress(page, 'ada@firm.com')
     await expect(page.getByLabel('Bridge password')).toBeVisible()
     await page.getByLabel('Mail server').selectOption('Other mail provider')
     await page.getByRole('button', { name: 'Find my mail settings' }).click()
-    await expect(servers(page)).toContainText('Found in the DNS records of firm.com.')
+    await expect(providerSettings(page)).toContainText('Found in the DNS records of firm.com.')
   })
 
   test('settings that have worked are there the next time, also for who has another name there', async ({ page }) => {
-    const letter = Buffer.from('From: Cy <cy@firm.com>\r\nSubject: For ab12\r\n\r\nHello\r\n')
+    const message = Buffer.from('From: Cy <cy@firm.com>\r\nSubject: For ab12\r\n\r\nHello\r\n')
     await provider.addAccount({
       login: 'ab12',
       password: 'any',
       displayName: 'Ada',
-      messages: [{ mailboxes: ['Inbox'], source: letter, receivedAt: new Date() }],
+      messages: [{ mailboxes: ['Inbox'], source: message, receivedAt: new Date() }],
     })
-    const side = (port: number) => ({ host: 'mail.firm.com', port })
-    const saved = [['firm.com', { imap: side(provider.imapsPort), smtp: side(465) }]]
+    const connection = (port: number) => ({ host: 'mail.firm.com', port })
+    const saved = [['firm.com', { imap: connection(provider.imapsPort), smtp: connection(465) }]]
     await page.addInitScript((list) => {
       localStorage['tavro:other-providers'] ??= list
     }, JSON.stringify(saved))
-    await choose(page, 'ada@firm.com')
-    await expect(servers(page)).toContainText('Using the settings saved on this device for firm.com.')
+    await enterAddress(page, 'ada@firm.com')
+    await expect(providerSettings(page)).toContainText('Using the settings saved on this device for firm.com.')
     const password = page.getByLabel('App password', { exact: true })
     await password.fill(WRONG_PASSWORD)
     await page.getByRole('button', { name: 'Connect mailbox' }).click()
@@ -129,12 +129,12 @@ test.describe('with a mail provider of one’s own', () => {
     await password.fill('any')
     await page.getByLabel(/^User name/).fill('ab12')
     await page.getByRole('button', { name: 'Connect mailbox' }).click()
-    await expect(account(page)).toContainText('ada@firm.com')
+    await expect(accountButton(page)).toContainText('ada@firm.com')
     await expect(page.locator('.message-row')).toContainText('For ab12')
 
     // Others at the same provider are not taken for the one who was there last.
     await page.context().clearCookies()
-    await choose(page, 'ben@firm.com')
+    await enterAddress(page, 'ben@firm.com')
     await expect(page.getByLabel(/^User name/)).toHaveValue('')
     await page.getByLabel('Email address').fill('ada@firm.com')
     await expect(page.getByLabel(/^User name/)).toHaveValue('ab12')

@@ -6,7 +6,7 @@ import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { TestPushService } from '../server/push/testing.ts'
 import type { PushPayload } from '../shared/accounts/push.ts'
 import type { JsonObject } from '../shared/lib/json.ts'
-import { account, letter, signIn, test } from './page.ts'
+import { accountButton, messageSource, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const anna = 'anna@tavro.test'
@@ -15,7 +15,7 @@ let mail: MailServer
 let service: TestPushService
 let tavro: Tavro
 /** The server's clock, before that of everybody else: it sends an account's pushes two seconds apart. */
-let ahead = 0
+let clockOffset = 0
 
 test.beforeEach(async ({ context }) => {
   mail = await startMailServer({
@@ -23,10 +23,10 @@ test.beforeEach(async ({ context }) => {
   })
   service = new TestPushService()
   const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-test-'))
-  const options = { sessionDirectory, fetcher: service.fetcher, now: () => Date.now() + ahead }
+  const options = { sessionDirectory, fetcher: service.fetcher, now: () => Date.now() + clockOffset }
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], options)
   await context.grantPermissions(['notifications'])
-  await context.addInitScript(subscribeHere, service.subscription('browser'))
+  await context.addInitScript(mockPushManager, service.subscription('browser'))
 })
 test.afterEach(async () => {
   await tavro?.close()
@@ -34,13 +34,13 @@ test.afterEach(async () => {
 })
 
 /** Takes the place of the browser's own push service, which no test can reach. */
-function subscribeHere(given: object) {
+function mockPushManager(subscriptionData: object) {
   const KEY = 'subscribed with'
   const subscription = () => {
     const key = localStorage.getItem(KEY)
     if (!key) return null
     const { buffer } = Uint8Array.from(JSON.parse(key) as number[])
-    return { ...given, options: { applicationServerKey: buffer }, toJSON: () => given }
+    return { ...subscriptionData, options: { applicationServerKey: buffer }, toJSON: () => subscriptionData }
   }
   Object.assign(PushManager.prototype, {
     getSubscription: async () => subscription(),
@@ -55,7 +55,7 @@ function subscribeHere(given: object) {
  * Hands what the push service got to the notification worker, as the browser does, until the notification is there: a
  * browser forgets one that just appears when it is asked for all of them at that moment.
  */
-async function pusher(context: BrowserContext, page: Page) {
+async function pushDeliverer(context: BrowserContext, page: Page) {
   const devTools = await context.newCDPSession(page)
   const registered = new Promise<string>((resolve) => {
     devTools.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => {
@@ -70,11 +70,11 @@ async function pusher(context: BrowserContext, page: Page) {
       for (const data of pushes)
         await devTools.send('ServiceWorker.deliverPushMessage', { origin, registrationId, data })
       await page.waitForTimeout(200)
-      expect(await shown(page)).toContainEqual(expect.objectContaining(notice))
+      expect(await shownNotifications(page)).toContainEqual(expect.objectContaining(notice))
     }).toPass()
 }
 
-function shown(page: Page) {
+function shownNotifications(page: Page) {
   return page.evaluate(async () => {
     const [registration] = await navigator.serviceWorker.getRegistrations()
     return (await registration!.getNotifications()).map(({ title, body, data }) => ({ title, body, data }))
@@ -82,21 +82,21 @@ function shown(page: Page) {
 }
 
 /** Runs in the page: what it leaves for the notification worker. */
-async function toldToWorker() {
-  const name = (await caches.keys()).find((each) => each.includes('push'))
+async function readWorkerSettings() {
+  const name = (await caches.keys()).find((name) => name.includes('push'))
   const cache = await caches.open(name!)
-  const told = await cache.matchAll()
-  return Promise.all(told.map((each) => each.text()))
+  const entries = await cache.matchAll()
+  return Promise.all(entries.map((entry) => entry.text()))
 }
 
 /** Runs in the notification worker: a click on the notification that names a message. */
-async function clickFirst() {
+async function clickMailNotification() {
   const { registration } = self as unknown as { registration: ServiceWorkerRegistration }
   const notification = (await registration.getNotifications()).find(({ data }) => data?.id)
   self.dispatchEvent(Object.assign(new Event('notificationclick'), { notification, waitUntil: () => {} }))
 }
 
-async function settings(page: Page) {
+async function openSettings(page: Page) {
   await page.getByRole('button', { name: 'Notifications' }).click()
   const dialog = page.getByRole('dialog', { name: 'Notifications' })
   await dialog.getByRole('button', { name: 'Delivery settings' }).click()
@@ -107,7 +107,7 @@ const WITHOUT_DETAILS = { title: 'New mail in Tavro', data: expect.objectContain
 const ON = 'Alerts while Tavro is closed are on for this browser.'
 
 async function turnOn(page: Page): Promise<void> {
-  const dialog = await settings(page)
+  const dialog = await openSettings(page)
   await dialog.getByRole('button', { name: 'Turn notifications on' }).click()
   await dialog.getByRole('checkbox', { name: 'Alerts while Tavro is closed' }).check()
   await expect(dialog.getByText(ON)).toBeVisible()
@@ -121,8 +121,8 @@ async function openWithAlerts(context: BrowserContext): Promise<Page> {
   return page
 }
 
-function asked(what: 'create' | 'destroy') {
-  return mail.seen.filter(({ at, args }) => at === 'PushSubscription/set' && args?.[what])
+function subscriptionRequests(change: 'create' | 'destroy') {
+  return mail.seen.filter(({ at, args }) => at === 'PushSubscription/set' && args?.[change])
 }
 
 test('new mail is told while Tavro is closed, until the push service ends it', async ({ context }) => {
@@ -131,55 +131,55 @@ test('new mail is told while Tavro is closed, until the push service ends it', a
   await signIn(page, anna)
   const other = await context.newPage()
   await other.goto(tavro.url)
-  const sameInOther = await settings(other)
+  const otherDialog = await openSettings(other)
   await turnOn(page)
-  await expect(sameInOther.getByText(ON)).toBeVisible()
+  await expect(otherDialog.getByText(ON)).toBeVisible()
   // Each tab followed the choice, but the browser was subscribed once.
-  expect(asked('create')).toHaveLength(1)
+  expect(subscriptionRequests('create')).toHaveLength(1)
   await other.close()
 
   // Another page of this origin, that is not the app.
   await page.goto(`${tavro.url}offline.html`)
-  const push = await pusher(context, page)
-  const arrive = async (number: number, notice: JsonObject) => {
+  const push = await pushDeliverer(context, page)
+  const deliverAndPush = async (number: number, notice: JsonObject) => {
     const { length } = service.received
-    ahead += 2000
-    mail.deliver(anna, letter(number, 'A surprise'))
+    clockOffset += 2000
+    mail.deliver(anna, messageSource(number, 'A surprise'))
     await expect.poll(() => service.received.length).toBe(length + 1)
     await push(notice, JSON.stringify(service.received.at(-1)!.payload))
   }
-  await arrive(1, { ...WITHOUT_DETAILS, body: 'You have new mail.' })
+  await deliverAndPush(1, { ...WITHOUT_DETAILS, body: 'You have new mail.' })
   await push({ title: 'Tavro' }, 'nonsense')
 
   await page.goto(tavro.url)
-  await (await settings(page)).getByRole('checkbox', { name: 'Show notification details' }).check()
+  await (await openSettings(page)).getByRole('checkbox', { name: 'Show notification details' }).check()
   // The page tells the worker in its own time, and would take that along.
-  await expect.poll(() => page.evaluate(toldToWorker)).toEqual([expect.stringContaining('"previews":true')])
+  await expect.poll(() => page.evaluate(readWorkerSettings)).toEqual([expect.stringContaining('"previews":true')])
   await page.goto(`${tavro.url}offline.html`)
   mail.account(anna).messages.remove(mail.account(anna).messages.inOrder()[0]!)
-  await arrive(2, { title: 'Cy', body: 'A surprise' })
+  await deliverAndPush(2, { title: 'Cy', body: 'A surprise' })
 
   await page.goto(tavro.url)
   await expect(page.getByRole('button', { name: 'Notifications' })).toBeVisible()
-  await context.serviceWorkers()[0]!.evaluate(clickFirst)
+  await context.serviceWorkers()[0]!.evaluate(clickMailNotification)
   await expect(page.getByRole('heading', { name: 'A surprise' })).toBeVisible()
 
   service.status = 410
-  ahead += 2000
-  mail.deliver(anna, letter(3))
+  clockOffset += 2000
+  mail.deliver(anna, messageSource(3))
   await expect.poll(() => service.received.length).toBe(3)
-  await expect((await settings(page)).getByRole('alert')).toContainText('have stopped working in this browser')
+  await expect((await openSettings(page)).getByRole('alert')).toContainText('have stopped working in this browser')
 })
 
 test('who looks at a mailbox is told only of the others', async ({ context }) => {
   const page = await openWithAlerts(context)
-  const push = await pusher(context, page)
-  mail.deliver(anna, letter(1))
+  const push = await pushDeliverer(context, page)
+  mail.deliver(anna, messageSource(1))
   await expect.poll(() => service.received.length).toBe(1)
   const payload = service.received[0]!.payload as PushPayload
   const other = { ...payload, scope: '0'.repeat(64) }
   await push(WITHOUT_DETAILS, JSON.stringify(payload), JSON.stringify(other))
-  expect(await shown(page)).toMatchObject([{ data: { scope: other.scope } }])
+  expect(await shownNotifications(page)).toMatchObject([{ data: { scope: other.scope } }])
 })
 
 test('who signs in after somebody else is never shown under that name', async ({ context }) => {
@@ -188,9 +188,9 @@ test('who signs in after somebody else is never shown under that name', async ({
   await context.clearCookies()
   await page.reload()
   await signIn(page, ben)
-  const push = await pusher(context, page)
-  mail.deliver(anna, letter(1))
-  mail.deliver(ben, letter(2, 'A secret'))
+  const push = await pushDeliverer(context, page)
+  mail.deliver(anna, messageSource(1))
+  mail.deliver(ben, messageSource(2, 'A secret'))
   await expect.poll(() => service.received.length).toBe(1)
   // As if both had come from servers that count their accounts alike.
   const payload = { ...(service.received[0]!.payload as PushPayload), accountId: mail.account(ben).id }
@@ -211,10 +211,10 @@ test('a page that cannot be reached says so, and comes by itself once it can', a
 test('who signs out is told of nothing more', async ({ context }) => {
   const page = await openWithAlerts(context)
   await page.keyboard.press('Escape')
-  await account(page).click()
+  await accountButton(page).click()
   await page.getByRole('button', { name: 'Sign out' }).click()
   await expect(page.getByLabel('Password')).toBeVisible()
-  expect(asked('destroy')).toHaveLength(1)
-  const kept = await page.evaluate(async () => (await (await caches.open('tavro-push-prefs-%2F')).keys()).length)
-  expect(kept).toBe(0)
+  expect(subscriptionRequests('destroy')).toHaveLength(1)
+  const storedCount = await page.evaluate(async () => (await (await caches.open('tavro-push-prefs-%2F')).keys()).length)
+  expect(storedCount).toBe(0)
 })

@@ -6,7 +6,7 @@ const LINE = 'A quiet week by the lake, with long walks, good bread and no telep
 const column = `<td width="280" style="padding:0 30px"><h2>News from the lake</h2><p>${LINE.repeat(3)}</p></td>`
 const NEWSLETTER = `<table width="640" role="presentation"><tr>${column.repeat(2)}</tr></table>`
 
-function letter(subject: string, html: string): string {
+function htmlMessage(subject: string, html: string): string {
   const headers = ['From: Stranger <stranger@example.net>', 'To: mira@tavro.test', `Subject: ${subject}`]
   return [...headers, 'MIME-Version: 1.0', 'Content-Type: text/html; charset=utf-8', '', html, '']
     .join('\n')
@@ -22,9 +22,9 @@ async function open(page: Page, subject: string) {
 test('a hostile message reaches neither the page nor the network', { tag: ['@cyrus', '@dovecot'] }, async ({
   page,
   tavro,
-  samples,
+  sampleServer,
 }) => {
-  await samples.deliver('mira@tavro.test', letter('You have won', HOSTILE_MESSAGE))
+  await sampleServer.deliver('mira@tavro.test', htmlMessage('You have won', HOSTILE_MESSAGE))
   const foreign: string[] = []
   page.on('request', (request) => {
     if (/^https?:/.test(request.url()) && !request.url().startsWith(tavro.url)) foreign.push(request.url())
@@ -44,8 +44,8 @@ test('a hostile message reaches neither the page nor the network', { tag: ['@cyr
 
 test('a wide newsletter fits a narrow pane, or scrolls the pane in its own size', {
   tag: ['@cyrus', '@dovecot'],
-}, async ({ page, tavro, samples }) => {
-  await samples.deliver('mira@tavro.test', letter('The lake letter', NEWSLETTER))
+}, async ({ page, tavro, sampleServer }) => {
+  await sampleServer.deliver('mira@tavro.test', htmlMessage('The lake letter', NEWSLETTER))
   await page.setViewportSize({ width: 440, height: 844 })
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
@@ -61,20 +61,20 @@ test('a wide newsletter fits a narrow pane, or scrolls the pane in its own size'
 })
 
 /** Drawing a letter goes wrong in the page: it fails, or never ends. */
-function breakDrawing({ words, forever }: { words: string; forever: boolean }): void {
+function breakRendering({ text, hangs }: { text: string; hangs: boolean }): void {
   const { setAttribute } = Element.prototype
   Element.prototype.setAttribute = function (name, value) {
-    const isMeant = name === 'srcDoc' && value.includes(words)
-    if (isMeant) console.info('Drawing')
-    while (isMeant && forever);
-    if (isMeant) throw new Error('It cannot be drawn.')
+    const isTarget = name === 'srcDoc' && value.includes(text)
+    if (isTarget) console.info('Drawing')
+    while (isTarget && hangs);
+    if (isTarget) throw new Error('It cannot be drawn.')
     setAttribute.call(this, name, value)
   }
 }
 
-test('a letter that cannot be drawn stays in its place, and can be thrown away', async ({ page, tavro, samples }) => {
-  await samples.deliver('mira@tavro.test', letter('The newest letter', '<p>Broken</p>'))
-  await page.addInitScript(breakDrawing, { words: 'Broken', forever: false })
+test('a letter that cannot be drawn stays in its place, and can be thrown away', async ({ page, tavro, sampleServer }) => {
+  await sampleServer.deliver('mira@tavro.test', htmlMessage('The newest letter', '<p>Broken</p>'))
+  await page.addInitScript(breakRendering, { text: 'Broken', hangs: false })
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   const reader = page.getByLabel('Reading pane')
@@ -85,18 +85,18 @@ test('a letter that cannot be drawn stays in its place, and can be thrown away',
   await reader.getByRole('button', { name: 'Move to Trash' }).first().click()
   await expect(page.getByText('The newest letter')).toHaveCount(0)
   await expect
-    .poll(async () => String(await samples.messagesIn('mira@tavro.test', 'Deleted Items')))
+    .poll(async () => String(await sampleServer.messagesIn('mira@tavro.test', 'Deleted Items')))
     .toContain('Broken')
 })
 
-test('a letter that brought the page down waits for a click', async ({ context, page, tavro, samples }) => {
-  await samples.deliver('mira@tavro.test', letter('The newest letter', '<p>Endless</p>'))
-  await page.addInitScript(breakDrawing, { words: 'Endless', forever: true })
+test('a letter that brought the page down waits for a click', async ({ context, page, tavro, sampleServer }) => {
+  await sampleServer.deliver('mira@tavro.test', htmlMessage('The newest letter', '<p>Endless</p>'))
+  await page.addInitScript(breakRendering, { text: 'Endless', hangs: true })
   await page.goto(tavro.url)
   const browser = await context.newCDPSession(page)
-  const standsStill = page.waitForEvent('console', (message) => message.text() === 'Drawing')
+  const hasHung = page.waitForEvent('console', (message) => message.text() === 'Drawing')
   await signIn(page, 'mira@tavro.test')
-  await standsStill
+  await hasHung
   const crashed = page.waitForEvent('crash')
   browser.send('Page.crash').catch(() => {})
   await crashed
@@ -104,12 +104,12 @@ test('a letter that brought the page down waits for a click', async ({ context, 
   const next = await context.newPage()
   await next.goto(tavro.url)
   const reader = next.getByLabel('Reading pane')
-  const words = reader.getByText("This message can't be shown")
-  await expect(words).toBeVisible()
+  const errorText = reader.getByText("This message can't be shown")
+  await expect(errorText).toBeVisible()
   await next.keyboard.press('j')
   await expect(reader.getByRole('heading').first()).toBeVisible()
   await next.keyboard.press('k')
-  await expect(words).toBeVisible()
+  await expect(errorText).toBeVisible()
   await expect(reader.getByRole('button', { name: 'Archive' }).first()).toBeEnabled()
   await reader.getByRole('button', { name: 'Try again' }).click()
   await expect(next.frameLocator('iframe[title="Email content"]').getByText('Endless')).toBeVisible()

@@ -2,11 +2,11 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
 import type { Mailbox, MessagePage } from '../shared/mail/mail.ts'
 import type { MessageActionResult } from '../shared/mail/organising.ts'
-import { entryOf, imapServers } from './backend.ts'
+import { serverEntry, imapServers } from './backend.ts'
 import { Client, startTavro, type Tavro } from './tavro.ts'
 
-describe.each(imapServers)('organising mail at $name', ({ start, isThere }) => {
-  if (!isThere) return test.skip('is missing')
+describe.each(imapServers)('organising mail at $name', ({ start, isInstalled }) => {
+  if (!isInstalled) return test.skip('is missing')
   const { messages = [], ...account } = sampleAccounts(new Date())[0]!
   let server: Awaited<ReturnType<typeof start>>
   let tavro: Tavro
@@ -16,7 +16,7 @@ describe.each(imapServers)('organising mail at $name', ({ start, isThere }) => {
   beforeAll(async () => {
     server = await start()
     await server.addAccount({ ...account, messages: [...messages].slice(0, 20) })
-    tavro = await startTavro([entryOf(server)])
+    tavro = await startTavro([serverEntry(server)])
     client = new Client(tavro.url)
     accountId = (await client.signIn(account.login, account.password)).primaryAccountId
   }, 60_000)

@@ -5,12 +5,12 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
 import type { ImportOptions } from '../shared/mail/mail-transfer.ts'
-import { entryOf, realServers } from './backend.ts'
+import { serverEntry, realServers } from './backend.ts'
 import { Client, startTavro, type Tavro } from './tavro.ts'
 import { exportMail, Importer } from './transfer.ts'
 
-describe.each(realServers)('moving mail from one account at $name to another', ({ start, isThere }) => {
-  if (!isThere) return test.skip('is missing')
+describe.each(realServers)('moving mail from one account at $name to another', ({ start, isInstalled }) => {
+  if (!isInstalled) return test.skip('is missing')
   const { messages = [], ...mira } = sampleAccounts(new Date())[0]!
   const heir = { login: 'heir@tavro.test', password: 'tavro', displayName: 'Heir' }
   let server: Awaited<ReturnType<typeof start>>
@@ -21,7 +21,7 @@ describe.each(realServers)('moving mail from one account at $name to another', (
     await server.addAccount({ ...mira, messages: [...messages].slice(0, 40) })
     await server.addAccount(heir)
     const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
-    tavro = await startTavro([entryOf(server)], { sessionDirectory })
+    tavro = await startTavro([serverEntry(server)], { sessionDirectory })
   }, 60_000)
   afterAll(async () => {
     await tavro?.close()
@@ -31,10 +31,10 @@ describe.each(realServers)('moving mail from one account at $name to another', (
   test('keeps bytes, marks and dates, and a second time finds everything there', async () => {
     const client = new Client(tavro.url)
     const { primaryAccountId } = await client.signIn(mira.login, mira.password)
-    const { index, files, length, announced } = await exportMail(client, primaryAccountId, {
+    const { index, files, length, declaredLength } = await exportMail(client, primaryAccountId, {
       scope: { kind: 'account' },
     })
-    expect([files.size > 30, length]).toEqual([true, announced])
+    expect([files.size > 30, length]).toEqual([true, declaredLength])
 
     const other = new Client(tavro.url)
     const { primaryAccountId: accountId } = await other.signIn(heir.login, heir.password)

@@ -35,24 +35,24 @@ function control(panel: Locator, name: string, value: string): Locator {
   return ['on', 'off'].includes(value) ? panel.getByRole('checkbox', { name }) : panel.getByRole('combobox', { name })
 }
 
-async function choose(panel: Locator, name: string, value: string): Promise<void> {
-  const wanted = control(panel, name, value)
-  if (['pressed', 'released', 'on', 'off'].includes(value)) await wanted.click()
-  else await wanted.selectOption({ label: value })
+async function changeSetting(panel: Locator, name: string, value: string): Promise<void> {
+  const element = control(panel, name, value)
+  if (['pressed', 'released', 'on', 'off'].includes(value)) await element.click()
+  else await element.selectOption({ label: value })
 }
 
-async function expectChosen(panel: Locator, name: string, value: string): Promise<void> {
-  const wanted = control(panel, name, value)
+async function expectSetting(panel: Locator, name: string, value: string): Promise<void> {
+  const element = control(panel, name, value)
   if (['pressed', 'released'].includes(value))
-    await expect(wanted).toHaveAttribute('aria-pressed', String(value === 'pressed'))
-  else if (['on', 'off'].includes(value)) await expect(wanted).toBeChecked({ checked: value === 'on' })
-  else await expect(wanted.locator('option:checked')).toHaveText(value)
+    await expect(element).toHaveAttribute('aria-pressed', String(value === 'pressed'))
+  else if (['on', 'off'].includes(value)) await expect(element).toBeChecked({ checked: value === 'on' })
+  else await expect(element.locator('option:checked')).toHaveText(value)
 }
 
 test('every setting survives a reload', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
-  for (const [section, name, value] of SETTINGS) await choose(await openSection(page, section), name, value)
+  for (const [section, name, value] of SETTINGS) await changeSetting(await openSection(page, section), name, value)
   const privacy = await openSection(page, 'Privacy')
   await privacy.getByLabel('Trusted sender domain').fill('Shop.Example')
   await privacy.getByRole('button', { name: 'Allow domain' }).click()
@@ -70,7 +70,7 @@ test('every setting survives a reload', async ({ page, tavro }) => {
   await expect(tags.getByRole('button', { name: 'Edit tag Rowing' })).toBeVisible()
 
   await page.reload()
-  for (const [section, name, value] of SETTINGS) await expectChosen(await openSection(page, section), name, value)
+  for (const [section, name, value] of SETTINGS) await expectSetting(await openSection(page, section), name, value)
   await expect(settings(page).getByRole('navigation')).toContainText('Ember, roomy')
   await (await openSection(page, 'Folders & tags')).getByRole('button', { name: 'Edit tag Rowing' }).click()
   await expect(settings(page).getByRole('button', { name: 'Urgent' })).toHaveAttribute('aria-pressed', 'true')
@@ -78,8 +78,8 @@ test('every setting survives a reload', async ({ page, tavro }) => {
   await remove.click()
   await expect(remove).toBeHidden()
   const writing = await openSection(page, 'Writing')
-  await choose(writing, 'Undo send', 'Off')
-  await expectChosen(writing, 'Undo send', 'Off')
+  await changeSetting(writing, 'Undo send', 'Off')
+  await expectSetting(writing, 'Undo send', 'Off')
 })
 
 test('a browser that stores nothing is told, not hidden', async ({ page, tavro }) => {
@@ -94,7 +94,7 @@ test('a browser that stores nothing is told, not hidden', async ({ page, tavro }
     // Another section drops the alert of the one before.
     await openSection(page, section === 'Account' ? 'Reading' : 'Account')
     const panel = await openSection(page, section)
-    await choose(panel, name, value)
+    await changeSetting(panel, name, value)
     await expect(panel.getByRole('alert').filter({ hasText: /could not (be )?save/ }), name).toBeInViewport()
   }
   const privacy = await openSection(page, 'Privacy')

@@ -19,23 +19,23 @@ test.afterAll(async () => {
 })
 
 test('what somebody shares is told within a minute, and dismissed on every device', async ({ page, browser }) => {
-  const marked = (where: Page) => where.locator('.has-sharing-updates')
+  const badge = (tab: Page) => tab.locator('.has-sharing-updates')
   await page.clock.install()
   await page.goto(tavro.url)
   await signIn(page, 'ben@tavro.test')
   await expect(page.getByRole('button', { name: 'Notifications' })).toBeVisible()
-  await expect(marked(page)).toHaveCount(0)
+  await expect(badge(page)).toHaveCount(0)
 
   const anna = new TestClient(mail, 'anna@tavro.test', 'tavro')
   const folder = mail.account('anna@tavro.test').mailboxAt('Recipes').id
   const share = { [`shareWith/${mail.account('ben@tavro.test').id}`]: { mayReadItems: true } }
   await anna.call('Mailbox/set', { update: { [folder]: share } })
   await page.clock.runFor(60_000)
-  await expect(marked(page)).toBeVisible()
+  await expect(badge(page)).toBeVisible()
   const other = await (await browser.newContext()).newPage()
   await other.goto(tavro.url)
   await signIn(other, 'ben@tavro.test')
-  await expect(marked(other)).toBeVisible()
+  await expect(badge(other)).toBeVisible()
 
   await page.getByRole('button', { name: 'Notifications' }).click()
   const dialog = page.getByRole('dialog', { name: 'Notifications' })
@@ -46,11 +46,11 @@ test('what somebody shares is told within a minute, and dismissed on every devic
   await notice.getByRole('button', { name: 'Dismiss update' }).click()
   await expect(dialog.getByText('Sharing update dismissed.')).toBeVisible()
   await expect(dialog.getByText('No sharing updates to review.')).toBeVisible()
-  await expect(marked(page)).toHaveCount(0)
+  await expect(badge(page)).toHaveCount(0)
 
   await other.getByRole('button', { name: 'Notifications' }).click()
   await expect(other.getByText('No sharing updates to review.')).toBeVisible()
-  await expect(marked(other)).toHaveCount(0)
+  await expect(badge(other)).toHaveCount(0)
 })
 
 test('an address book of somebody who never shared anything is found without loading the page anew', async ({

@@ -118,8 +118,8 @@ test('letters grow with those of the browser, and a phone on its side shows mail
   await page.locator('html').evaluate((root) => root.style.setProperty('font-size', '150%'))
   await expect(page.locator('body')).toHaveCSS('font-size', '21px')
   expect((await rows.first().boundingBox())!.height).toBeGreaterThan(before * 1.2)
-  const cut = () =>
+  const countTruncatedNames = () =>
     [...document.querySelectorAll('.concept-apps > button')].filter((name) => name.scrollWidth > name.clientWidth)
       .length
-  expect(await page.evaluate(cut)).toBe(0)
+  expect(await page.evaluate(countTruncatedNames)).toBe(0)
 })

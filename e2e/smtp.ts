@@ -8,7 +8,7 @@ export interface ReceivedMessage {
   source: string
 }
 
-type HandOn = (message: ReceivedMessage) => Promise<unknown>
+type OnMessage = (message: ReceivedMessage) => Promise<unknown>
 
 interface SmtpListener {
   port: number
@@ -16,15 +16,18 @@ interface SmtpListener {
   close(): Promise<void>
 }
 
-/** Takes every message that is sent to it, hands it on, and keeps it for the tests to read. Nobody is who has no mailbox. */
-export async function startSmtpListener(handOn?: HandOn): Promise<SmtpListener> {
+/**
+ * Accepts all messages, passes them to `onMessage` and keeps them for the tests. Addresses that begin with "nobody@"
+ * are rejected.
+ */
+export async function startSmtpListener(onMessage?: OnMessage): Promise<SmtpListener> {
   const received: ReceivedMessage[] = []
   const sockets = new Set<Socket>()
   const server = createServer((socket) => {
     sockets.add(socket)
     socket.on('close', () => sockets.delete(socket))
     socket.on('error', () => socket.destroy())
-    converse(socket, received, handOn).catch(() => socket.destroy())
+    serveClient(socket, received, onMessage).catch(() => socket.destroy())
   })
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
@@ -39,11 +42,11 @@ export async function startSmtpListener(handOn?: HandOn): Promise<SmtpListener> 
   }
 }
 
-async function converse(socket: Socket, received: ReceivedMessage[], handOn?: HandOn): Promise<void> {
-  const say = (line: string) => socket.write(`${line}\r\n`)
+async function serveClient(socket: Socket, received: ReceivedMessage[], onMessage?: OnMessage): Promise<void> {
+  const reply = (line: string) => socket.write(`${line}\r\n`)
   let envelope: { from: string; to: string[] } = { from: '', to: [] }
   let lines: string[] | undefined
-  say('220 test.invalid ESMTP')
+  reply('220 test.invalid ESMTP')
   for await (const line of createInterface({ input: socket, crlfDelay: Number.POSITIVE_INFINITY })) {
     if (lines) {
       if (line !== '.') {
@@ -51,41 +54,41 @@ async function converse(socket: Socket, received: ReceivedMessage[], handOn?: Ha
         continue
       }
       const message = { ...envelope, source: `${lines.join('\r\n')}\r\n` }
-      await handOn?.(message)
+      await onMessage?.(message)
       received.push(message)
       lines = undefined
-      say('250 2.0.0 Kept')
+      reply('250 2.0.0 Kept')
       continue
     }
     const address = /<([^>]*)>/.exec(line)?.[1] ?? ''
     switch (line.slice(0, 4).toUpperCase()) {
       case 'EHLO':
-        say('250-test.invalid\r\n250-8BITMIME\r\n250 SIZE 50000000')
+        reply('250-test.invalid\r\n250-8BITMIME\r\n250 SIZE 50000000')
         break
       case 'MAIL':
         envelope = { from: address, to: [] }
-        say('250 2.1.0 Ok')
+        reply('250 2.1.0 Ok')
         break
       case 'RCPT':
-        if (address.startsWith('nobody@')) say('550 5.1.1 No such user')
+        if (address.startsWith('nobody@')) reply('550 5.1.1 No such user')
         else {
           envelope.to.push(address)
-          say('250 2.1.5 Ok')
+          reply('250 2.1.5 Ok')
         }
         break
       case 'DATA':
-        if (envelope.to.length === 0) say('503 5.5.1 To whom?')
+        if (envelope.to.length === 0) reply('503 5.5.1 To whom?')
         else {
           lines = []
-          say('354 Go ahead')
+          reply('354 Go ahead')
         }
         break
       case 'QUIT':
-        say('221 2.0.0 Bye')
+        reply('221 2.0.0 Bye')
         socket.end()
         return
       default:
-        say('250 2.0.0 Ok')
+        reply('250 2.0.0 Ok')
     }
   }
 }

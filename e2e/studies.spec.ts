@@ -35,15 +35,15 @@ test('the theme lab opens the style that is named, steps around, and leaves noth
   tavro,
 }) => {
   await page.goto(`${tavro.url}?theme-lab=07&workspace=classic`)
-  const choice = page.getByLabel('Preview style')
-  await expect(choice).toHaveValue('7')
+  const styleSelect = page.getByLabel('Preview style')
+  await expect(styleSelect).toHaveValue('7')
   expect(parameter(page, 'theme-lab')).toBe('7')
   const colors = () => page.evaluate(() => [...document.body.style].filter((name) => name.startsWith('--lab-')).length)
   expect(await colors()).toBe(19)
-  await choice.selectOption('10')
+  await styleSelect.selectOption('10')
   await page.getByRole('button', { name: 'Next theme' }).click()
-  await expect(choice).toHaveValue('1')
-  await choice.selectOption('0')
+  await expect(styleSelect).toHaveValue('1')
+  await styleSelect.selectOption('0')
   expect(await colors()).toBe(0)
   await expect(page.locator('body')).toHaveAttribute('data-theme-lab', 'original')
   await expect(page.getByLabel('Same colors')).toBeDisabled()
@@ -52,7 +52,7 @@ test('the theme lab opens the style that is named, steps around, and leaves noth
   )
   expect(new Set(await Promise.all(ends)).size).toBe(1)
   await page.getByRole('button', { name: 'Previous theme' }).click()
-  await expect(choice).toHaveValue('10')
+  await expect(styleSelect).toHaveValue('10')
 })
 
 test('the concept study keeps what was made in its sections while looks change', async ({ page, tavro }) => {

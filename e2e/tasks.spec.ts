@@ -1,6 +1,6 @@
 import { expect } from '@playwright/test'
 import type { JsonObject } from '../shared/lib/json.ts'
-import { loseAnswer, signIn, test } from './page.ts'
+import { loseResponse, signIn, test } from './page.ts'
 
 const MIRA = 'mira@tavro.test'
 
@@ -16,26 +16,26 @@ test('a task is saved once although its answer is lost, and never over the chang
   mail,
 }) => {
   const { events } = mail.account(MIRA).calendars
-  const titled = (title: string) => events.all().filter(({ content }) => content.title === title)
+  const tasksWithTitle = (title: string) => events.all().filter(({ content }) => content.title === title)
   const save = page.getByRole('button', { name: 'Save task' })
   const title = page.getByLabel('Task title')
 
   await page.getByRole('button', { name: 'New Task' }).click()
   await title.fill('Order lamps')
   await page.getByLabel('Task due setting').selectOption('day')
-  await loseAnswer(page, 'task-action')
+  await loseResponse(page, 'task-action')
   await save.click()
   await expect(page.getByText('These details are kept until the previous attempt is checked.')).toBeVisible()
   await expect(title).toBeDisabled()
   await save.click()
   const today = page.getByRole('region', { name: 'Today' })
   await today.getByRole('button', { name: /Order lamps/ }).click()
-  expect(titled('Order lamps')).toHaveLength(1)
+  expect(tasksWithTitle('Order lamps')).toHaveLength(1)
 
   await title.fill('Order green lamps')
-  const [stored] = titled('Order lamps')
+  const [stored] = tasksWithTitle('Order lamps')
   stored!.content = { ...stored!.content, priority: 1 }
-  events.changed(stored!.id)
+  events.recordUpdate(stored!.id)
   await save.click()
   await expect(page.getByRole('alert')).toContainText('This task changed elsewhere.')
   await expect(title).toHaveValue('Order green lamps')
@@ -45,19 +45,19 @@ test('a task is saved once although its answer is lost, and never over the chang
   await title.fill('Order green lamps')
   await save.click()
   await expect(today.getByText('Order green lamps')).toBeVisible()
-  expect(titled('Order green lamps')[0]?.content.priority).toBe(1)
+  expect(tasksWithTitle('Order green lamps')[0]?.content.priority).toBe(1)
 })
 
 test('one date of a series is completed, and the others stay to do', async ({ page }) => {
   await page.getByRole('button', { name: 'Agenda', exact: true }).click()
-  const dates = page.getByRole('button', { name: /Time sheet/ })
-  await expect(dates.nth(2)).toBeVisible()
+  const occurrences = page.getByRole('button', { name: /Time sheet/ })
+  await expect(occurrences.nth(2)).toBeVisible()
   await expect(page.getByText('Loading agenda...')).toBeHidden()
-  const before = await dates.count()
-  await dates.first().click()
+  const before = await occurrences.count()
+  await occurrences.first().click()
   await page.getByRole('button', { name: 'Complete this occurrence' }).click()
   await expect(page.getByText('Task status saved.')).toBeVisible()
-  await expect(dates).toHaveCount(before - 1)
+  await expect(occurrences).toHaveCount(before - 1)
 })
 
 test('a task behind hundreds of events is there at once', async ({ page, mail }) => {

@@ -6,14 +6,14 @@ import type { ServerEntry } from '../server/config-types.ts'
 import type { PublicSession } from '../shared/accounts/session.ts'
 
 export interface Tavro {
-  /** Where the page is, ending in "/". */
+  /** The address of the page, ending in "/". */
   url: string
   application: Application
   close: () => Promise<void>
 }
 
-/** A mail server for tests: everything switched on, reached over plain http on this machine. */
-export function testServer(sessionUrl: string, changes: Partial<ServerEntry> = {}) {
+/** The settings for a mail server in tests: every feature is enabled, and plain HTTP on this machine is allowed. */
+export function testServer(sessionUrl: string, overrides: Partial<ServerEntry> = {}) {
   return {
     id: 'mail',
     label: 'Test mail',
@@ -25,28 +25,28 @@ export function testServer(sessionUrl: string, changes: Partial<ServerEntry> = {
     mailActions: true,
     sending: true,
     authenticationServer: 'mx.tavro.test',
-    ...changes,
+    ...overrides,
   }
 }
 
-/** The same of a provider that speaks only IMAP and SMTP, or IMAP alone. */
+/** The same for a provider with IMAP, and SMTP if `smtpPort` is set. */
 export function testProvider(imapPort: number, smtpPort?: number) {
-  const side = (port: number) => ({ host: '127.0.0.1', port, security: 'none' })
+  const connection = (port: number) => ({ host: '127.0.0.1', port, security: 'none' })
   const features = { password: true, drafts: true, mailActions: true, allowLoopbackHttp: true }
   return {
-    ...{ id: 'mail', label: 'Test mail', kind: 'imap', ...features, imap: side(imapPort) },
-    ...(smtpPort !== undefined && { sending: true, smtp: side(smtpPort) }),
+    ...{ id: 'mail', label: 'Test mail', kind: 'imap', ...features, imap: connection(imapPort) },
+    ...(smtpPort !== undefined && { sending: true, smtp: connection(smtpPort) }),
   }
 }
 
-/** Starts the local API server on a free port, or on the one it had before a restart. */
+/** Starts the local API server on a free port. Pass `port` to keep the address after a restart. */
 export async function startTavro(
   servers: object[],
   { port = 0, settings, ...options }: ApplicationOptions & { port?: number; settings?: object } = {},
 ): Promise<Tavro> {
   const server = createHttpServer((request, response) => application.handler(request, response))
-  const { port: bound } = await listen(server, port)
-  const url = `http://127.0.0.1:${bound}/`
+  const { port: actualPort } = await listen(server, port)
+  const url = `http://127.0.0.1:${actualPort}/`
   const application = createApplication(
     { publicUrl: url, development: true, servers, ...settings },
     { staticDir: join(import.meta.dirname, '../web/dist'), pushRelayUrl: url, ...options },
@@ -74,19 +74,19 @@ export interface Reply<T = Record<string, unknown>> {
   body: T
 }
 
-/** A browser as the local API sees it: it keeps cookies and quotes the secret of its connection. */
+/** Behaves like a browser towards the local API: keeps cookies and sends the CSRF token of the session. */
 export class Client {
   readonly url: string
   readonly cookies = new Map<string, string>()
   session?: PublicSession
   readonly #headers: Record<string, string>
 
-  /** A connection kept alive is as fast as a browser's, but does not outlive a restart of the server. */
-  constructor(url: string, { keepAlive = false, packed = true } = {}) {
+  /** With `keepAlive`, requests are as fast as those of a browser, but fail once the server was restarted. */
+  constructor(url: string, { keepAlive = false, packed: acceptsCompression = true } = {}) {
     this.url = url
     this.#headers = {
       connection: keepAlive ? 'keep-alive' : 'close',
-      ...(!packed && { 'accept-encoding': 'identity' }),
+      ...(!acceptsCompression && { 'accept-encoding': 'identity' }),
     }
   }
 
@@ -120,8 +120,8 @@ export class Client {
     return { status: response.status, headers: response.headers, body: (json ? JSON.parse(text) : text) as T }
   }
 
-  async signIn(username: string, password: string, more: Record<string, unknown> = {}): Promise<PublicSession> {
-    const reply = await this.post<PublicSession>('api/login', { serverId: 'mail', username, password, ...more })
+  async signIn(username: string, password: string, options: Record<string, unknown> = {}): Promise<PublicSession> {
+    const reply = await this.post<PublicSession>('api/login', { serverId: 'mail', username, password, ...options })
     if (reply.status !== 200) throw new Error(`Sign-in answered ${reply.status} ${JSON.stringify(reply.body)}`)
     this.session = reply.body
     return reply.body

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect } from '@playwright/test'
-import { account, signIn, test } from './page.ts'
+import { accountButton, signIn, test } from './page.ts'
 import { startTavro, testServer } from './tavro.ts'
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
@@ -15,7 +15,7 @@ test('a template is made in the settings and lands in a message, a field value j
   const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory })
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
-  await account(page).click()
+  await accountButton(page).click()
   await page.getByRole('button', { name: /^Writing/ }).click()
   await page.getByRole('button', { name: 'Manage templates' }).click()
   const dialog = page.getByRole('dialog', { name: /template/ })

@@ -4,17 +4,17 @@ import { parseMailBackup } from '../shared/mail/mail-backup.ts'
 import type { ExportTicket, ImportReceipt, ImportReview, ImportUpload } from '../shared/mail/mail-transfer.ts'
 import type { Client, Reply } from './tavro.ts'
 
-/** A downloaded backup, read by a program that takes nothing but sound archives. */
+/** A downloaded backup, opened with a library that rejects invalid archives. */
 export interface Archive {
   index: MailBackup
-  /** The messages by their names in the archive. */
+  /** The messages by file name. */
   files: Map<string, Buffer>
   length: number
-  announced: number
+  declaredLength: number
 }
 
-export async function exportMail(client: Client, accountId: string, wanted: object): Promise<Archive> {
-  const prepared = await client.post<ExportTicket>('api/mail-export-prepare', { accountId, ...wanted })
+export async function exportMail(client: Client, accountId: string, options: object): Promise<Archive> {
+  const prepared = await client.post<ExportTicket>('api/mail-export-prepare', { accountId, ...options })
   if (prepared.status !== 200) throw new Error(JSON.stringify(prepared.body))
   const reply = await download(client, accountId, prepared.body.ticket)
   const bytes = new Blob([await reply.arrayBuffer()])
@@ -31,7 +31,7 @@ export async function exportMail(client: Client, accountId: string, wanted: obje
     const content = await entry.getData(new BlobWriter())
     files.set(entry.filename, Buffer.from(await content.arrayBuffer()))
   }
-  return { index, files, length: bytes.size, announced: Number(reply.headers.get('content-length')) }
+  return { index, files, length: bytes.size, declaredLength: Number(reply.headers.get('content-length')) }
 }
 
 export function download(client: Client, accountId: string, ticket: string): Promise<Response> {
@@ -39,7 +39,7 @@ export function download(client: Client, accountId: string, ticket: string): Pro
   return fetch(`${client.url}api/mail-export?${new URLSearchParams({ accountId, ticket })}`, { headers: { cookie } })
 }
 
-/** Imports as the page does, step by step. */
+/** Imports mail with the same requests as the page. */
 export class Importer {
   readonly client: Client
   readonly accountId: string
@@ -56,7 +56,7 @@ export class Importer {
   }
 
   review(action: object): Promise<Reply<ImportReview>> {
-    return this.act('review', action)
+    return this.postAction('review', action)
   }
 
   execute({ id, revision }: ImportReceipt): Promise<Reply<ImportReceipt>> {
@@ -67,7 +67,7 @@ export class Importer {
     return this.post('check', { id })
   }
 
-  act<T>(step: string, action: object): Promise<Reply<T>> {
+  postAction<T>(step: string, action: object): Promise<Reply<T>> {
     return this.post(step, { action })
   }
 

@@ -7,16 +7,16 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { freePorts, startDaemon } from './daemon.ts'
 
-/** The window around WebKit, which has no browser of its own on Linux. */
+/** A small browser for WebKit, because there is no official one for Linux. */
 const WEBKIT_WINDOW = '/usr/lib/x86_64-linux-gnu/webkit2gtk-4.1/MiniBrowser'
 const PROGRAMS = ['/usr/bin/firefox-esr', '/usr/bin/WebKitWebDriver', '/usr/bin/Xvfb', WEBKIT_WINDOW]
 
-/** Whether the page is tried in them, too. In CI it always is, so that a missing one is a failure. */
+/** Whether to test with these browsers. Always true in CI, so that the tests fail if one is missing. */
 export const testsEngines = process.env.CI !== undefined || PROGRAMS.every(existsSync)
 
 export const engines = { Firefox: startFirefox, WebKit: startWebKit }
 
-/** The commands of WebDriver: the path of each, and what Firefox calls it on its own line. */
+/** WebDriver commands: the path of each, and its name in Firefox's Marionette protocol. */
 const COMMANDS = {
   open: ['url', 'WebDriver:Navigate'],
   run: ['execute/sync', 'WebDriver:ExecuteScript'],
@@ -25,65 +25,65 @@ const COMMANDS = {
   type: ['element/ID/value', 'WebDriver:ElementSendKeys'],
 } as const
 
-interface Line {
+interface WebDriverConnection {
   send(command: keyof typeof COMMANDS, parameters: Record<string, unknown>): Promise<unknown>
   close(): Promise<void>
 }
 
-/** An element on its way, under the name that the standard gives it. */
-type Found = Record<'element-6066-11e4-a52e-4f735466cecf', string>
+/** A reference to an element, as the WebDriver standard defines it. */
+type ElementReference = Record<'element-6066-11e4-a52e-4f735466cecf', string>
 
 const WIDTH = 1440
 const HEIGHT = 960
 
-/** The page in another engine, used as people do: what something else covers cannot be clicked. */
+/** Uses the page in another browser as a person would. Elements that are covered by others can't be clicked. */
 export class DrivenPage {
-  readonly #line: Line
+  readonly #connection: WebDriverConnection
 
-  constructor(line: Line) {
-    this.#line = line
+  constructor(connection: WebDriverConnection) {
+    this.#connection = connection
   }
 
   async open(url: string): Promise<void> {
-    await this.#line.send('open', { url })
+    await this.#connection.send('open', { url })
     await this.run(collectErrors)
   }
 
   /** Runs a function in the page. */
   async run<Values extends unknown[], Result>(script: (...values: Values) => Result, ...args: Values): Promise<Result> {
-    return (await this.#line.send('run', { script: `return (${script})(...arguments)`, args })) as Result
+    return (await this.#connection.send('run', { script: `return (${script})(...arguments)`, args })) as Result
   }
 
   click(selector: string, name: string): Promise<void> {
-    return this.#use('click', selector, name)
+    return this.#actOn('click', selector, name)
   }
 
-  /** Types into a field, or gives it the paths of files, each in a line. */
+  /** Types into a field, or selects the files with these paths, one per line. */
   type(selector: string, name: string, text: string): Promise<void> {
-    return this.#use('type', selector, name, { text })
+    return this.#actOn('type', selector, name, { text })
   }
 
   async press(key: string): Promise<void> {
     const actions = ['keyDown', 'keyUp'].map((type) => ({ type, value: key }))
-    await this.#line.send('press', { actions: [{ type: 'key', id: 'keyboard', actions }] })
+    await this.#connection.send('press', { actions: [{ type: 'key', id: 'keyboard', actions }] })
   }
 
-  /** Waits until there is something to use that has this name, or this text. */
+  /** Waits until an element with this name or text can be used. */
   async find(selector: string, name: string): Promise<string> {
     for (let attempt = 0; attempt < 200; attempt++) {
-      const found = (await this.run(findUsable, selector, name)) as unknown as Found | null
-      if (found) return found['element-6066-11e4-a52e-4f735466cecf']
+      const element = (await this.run(findUsable, selector, name)) as unknown as ElementReference | null
+      if (element) return element['element-6066-11e4-a52e-4f735466cecf']
       await wait(50)
     }
     throw new Error(`There is no ${selector} "${name}".`)
   }
 
-  /** Nobody can click what is still moving to its place. */
-  async #use(command: 'click' | 'type', selector: string, name: string, parameters = {}): Promise<void> {
+  /** Retries while the element is still moving. */
+  async #actOn(command: 'click' | 'type', selector: string, name: string, parameters = {}): Promise<void> {
     for (let attempt = 1; ; attempt++) {
       const id = await this.find(selector, name)
       try {
-        await this.#line.send(command, { id, ...parameters })
+        await this.#connection.send(command, { id, ...parameters })
         return
       } catch (error) {
         if (attempt === 20) throw error
@@ -92,13 +92,13 @@ export class DrivenPage {
     }
   }
 
-  /** What went wrong in the page since it was opened. */
+  /** Returns the errors since the page was opened. */
   errors(): Promise<string[]> {
     return this.run(() => (window as Window & { errors?: string[] }).errors ?? ['The page was left.'])
   }
 
   close(): Promise<void> {
-    return this.#line.close()
+    return this.#connection.close()
   }
 }
 
@@ -106,7 +106,7 @@ function collectErrors(): void {
   const errors: string[] = []
   Object.assign(window, { errors })
   window.addEventListener('error', ({ message }) => {
-    // A size that changes once more in the next frame is no fault.
+    // Browsers report this when an observed size changes again in the next frame, which is harmless.
     if (!message.startsWith('ResizeObserver loop')) errors.push(message)
   })
   window.addEventListener('unhandledrejection', ({ reason }) => errors.push(String(reason)))
@@ -114,20 +114,20 @@ function collectErrors(): void {
   console.error = (...words: unknown[]) => errors.push(words.join(' '))
 }
 
-/** Behind a dialog nothing can be used. Fields for files, and what a list offers, count as hidden. */
+/** Ignores everything behind a dialog. File inputs and options count as usable, although they are never visible. */
 function findUsable(selector: string, name: string): Element | undefined {
-  const nameOf = (element: Element) =>
+  const accessibleName = (element: Element) =>
     element.getAttribute('aria-label') ?? (element as HTMLInputElement).labels?.[0]?.textContent ?? element.textContent
-  const place = [...document.querySelectorAll('dialog:modal')].at(-1) ?? document
-  return [...place.querySelectorAll(selector)].find(
+  const root = [...document.querySelectorAll('dialog:modal')].at(-1) ?? document
+  return [...root.querySelectorAll(selector)].find(
     (element) =>
-      nameOf(element).trim() === name &&
+      accessibleName(element).trim() === name &&
       !element.matches(':disabled') &&
       (element.checkVisibility() || element.matches('[type=file], option')),
   )
 }
 
-async function startFirefox(): Promise<Line> {
+async function startFirefox(): Promise<WebDriverConnection> {
   const folder = mkdtempSync(join(tmpdir(), 'tavro-firefox-'))
   const [port] = (await freePorts(1)) as [number]
   writeFileSync(join(folder, 'user.js'), `user_pref("marionette.port", ${port});`)
@@ -150,11 +150,11 @@ async function startFirefox(): Promise<Line> {
   }
 }
 
-type Answer = [type: number, id: number, error: object | null, result: { value: unknown }]
+type MarionetteResponse = [type: number, id: number, error: object | null, result: { value: unknown }]
 
-/** Firefox speaks WebDriver without a program in between: in JSON, with the length before each message. */
-function marionette(socket: Socket): (name: string, parameters: object) => Promise<Answer[3]> {
-  const waiting: ((answer: Answer) => void)[] = []
+/** Connects to Firefox's Marionette protocol, which sends JSON messages prefixed with their length. */
+function marionette(socket: Socket): (name: string, parameters: object) => Promise<MarionetteResponse[3]> {
+  const pending: ((answer: MarionetteResponse) => void)[] = []
   let received = Buffer.alloc(0)
   socket.on('data', (data: Buffer) => {
     received = Buffer.concat([received, data])
@@ -164,19 +164,19 @@ function marionette(socket: Socket): (name: string, parameters: object) => Promi
       if (start === 0 || received.length < end) return
       const message: unknown = JSON.parse(received.toString('utf8', start, end))
       received = received.subarray(end)
-      // It begins by telling its version.
-      if (Array.isArray(message)) waiting.shift()?.(message as Answer)
+      // The first message is only a greeting.
+      if (Array.isArray(message)) pending.shift()?.(message as MarionetteResponse)
     }
   })
   return (name, parameters) =>
     new Promise((resolve, reject) => {
-      waiting.push(([, , error, result]) => (error ? reject(new Error(JSON.stringify(error))) : resolve(result)))
+      pending.push(([, , error, result]) => (error ? reject(new Error(JSON.stringify(error))) : resolve(result)))
       const message = JSON.stringify([0, 0, name, parameters])
       socket.write(`${Buffer.byteLength(message)}:${message}`)
     })
 }
 
-async function startWebKit(): Promise<Line> {
+async function startWebKit(): Promise<WebDriverConnection> {
   const size = ['-screen', '0', `${WIDTH}x${HEIGHT}x24`]
   const screen = spawn('Xvfb', [...size, '-nolisten', 'tcp', '-displayfd', '1'], {
     stdio: ['ignore', 'pipe', 'ignore'],

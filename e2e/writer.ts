@@ -12,31 +12,31 @@ import type {
 import type { WritingOptions } from '../shared/mail/mail.ts'
 import type { Client, Reply } from './tavro.ts'
 
-const MOST_TRIES = 8
-const PAUSE = 5
-/** After these a save may have happened: the same request is sent again. */
-const OPEN_SAVE = ['LOST', 'SAVE_UNCERTAIN', 'CONNECTION_FAILED']
-/** They tell nothing of an earlier attempt. */
-const UNHEARD = ['DRAFT_BUSY', 'DRAFT_CHANGED', 'AUTH_REQUIRED', 'SESSION_EXPIRED', 'INVALID_CSRF', 'RATE_LIMITED']
-/** Asking again would not help. */
-const HOPELESS = ['ATTACHMENT_CHANGED', 'REVISION_REUSED']
-/** The message was certainly not sent. */
-const REFUSED = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT', 'INVALID_DRAFT', 'INVALID_CSRF']
+const MAX_ATTEMPTS = 8
+const RETRY_DELAY_MS = 5
+/** After these errors, the draft may have been saved, so the same request is sent again. */
+const UNCONFIRMED_CODES = ['LOST', 'SAVE_UNCERTAIN', 'CONNECTION_FAILED']
+/** These errors don't reveal whether an earlier attempt succeeded. */
+const UNRELATED_CODES = ['DRAFT_BUSY', 'DRAFT_CHANGED', 'AUTH_REQUIRED', 'SESSION_EXPIRED', 'INVALID_CSRF', 'RATE_LIMITED']
+/** Retrying doesn't help after these errors. */
+const PERMANENT_CODES = ['ATTACHMENT_CHANGED', 'REVISION_REUSED']
+/** After these errors, the message was certainly not sent. */
+const NOT_SENT_CODES = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT', 'INVALID_DRAFT', 'INVALID_CSRF']
 
-/** What a user writes; the writer adds the rest. */
-export type Text = Omit<DraftSaveInput, 'operationId' | 'identityId' | 'mailboxId'>
+/** The content of a draft. `Writer` adds the other properties. */
+export type DraftText = Omit<DraftSaveInput, 'operationId' | 'identityId' | 'mailboxId'>
 
-/** What the user was told in the end. */
-export type SendAnswer = SendStatus['status'] | 'refused'
+/** The final status that the user sees. */
+export type SendResult = SendStatus['status'] | 'refused'
 
-/** Writes and sends as a patient user of the page does: what is not confirmed is asked again. */
+/** Writes and sends messages like a patient user of the page, who retries whatever isn't confirmed. */
 export class Writer {
   readonly client: Client
   readonly accountId: string
-  /** A user who waits no longer; the server goes on with the request. */
-  patience = new AbortController()
-  /** The last text that a save has confirmed. */
-  confirmed = ''
+  /** Abort this to cancel the current request. The server continues with it. */
+  requestController = new AbortController()
+  /** The text of the last confirmed save. */
+  confirmedBody = ''
   #options: WritingOptions | undefined
   readonly #signIn: () => Promise<unknown>
 
@@ -48,11 +48,11 @@ export class Writer {
 
   async upload(name: string, type: string, bytes: Uint8Array<ArrayBuffer>): Promise<DraftUpload> {
     const query = new URLSearchParams({ accountId: this.accountId, name, type })
-    return this.#insist(() => this.#ask<DraftUpload>(`api/draft-upload?${query}`, { method: 'POST', body: bytes }))
+    return this.#retry(() => this.#request<DraftUpload>(`api/draft-upload?${query}`, { method: 'POST', body: bytes }))
   }
 
-  async save(text: Text): Promise<SavedDraft> {
-    this.#options ??= await this.#insist(() => this.#get<WritingOptions>('api/writing-options'))
+  async save(text: DraftText): Promise<SavedDraft> {
+    this.#options ??= await this.#retry(() => this.#get<WritingOptions>('api/writing-options'))
     const { identities, draftMailboxes } = this.#options
     let draft = {
       ...text,
@@ -60,81 +60,81 @@ export class Writer {
       mailboxId: draftMailboxes[0]!.id,
       operationId: randomUUID(),
     }
-    let isOpen = false
-    return this.#insist(async () => {
+    let isUnconfirmed = false
+    return this.#retry(async () => {
       const reply = await this.#post<SavedDraft>('api/draft-save', { draft })
-      if (reply.status === 200) this.confirmed = reply.body.body
-      isOpen = OPEN_SAVE.includes(codeOf(reply)) || (isOpen && UNHEARD.includes(codeOf(reply)))
-      if (!isOpen) draft = { ...draft, operationId: randomUUID() }
+      if (reply.status === 200) this.confirmedBody = reply.body.body
+      isUnconfirmed = UNCONFIRMED_CODES.includes(errorCode(reply)) || (isUnconfirmed && UNRELATED_CODES.includes(errorCode(reply)))
+      if (!isUnconfirmed) draft = { ...draft, operationId: randomUUID() }
       return reply
     })
   }
 
-  /** Sends a saved draft, and asks how that went until it is known or has stayed unknown for long. */
-  async send(draft: { id: string; draftId: string; sendAt?: string }): Promise<SendAnswer> {
-    let told: SendAnswer = 'not-started'
-    for (let tries = 0; tries < MOST_TRIES; tries++) {
-      const isCheck: boolean = told === 'unknown'
+  /** Sends a saved draft and checks its status until that is known, or gives up after several attempts. */
+  async send(draft: { id: string; draftId: string; sendAt?: string }): Promise<SendResult> {
+    let result: SendResult = 'not-started'
+    for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
+      const isCheck: boolean = result === 'unknown'
       const reply: Reply<SendStatus> = isCheck
         ? await this.#get<SendStatus>('api/send-status', { id: draft.id, draftId: draft.draftId })
         : await this.#post<SendStatus>('api/send', { draft })
-      if (reply.status === 200) told = reply.body.status
-      else if (codeOf(reply) === 'SEND_REJECTED') {
-        if (!saysLater(reply)) return 'refused'
-        told = 'not-started'
-      } else told = !isCheck && REFUSED.includes(codeOf(reply)) ? 'refused' : 'unknown'
-      if (['accepted', 'scheduled', 'canceled'].includes(told)) return told
+      if (reply.status === 200) result = reply.body.status
+      else if (errorCode(reply) === 'SEND_REJECTED') {
+        if (!isTemporary(reply)) return 'refused'
+        result = 'not-started'
+      } else result = !isCheck && NOT_SENT_CODES.includes(errorCode(reply)) ? 'refused' : 'unknown'
+      if (['accepted', 'scheduled', 'canceled'].includes(result)) return result
     }
-    return told
+    return result
   }
 
   async scheduled(emailId: string): Promise<ScheduledItem | undefined> {
-    const page = await this.#insist(() => this.#get<ScheduledPage>('api/scheduled'))
+    const page = await this.#retry(() => this.#get<ScheduledPage>('api/scheduled'))
     return page.items.find((item) => item.emailId === emailId)
   }
 
   async cancel({ id, emailId, draftId, sendAt }: ScheduledItem): Promise<ScheduledCancelResult> {
     const action = { id, emailId, draftId, sendAt }
-    return this.#insist(async () => {
+    return this.#retry(async () => {
       const reply = await this.#post<ScheduledCancelResult>('api/scheduled-cancel', { action })
       return reply.body.restoredDraft === false ? { ...reply, status: 409 } : reply
     })
   }
 
-  async #insist<T>(ask: () => Promise<Reply<T>>): Promise<T> {
+  async #retry<T>(request: () => Promise<Reply<T>>): Promise<T> {
     let code = ''
-    for (let tries = 0; tries < MOST_TRIES && !HOPELESS.includes(code); tries++) {
-      const reply = await ask()
+    for (let attempt = 0; attempt < MAX_ATTEMPTS && !PERMANENT_CODES.includes(code); attempt++) {
+      const reply = await request()
       if (reply.status === 200) return reply.body
-      code = codeOf(reply)
+      code = errorCode(reply)
     }
     throw new Error(code)
   }
 
   #get<T>(path: string, query: Record<string, string> = {}): Promise<Reply<T>> {
-    return this.#ask<T>(`${path}?${new URLSearchParams({ accountId: this.accountId, ...query })}`)
+    return this.#request<T>(`${path}?${new URLSearchParams({ accountId: this.accountId, ...query })}`)
   }
 
   #post<T>(path: string, body: object): Promise<Reply<T>> {
     const headers = { 'content-type': 'application/json' }
-    return this.#ask<T>(path, { method: 'POST', headers, body: JSON.stringify({ accountId: this.accountId, ...body }) })
+    return this.#request<T>(path, { method: 'POST', headers, body: JSON.stringify({ accountId: this.accountId, ...body }) })
   }
 
-  async #ask<T>(path: string, init: RequestInit = {}): Promise<Reply<T>> {
-    this.patience = new AbortController()
-    const lost = { status: 0, headers: new Headers(), body: { code: 'LOST' } as T }
-    const reply = await this.client.request<T>(path, { ...init, signal: this.patience.signal }).catch(() => lost)
+  async #request<T>(path: string, init: RequestInit = {}): Promise<Reply<T>> {
+    this.requestController = new AbortController()
+    const lostResponse = { status: 0, headers: new Headers(), body: { code: 'LOST' } as T }
+    const reply = await this.client.request<T>(path, { ...init, signal: this.requestController.signal }).catch(() => lostResponse)
     if (reply.status === 401) await this.#signIn()
-    if (reply.status !== 200) await sleep(PAUSE)
+    if (reply.status !== 200) await sleep(RETRY_DELAY_MS)
     return reply
   }
 }
 
-function codeOf({ body }: Reply<unknown>): string {
+function errorCode({ body }: Reply<unknown>): string {
   return (body as { code: string }).code
 }
 
-/** Nothing was sent, and nothing is wrong with the message. */
-function saysLater({ body }: Reply<unknown>): boolean {
+/** Whether the message wasn't sent but is valid, so that it can be sent again. */
+function isTemporary({ body }: Reply<unknown>): boolean {
   return (body as { message: string }).message.endsWith('Try again later.')
 }

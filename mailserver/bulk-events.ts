@@ -10,23 +10,23 @@ export function* bulkEvents({ count, week }: { count: number; week: string }): G
   const monday = Temporal.PlainDate.from(week)
   for (let index = 0; index < count; index++) {
     const time = `${String(8 + (index % 10)).padStart(2, '0')}:${index % 2 ? '30' : '00'}:00`
-    const usual = {
+    const base = {
       '@type': 'Event',
       uid: `${index}@bulk.example.org`,
       title: `Event ${index}`,
       duration: 'PT30M',
       timeZone: TIME_ZONE,
     }
-    const repeats = index % 40 === 0 && index < 1600
+    const isRecurring = index % 40 === 0 && index < 1600
     const day =
-      repeats || index % 70 === 1 ? monday.add({ days: index % 5 }) : monday.subtract({ days: 7 + (index % 1500) })
-    const start = `${repeats ? monday.subtract({ weeks: 2 }) : day}T${time}`
+      isRecurring || index % 70 === 1 ? monday.add({ days: index % 5 }) : monday.subtract({ days: 7 + (index % 1500) })
+    const start = `${isRecurring ? monday.subtract({ weeks: 2 }) : day}T${time}`
     const rule = { frequency: 'weekly', byDay: ['mo', 'tu', 'we', 'th'].map((name) => ({ day: name })), count: 40 }
     yield {
-      ...usual,
+      ...base,
       start,
       description: `What event ${index} is about. `.repeat(8),
-      ...(repeats && { recurrenceRule: rule }),
+      ...(isRecurring && { recurrenceRule: rule }),
     }
   }
 }

@@ -5,17 +5,17 @@ import type { SeedMessage } from './seed.ts'
 import { startMailServer } from './server.ts'
 
 test('a page of a great folder makes the text of its own messages only', async () => {
-  let made = 0
-  const counted = (message: SeedMessage): SeedMessage => ({
+  let readCount = 0
+  const countReads = (message: SeedMessage): SeedMessage => ({
     mailboxes: message.mailboxes,
     receivedAt: message.receivedAt,
     threading: message.threading,
     get source() {
-      made++
+      readCount++
       return message.source
     },
   })
-  const messages = bulkMessages({ count: 20_000, until: new Date() }).map(counted)
+  const messages = bulkMessages({ count: 20_000, until: new Date() }).map(countReads)
   const account = { login: 'ann@example.org', password: 'secret', displayName: 'Ann', messages }
   const server = await startMailServer({ accounts: [account] })
   const ann = new TestClient(server, account.login, account.password)
@@ -38,5 +38,5 @@ test('a page of a great folder makes the text of its own messages only', async (
   await server.close()
   expect(query![1].total).toBe(7500)
   expect(get![1].list).toHaveLength(50)
-  expect(made).toBeLessThanOrEqual(100)
+  expect(readCount).toBeLessThanOrEqual(100)
 })

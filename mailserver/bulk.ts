@@ -1,11 +1,11 @@
 import { dateHeader } from '../server/mime/write-headers.ts'
 import type { SeedMessage, Threading } from './seed.ts'
 
-const GIVEN = 'Ada Ben Cleo Dario Emma Femi Greta Hugo Ines Jonas Kim Lena Malik Nora Omar Petra Quinn Rosa Sami Tilda'
-const FAMILY = 'Abel Brandt Costa Dahl Evers Fischer Garcia Haas Ivanov Jensen Kaya Lund Moreau Novak Olsen Park'
+const GIVEN_NAMES = 'Ada Ben Cleo Dario Emma Femi Greta Hugo Ines Jonas Kim Lena Malik Nora Omar Petra Quinn Rosa Sami Tilda'
+const FAMILY_NAMES = 'Abel Brandt Costa Dahl Evers Fischer Garcia Haas Ivanov Jensen Kaya Lund Moreau Novak Olsen Park'
 const NOUNS = 'budget boat report offer garden meeting invoice ticket house train photo recipe contract concert bicycle'
 const WORDS = `the a we you they it will can has was with for about before after ${NOUNS} sent read paid moved fixed`
-const lists = new Map<string, string[]>()
+const wordLists = new Map<string, string[]>()
 const MINUTE = 60_000
 
 interface BulkOptions {
@@ -14,11 +14,11 @@ interface BulkOptions {
   until: Date
   mailbox?: string
   /** Minutes from one to the next. */
-  every?: number
+  minutesBetween?: number
 }
 
 /** Mail for a great mailbox, oldest first, always the same. A message's text is made only when it is read. */
-export function* bulkMessages({ count, until, mailbox = 'Inbox', every = 7 }: BulkOptions): Generator<SeedMessage> {
+export function* bulkMessages({ count, until, mailbox = 'Inbox', minutesBetween: every = 7 }: BulkOptions): Generator<SeedMessage> {
   const start = until.getTime() - (count - 1) * every * MINUTE
   const mailboxes = [mailbox]
   for (let index = 0; index < count; index++) {
@@ -45,33 +45,33 @@ class BulkMessage implements SeedMessage {
     return this.#index % 50 === 7 ? ['$seen', '$flagged'] : ['$seen']
   }
 
-  get #first(): number {
-    const place = this.#index % 8
-    return this.#index - place + CONVERSATIONS.indexOf(CONVERSATIONS[place]!)
+  get #firstIndex(): number {
+    const position = this.#index % 8
+    return this.#index - position + CONVERSATIONS.indexOf(CONVERSATIONS[position]!)
   }
 
   get #subject(): string {
-    return `${pick(NOUNS, this.#first)} and ${pick(NOUNS, this.#first + 1)} ${this.#first}`
+    return `${pick(NOUNS, this.#firstIndex)} and ${pick(NOUNS, this.#firstIndex + 1)} ${this.#firstIndex}`
   }
 
   get threading(): Threading {
-    return { subject: this.#subject, messageIds: [...new Set([idOf(this.#index), idOf(this.#first)])] }
+    return { subject: this.#subject, messageIds: [...new Set([idOf(this.#index), idOf(this.#firstIndex)])] }
   }
 
   get source(): Buffer {
-    const first = this.#first
-    const isReply = first !== this.#index
-    const name = `${pick(GIVEN, this.#index)} ${pick(FAMILY, this.#index)}`
+    const firstIndex = this.#firstIndex
+    const isReply = firstIndex !== this.#index
+    const name = `${pick(GIVEN_NAMES, this.#index)} ${pick(FAMILY_NAMES, this.#index)}`
     const lines = [
       `From: ${name} <${name.toLowerCase().replace(' ', '.')}@example.org>`,
       'To: me@example.org',
       `Subject: ${isReply ? 'Re: ' : ''}${this.#subject}`,
       `Date: ${dateHeader(this.receivedAt.toISOString())}`,
       `Message-ID: <${idOf(this.#index)}>`,
-      ...(isReply ? [`In-Reply-To: <${idOf(first)}>`, `References: <${idOf(first)}>`] : []),
+      ...(isReply ? [`In-Reply-To: <${idOf(firstIndex)}>`, `References: <${idOf(firstIndex)}>`] : []),
       'Content-Type: text/plain; charset=utf-8',
       '',
-      texts[this.#index % texts.length],
+      bodies[this.#index % bodies.length],
       '',
     ]
     return Buffer.from(lines.join('\r\n'))
@@ -79,7 +79,7 @@ class BulkMessage implements SeedMessage {
 }
 
 /** Some bodies for all messages: to write each anew would cost more than to read it. */
-const texts = Array.from({ length: 61 }, (_, length) =>
+const bodies = Array.from({ length: 61 }, (_, length) =>
   Array.from({ length: 12 + length }, (_, at) => pick(WORDS, length + at * at))
     .join(' ')
     .replace(/(.{60,70}) /g, '$1\r\n'),
@@ -89,7 +89,7 @@ const idOf = (index: number) => `${index}@bulk.example.org`
 
 /** One word of a list; neighbours get words that lie apart. */
 function pick(list: string, seed: number): string {
-  const all = lists.get(list) ?? list.split(' ')
-  lists.set(list, all)
-  return all[(Math.imul(seed + 1, 2_654_435_761) >>> 8) % all.length]!
+  const words = wordLists.get(list) ?? list.split(' ')
+  wordLists.set(list, words)
+  return words[(Math.imul(seed + 1, 2_654_435_761) >>> 8) % words.length]!
 }

@@ -148,7 +148,7 @@ const capabilities: Record<string, Capability> = {
 }
 
 /** What one running server offers: all of it, or all but the metadata extension. */
-export class Offer {
+export class CapabilitySet {
   readonly #capabilities: [string, Capability][]
 
   readonly #switches: Switches

@@ -44,8 +44,8 @@ export class TestClient {
   }
 
   /** One call in the own account, and its answer; an error answer has its `type`. */
-  async call<Answer = JsonObject>(name: string, args: JsonObject = {}): Promise<Answer> {
+  async call<Result = JsonObject>(name: string, args: JsonObject = {}): Promise<Result> {
     const [response] = await this.request([name, { accountId: this.accountId, ...args }, '0'])
-    return response![1] as Answer
+    return response![1] as Result
   }
 }

@@ -18,10 +18,10 @@ afterEach(() => server.close())
 const inBook = { addressBookIds: { a: true } }
 
 async function create(client: TestClient, cards: Record<string, JsonObject>, accountId = client.accountId) {
-  type Answer = { created?: Record<string, { id: string }>; notCreated?: Record<string, JsonObject> }
-  const answer = await client.call<Answer>('ContactCard/set', { accountId, create: cards })
-  const failed = Object.entries(answer.notCreated ?? {}).map(([key, { type, properties }]) => [key, [type, properties]])
-  return { ids: answer.created ?? {}, failed: Object.fromEntries(failed) }
+  type SetResponse = { created?: Record<string, { id: string }>; notCreated?: Record<string, JsonObject> }
+  const response = await client.call<SetResponse>('ContactCard/set', { accountId, create: cards })
+  const failed = Object.entries(response.notCreated ?? {}).map(([key, { type, properties }]) => [key, [type, properties]])
+  return { ids: response.created ?? {}, failed: Object.fromEntries(failed) }
 }
 
 async function read(client: TestClient, id: string, properties?: string[]): Promise<JsonObject> {
@@ -83,7 +83,7 @@ describe('a card', () => {
       const phones = Object.fromEntries(groups.map(({ id }, index) => [id, { number: id, label: labels[index] }]))
       return { ...inBook, phones, vCard: { convertedProperties: Object.fromEntries(convertedProperties) } }
     }
-    const shown = (phones: unknown) =>
+    const describePhones = (phones: unknown) =>
       Object.values(phones as Record<string, JsonObject>).map(({ number, label }) => `${number} ${label}`)
 
     test('loses more than one phone when its phones are written without it, and keeps an empty one otherwise', async () => {
@@ -92,8 +92,8 @@ describe('a card', () => {
       const [whole, single] = [ids.whole!.id, ids.single!.id]
       const { k1: _, ...rest } = card.phones
       await ann.call('ContactCard/set', { update: { [whole]: { phones: rest }, [single]: { 'phones/k1': null } } })
-      expect(shown((await read(ann, whole)).phones)).toEqual(['k3 Cabin'])
-      expect(shown((await read(ann, single)).phones)).toEqual(['k2 Shed', 'k3 Cabin'])
+      expect(describePhones((await read(ann, whole)).phones)).toEqual(['k3 Cabin'])
+      expect(describePhones((await read(ann, single)).phones)).toEqual(['k2 Shed', 'k3 Cabin'])
       const { vCard } = await read(ann, single, ['vCard'])
       expect(vCard).toMatchObject({ properties: [['x-ablabel', { group: 'item0' }, 'unknown', []]] })
     })
@@ -108,9 +108,9 @@ describe('a card', () => {
         await change('mixed', {})
         await change('kept', { phones: card.phones })
       }
-      const now = async (name: string) => shown((await read(ann, ids[name]!.id)).phones).sort()
-      expect(await now('kept')).toEqual(shown(card.phones))
-      expect((await now('mixed')).length).toBeLessThan(9)
+      const getPhones = async (name: string) => describePhones((await read(ann, ids[name]!.id)).phones).sort()
+      expect(await getPhones('kept')).toEqual(describePhones(card.phones))
+      expect((await getPhones('mixed')).length).toBeLessThan(9)
     })
   })
 
@@ -135,11 +135,11 @@ test('a shared address book opens just itself, with the rights given', async () 
   const share = (rights: JsonObject) =>
     ann.call('AddressBook/set', { update: { b: { [`shareWith/${bob.accountId}`]: rights } } })
   const { accountId } = ann
-  const found = () => bob.call('ContactCard/query', { accountId })
-  expect(await found()).toMatchObject({ type: 'forbidden' })
+  const findCards = () => bob.call('ContactCard/query', { accountId })
+  expect(await findCards()).toMatchObject({ type: 'forbidden' })
 
   await share({ mayRead: true })
-  expect(await found()).toMatchObject({ ids: [ids.open!.id, ids.both!.id] })
+  expect(await findCards()).toMatchObject({ ids: [ids.open!.id, ids.both!.id] })
   const added = { uid: 'b', addressBookIds: { b: true } }
   expect((await create(bob, { added }, accountId)).failed).toHaveProperty('added')
 
@@ -188,10 +188,10 @@ test('vCards of old programs are read', async () => {
     return (await response.json()).blobId as string
   }
   const [card, text] = [await upload(lines.join('\r\n')), await upload('hello')]
-  type Answer = { parsed: Record<string, JsonObject>; notParsable: string[] }
-  const answer = await ann.call<Answer>('ContactCard/parse', { blobIds: [card, text] })
-  expect(answer.notParsable).toEqual([text])
-  expect(answer.parsed[card]).toEqual({
+  type ParseResponse = { parsed: Record<string, JsonObject>; notParsable: string[] }
+  const response = await ann.call<ParseResponse>('ContactCard/parse', { blobIds: [card, text] })
+  expect(response.notParsable).toEqual([text])
+  expect(response.parsed[card]).toEqual({
     '@type': 'Card',
     version: '1.0',
     name: {

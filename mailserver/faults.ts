@@ -5,10 +5,10 @@ import type { Reply } from './http.ts'
 import { tooManyRequests, unauthorized } from './sign-in.ts'
 
 /** Where a fault waits: a JMAP method such as "Email/set", or a road of the server. */
-export type Place = 'session' | 'api' | 'download' | 'upload' | 'events' | 'dav' | 'token' | `${string}/${string}`
+export type Endpoint = 'session' | 'api' | 'download' | 'upload' | 'events' | 'dav' | 'token' | `${string}/${string}`
 
 export type Fault = {
-  at: Place
+  at: Endpoint
   /** Requests that it lets pass first. */
   skip?: number
   /** How often it strikes; once unless given. */
@@ -54,7 +54,7 @@ export interface Switches {
   readsAddresses: boolean
 }
 
-export const usual: Switches = {
+export const DEFAULT_SWITCHES: Switches = {
   mostRequests: 4,
   shuffleMembers: false,
   accessTokenSeconds: 3600,
@@ -73,60 +73,60 @@ export const usual: Switches = {
 
 /** What goes wrong, as a test wants it. */
 export class Faults {
-  readonly switches: Switches = { ...usual }
+  readonly switches: Switches = { ...DEFAULT_SWITCHES }
   /** Somebody else, who does this in between whenever the server turns to the next method call. */
   meanwhile: ((method: string) => unknown) | undefined
-  #armed: Fault[] = []
-  #turn = 0
+  #pending: Fault[] = []
+  #rotation = 0
 
   add(...faults: Fault[]): void {
-    this.#armed.push(...faults.map((fault) => ({ ...fault })))
+    this.#pending.push(...faults.map((fault) => ({ ...fault })))
   }
 
   clear(): void {
-    this.#armed = []
+    this.#pending = []
     this.meanwhile = undefined
-    Object.assign(this.switches, usual)
+    Object.assign(this.switches, DEFAULT_SWITCHES)
   }
 
   /** Does the work of one request, with the faults that wait at its places. */
-  async around(places: readonly Place[], work: () => Reply | Promise<Reply>): Promise<Reply> {
-    const striking = this.#take(places)
-    for (const fault of striking) {
+  async around(endpoints: readonly Endpoint[], work: () => Reply | Promise<Reply>): Promise<Reply> {
+    const matching = this.#takeMatching(endpoints)
+    for (const fault of matching) {
       if (fault.effect === 'delay') await sleep(fault.milliseconds)
       if (fault.effect === 'drop') throw new ConnectionDropped()
-      if (fault.effect === 'status') throw refusal(fault.status)
+      if (fault.effect === 'status') throw statusError(fault.status)
     }
     const reply = await work()
-    return striking.reduce(spoilt, reply)
+    return matching.reduce(damageReply, reply)
   }
 
   /** An answer's objects, with their members in another order than the last time when that is wanted. */
-  shuffled(value: unknown): unknown {
-    return this.switches.shuffleMembers ? turned(value, ++this.#turn) : value
+  reorderMembers(value: unknown): unknown {
+    return this.switches.shuffleMembers ? rotateMembers(value, ++this.#rotation) : value
   }
 
-  #take(places: readonly Place[]): Fault[] {
-    const striking = this.#armed.filter((fault) => places.includes(fault.at) && !skips(fault))
-    for (const fault of striking) fault.times = (fault.times ?? 1) - 1
-    this.#armed = this.#armed.filter((fault) => fault.times !== 0)
-    return striking
+  #takeMatching(endpoints: readonly Endpoint[]): Fault[] {
+    const matching = this.#pending.filter((fault) => endpoints.includes(fault.at) && !useSkip(fault))
+    for (const fault of matching) fault.times = (fault.times ?? 1) - 1
+    this.#pending = this.#pending.filter((fault) => fault.times !== 0)
+    return matching
   }
 }
 
-function skips(fault: Fault): boolean {
+function useSkip(fault: Fault): boolean {
   if (!fault.skip) return false
   fault.skip--
   return true
 }
 
-function refusal(status: number): RequestError {
+function statusError(status: number): RequestError {
   if (status === 401) return unauthorized()
   if (status === 429) return tooManyRequests()
   return new RequestError(status, { type: 'about:blank', status, title: 'Refused for a test' })
 }
 
-function spoilt(reply: Reply, fault: Fault): Reply {
+function damageReply(reply: Reply, fault: Fault): Reply {
   if (fault.effect === 'apply-then-drop') throw new ConnectionDropped()
   if (fault.effect === 'break') return { ...reply, breakAfter: fault.after }
   if (fault.effect !== 'resize') return reply
@@ -134,10 +134,10 @@ function spoilt(reply: Reply, fault: Fault): Reply {
   return { ...reply, body: fault.by < 0 ? body.subarray(0, fault.by) : Buffer.concat([body, Buffer.alloc(fault.by)]) }
 }
 
-function turned(value: unknown, turn: number): unknown {
-  if (Array.isArray(value)) return value.map((member) => turned(member, turn))
+function rotateMembers(value: unknown, steps: number): unknown {
+  if (Array.isArray(value)) return value.map((member) => rotateMembers(member, steps))
   if (!isObject(value)) return value
-  const members = Object.entries(value).map(([name, member]) => [name, turned(member, turn)])
-  const start = members.length > 0 ? turn % members.length : 0
+  const members = Object.entries(value).map(([name, member]) => [name, rotateMembers(member, steps)])
+  const start = members.length > 0 ? steps % members.length : 0
   return Object.fromEntries([...members.slice(start), ...members.slice(0, start)])
 }

@@ -1,29 +1,29 @@
 import type { DavRequest } from './calendar/caldav.ts'
 import { type Reply, reply } from './http.ts'
 import type { Account } from './store/account.ts'
-import { blankNode, type FileNode } from './store/files.ts'
+import { emptyNode, type FileNode } from './store/files.ts'
 import type { Store } from './store/store.ts'
 
 /** The files of an account over WebDAV, as far as other programs make, replace and read them. */
 export class FileDav {
   readonly #store: Store
-  readonly #readsAddresses: () => boolean
+  readonly #decodesNames: () => boolean
 
-  constructor(store: Store, readsAddresses: () => boolean) {
+  constructor(store: Store, decodesNames: () => boolean) {
     this.#store = store
-    this.#readsAddresses = readsAddresses
+    this.#decodesNames = decodesNames
   }
 
   /** Nothing for what lies elsewhere. */
-  answer(user: Account, { method, url, headers, body }: DavRequest): Reply | undefined {
+  handle(user: Account, { method, url, headers, body }: DavRequest): Reply | undefined {
     const [, , kind, login = '', ...path] = url.pathname.replace(/\/$/, '').split('/')
-    const owner = kind === 'file' ? this.#store.byLogin(decodeURIComponent(login)) : undefined
+    const owner = kind === 'file' ? this.#store.findByLogin(decodeURIComponent(login)) : undefined
     if (!owner) return undefined
     if (owner !== user) return reply(403, '')
     // Stalwart takes names from addresses as they stand there, and finds only such again.
-    const names = this.#readsAddresses() ? path.map(decodeURIComponent) : path
+    const names = this.#decodesNames() ? path.map(decodeURIComponent) : path
     const { files } = owner
-    const node = files.findStored(names)
+    const node = files.findByStoredNames(names)
     switch (method) {
       case 'PROPFIND':
         return reply(node || names.length === 0 ? 207 : 404, '')
@@ -39,21 +39,21 @@ export class FileDav {
     }
   }
 
-  #put(owner: Account, names: string[], known: FileNode | undefined, source: Buffer, type: unknown): Reply {
-    const node = known ?? this.#add(owner, names, 'file')
+  #put(owner: Account, names: string[], existing: FileNode | undefined, source: Buffer, type: unknown): Reply {
+    const node = existing ?? this.#add(owner, names, 'file')
     if (!node) return reply(409, '')
     owner.files.setContent(node, { source })
     owner.files.change(node, { modified: this.#store.clock.now(), type: typeof type === 'string' ? type : null })
-    return reply(known ? 204 : 201, '')
+    return reply(existing ? 204 : 201, '')
   }
 
   /** A file is as open as its folder, and a new folder to nobody but its owner. */
   #add({ files }: Account, names: string[], kind: FileNode['kind']): FileNode | undefined {
-    const parent = names.length > 1 ? files.findStored(names.slice(0, -1)) : undefined
+    const parent = names.length > 1 ? files.findByStoredNames(names.slice(0, -1)) : undefined
     if (names.length > 1 && parent?.kind !== 'directory') return undefined
     const shareWith = new Map(kind === 'file' ? parent?.shareWith : [])
     return files.add({
-      ...blankNode(this.#store.clock.now()),
+      ...emptyNode(this.#store.clock.now()),
       ...{ kind, shareWith, name: names.at(-1)!, parentId: parent?.id ?? null },
     })
   }

@@ -24,12 +24,12 @@ export function redirect(status: number, location: string): Reply {
 }
 
 /** The whole body of a request, refused as soon as it is over the limit. */
-export async function readBody(request: IncomingMessage, most: number, limitName: string): Promise<Buffer> {
+export async function readBody(request: IncomingMessage, maxSize: number, limitName: string): Promise<Buffer> {
   const chunks: Buffer[] = []
   let length = 0
   for await (const chunk of request as AsyncIterable<Buffer>) {
     length += chunk.length
-    if (length > most) throw limitError(limitName)
+    if (length > maxSize) throw limitError(limitName)
     chunks.push(chunk)
   }
   return Buffer.concat(chunks)

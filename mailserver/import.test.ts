@@ -9,10 +9,10 @@ const server = await startMailServer({
 const ann = new TestClient(server, 'ann@example.org', 'secret')
 afterAll(() => server.close())
 
-async function imported(given: JsonObject): Promise<JsonObject> {
+async function importMessage(properties: JsonObject): Promise<JsonObject> {
   const upload = await ann.fetch(`/jmap/upload/${ann.accountId}/`, { method: 'POST', body: 'Subject: old\r\n\r\nx' })
   const { blobId } = (await upload.json()) as { blobId: string }
-  const emails = { k: { blobId, mailboxIds: { a: true }, ...given } }
+  const emails = { k: { blobId, mailboxIds: { a: true }, ...properties } }
   const { created } = await ann.call<{ created: { k: { id: string } } }>('Email/import', { emails })
   const { list } = await ann.call<{ list: JsonObject[] }>('Email/get', { ids: [created.k.id] })
   return list[0]!
@@ -21,11 +21,11 @@ async function imported(given: JsonObject): Promise<JsonObject> {
 test('an imported message loses what Stalwart does not keep: old dates, and keywords beyond the 99th', async () => {
   const names = Array.from({ length: 100 }, (_, number) => `Tag${number}`)
   const keywords = Object.fromEntries(['$seen', ...names].map((name) => [name, true]))
-  const first = await imported({ keywords, receivedAt: '1969-12-31T23:59:59Z' })
+  const first = await importMessage({ keywords, receivedAt: '1969-12-31T23:59:59Z' })
   expect(first.receivedAt).toMatch(/^32538-/)
   expect(Object.keys(first.keywords as JsonObject)).toEqual(['$seen', ...names.slice(0, 99)])
 
-  const again = await imported({ keywords: { Tag0: true, New: true }, receivedAt: '1970-01-01T00:00:00Z' })
+  const again = await importMessage({ keywords: { Tag0: true, New: true }, receivedAt: '1970-01-01T00:00:00Z' })
   expect(again).toMatchObject({ receivedAt: '1970-01-01T00:00:00Z', keywords: { Tag0: true } })
   expect([again.id === first.id, again.keywords]).toEqual([false, { Tag0: true }])
 })

@@ -152,27 +152,27 @@ test.each([
   ['two kinds of body', { bodyStructure: { partId: '1' }, textBody: [{ partId: '1' }] }, 'invalidProperties'],
   ['raw headers', { headers: [{ name: 'X', value: 'y' }] }, 'invalidProperties'],
   ['a header within a header', { subject: 'x', 'header:X:asRaw': ' y\r\nBcc: z@example.org' }, 'invalidProperties'],
-])('a message with %s is refused', async (_, email, type) => {
-  const answer = await ann.call('Email/set', { create: { k: { mailboxIds: { a: true }, ...email } } })
-  expect(answer).toMatchObject({ notCreated: { k: { type } } })
-  expect(answer).not.toHaveProperty('created')
+])('a message with %s is refused', async (_, email, expectedType) => {
+  const response = await ann.call('Email/set', { create: { k: { mailboxIds: { a: true }, ...email } } })
+  expect(response).toMatchObject({ notCreated: { k: { type: expectedType } } })
+  expect(response).not.toHaveProperty('created')
 })
 
 test('changing a message moves the states of what changed, and only those', async () => {
   const { id } = deliver('Subject: x', '', 'x')
-  const states = async () => {
-    const answers = await ann.request(
+  const getStates = async () => {
+    const responses = await ann.request(
       ...['Email', 'Mailbox', 'Thread'].map((type): [string, JsonObject, string] => [
         `${type}/get`,
         { accountId: ann.accountId, ids: [] },
         type,
       ]),
     )
-    return answers.map(([, { state }]) => state as string)
+    return responses.map(([, { state }]) => state as string)
   }
-  const [email, mailbox, thread] = await states()
+  const [email, mailbox, thread] = await getStates()
   await ann.call('Email/set', { update: { [id]: { 'keywords/$flagged': true } } })
-  const flagged = await states()
+  const flagged = await getStates()
   expect(flagged.map((state, index) => state === [email, mailbox, thread][index])).toEqual([false, true, true])
 
   const update = { [id]: { 'keywords/$seen': true, [`mailboxIds/${inbox}`]: null, [`mailboxIds/${trash}`]: true } }
@@ -208,7 +208,7 @@ test('a late message joins two threads, and the moved messages get new ids', asy
 })
 
 describe('a query', () => {
-  const query = async (filter: JsonObject, args: JsonObject = {}) =>
+  const runQuery = async (filter: JsonObject, args: JsonObject = {}) =>
     await ann.call<{ ids: string[]; total?: number }>('Email/query', { filter, ...args })
 
   test('finds whole words, sizes and threads, and collapses', async () => {
@@ -216,18 +216,18 @@ describe('a query', () => {
     const reply = deliver('Subject: Re: Hello boats', 'In-Reply-To: <1@x>', '', 'Yes')
     server.clock.advance(1000)
     const other = deliver('Subject: Other', 'From: Boatman <b@example.org>', '', 'x'.repeat(500))
-    const found = async (filter: JsonObject) => (await query(filter)).ids
-    expect(await found({ text: 'boat' })).toEqual([hello.id, reply.id])
-    expect(await found({ text: 'meet' })).toEqual([hello.id])
-    expect(await found({ text: 'eeting' })).toEqual([])
-    expect(await found({ minSize: hello.size, maxSize: other.size })).toEqual([hello.id])
-    expect(await found({ operator: 'NOT', conditions: [{ inThread: hello.threadId }] })).toEqual([other.id])
+    const findIds = async (filter: JsonObject) => (await runQuery(filter)).ids
+    expect(await findIds({ text: 'boat' })).toEqual([hello.id, reply.id])
+    expect(await findIds({ text: 'meet' })).toEqual([hello.id])
+    expect(await findIds({ text: 'eeting' })).toEqual([])
+    expect(await findIds({ minSize: hello.size, maxSize: other.size })).toEqual([hello.id])
+    expect(await findIds({ operator: 'NOT', conditions: [{ inThread: hello.threadId }] })).toEqual([other.id])
     const newest = {
       sort: [{ property: 'receivedAt', isAscending: false }],
       collapseThreads: true,
       calculateTotal: true,
     }
-    expect(await query({ inMailbox: inbox }, newest)).toMatchObject({ ids: [other.id, hello.id], total: 2 })
+    expect(await runQuery({ inMailbox: inbox }, newest)).toMatchObject({ ids: [other.id, hello.id], total: 2 })
     const { list } = await ann.call<{ list: JsonObject[] }>('SearchSnippet/get', {
       filter: { text: 'meeting' },
       emailIds: [hello.id],
@@ -245,8 +245,8 @@ describe('a query', () => {
     [{ limit: 0 }, { ids: [0, 1, 2], position: 0, limit: 0 }],
   ])('of a page %j', async (args, expected) => {
     const ids = ['1', '2', '3'].map((subject) => deliver(`Subject: ${subject}`, '', 'x').id)
-    const answer = await query({}, args)
-    const { accountId: _, queryState: __, canCalculateChanges: ___, ...page } = answer as unknown as JsonObject
+    const response = await runQuery({}, args)
+    const { accountId: _, queryState: __, canCalculateChanges: ___, ...page } = response as unknown as JsonObject
     expect(page).toEqual({ ...expected, ids: expected.ids.map((index) => ids[index]) })
   })
 
@@ -265,19 +265,19 @@ describe('a query', () => {
     )
     const ids = before.ids.filter((id) => !changes.removed.includes(id))
     for (const { id, index } of changes.added) ids.splice(index, 0, id)
-    expect(ids).toEqual((await query(args.filter, args)).ids)
+    expect(ids).toEqual((await runQuery(args.filter, args)).ids)
   })
 })
 
 describe('folders', () => {
-  const create = (mailbox: JsonObject) => ann.call('Mailbox/set', { create: { k: mailbox } })
+  const createMailbox = (mailbox: JsonObject) => ann.call('Mailbox/set', { create: { k: mailbox } })
 
   test.each([
     ['the name of a sibling', { name: 'DRAFTS' }, { type: 'alreadyExists', existingId: 'd' }],
     ['a role that is taken', { name: 'X', role: 'sent' }, { type: 'invalidProperties' }],
     ['no parent', { name: 'X', parentId: 'zz' }, { type: 'invalidProperties' }],
   ])('with %s are refused', async (_, mailbox, error) => {
-    expect(await create(mailbox)).toMatchObject({ notCreated: { k: error } })
+    expect(await createMailbox(mailbox)).toMatchObject({ notCreated: { k: error } })
   })
 
   test('created in each other, in any order, sort as a tree and go when empty', async () => {
@@ -314,10 +314,10 @@ describe('folders', () => {
     expect(await bob.call('Mailbox/get', shared)).toMatchObject({
       list: [{ id: inbox, myRights: { mayReadItems: true, mayAddItems: false } }],
     })
-    const read = { ...shared, update: { [id]: { 'keywords/$seen': true } } }
-    expect(await bob.call('Email/set', read)).toMatchObject({ notUpdated: { [id]: { type: 'forbidden' } } })
+    const markSeen = { ...shared, update: { [id]: { 'keywords/$seen': true } } }
+    expect(await bob.call('Email/set', markSeen)).toMatchObject({ notUpdated: { [id]: { type: 'forbidden' } } })
     await share(true, `shareWith/${bob.accountId}/maySetSeen`)
-    expect(await bob.call('Email/set', read)).toMatchObject({ updated: { [id]: null } })
+    expect(await bob.call('Email/set', markSeen)).toMatchObject({ updated: { [id]: null } })
     await share(null)
     expect(await bob.call('Email/query', shared)).toMatchObject({ type: 'forbidden' })
   })
@@ -330,16 +330,16 @@ describe('folders', () => {
     })
     for (const client of [ann, bob]) client.using = [...client.using, 'urn:ietf:params:jmap:metadata']
     expect(await ann.call('Mailbox/set', { update })).toMatchObject({ updated: { a: null } })
-    const read = async (client: TestClient) => {
+    const getMetadata = async (client: TestClient) => {
       const args = { accountId: ann.accountId, ids: [inbox], properties: [path, 'role'] }
       return (await client.call<{ list: JsonObject[] }>('Mailbox/get', args)).list[0]
     }
-    expect(await read(ann)).toEqual({
+    expect(await getMetadata(ann)).toEqual({
       id: inbox,
       role: 'inbox',
       privateMetadata: { 'example.org:tags': { version: 1 } },
     })
     await ann.call('Mailbox/set', { update: { [inbox]: { [`shareWith/${bob.accountId}`]: { mayReadItems: true } } } })
-    expect(await read(bob)).toEqual({ id: inbox, role: 'inbox', privateMetadata: {} })
+    expect(await getMetadata(bob)).toEqual({ id: inbox, role: 'inbox', privateMetadata: {} })
   })
 })

@@ -42,27 +42,27 @@ export class OAuth {
   }
 
   /** Answers a request for one of its paths; undefined for any other. */
-  async answer(request: IncomingMessage, url: URL): Promise<Reply | undefined> {
-    const road = `${request.method} ${url.pathname}`
-    switch (road) {
+  async handle(request: IncomingMessage, url: URL): Promise<Reply | undefined> {
+    const route = `${request.method} ${url.pathname}`
+    switch (route) {
       case 'GET /.well-known/oauth-authorization-server':
       case 'GET /.well-known/openid-configuration':
-        return open(this.#serverMetadata())
+        return publicJson(this.#serverMetadata())
       case 'GET /.well-known/oauth-protected-resource':
-        return open({
+        return publicJson({
           resource: this.url,
           authorization_servers: [this.url],
           scopes_supported: SCOPES,
           bearer_methods_supported: ['header'],
         })
       case 'POST /auth/register':
-        return this.#register(await bodyText(request))
+        return this.#register(await readText(request))
       case 'GET /login':
-        return this.#wrongRequest(url.searchParams) ?? page('')
+        return this.#authorizationError(url.searchParams) ?? signInPage('')
       case 'POST /login':
-        return this.#wrongRequest(url.searchParams) ?? this.#signIn(url.searchParams, await form(request))
+        return this.#authorizationError(url.searchParams) ?? this.#signIn(url.searchParams, await readForm(request))
       case 'POST /auth/token': {
-        const parameters = await form(request)
+        const parameters = await readForm(request)
         return await this.#faults.around(['token'], () => this.#token(parameters))
       }
       default:
@@ -72,7 +72,7 @@ export class OAuth {
 
   /** Whose access token this is, while it is valid. */
   tokenOwner(token: string): Account | undefined {
-    return this.#valid(this.#accessTokens, token)?.user
+    return this.#findValid(this.#accessTokens, token)?.user
   }
 
   #serverMetadata() {
@@ -91,36 +91,36 @@ export class OAuth {
   }
 
   #register(body: string): Reply {
-    const given = parsed(body)
-    const uris = isObject(given) ? given.redirect_uris : undefined
-    if (!isObject(given) || !Array.isArray(uris) || uris.length === 0) return refused('invalid_client_metadata')
-    if (!uris.every(isRedirectUri)) return refused('invalid_redirect_uri')
-    const method = given.token_endpoint_auth_method ?? 'none'
-    if (method !== 'none') return refused('invalid_client_metadata')
-    const clientId = `swc1.${secret()}`
+    const metadata = parseJson(body)
+    const uris = isObject(metadata) ? metadata.redirect_uris : undefined
+    if (!isObject(metadata) || !Array.isArray(uris) || uris.length === 0) return errorReply('invalid_client_metadata')
+    if (!uris.every(isRedirectUri)) return errorReply('invalid_redirect_uri')
+    const method = metadata.token_endpoint_auth_method ?? 'none'
+    if (method !== 'none') return errorReply('invalid_client_metadata')
+    const clientId = `swc1.${createSecret()}`
     this.#clients.set(clientId, uris)
-    return json(201, { ...given, token_endpoint_auth_method: method, client_id: clientId })
+    return json(201, { ...metadata, token_endpoint_auth_method: method, client_id: clientId })
   }
 
   /** What is wrong with an authorization request. A redirect goes only to an address that the client may use. */
-  #wrongRequest(query: URLSearchParams): Reply | undefined {
+  #authorizationError(query: URLSearchParams): Reply | undefined {
     const clientId = query.get('client_id') ?? ''
     const redirectUri = query.get('redirect_uri') ?? ''
     const registered = this.#clients.get(clientId)
-    const known = registered ? registered.some((uri) => sameRedirect(uri, redirectUri)) : isRedirectUri(redirectUri)
-    if (clientId === '' || (clientId.startsWith('swc1.') && !registered) || !known) {
+    const isAllowed = registered ? registered.some((uri) => isSameRedirect(uri, redirectUri)) : isRedirectUri(redirectUri)
+    if (clientId === '' || (clientId.startsWith('swc1.') && !registered) || !isAllowed) {
       return reply(400, 'This application is not known here.', { 'content-type': 'text/plain; charset=utf-8' })
     }
     const usesChallenge = query.get('code_challenge_method') === 'S256' && query.has('code_challenge')
-    if (query.get('response_type') !== 'code') return this.#back(query, { error: 'unsupported_response_type' })
-    if (registered && !usesChallenge) return this.#back(query, { error: 'invalid_request' })
+    if (query.get('response_type') !== 'code') return this.#redirectToClient(query, { error: 'unsupported_response_type' })
+    if (registered && !usesChallenge) return this.#redirectToClient(query, { error: 'invalid_request' })
     return undefined
   }
 
-  #signIn(query: URLSearchParams, entered: URLSearchParams): Reply {
-    const user = this.#store.byLogin(entered.get('login') ?? '')
-    if (user?.password !== entered.get('password')) return page('The name or the password is wrong.')
-    const code = secret()
+  #signIn(query: URLSearchParams, form: URLSearchParams): Reply {
+    const user = this.#store.findByLogin(form.get('login') ?? '')
+    if (user?.password !== form.get('password')) return signInPage('The name or the password is wrong.')
+    const code = createSecret()
     this.#codes.set(code, {
       user: user!,
       clientId: query.get('client_id')!,
@@ -129,13 +129,13 @@ export class OAuth {
       scope: query.get('scope') ?? SCOPES.join(' '),
       expiresAt: this.#store.clock.now() + 10 * MINUTE,
     })
-    return this.#back(query, { code })
+    return this.#redirectToClient(query, { code })
   }
 
-  #back(query: URLSearchParams, answer: Record<string, string>): Reply {
+  #redirectToClient(query: URLSearchParams, parameters: Record<string, string>): Reply {
     const target = new URL(query.get('redirect_uri')!)
     const state = query.get('state')
-    for (const [name, value] of Object.entries({ ...answer, ...(state === null ? {} : { state }), iss: this.url })) {
+    for (const [name, value] of Object.entries({ ...parameters, ...(state === null ? {} : { state }), iss: this.url })) {
       target.searchParams.set(name, value)
     }
     return redirect(302, target.href)
@@ -145,67 +145,67 @@ export class OAuth {
     const grantType = parameters.get('grant_type')
     if (grantType === 'authorization_code') return this.#redeem(parameters)
     if (grantType === 'refresh_token') return this.#refresh(parameters)
-    return refused('unsupported_grant_type')
+    return errorReply('unsupported_grant_type')
   }
 
   #redeem(parameters: URLSearchParams): Reply {
-    const text = parameters.get('code') ?? ''
-    const code = this.#valid(this.#codes, text)
-    this.#codes.delete(text)
-    if (!code) return refused('access_denied')
-    const sameClient = code.clientId === parameters.get('client_id')
-    if (!sameClient || code.redirectUri !== parameters.get('redirect_uri')) return refused('invalid_client')
-    const verifier = createHash('sha256').update(parameters.get('code_verifier') ?? '')
-    if (code.challenge !== null && verifier.digest('base64url') !== code.challenge) return refused('invalid_grant')
-    return this.#issue(code, this.#refreshToken(code))
+    const codeText = parameters.get('code') ?? ''
+    const code = this.#findValid(this.#codes, codeText)
+    this.#codes.delete(codeText)
+    if (!code) return errorReply('access_denied')
+    const isSameClient = code.clientId === parameters.get('client_id')
+    if (!isSameClient || code.redirectUri !== parameters.get('redirect_uri')) return errorReply('invalid_client')
+    const verifierHash = createHash('sha256').update(parameters.get('code_verifier') ?? '')
+    if (code.challenge !== null && verifierHash.digest('base64url') !== code.challenge) return errorReply('invalid_grant')
+    return this.#issueTokens(code, this.#createRefreshToken(code))
   }
 
   #refresh(parameters: URLSearchParams): Reply {
-    const text = parameters.get('refresh_token') ?? ''
-    const grant = this.#valid(this.#refreshTokens, text)
+    const token = parameters.get('refresh_token') ?? ''
+    const grant = this.#findValid(this.#refreshTokens, token)
     const { refreshTokens } = this.#faults.switches
-    if (!grant || refreshTokens === 'refused') return refused('invalid_grant')
-    if (grant.clientId !== parameters.get('client_id')) return refused('invalid_client')
-    if (refreshTokens === 'rotated') this.#refreshTokens.delete(text)
-    const endsSoon = grant.expiresAt - this.#store.clock.now() <= 4 * DAY
-    return this.#issue(grant, refreshTokens === 'rotated' || endsSoon ? this.#refreshToken(grant) : undefined)
+    if (!grant || refreshTokens === 'refused') return errorReply('invalid_grant')
+    if (grant.clientId !== parameters.get('client_id')) return errorReply('invalid_client')
+    if (refreshTokens === 'rotated') this.#refreshTokens.delete(token)
+    const expiresSoon = grant.expiresAt - this.#store.clock.now() <= 4 * DAY
+    return this.#issueTokens(grant, refreshTokens === 'rotated' || expiresSoon ? this.#createRefreshToken(grant) : undefined)
   }
 
-  #refreshToken({ user, clientId, scope }: Grant): string {
-    const token = secret()
+  #createRefreshToken({ user, clientId, scope }: Grant): string {
+    const token = createSecret()
     this.#refreshTokens.set(token, { user, clientId, scope, expiresAt: this.#store.clock.now() + 30 * DAY })
     return token
   }
 
-  #issue({ user, clientId, scope }: Grant, refreshToken: string | undefined): Reply {
-    const token = secret()
+  #issueTokens({ user, clientId, scope }: Grant, refreshToken: string | undefined): Reply {
+    const token = createSecret()
     const seconds = this.#faults.switches.accessTokenSeconds
     this.#accessTokens.set(token, { user, clientId, scope, expiresAt: this.#store.clock.now() + seconds * 1000 })
-    const answer = { access_token: token, token_type: 'bearer', expires_in: seconds, scope }
-    return json(200, refreshToken ? { ...answer, refresh_token: refreshToken } : answer, {
+    const response = { access_token: token, token_type: 'bearer', expires_in: seconds, scope }
+    return json(200, refreshToken ? { ...response, refresh_token: refreshToken } : response, {
       'cache-control': 'no-store',
     })
   }
 
-  #valid<Kept extends { expiresAt: number }>(list: ReadonlyMap<string, Kept>, token: string): Kept | undefined {
-    const found = list.get(token)
-    return found && found.expiresAt > this.#store.clock.now() ? found : undefined
+  #findValid<Entry extends { expiresAt: number }>(entries: ReadonlyMap<string, Entry>, token: string): Entry | undefined {
+    const entry = entries.get(token)
+    return entry && entry.expiresAt > this.#store.clock.now() ? entry : undefined
   }
 }
 
-const secret = () => randomBytes(24).toString('base64url')
-const open = (value: unknown) => json(200, value, { 'access-control-allow-origin': '*' })
-const refused = (error: string) => json(400, { error })
+const createSecret = () => randomBytes(24).toString('base64url')
+const publicJson = (value: unknown) => json(200, value, { 'access-control-allow-origin': '*' })
+const errorReply = (error: string) => json(400, { error })
 
-async function bodyText(request: IncomingMessage): Promise<string> {
+async function readText(request: IncomingMessage): Promise<string> {
   return (await readBody(request, 100_000, 'maxSizeRequest')).toString()
 }
 
-async function form(request: IncomingMessage): Promise<URLSearchParams> {
-  return new URLSearchParams(await bodyText(request))
+async function readForm(request: IncomingMessage): Promise<URLSearchParams> {
+  return new URLSearchParams(await readText(request))
 }
 
-function parsed(body: string): unknown {
+function parseJson(body: string): unknown {
   try {
     return JSON.parse(body)
   } catch {
@@ -224,14 +224,14 @@ function isRedirectUri(uri: unknown): uri is string {
 }
 
 /** On the own machine an application may listen at another port each time. */
-function sameRedirect(registered: string, given: string): boolean {
-  if (registered === given) return true
-  if (!isRedirectUri(given) || !LOOPBACK.includes(new URL(registered).hostname)) return false
+function isSameRedirect(registered: string, requested: string): boolean {
+  if (registered === requested) return true
+  if (!isRedirectUri(requested) || !LOOPBACK.includes(new URL(registered).hostname)) return false
   const withoutPort = (uri: string) => Object.assign(new URL(uri), { port: '' }).href
-  return new URL(registered).protocol === 'http:' && withoutPort(registered) === withoutPort(given)
+  return new URL(registered).protocol === 'http:' && withoutPort(registered) === withoutPort(requested)
 }
 
-function page(error: string): Reply {
+function signInPage(error: string): Reply {
   const html = `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">

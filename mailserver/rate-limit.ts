@@ -5,14 +5,14 @@ const MINUTE = 60_000
 /** Counts in each minute or hour of the clock what somebody does, in requests or in octets. */
 export class RateLimit {
   readonly #clock: Clock
-  readonly #most: number
+  readonly #limit: number
   readonly #period: number
   readonly #counts = new Map<string, number>()
-  #current = 0
+  #currentPeriod = 0
 
-  constructor(clock: Clock, most: number, period = MINUTE) {
+  constructor(clock: Clock, limit: number, period = MINUTE) {
     this.#clock = clock
-    this.#most = most
+    this.#limit = limit
     this.#period = period
   }
 
@@ -22,11 +22,11 @@ export class RateLimit {
   }
 
   allows(key: string, amount = 1): boolean {
-    const now = Math.floor(this.#clock.now() / this.#period)
-    if (now !== this.#current) this.#counts.clear()
-    this.#current = now
+    const period = Math.floor(this.#clock.now() / this.#period)
+    if (period !== this.#currentPeriod) this.#counts.clear()
+    this.#currentPeriod = period
     const count = (this.#counts.get(key) ?? 0) + amount
-    if (count > this.#most) return false
+    if (count > this.#limit) return false
     this.#counts.set(key, count)
     return true
   }

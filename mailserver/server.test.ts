@@ -30,9 +30,9 @@ describe('signing in', () => {
     expect(unsigned).toMatchObject({ accounts: {}, primaryAccounts: {}, username: '', state: '0' })
     expect(unsigned.capabilities).toEqual(session.capabilities)
 
-    const refused = await new TestClient(server, 'ann@example.org', 'wrong').fetch('/jmap/session')
-    expect(refused.status).toBe(401)
-    expect(refused.headers.get('www-authenticate')).toMatch(/^Bearer .*, Basic /)
+    const denied = await new TestClient(server, 'ann@example.org', 'wrong').fetch('/jmap/session')
+    expect(denied.status).toBe(401)
+    expect(denied.headers.get('www-authenticate')).toMatch(/^Bearer .*, Basic /)
   })
 
   test('works by OAuth, with tokens that end, and refresh tokens that are kept, rotated or refused', async () => {
@@ -43,8 +43,8 @@ describe('signing in', () => {
     expect(await token({ grant_type: 'authorization_code', code })).toEqual({ error: 'access_denied' })
 
     const username = async (accessToken: string) => {
-      const answer = await fetch(`${server.url}/jmap/session`, { headers: { authorization: `Bearer ${accessToken}` } })
-      return answer.ok ? (await answer.json()).username : answer.status
+      const response = await fetch(`${server.url}/jmap/session`, { headers: { authorization: `Bearer ${accessToken}` } })
+      return response.ok ? (await response.json()).username : response.status
     }
     expect(await username(first.access_token)).toBe('ann@example.org')
     server.clock.advance(61_000)
@@ -78,21 +78,21 @@ async function oauthClient(server: MailServer) {
   const register = { method: 'POST', body: JSON.stringify({ redirect_uris: ['http://127.0.0.1/back'] }) }
   const { client_id } = await (await fetch(metadata.registration_endpoint, register)).json()
   const code_challenge = createHash('sha256').update('verifier').digest('base64url')
-  const login = (more: Record<string, string>, entered: Record<string, string> = {}) => {
-    const fixed = { response_type: 'code', client_id, redirect_uri, code_challenge, code_challenge_method: 'S256' }
-    const query = new URLSearchParams({ ...fixed, state: 'mine', ...more })
-    const body = new URLSearchParams(entered)
+  const login = (parameters: Record<string, string>, form: Record<string, string> = {}) => {
+    const defaults = { response_type: 'code', client_id, redirect_uri, code_challenge, code_challenge_method: 'S256' }
+    const query = new URLSearchParams({ ...defaults, state: 'mine', ...parameters })
+    const body = new URLSearchParams(form)
     return fetch(`${metadata.authorization_endpoint}?${query}`, { method: 'POST', body, redirect: 'manual' })
   }
   return {
     login,
     authorize: async (name: string, password: string) => {
-      const back = new URL((await login({}, { login: name, password })).headers.get('location')!)
-      expect(Object.fromEntries(back.searchParams)).toMatchObject({ state: 'mine', iss: server.url })
-      return back.searchParams.get('code')!
+      const redirectUrl = new URL((await login({}, { login: name, password })).headers.get('location')!)
+      expect(Object.fromEntries(redirectUrl.searchParams)).toMatchObject({ state: 'mine', iss: server.url })
+      return redirectUrl.searchParams.get('code')!
     },
-    token: async (parameters: Record<string, string>) => {
-      const body = new URLSearchParams({ client_id, redirect_uri, code_verifier: 'verifier', ...parameters })
+    token: async (fields: Record<string, string>) => {
+      const body = new URLSearchParams({ client_id, redirect_uri, code_verifier: 'verifier', ...fields })
       return await (await fetch(metadata.token_endpoint, { method: 'POST', body })).json()
     },
   }
@@ -120,16 +120,16 @@ describe('requests', () => {
   })
 
   test('refer to earlier answers by the arguments that Stalwart looks at', async () => {
-    const own = { accountId: ann.accountId }
+    const account = { accountId: ann.accountId }
     const ids = { resultOf: 'q', name: 'Mailbox/query', path: '/ids' }
-    const answers = await ann.request(
-      ['Mailbox/query', { ...own, filter: { role: 'inbox' } }, 'q'],
-      ['Mailbox/get', { ...own, '#ids': ids, properties: ['name'] }, 'g'],
-      ['Mailbox/get', { ...own, '#ids': { ...ids, path: '/none' } }, 'x'],
-      ['Nothing/get', own, 'y'],
+    const responses = await ann.request(
+      ['Mailbox/query', { ...account, filter: { role: 'inbox' } }, 'q'],
+      ['Mailbox/get', { ...account, '#ids': ids, properties: ['name'] }, 'g'],
+      ['Mailbox/get', { ...account, '#ids': { ...ids, path: '/none' } }, 'x'],
+      ['Nothing/get', account, 'y'],
     )
-    expect(answers[1]![1].list).toEqual([{ id: 'a', name: 'Inbox' }])
-    expect(answers.slice(2).map(([name, { type }]) => [name, type])).toEqual([
+    expect(responses[1]![1].list).toEqual([{ id: 'a', name: 'Inbox' }])
+    expect(responses.slice(2).map(([name, { type }]) => [name, type])).toEqual([
       ['error', 'invalidResultReference'],
       ['error', 'unknownMethod'],
     ])
@@ -137,16 +137,16 @@ describe('requests', () => {
 
   test('beyond four at once are refused to that user only', async () => {
     server.faults.add({ at: 'Core/echo', times: 4, effect: 'delay', milliseconds: 200 })
-    const answers = await Promise.all(
+    const responses = await Promise.all(
       Array.from({ length: 5 }, () => post({ using: core, methodCalls: [['Core/echo', {}, '0']] })),
     )
-    expect(answers.map(({ status }) => status).toSorted()).toEqual([200, 200, 200, 200, 400])
+    expect(responses.map(({ status }) => status).toSorted()).toEqual([200, 200, 200, 200, 400])
   })
 })
 
 describe('faults', () => {
   const create = { create: { k: { name: 'New' } } }
-  const names = () =>
+  const getMailboxNames = () =>
     server
       .account('ann@example.org')
       .mailboxes.all()
@@ -155,11 +155,11 @@ describe('faults', () => {
   test.each([
     ['apply-then-drop', true],
     ['drop', false],
-  ] as const)('%s loses the answer; the write took place: %s', async (effect, applied) => {
+  ] as const)('%s loses the answer; the write took place: %s', async (effect, isApplied) => {
     server.faults.add({ at: 'Mailbox/set', skip: 1, effect })
     await ann.call('Mailbox/set', { create: { k: { name: 'Before' } } })
     await expect(ann.call('Mailbox/set', create)).rejects.toThrow('fetch failed')
-    expect(names().includes('New')).toBe(applied)
+    expect(getMailboxNames().includes('New')).toBe(isApplied)
     expect(await ann.call('Mailbox/set', { create: { k: { name: 'After' } } })).toHaveProperty('created')
   })
 

@@ -1,7 +1,7 @@
 import { createServer, type RequestListener } from 'node:http'
 import { createServer as createTlsServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { Faults, usual } from './faults.ts'
+import { Faults, DEFAULT_SWITCHES } from './faults.ts'
 import type { SeedAccount } from './seed.ts'
 import { type SeenRequest, Service } from './service.ts'
 import { deliver, fileMessage } from './sieve/deliver.ts'
@@ -49,29 +49,29 @@ export async function startMailServer(options: MailServerOptions): Promise<MailS
   const store = new Store(clock, faults.switches, options.accounts, deliver, options.rateLimits)
   const service = new Service(store, faults, options)
   const { tls } = options
-  const answer: RequestListener = (request, response) => void service.serve(request, response)
-  const server = tls ? createTlsServer(tls, answer) : createServer(answer)
+  const listener: RequestListener = (request, response) => void service.serve(request, response)
+  const server = tls ? createTlsServer(tls, listener) : createServer(listener)
   // A busy client would use a connection again at the moment in which it is closed.
   server.keepAliveTimeout = 60_000
-  await new Promise<void>((listening, failed) => {
-    server.once('error', failed).listen(options.port ?? 0, '127.0.0.1', listening)
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject).listen(options.port ?? 0, '127.0.0.1', resolve)
   })
   const { port } = server.address() as AddressInfo
   const url = tls ? `https://localhost:${port}` : `http://127.0.0.1:${port}`
-  service.listensAt(url)
+  service.setUrl(url)
   const receive = (login: string, source: string | Buffer) => deliver(store, store.user(login), Buffer.from(source))
-  const delivery = setInterval(() => store.outbox.settle(), 250).unref()
+  const deliveryTimer = setInterval(() => store.outbox.sendDue(), 250).unref()
   return {
     url,
     faults,
     clock,
     seen: service.seen,
     sent: () => {
-      store.outbox.settle()
+      store.outbox.sendDue()
       return store.outbox.sent
     },
     account: (login) => {
-      store.outbox.settle()
+      store.outbox.sendDue()
       return store.user(login)
     },
     receive,
@@ -83,13 +83,13 @@ export async function startMailServer(options: MailServerOptions): Promise<MailS
           : fileMessage(store, user, Buffer.from(source), [user.mailboxAt(path)])
       if (!message) throw new Error('The rules of the user keep no copy of this message.')
       // It came a while ago, unless the test is about an index that lags for longer.
-      if (faults.switches.indexLag <= usual.indexLag) user.messages.unindexed(0)
+      if (faults.switches.indexLag <= DEFAULT_SWITCHES.indexLag) user.messages.getUnindexed(0)
       return message
     },
     close: () =>
-      new Promise((closed) => {
-        clearInterval(delivery)
-        server.close(() => closed())
+      new Promise((resolve) => {
+        clearInterval(deliveryTimer)
+        server.close(() => resolve())
         server.closeAllConnections()
       }),
   }

@@ -3,18 +3,18 @@ import { ConnectionDropped, limitError, RequestError, requestError } from '../se
 import type { Invocation } from '../server/jmap-host/references.ts'
 import { type JsonObject, isObject } from '../shared/lib/json.ts'
 import { CalDav } from './calendar/caldav.ts'
-import { Offer } from './capabilities.ts'
-import type { Fault, Faults, Place, Switches } from './faults.ts'
+import { CapabilitySet } from './capabilities.ts'
+import type { Fault, Faults, Endpoint, Switches } from './faults.ts'
 import { FileDav } from './file-dav.ts'
 import { json, type Reply, readBody, redirect, reply } from './http.ts'
 import { OAuth } from './oauth.ts'
-import { isOpenTo, METADATA_EXTENSION } from './protocol/context.ts'
+import { isAccessibleTo, METADATA_EXTENSION } from './protocol/context.ts'
 import { LIMITS } from './protocol/limits.ts'
-import { answer, type JmapRequest, parseRequest } from './protocol/request.ts'
-import { eventSubscription, tellEvents } from './push/event-source.ts'
+import { runMethodCall, type JmapRequest, parseRequest } from './protocol/request.ts'
+import { parseEventSubscription, streamEvents } from './push/event-source.ts'
 import { RateLimit } from './rate-limit.ts'
 import { sessionResource } from './session.ts'
-import { signedIn, tooManyRequests, unauthorized } from './sign-in.ts'
+import { authenticate, tooManyRequests, unauthorized } from './sign-in.ts'
 import type { Account } from './store/account.ts'
 import { readBlob } from './store/read-blob.ts'
 import type { Store } from './store/store.ts'
@@ -22,53 +22,53 @@ import { storeUpload } from './store/uploads.ts'
 
 export interface SeenRequest {
   login: string
-  at: Place
+  at: Endpoint
   /** The arguments of a method call. */
   args?: JsonObject
 }
 
 /** Tests look at the last requests; a server that runs for days keeps no more. */
-const MOST_SEEN = 10_000
+const MAX_SEEN_REQUESTS = 10_000
 
 /** Every road of the server, from the request to the reply. */
 export class Service {
   readonly seen: SeenRequest[] = []
   readonly #store: Store
   readonly #faults: Faults
-  readonly #offer: Offer
+  readonly #capabilities: CapabilitySet
   readonly #oauth: OAuth
   readonly #calDav: CalDav
   readonly #fileDav: FileDav
-  readonly #perUser: RateLimit | undefined
-  readonly #perAddress: RateLimit | undefined
-  readonly #busy = new Map<Account, number>()
+  readonly #userLimit: RateLimit | undefined
+  readonly #addressLimit: RateLimit | undefined
+  readonly #activeRequests = new Map<Account, number>()
   #url = ''
 
   constructor(store: Store, faults: Faults, options: { metadata?: boolean; rateLimits?: boolean }) {
     this.#store = store
     this.#faults = faults
-    this.#offer = new Offer(options.metadata === true, faults.switches)
+    this.#capabilities = new CapabilitySet(options.metadata === true, faults.switches)
     this.#oauth = new OAuth(store, faults)
     this.#calDav = new CalDav(store, () => faults.switches.keepsEventFiles)
     this.#fileDav = new FileDav(store, () => faults.switches.readsAddresses)
     if (options.rateLimits === false) return
-    this.#perUser = new RateLimit(store.clock, 1000)
-    this.#perAddress = new RateLimit(store.clock, 100)
+    this.#userLimit = new RateLimit(store.clock, 1000)
+    this.#addressLimit = new RateLimit(store.clock, 100)
   }
 
   /** Stalwart, which lacks the metadata extension, keeps less of a calendar than it should. */
   get #isStandard(): boolean {
-    return this.#offer.names().has(METADATA_EXTENSION)
+    return this.#capabilities.names().has(METADATA_EXTENSION)
   }
 
-  listensAt(url: string): void {
+  setUrl(url: string): void {
     this.#url = url
     this.#oauth.url = url
   }
 
   async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     try {
-      const { status, headers, body, breakAfter, stream } = await this.#answer(request).catch(failure)
+      const { status, headers, body, breakAfter, stream } = await this.#handle(request).catch(errorReply)
       if (stream) {
         response.writeHead(status, headers)
         stream(response)
@@ -82,75 +82,75 @@ export class Service {
     }
   }
 
-  async #answer(request: IncomingMessage): Promise<Reply> {
-    this.#store.outbox.settle()
+  async #handle(request: IncomingMessage): Promise<Reply> {
+    this.#store.outbox.sendDue()
     const url = new URL(request.url ?? '/', this.#url)
     if (url.pathname === '/faults') return await this.#setFaults(request)
-    const user = signedIn(request.headers.authorization, this.#store, (token) => this.#oauth.tokenOwner(token))
-    const allowed = user ? this.#perUser?.allows(user.id) : this.#perAddress?.allows(request.socket.remoteAddress ?? '')
-    if (allowed === false) throw tooManyRequests(this.#perUser?.secondsLeft)
+    const user = authenticate(request.headers.authorization, this.#store, (token) => this.#oauth.tokenOwner(token))
+    const isAllowed = user ? this.#userLimit?.allows(user.id) : this.#addressLimit?.allows(request.socket.remoteAddress ?? '')
+    if (isAllowed === false) throw tooManyRequests(this.#userLimit?.secondsLeft)
     if (url.pathname === '/.well-known/jmap') return redirect(307, '/jmap/session')
     if (url.pathname === '/.well-known/caldav') return redirect(307, '/dav/cal')
     if (url.pathname === '/jmap/session') {
-      return await this.#at(user, 'session', () => json(200, this.#session(user)))
+      return await this.#withFaults(user, 'session', () => json(200, this.#session(user)))
     }
-    if (url.pathname === '/auth/token') this.#note({ login: '', at: 'token' })
-    const oauthReply = await this.#oauth.answer(request, url)
+    if (url.pathname === '/auth/token') this.#recordRequest({ login: '', at: 'token' })
+    const oauthReply = await this.#oauth.handle(request, url)
     if (oauthReply) return oauthReply
     if (!user) throw unauthorized()
-    return await this.#oneOfFew(user, () => this.#signedInAnswer(request, url, user))
+    return await this.#limitConcurrency(user, () => this.#handleForUser(request, url, user))
   }
 
   #session(user: Account | undefined): JsonObject {
-    return sessionResource(this.#url, this.#offer, this.#store, user)
+    return sessionResource(this.#url, this.#capabilities, this.#store, user)
   }
 
-  #at(user: Account | undefined, place: Place, work: () => Reply | Promise<Reply>): Promise<Reply> {
-    this.#note({ login: user?.login ?? '', at: place })
-    return this.#faults.around([place], work)
+  #withFaults(user: Account | undefined, endpoint: Endpoint, work: () => Reply | Promise<Reply>): Promise<Reply> {
+    this.#recordRequest({ login: user?.login ?? '', at: endpoint })
+    return this.#faults.around([endpoint], work)
   }
 
-  #note(request: SeenRequest): void {
+  #recordRequest(request: SeenRequest): void {
     this.seen.push(request)
-    if (this.seen.length > MOST_SEEN) this.seen.shift()
+    if (this.seen.length > MAX_SEEN_REQUESTS) this.seen.shift()
   }
 
   /** A user's requests beyond a few at once are refused, not queued. */
-  async #oneOfFew(user: Account, work: () => Promise<Reply>): Promise<Reply> {
-    const busy = this.#busy.get(user) ?? 0
-    if (busy >= this.#faults.switches.mostRequests) throw limitError('maxConcurrentRequests')
-    this.#busy.set(user, busy + 1)
+  async #limitConcurrency(user: Account, work: () => Promise<Reply>): Promise<Reply> {
+    const active = this.#activeRequests.get(user) ?? 0
+    if (active >= this.#faults.switches.mostRequests) throw limitError('maxConcurrentRequests')
+    this.#activeRequests.set(user, active + 1)
     try {
       return await work()
     } finally {
-      this.#busy.set(user, this.#busy.get(user)! - 1)
+      this.#activeRequests.set(user, this.#activeRequests.get(user)! - 1)
     }
   }
 
-  async #signedInAnswer(request: IncomingMessage, url: URL, user: Account): Promise<Reply> {
-    const [, first, resource, accountId = '', blobId = ''] = url.pathname.split('/').map(decodeURIComponent)
-    const road = first === 'jmap' ? `${request.method} ${resource ?? ''}` : ''
-    switch (road) {
+  async #handleForUser(request: IncomingMessage, url: URL, user: Account): Promise<Reply> {
+    const [, section, resource, accountId = '', blobId = ''] = url.pathname.split('/').map(decodeURIComponent)
+    const route = section === 'jmap' ? `${request.method} ${resource ?? ''}` : ''
+    switch (route) {
       case 'POST ':
         return await this.#api(request, user)
       case 'GET download':
-        return await this.#at(user, 'download', () =>
+        return await this.#withFaults(user, 'download', () =>
           this.#download(user, accountId, blobId, url.searchParams.get('accept')),
         )
       case 'GET eventsource': {
-        const subscription = eventSubscription(url.searchParams)
-        return await this.#at(user, 'events', () => ({
+        const subscription = parseEventSubscription(url.searchParams)
+        return await this.#withFaults(user, 'events', () => ({
           ...reply(200, '', { 'content-type': 'text/event-stream', 'cache-control': 'no-store' }),
-          stream: (response) => tellEvents(response, this.#store, user, subscription, this.#isStandard),
+          stream: (response) => streamEvents(response, this.#store, user, subscription, this.#isStandard),
         }))
       }
       case 'POST upload': {
         const bytes = await readBody(request, LIMITS.maxSizeUpload, 'maxSizeUpload')
         const type = request.headers['content-type'] ?? 'application/octet-stream'
-        return await this.#at(user, 'upload', () => this.#upload(user, accountId, bytes, type))
+        return await this.#withFaults(user, 'upload', () => this.#upload(user, accountId, bytes, type))
       }
       default:
-        if (first === 'dav') return await this.#dav(request, url, user)
+        if (section === 'dav') return await this.#dav(request, url, user)
         throw notFound()
     }
   }
@@ -158,11 +158,11 @@ export class Service {
   async #dav(request: IncomingMessage, url: URL, user: Account): Promise<Reply> {
     const { method = '', headers } = request
     const body = await readBody(request, LIMITS.maxSizeUpload, 'maxSizeUpload')
-    return await this.#at(user, 'dav', () => {
-      const asked = { method, url, headers, body }
-      const answered = this.#calDav.answer(user, asked) ?? this.#fileDav.answer(user, asked)
-      if (!answered) throw notFound()
-      return answered
+    return await this.#withFaults(user, 'dav', () => {
+      const davRequest = { method, url, headers, body }
+      const davReply = this.#calDav.handle(user, davRequest) ?? this.#fileDav.handle(user, davRequest)
+      if (!davReply) throw notFound()
+      return davReply
     })
   }
 
@@ -171,33 +171,33 @@ export class Service {
       throw requestError('notJSON', 'The content type is not application/json.')
     }
     const body = await readBody(request, LIMITS.maxSizeRequest, 'maxSizeRequest')
-    const parsed = parseRequest(body.toString(), this.#offer.names())
-    const places = parsed.methodCalls.map(([method, args]) => ({ at: method as Place, args }))
-    for (const { at, args } of places) this.#note({ login: user.login, at, args })
-    return await this.#faults.around(['api', ...places.map(({ at }) => at)], () => this.#run(parsed, user))
+    const parsed = parseRequest(body.toString(), this.#capabilities.names())
+    const calls = parsed.methodCalls.map(([method, args]) => ({ at: method as Endpoint, args }))
+    for (const { at, args } of calls) this.#recordRequest({ login: user.login, at, args })
+    return await this.#faults.around(['api', ...calls.map(({ at }) => at)], () => this.#runMethods(parsed, user))
   }
 
-  #run({ using, methodCalls, createdIds }: JmapRequest, user: Account): Reply {
-    const created = new Map(Object.entries(createdIds ?? {}))
+  #runMethods({ using, methodCalls, createdIds }: JmapRequest, user: Account): Reply {
+    const idsByCreationId = new Map(Object.entries(createdIds ?? {}))
     const { switches } = this.#faults
     const context = {
       store: this.#store,
       user,
       using: new Set(using),
-      createdIds: created,
+      createdIds: idsByCreationId,
       switches,
-      standard: this.#isStandard,
+      isStandard: this.#isStandard,
     }
-    const methods = this.#offer.methods(using)
+    const methods = this.#capabilities.methods(using)
     const responses: Invocation[] = []
     for (const call of methodCalls) {
       this.#faults.meanwhile?.(call[0])
-      responses.push(...answer(call, methods, context, responses))
+      responses.push(...runMethodCall(call, methods, context, responses))
     }
     return json(200, {
-      methodResponses: responses.map(([name, result, callId]) => [name, this.#faults.shuffled(result), callId]),
+      methodResponses: responses.map(([name, result, callId]) => [name, this.#faults.reorderMembers(result), callId]),
       sessionState: this.#session(user).state,
-      ...(createdIds ? { createdIds: Object.fromEntries(created) } : {}),
+      ...(createdIds ? { createdIds: Object.fromEntries(idsByCreationId) } : {}),
     })
   }
 
@@ -213,7 +213,7 @@ export class Service {
 
   #upload(user: Account, accountId: string, bytes: Buffer, type: string): Reply {
     const account = this.#store.account(accountId)
-    if (!account || !isOpenTo(account, user)) throw notFound()
+    if (!account || !isAccessibleTo(account, user)) throw notFound()
     const blob = storeUpload(this.#store, account, user, bytes, type)
     if (!blob) throw tooManyRequests(this.#store.uploads.secondsLeft)
     return json(200, { accountId, blobId: blob.id, type, size: bytes.length })
@@ -223,18 +223,18 @@ export class Service {
   async #setFaults(request: IncomingMessage): Promise<Reply> {
     const body = await readBody(request, 100_000, 'maxSizeRequest')
     if (request.method !== 'POST' || request.headers['content-type'] !== 'application/json') throw notFound()
-    const wanted: unknown = JSON.parse(body.toString())
-    if (!isObject(wanted)) throw requestError('notRequest', 'Send an object with clear, add or switches.')
-    if (wanted.clear === true) this.#faults.clear()
-    if (Array.isArray(wanted.add)) this.#faults.add(...(wanted.add as Fault[]))
-    Object.assign(this.#faults.switches, wanted.switches as Partial<Switches> | undefined)
+    const command: unknown = JSON.parse(body.toString())
+    if (!isObject(command)) throw requestError('notRequest', 'Send an object with clear, add or switches.')
+    if (command.clear === true) this.#faults.clear()
+    if (Array.isArray(command.add)) this.#faults.add(...(command.add as Fault[]))
+    Object.assign(this.#faults.switches, command.switches as Partial<Switches> | undefined)
     return json(200, { switches: this.#faults.switches })
   }
 }
 
 const notFound = () => new RequestError(404, { type: 'about:blank', status: 404, title: 'Not Found' })
 
-function failure(error: unknown): Reply {
+function errorReply(error: unknown): Reply {
   if (error instanceof ConnectionDropped) throw error
   if (error instanceof RequestError) {
     return json(error.status, error.problem, { 'content-type': 'application/problem+json', ...error.headers })

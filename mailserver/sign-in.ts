@@ -28,7 +28,7 @@ export const tooManyRequests = (secondsLeft = 60) =>
   )
 
 /** Who an Authorization header names; undefined without the header. */
-export function signedIn(
+export function authenticate(
   header: string | undefined,
   store: Store,
   tokenOwner: (token: string) => Account | undefined,
@@ -43,6 +43,6 @@ export function signedIn(
 function basicUser(scheme: string, credentials: string, store: Store): Account | undefined {
   if (scheme.toLowerCase() !== 'basic') return undefined
   const [, login = '', password = ''] = /^([^:]*):(.*)$/s.exec(Buffer.from(credentials, 'base64').toString()) ?? []
-  const account = store.byLogin(login)
+  const account = store.findByLogin(login)
   return account?.password === password ? account : undefined
 }

@@ -20,7 +20,7 @@ beforeEach(async () => {
 })
 afterEach(() => server.close())
 
-const bobsMail = () => server.account('bob@example.org').messages.inOrder()
+const getBobsMessages = () => server.account('bob@example.org').messages.inOrder()
 
 /** Writes a message and sends it in one request, as a client does. */
 async function send(submission: JsonObject = {}, more: JsonObject = {}) {
@@ -35,7 +35,7 @@ async function send(submission: JsonObject = {}, more: JsonObject = {}) {
     bodyValues: { t: { value: 'Hi' } },
     textBody: [{ partId: 't' }],
   }
-  const filed = { [`mailboxIds/${drafts}`]: null, [`mailboxIds/${sent}`]: true, 'keywords/$draft': null }
+  const asSent = { [`mailboxIds/${drafts}`]: null, [`mailboxIds/${sent}`]: true, 'keywords/$draft': null }
   const responses = await ann.request(
     ['Email/set', { accountId, create: { draft: email } }, 'e'],
     [
@@ -43,7 +43,7 @@ async function send(submission: JsonObject = {}, more: JsonObject = {}) {
       {
         accountId,
         create: { send: { emailId: '#draft', identityId: 'a', ...submission } },
-        onSuccessUpdateEmail: { '#send': filed },
+        onSuccessUpdateEmail: { '#send': asSent },
         ...more,
       },
       's',
@@ -56,7 +56,7 @@ async function send(submission: JsonObject = {}, more: JsonObject = {}) {
   return { responses, submission: (created?.send ?? notCreated?.send)!, id: String(created?.send.id) }
 }
 
-const state = async (id: string) =>
+const getSubmission = async (id: string) =>
   (await ann.call<{ list: JsonObject[] }>('EmailSubmission/get', { ids: [id] })).list[0]!
 
 test('mail reaches its readers once, hides blind copies and is filed as sent', async () => {
@@ -66,14 +66,14 @@ test('mail reaches its readers once, hides blind copies and is filed as sent', a
     ['EmailSubmission/set', 's'],
     ['Email/set', 's'],
   ])
-  expect(bobsMail().map(({ source }) => source.toString())).toEqual([
+  expect(getBobsMessages().map(({ source }) => source.toString())).toEqual([
     expect.stringMatching(/^Received: [\s\S]*\r\n\r\nHi$/),
   ])
-  expect(bobsMail()[0]!.source.toString()).not.toContain('secret@')
+  expect(getBobsMessages()[0]!.source.toString()).not.toContain('secret@')
   expect(server.sent()).toMatchObject([{ from: 'ann@example.org', to: ['bob@example.org', 'secret@elsewhere.org'] }])
   const [own] = server.account('ann@example.org').messages.inOrder()
   expect([[...own!.mailboxIds], [...own!.keywords]]).toEqual([[sent], []])
-  expect(await state(id)).toMatchObject({ undoStatus: 'final' })
+  expect(await getSubmission(id)).toMatchObject({ undoStatus: 'final' })
   expect(await ann.call('EmailSubmission/set', { update: { [id]: { undoStatus: 'canceled' } } })).toMatchObject({
     notUpdated: { [id]: { type: 'cannotUnsend' } },
   })
@@ -89,11 +89,11 @@ test('held mail waits for its time, and can be taken back until then', async () 
   expect(first.submission).toMatchObject({ sendAt: later, undoStatus: 'pending' })
   const second = await send({ envelope: envelope({ HOLDFOR: '7200' }) })
   server.clock.advance(3_601_000)
-  expect(bobsMail()).toHaveLength(1)
+  expect(getBobsMessages()).toHaveLength(1)
   await ann.call('EmailSubmission/set', { update: { [second.id]: { undoStatus: 'canceled' } } })
   server.clock.advance(7_200_000)
-  expect(bobsMail()).toHaveLength(1)
-  expect(await state(second.id)).toMatchObject({ undoStatus: 'canceled' })
+  expect(getBobsMessages()).toHaveLength(1)
+  expect(await getSubmission(second.id)).toMatchObject({ undoStatus: 'canceled' })
 })
 
 test('mail to an address that does not exist is filed as sent, and only its status tells', async () => {
@@ -101,7 +101,7 @@ test('mail to an address that does not exist is filed as sent, and only its stat
     envelope: { mailFrom: { email: 'ann@example.org' }, rcptTo: [{ email: 'no@example.org' }] },
   })
   expect(submission).toMatchObject({ undoStatus: 'final' })
-  expect(await state(id)).toMatchObject({ deliveryStatus: { 'no@example.org': { delivered: 'no' } } })
+  expect(await getSubmission(id)).toMatchObject({ deliveryStatus: { 'no@example.org': { delivered: 'no' } } })
   expect(server.sent()).toEqual([])
   const { messages } = server.account('ann@example.org')
   expect([messages.inOrder(sent).length, messages.inOrder().length]).toEqual([1, 1])
@@ -111,9 +111,9 @@ test.each([
   [{ sendAt: '2030-01-01T00:00:00Z' }, 'invalidProperties'],
   [{ identityId: 'zz' }, 'invalidProperties'],
   [{ envelope: { mailFrom: { email: 'bob@example.org' }, rcptTo: [] } }, 'forbiddenFrom'],
-])('a submission with %j is refused, and the draft stays', async (given, type) => {
-  const { submission, responses } = await send(given)
-  expect(submission).toMatchObject({ type })
+])('a submission with %j is refused, and the draft stays', async (overrides, expectedType) => {
+  const { submission, responses } = await send(overrides)
+  expect(submission).toMatchObject({ type: expectedType })
   expect(responses).toHaveLength(2)
   expect(server.sent()).toEqual([])
   expect(server.account('ann@example.org').messages.inOrder(drafts)).toHaveLength(1)

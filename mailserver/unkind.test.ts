@@ -6,7 +6,7 @@ import { type MailServer, startMailServer } from './server.ts'
 /** Where Stalwart is harder on its clients than the standards let them expect. */
 
 const login = 'ann@example.org'
-const hour = 3_600_000
+const HOUR = 3_600_000
 
 let server: MailServer
 let ann: TestClient
@@ -50,7 +50,7 @@ test.each([
 })
 
 test('sorted lists miss a new message for a while, and no new state tells when they know it', async () => {
-  server.faults.switches.indexLag = hour
+  server.faults.switches.indexLag = HOUR
   const { id } = deliver('Subject: New', '', 'x')
   const early = await query(newestFirst)
   expect([early.ids, (await query({})).ids]).toEqual([[], [id]])
@@ -65,8 +65,8 @@ test('a text with a bare "=" is empty, and its file gone', async () => {
     '',
     '<p id="a">=C3=BC',
   )
-  type Answer = { list: [{ htmlBody: [{ size: number; blobId: string }]; bodyValues: JsonObject }] }
-  const { list } = await ann.call<Answer>('Email/get', { ids: [id], fetchHTMLBodyValues: true })
+  type GetResponse = { list: [{ htmlBody: [{ size: number; blobId: string }]; bodyValues: JsonObject }] }
+  const { list } = await ann.call<GetResponse>('Email/get', { ids: [id], fetchHTMLBodyValues: true })
   const [{ size, blobId }] = list[0].htmlBody
   const file = await ann.fetch(`/jmap/download/${ann.accountId}/${blobId}/text`)
   expect([size > 0, list[0].bodyValues, file.status]).toMatchObject([true, { 0: { value: '' } }, 404])
@@ -93,9 +93,9 @@ test('uploads count until the full hour, also those that are long in a letter', 
   const { blobId } = await (await upload()).json()
   const attachments = [{ blobId, type: 'video/mp4', disposition: 'attachment' }]
   await ann.call('Email/set', { create: { film: { mailboxIds: { d: true }, attachments } } })
-  const refused = await upload()
-  expect(refused.status).toBe(429)
-  server.clock.advance(Number(refused.headers.get('retry-after')) * 1000)
+  const rejected = await upload()
+  expect(rejected.status).toBe(429)
+  server.clock.advance(Number(rejected.headers.get('retry-after')) * 1000)
   expect((await upload()).status).toBe(200)
 })
 

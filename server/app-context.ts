@@ -4,7 +4,7 @@ import type { Sessions } from './accounts/sessions.ts'
 import type { Bridge } from './bridge/bridge.ts'
 import type { DiscoveryOptions } from './bridge/discovery/discover-provider.ts'
 import type { AppConfig } from './config.ts'
-import type { FileTurns } from './files/turns/file-turns.ts'
+import type { FileCoordinator } from './files/coordination/file-coordinator.ts'
 import type { AttemptLimiter } from './http/attempt-limiter.ts'
 import type { InternetTransport } from './http/internet-transport.ts'
 import type { PublicRoute, Route } from './http/route.ts'
@@ -28,7 +28,7 @@ export interface AppContext {
   attempts: AttemptLimiter
   transfers: Transfers
   /** Undefined if no document editor is configured. */
-  fileTurns?: FileTurns
+  fileCoordinator?: FileCoordinator
   /** Replaced in tests, for one-click unsubscribing. */
   unsubscribeTransport?: Partial<InternetTransport>
   /** Replaced in tests, for subscribed calendars. */

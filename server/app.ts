@@ -9,7 +9,7 @@ import { storedProfiles } from './bridge/senders/sender-profiles.ts'
 import { storedUnfiledMessages } from './bridge/sending/unfiled-messages.ts'
 import { type AppConfig, validateConfig } from './config.ts'
 import { features } from './features.ts'
-import { FileTurns } from './files/turns/file-turns.ts'
+import { FileCoordinator } from './files/coordination/file-coordinator.ts'
 import { AttemptLimiter } from './http/attempt-limiter.ts'
 import { fetchWithLookup } from './http/fetch-with-lookup.ts'
 import { configuredLookup, type HostLookup, publicLookup } from './http/host-lookup.ts'
@@ -85,7 +85,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     }),
     attempts: new AttemptLimiter(now),
     transfers: new Transfers(),
-    fileTurns: config.office && new FileTurns(now),
+    fileCoordinator: config.office && new FileCoordinator(now),
     unsubscribeTransport: options.unsubscribeTransport,
     feedTransport: options.feedTransport,
     desktopOAuth: options.desktopOAuth,

@@ -1,10 +1,10 @@
 #!/bin/sh
-# Installs packages of Debian, as apt-get takes them: apt-install.sh [OPTIONS] NAME...
+# Installs Debian packages. Takes the arguments of "apt-get install": apt-install.sh [OPTIONS] NAME...
 set -eu
 
 as_root=$([ "$(id -u)" = 0 ] || echo sudo)
 
-# A mail server's package starts it on the standard ports. Nobody wants that here, and this is Debian's own way to say so.
+# Packages of mail servers would start them on the standard ports. This file is Debian's way to prevent that.
 policy=/usr/sbin/policy-rc.d
 if [ ! -e "$policy" ]; then
   trap '$as_root rm -f "$policy"' EXIT

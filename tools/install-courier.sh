@@ -1,5 +1,5 @@
 #!/bin/sh
-# Installs the Courier that e2e/courier.ts runs in a folder of its own. Needs root on Debian; quick when it is already there.
+# Installs Courier for e2e/courier.ts, on Debian and as root. Does nothing if it is already installed.
 set -eu
 
 programs=/opt/tavro-courier
@@ -9,7 +9,7 @@ fi
 
 sh "$(dirname "$0")/apt-install.sh" --no-install-recommends gamin libcourier-unicode4 libgdbm6 libidn12
 
-# The package would remove Cyrus, so it is only unpacked, as is the one that brings a library and a service.
+# Installing courier-imap would remove Cyrus, so this only unpacks it and courier-authlib, which it needs.
 unpacked=$(mktemp -d)
 trap 'rm -rf "$unpacked"' EXIT
 chmod 755 "$unpacked"

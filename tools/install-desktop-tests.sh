@@ -1,5 +1,5 @@
 #!/bin/sh
-# Installs the screen, key store and window manager in which e2e/desktop runs the application. Needs root on Debian.
+# Installs the virtual screen, key store and window manager for e2e/desktop, on Debian and as root.
 set -eu
 if which Xvfb xdotool openbox tint2 dbus-daemon gnome-keyring-daemon import dunst >/dev/null; then
   exit 0

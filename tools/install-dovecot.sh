@@ -1,5 +1,5 @@
 #!/bin/sh
-# Installs the Dovecot that e2e/dovecot.ts runs in a folder of its own. Needs root on Debian; quick when it is already there.
+# Installs Dovecot for e2e/dovecot.ts, on Debian and as root. Does nothing if it is already installed.
 set -eu
 
 programs=/opt/tavro-dovecot
@@ -10,7 +10,7 @@ fi
 sh "$(dirname "$0")/apt-install.sh" --no-install-recommends dovecot-core
 update-rc.d dovecot disable
 
-# The package with the IMAP part would remove Cyrus, so it is only unpacked, beside links to the programs of the other.
+# Installing dovecot-imapd would remove Cyrus, so this only unpacks it. The links to dovecot-core complete it.
 unpacked=$(mktemp -d)
 trap 'rm -rf "$unpacked"' EXIT
 chmod 755 "$unpacked"

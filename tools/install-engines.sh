@@ -1,5 +1,5 @@
 #!/bin/sh
-# Installs Firefox and WebKit, the engine of Safari, in which e2e/engines.spec.ts uses the page. Needs root on Debian.
+# Installs Firefox and WebKit, Safari's engine, for e2e/engines.spec.ts, on Debian and as root.
 set -eu
 if which firefox-esr WebKitWebDriver Xvfb >/dev/null; then
   exit 0

@@ -1,21 +1,21 @@
 import { expect, test } from 'vitest'
-import { breach, circlesAmong } from './layers.ts'
+import { findCycles, findViolation } from './layers.ts'
 
 test.each([
   ['web/mail/actions.ts', 'web/workspace/notices.ts', undefined],
-  ['web/mail/actions.ts', 'web/settings/sections.ts', 'does not stand above'],
-  ['web/mail/actions.ts', 'web/calendar/tasks/task-form.ts', 'does not stand above'],
+  ['web/mail/actions.ts', 'web/settings/sections.ts', 'is not above'],
+  ['web/mail/actions.ts', 'web/calendar/tasks/task-form.ts', 'is not above'],
   ['server/http/router.ts', 'server/app-context.ts', undefined],
-  ['server/http/router.ts', 'server/features.ts', 'does not stand above'],
-  ['server/jmap/limits.ts', 'mailserver/server.ts', 'shares nothing'],
+  ['server/http/router.ts', 'server/features.ts', 'is not above'],
+  ['server/jmap/limits.ts', 'mailserver/server.ts', 'may not use'],
   ['server/jmap/limits.test.ts', 'mailserver/server.ts', undefined],
   ['mailserver/server.ts', 'server/mime/parse.ts', undefined],
-  ['mailserver/server.ts', 'server/jmap/ids.ts', 'shares nothing'],
-  ['web/mail/actions.ts', 'web/novelty/new.ts', 'web/novelty has no place'],
-])('%s importing %s', (file, imported, message) => {
-  const found = breach(file, imported)
-  if (message) expect(found).toContain(message)
-  else expect(found).toBeUndefined()
+  ['mailserver/server.ts', 'server/jmap/ids.ts', 'may not use'],
+  ['web/mail/actions.ts', 'web/novelty/new.ts', 'web/novelty is missing'],
+])('checks whether %s may import %s', (file, imported, message) => {
+  const violation = findViolation(file, imported)
+  if (message) expect(violation).toContain(message)
+  else expect(violation).toBeUndefined()
 })
 
 test.each([
@@ -53,8 +53,11 @@ test.each([
     ],
     undefined,
   ],
-] satisfies [string, [string, string][], string | undefined][])('imports between %s', (_, imports, message) => {
-  const circles = circlesAmong(imports)
-  if (message) expect(circles).toEqual([expect.stringContaining(message)])
-  else expect(circles).toEqual([])
-})
+] satisfies [string, [string, string][], string | undefined][])(
+  'finds cycles of imports: %s',
+  (_, imports, message) => {
+    const cycles = findCycles(imports)
+    if (message) expect(cycles).toEqual([expect.stringContaining(message)])
+    else expect(cycles).toEqual([])
+  },
+)

@@ -1,10 +1,11 @@
-// Checks that imports point one way: between the folders listed below, and between those next to each other at any depth.
+// Checks the imports between folders: they have to follow the order below, and neighboring folders must not form
+// cycles.
 import { globSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
 /**
- * From the ground up: each folder may import those in the lines above its own. Those that share a line are strangers.
- * "shared", "server" and "web" are the files directly in them.
+ * Each folder may import from those in the lines above it, but not from those in the same line. "shared", "server" and
+ * "web" stand for the files directly in them.
  */
 const LAYERS = `
   shared/lib
@@ -46,8 +47,8 @@ const LAYERS = `
   desktop  tools  e2e  bench
 `
 
-/** Programs that may use more of another than what is shared. */
-const ACROSS: Record<string, RegExp> = {
+/** Programs can import from "shared". These may also import certain folders of other programs. */
+const ALLOWED_IMPORTS: Record<string, RegExp> = {
   mailserver: /^server\/(mime|jmap-host)$/,
   desktop: /^server/,
   tools: /./,
@@ -55,62 +56,68 @@ const ACROSS: Record<string, RegExp> = {
   bench: /./,
 }
 
-/** What the application hands to all its parts. These are types alone, which may name those of any part. */
-const HANDED_DOWN = ['server/app-context.ts', 'server/config-types.ts', 'server/session-types.ts']
+/** Files with types that all features use, and that refer to the features' own types. They are exempt. */
+const SHARED_TYPES = ['server/app-context.ts', 'server/config-types.ts', 'server/session-types.ts']
 
-const heights = new Map(
-  LAYERS.split('\n').flatMap((line, height) => (line.match(/\S+/g) ?? []).map((place) => [place, height])),
+const levels = new Map(
+  LAYERS.split('\n').flatMap((line, level) => (line.match(/\S+/g) ?? []).map((place) => [place, level])),
 )
 
-/** What is wrong with one file importing another, if anything. */
-export function breach(file: string, imported: string): string | undefined {
-  const [from, to] = [placeOf(file), placeOf(imported)]
+/** Returns why a file must not import another one, or undefined if it may. */
+export function findViolation(file: string, imported: string): string | undefined {
+  const [from, to] = [layerOf(file), layerOf(imported)]
   for (const place of [from, to]) {
-    if (!heights.has(place)) return `${place} has no place yet: give it one in the list of tools/layers.ts.`
+    if (!levels.has(place)) return `${place} is missing in the list of folders in tools/layers.ts. Add it there.`
   }
-  if (from === to || HANDED_DOWN.includes(file) || HANDED_DOWN.includes(imported)) return undefined
+  if (from === to || SHARED_TYPES.includes(file) || SHARED_TYPES.includes(imported)) return undefined
   const [program, other] = [from, to].map((place) => place.split('/', 1)[0]!) as [string, string]
   if (program !== other && other !== 'shared') {
-    if (isTest(file) || ACROSS[program]?.test(to)) return undefined
-    return `${file} imports ${imported}, but ${program} shares nothing with ${to}.`
+    if (isTest(file) || ALLOWED_IMPORTS[program]?.test(to)) return undefined
+    return `${file} must not import ${imported}: ${program} may not use ${to}.`
   }
-  if (heights.get(to)! < heights.get(from)!) return undefined
-  return `${file} imports ${imported}, but ${to} does not stand above ${from} in the list of tools/layers.ts.`
+  if (levels.get(to)! < levels.get(from)!) return undefined
+  return `${file} must not import ${imported}: ${to} is not above ${from} in the list in tools/layers.ts.`
 }
 
-function placeOf(file: string): string {
+function layerOf(file: string): string {
   const [program = '', folder = '', ...rest] = file.split('/')
   if (!['shared', 'server', 'web'].includes(program)) return program
   if (rest.length > 0) return `${program}/${folder}`
-  return heights.has(file) ? file : program
+  return levels.has(file) ? file : program
 }
 
-/** Each circle of folders next to each other, with an import for each step: none of them can be understood alone. */
-export function circlesAmong(imports: [file: string, imported: string][]): string[] {
+/**
+ * Describes each cycle of imports between neighboring folders. None of these folders can be understood without the
+ * others.
+ */
+export function findCycles(imports: [file: string, imported: string][]): string[] {
   const steps = new Map<string, Map<string, string>>()
   for (const [file, imported] of imports) {
-    const [from, to] = foldersApart(file, imported) ?? []
+    const [from, to] = siblingFolders(file, imported) ?? []
     if (from && to) steps.set(from, (steps.get(from) ?? new Map()).set(to, `${file} imports ${imported}`))
   }
-  const circles = new Map<string, string>()
+  const cycles = new Map<string, string>()
   for (const folder of steps.keys()) {
-    const circle = shortestCircle(steps, folder)
-    if (!circle || circles.has(circle.toSorted().join())) continue
-    const reasons = circle.map((each, index) => steps.get(each)!.get(circle[(index + 1) % circle.length]!))
-    circles.set(circle.toSorted().join(), `${circle.join(', ')} import each other in a circle: ${reasons.join(', ')}.`)
+    const cycle = shortestCycle(steps, folder)
+    if (!cycle || cycles.has(cycle.toSorted().join())) continue
+    const reasons = cycle.map((each, index) => steps.get(each)!.get(cycle[(index + 1) % cycle.length]!))
+    cycles.set(cycle.toSorted().join(), `${cycle.join(', ')} import each other in a cycle: ${reasons.join(', ')}.`)
   }
-  return [...circles.values()]
+  return [...cycles.values()]
 }
 
-/** The folders next to each other that two files are in, or undefined if one file is above the other. */
-function foldersApart(file: string, imported: string): [string, string] | undefined {
+/**
+ * Returns the neighboring folders that contain the two files, or undefined if one file is in a parent folder of the
+ * other.
+ */
+function siblingFolders(file: string, imported: string): [string, string] | undefined {
   const [from, to] = [file.split('/'), imported.split('/')]
   const depth = from.findIndex((name, index) => name !== to[index])
   if (depth >= from.length - 1 || depth >= to.length - 1) return undefined
   return [from.slice(0, depth + 1).join('/'), to.slice(0, depth + 1).join('/')]
 }
 
-function shortestCircle(steps: Map<string, Map<string, string>>, start: string): string[] | undefined {
+function shortestCycle(steps: Map<string, Map<string, string>>, start: string): string[] | undefined {
   const paths = [[start]]
   const visited = new Set<string>()
   for (const path of paths) {
@@ -128,17 +135,20 @@ function isTest(file: string): boolean {
 }
 
 function importsOf(file: string): string[] {
-  const found = readFileSync(file, 'utf8').matchAll(/\b(?:from|import)\s*\(?\s*'(\.[^']+)'/g)
-  return Array.from(found, ([, path]) => join(dirname(file), path!))
+  const matches = readFileSync(file, 'utf8').matchAll(/\b(?:from|import)\s*\(?\s*'(\.[^']+)'/g)
+  return Array.from(matches, ([, path]) => join(dirname(file), path!))
 }
 
 if (import.meta.main) {
   process.chdir(join(import.meta.dirname, '..'))
   const files = globSync('*/**/*.{ts,tsx}', { exclude: ['node_modules/**', 'web/dist/**'] })
   const imports = files.flatMap((file) => importsOf(file).map((imported): [string, string] => [file, imported]))
-  const breaches = [...files.map((file) => breach(file, file)), ...imports.map((each) => breach(...each))]
-  const circles = circlesAmong(imports.filter((each) => !each.some(isTest)))
-  const messages = new Set([...breaches, ...circles].filter((message) => message !== undefined))
+  const violations = [
+    ...files.map((file) => findViolation(file, file)),
+    ...imports.map((each) => findViolation(...each)),
+  ]
+  const cycles = findCycles(imports.filter((each) => !each.some(isTest)))
+  const messages = new Set([...violations, ...cycles].filter((message) => message !== undefined))
   for (const message of messages) console.error(message)
   if (messages.size > 0) process.exit(1)
 }

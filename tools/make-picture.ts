@@ -1,16 +1,16 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { account, signIn } from '../e2e/page.ts'
+import { accountButton, signIn } from '../e2e/page.ts'
 import { startTavro, testServer } from '../e2e/tavro.ts'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
 import { startMailServer } from '../mailserver/server.ts'
 import { buildPage } from './build.ts'
 import { chromiumPath } from './chromium.ts'
 
-/** Takes the picture of the README anew, once the page looks different: `npm run picture`. */
+/** Updates the screenshot in the README: `npm run picture`. */
 
-const PICTURE = join(import.meta.dirname, '../docs/inbox.webp')
+const SCREENSHOT_PATH = join(import.meta.dirname, '../docs/inbox.webp')
 const QUALITY = 0.85
 
 await buildPage()
@@ -27,26 +27,26 @@ await page.goto(tavro.url)
 await signIn(page, accounts[0]!.login)
 await page.getByRole('listitem', { name: 'Invitation: Site visit' }).click()
 await page.getByRole('button', { name: 'Accept' }).waitFor()
-await account(page).locator('img').waitFor()
-// Away from the rows, which would offer what can be done with one.
+await accountButton(page).locator('img').waitFor()
+// Otherwise the row below the mouse would show its buttons.
 await page.mouse.move(0, 0)
-mkdirSync(dirname(PICTURE), { recursive: true })
-writeFileSync(PICTURE, await small(page, await page.screenshot()))
+mkdirSync(dirname(SCREENSHOT_PATH), { recursive: true })
+writeFileSync(SCREENSHOT_PATH, await convertToWebp(page, await page.screenshot()))
 await browser.close()
 await tavro.close()
 await mail.close()
 
-/** The browser can write WebP, a third of the size, but takes no screenshots in it. */
-async function small(page: Page, screenshot: Buffer): Promise<Buffer> {
+/** WebP images are a third of the size of PNG images, but the browser can't take screenshots in that format. */
+async function convertToWebp(page: Page, screenshot: Buffer): Promise<Buffer> {
   const encoded = await page.evaluate(
     async ([png, quality]) => {
-      const picture = new Image()
-      picture.src = `data:image/png;base64,${png}`
-      await picture.decode()
+      const image = new Image()
+      image.src = `data:image/png;base64,${png}`
+      await image.decode()
       const canvas = document.createElement('canvas')
-      canvas.width = picture.width
-      canvas.height = picture.height
-      canvas.getContext('2d')!.drawImage(picture, 0, 0)
+      canvas.width = image.width
+      canvas.height = image.height
+      canvas.getContext('2d')!.drawImage(image, 0, 0)
       return canvas.toDataURL('image/webp', quality).split(',')[1]!
     },
     [screenshot.toString('base64'), QUALITY] as const,

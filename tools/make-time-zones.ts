@@ -8,13 +8,13 @@ import { type Component, componentText, type Property, property } from '../serve
 import { formatLocalTime } from '../server/calendar/local-time.ts'
 
 /**
- * Writes the table of time zones that calendar files take their definitions from. Run it when governments have changed
- * their clocks: `npm run time-zones`, on a Debian system whose package lists are up to date.
+ * Writes the table of time-zone definitions for calendar files. Run it when the rules of a time zone have changed:
+ * `npm run time-zones`, on a Debian system with up-to-date package lists.
  */
 
-/** A change of a zone's clock. */
-interface Change {
-  /** What the clock shows when it is put forward or back. */
+/** A change of a time zone's UTC offset or name. */
+interface Transition {
+  /** The local time of the change, according to the old offset. */
   at: Temporal.PlainDateTime
   from: string
   to: string
@@ -22,87 +22,91 @@ interface Change {
   daylight: boolean
 }
 
-const TABLE = join(import.meta.dirname, '../server/calendar/conversion/calendar-timezones.json')
-/** Debian's own data has a history for each name of the past; this package knows which names mean the same. */
-const NAMES = 'tzdata@1.0.51'
+const TABLE_PATH = join(import.meta.dirname, '../server/calendar/conversion/calendar-timezones.json')
+/** This package lists which names are aliases. In Debian's data, each of them has its own history. */
+const NAMES_PACKAGE = 'tzdata@1.0.51'
 /**
- * In 28 years every date falls on every weekday, so they show which days a rule can mean. The first year lies behind the
- * last exception that governments have announced.
+ * The years from which the recurrence rules are derived. In 28 years, every date falls on every weekday, so all
+ * possible days of a rule occur. The first year is later than any exception that a government has announced.
  */
 const RULE_YEARS = { first: 2101, last: 2128 }
 const WEEKDAYS = ['MO', 'TU', 'WE', 'TH', 'FR', 'SA', 'SU']
 
-function makeTable(): void {
+function writeTable(): void {
   const folder = mkdtempSync(join(tmpdir(), 'time-zones-'))
-  const run = (program: string, ...words: string[]) => execFileSync(program, words, { cwd: folder, encoding: 'utf8' })
+  const run = (program: string, ...args: string[]) => execFileSync(program, args, { cwd: folder, encoding: 'utf8' })
   const [, source] = /'(.+?)'/.exec(run('apt-get', 'download', '--print-uris', 'tzdata')) ?? []
   run('apt-get', 'download', 'tzdata')
   const archive = globSync('*.deb', { cwd: folder })[0]!
   run('dpkg', '-x', archive, 'system')
   const rules = 'system/usr/share/zoneinfo/tzdata.zi'
   run('zic', '-b', 'slim', '-d', 'compiled', rules)
-  run('tar', 'xf', run('npm', 'pack', '--silent', NAMES).trim())
-  const known = JSON.parse(readFileSync(join(folder, 'package/timezone-data.json'), 'utf8')) as {
+  run('tar', 'xf', run('npm', 'pack', '--silent', NAMES_PACKAGE).trim())
+  const nameData = JSON.parse(readFileSync(join(folder, 'package/timezone-data.json'), 'utf8')) as {
     zones: Record<string, unknown>
   }
 
-  const zones = Object.keys(known.zones)
+  const zones = Object.keys(nameData.zones)
     .filter((name) => name !== 'Factory')
     .sort()
     .map((name) => {
-      const meant = known.zones[name]
-      const isAlias = typeof meant === 'string'
+      const aliasTarget = nameData.zones[name]
+      const isAlias = typeof aliasTarget === 'string'
       const listing = run(
         'zdump',
         '-i',
         '-c',
         `1800,${RULE_YEARS.last + 1}`,
-        join(folder, 'compiled', isAlias ? meant : name),
+        join(folder, 'compiled', isAlias ? aliasTarget : name),
       )
-      return [name, definition(name, isAlias ? meant : undefined, listing)]
+      return [name, createDefinition(name, isAlias ? aliasTarget : undefined, listing)]
     })
   const [, version] = /^# version (\S+)/.exec(readFileSync(join(folder, rules), 'utf8')) ?? []
   const sourceSha256 = createHash('sha256')
     .update(readFileSync(join(folder, archive)))
     .digest('hex')
-  const generator = `tools/make-time-zones.ts: zic -b slim, zdump -i, names of ${NAMES}`
+  const generator = `tools/make-time-zones.ts: zic -b slim, zdump -i, names of ${NAMES_PACKAGE}`
   const table = { version, source, sourceSha256, generator, zones: Object.fromEntries(zones) }
-  writeFileSync(TABLE, `${JSON.stringify(table, null, 2)}\n`)
+  writeFileSync(TABLE_PATH, `${JSON.stringify(table, null, 2)}\n`)
 }
 
-function definition(name: string, meant: string | undefined, listing: string): string {
-  const [first, ...changes] = changesIn(listing)
+function createDefinition(name: string, aliasTarget: string | undefined, listing: string): string {
+  const [first, ...changes] = parseTransitions(listing)
   const zone = {
     name: 'VTIMEZONE',
     properties: [
       property('TZID', name),
-      ...(meant ? [property('TZID-ALIAS-OF', meant)] : []),
+      ...(aliasTarget ? [property('TZID-ALIAS-OF', aliasTarget)] : []),
       property('X-LIC-LOCATION', name),
       property('X-PROLEPTIC-TZNAME', first!.name),
     ],
-    components: changes.length > 0 ? observancesOf(changes) : [observance(first!, [])],
+    components: changes.length > 0 ? createObservances(changes) : [createObservance(first!, [])],
   }
-  if (!meant) check(zone, changes)
+  if (!aliasTarget) verifyDefinition(zone, changes)
   return componentText(zone).trimEnd()
 }
 
-/** Reads what `zdump -i` lists: date, time and offset after each change, the zone's short name, and whether it is summer time. */
-function changesIn(listing: string): Change[] {
-  const changes: Change[] = []
+/**
+ * Parses the output of `zdump -i`: the date, time and offset after each change, the zone's abbreviation, and whether it
+ * is daylight saving time.
+ */
+function parseTransitions(listing: string): Transition[] {
+  const changes: Transition[] = []
   let wasSummer = false
   for (const line of listing.split('\n').filter((line) => /^[-\d]/.test(line))) {
     const [date = '', time = '', offset = '', short, summer] = line.split('\t')
     const name = (short || offset).replaceAll('"', '')
-    // "-00" tells that nobody lived there yet; calendar files know no such offset.
+    // "-00" means that the place was uninhabited. Calendar files don't support that offset.
     const to = offset.replace(/^-00$/, '+00').padEnd(5, '0')
     const last = changes.at(-1)
     if (!last) {
       const at = Temporal.PlainDateTime.from('1601-01-01T00:00')
       changes.push({ at, from: to, to, name, daylight: false })
     } else if (last.to !== to || last.name !== name) {
-      const shown = Temporal.PlainDateTime.from(`${date}T${time}`)
-      const at = shown.subtract({ seconds: secondsOf(to) - secondsOf(last.to) })
-      // Ireland's winter counts as the exception there; other programs expect the later clock to be summer time.
+      const newLocalTime = Temporal.PlainDateTime.from(`${date}T${time}`)
+      const at = newLocalTime.subtract({ seconds: secondsOf(to) - secondsOf(last.to) })
+      // In the database, Ireland has standard time in summer and a negative daylight saving time in winter. Other
+      // programs expect that daylight saving time is the one with the greater offset.
       const daylight = (wasSummer || summer === '1') && secondsOf(to) > secondsOf(last.to)
       changes.push({ at, from: last.to, to, name, daylight })
     }
@@ -116,69 +120,75 @@ function secondsOf(offset: string): number {
   return (offset.startsWith('-') ? -1 : 1) * (hours * 3600 + minutes * 60 + seconds)
 }
 
-function observancesOf(changes: Change[]): Component[] {
+function createObservances(changes: Transition[]): Component[] {
   const rules = Map.groupBy(
     changes.filter(({ at }) => at.year >= RULE_YEARS.first),
     ruleKey,
   )
-  // Rules hold from after the last change that follows none, and after the last year without changes.
-  const other = changes.findLastIndex(
-    (change, index) => !matches(change, rules.get(ruleKey(change))) || isLast(change, changes[index + 1]),
+  // The rules start after the last change that doesn't follow them, and after the last year without changes.
+  const lastIrregular = changes.findLastIndex(
+    (change, index) =>
+      !followsRule(change, rules.get(ruleKey(change))) || isFollowedByPause(change, changes[index + 1]),
   )
-  const single = Map.groupBy(changes.slice(0, other + 1), ({ from, to, name, daylight }) =>
+  const irregular = Map.groupBy(changes.slice(0, lastIrregular + 1), ({ from, to, name, daylight }) =>
     [from, to, name, daylight].join(' '),
   )
-  const ruled = Map.groupBy(changes.slice(other + 1), ruleKey)
+  const regular = Map.groupBy(changes.slice(lastIrregular + 1), ruleKey)
   return [
-    ...[...single.values()].map((all) => observance(all[0]!, datesOf(all))),
-    ...[...ruled].map(([key, [start]]) => observance(start!, [ruleOf(rules.get(key)!)])),
+    ...[...irregular.values()].map((all) => createObservance(all[0]!, createDates(all))),
+    ...[...regular].map(([key, [start]]) => createObservance(start!, [createRule(rules.get(key)!)])),
   ]
 }
 
-const ruleKey = ({ at, from, to, name }: Change) => [from, to, name, at.month, at.dayOfWeek, at.toPlainTime()].join(' ')
+const ruleKey = ({ at, from, to, name }: Transition) =>
+  [from, to, name, at.month, at.dayOfWeek, at.toPlainTime()].join(' ')
 
-function matches({ at }: Change, rule: Change[] | undefined): boolean | undefined {
+function followsRule({ at }: Transition, rule: Transition[] | undefined): boolean | undefined {
   return rule?.some((change) => change.at.day === at.day)
 }
 
-/** Whether the clock then stayed as it was for a year. */
-function isLast({ at }: Change, next: Change | undefined): boolean {
+/** Whether there were no further changes for about a year. */
+function isFollowedByPause({ at }: Transition, next: Transition | undefined): boolean {
   return next !== undefined && Temporal.PlainDateTime.compare(at.add({ months: 11 }), next.at) < 0
 }
 
-function observance({ at, from, to, name, daylight }: Change, when: Property[]): Component {
+function createObservance({ at, from, to, name, daylight }: Transition, when: Property[]): Component {
   const properties = [
     property('TZNAME', name),
     property('TZOFFSETFROM', from),
     property('TZOFFSETTO', to),
-    property('DTSTART', compact(at)),
+    property('DTSTART', formatCompact(at)),
     ...when,
   ]
   return { name: daylight ? 'DAYLIGHT' : 'STANDARD', properties, components: [] }
 }
 
-function datesOf([, ...others]: Change[]): Property[] {
-  return others.length > 0 ? [property('RDATE', others.map(({ at }) => compact(at)).join())] : []
+function createDates([, ...others]: Transition[]): Property[] {
+  return others.length > 0 ? [property('RDATE', others.map(({ at }) => formatCompact(at)).join())] : []
 }
 
-/** The weekday of a rule with all days of the month on which it can fall: that also holds for the odd ones. */
-function ruleOf(changes: Change[]): Property {
+/**
+ * Lists all days of the month on which the weekday can fall. Unlike "the last Sunday", that also works for unusual
+ * rules.
+ */
+function createRule(changes: Transition[]): Property {
   const { month, dayOfWeek } = changes[0]!.at
   const days = [...new Set(changes.map(({ at }) => at.day))].sort((a, b) => a - b)
   const byDay = `BYMONTH=${month};BYDAY=${WEEKDAYS[dayOfWeek - 1]}`
   return property('RRULE', `FREQ=YEARLY;${byDay};BYMONTHDAY=${days.join()}`)
 }
 
-/** The finished text must say what the system's own tool says, a day after each change. */
-function check(zone: Component, changes: Change[]): void {
+/** Checks that the definition results in the same offsets as `zdump`, a day after each change. */
+function verifyDefinition(zone: Component, changes: Transition[]): void {
   for (const [index, { at, to }] of changes.entries()) {
     const later = at.add({ days: 1 })
     const next = changes[index + 1]
     if (at.year > 2060 || (next && Temporal.PlainDateTime.compare(next.at, later) < 0)) continue
-    if (offsetAt(zone, formatLocalTime(later)) !== to) throw new Error(`${zone.properties[0]?.value} is wrong at ${later}`)
+    if (offsetAt(zone, formatLocalTime(later)) !== to)
+      throw new Error(`${zone.properties[0]?.value} is wrong at ${later}`)
   }
 }
 
-const compact = (time: Temporal.PlainDateTime) => formatLocalTime(time).replace(/[-:]/g, '')
+const formatCompact = (time: Temporal.PlainDateTime) => formatLocalTime(time).replace(/[-:]/g, '')
 
-makeTable()
+writeTable()

@@ -8,16 +8,16 @@ import { lockDirectory } from '../server/vault/directory-lock.ts'
 import { buildPage } from './build.ts'
 
 const root = join(import.meta.dirname, '..')
-const PORT = 8080
-const MAIL_PORT = 8081
+const PREFERRED_PORT = 8080
+const PREFERRED_MAIL_PORT = 8081
 
 const sessionDirectory = join(root, '.dev/sessions')
 lockDirectory(sessionDirectory)
 await buildPage()
 const accounts = sampleAccounts(new Date())
-// A steady port keeps remembered sign-ins valid from one start to the next.
-const mailServer = await startMailServer({ port: await freePort(MAIL_PORT), accounts, metadata: true })
-const port = await freePort(PORT)
+// Saved sign-ins are still valid after a restart if the port is the same.
+const mailServer = await startMailServer({ port: await freePort(PREFERRED_MAIL_PORT), accounts, metadata: true })
+const port = await freePort(PREFERRED_PORT)
 const publicUrl = `http://127.0.0.1:${port}/`
 const application = createApplication(
   {
@@ -54,16 +54,16 @@ for (const signal of ['SIGINT', 'SIGTERM'] as const)
     process.exit(0)
   })
 
-/** The wanted port, or any other when somebody has it. */
-async function freePort(wanted: number): Promise<number> {
+/** Returns the preferred port, or another one if that is in use. */
+async function freePort(preferred: number): Promise<number> {
   const probe = createServer()
-  if (!(await listens(probe, wanted))) await listens(probe, 0)
+  if (!(await tryToListen(probe, preferred))) await tryToListen(probe, 0)
   const { port } = probe.address() as AddressInfo
   await new Promise((resolve) => probe.close(resolve))
   return port
 }
 
-function listens(server: Server, port: number): Promise<boolean> {
+function tryToListen(server: Server, port: number): Promise<boolean> {
   return new Promise((resolve) => {
     server.once('error', () => resolve(false)).listen(port, '127.0.0.1', () => resolve(true))
   })

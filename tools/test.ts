@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { chromiumPath } from './chromium.ts'
 
-const steps: [name: string, command: string, ...args: string[]][] = [
+const STEPS: [name: string, command: string, ...args: string[]][] = [
   ['Format and lint', 'biome', 'check', '--error-on-warnings'],
   ['Layers', 'node', 'tools/layers.ts'],
   ['Types', 'tsc'],
@@ -12,7 +12,7 @@ const steps: [name: string, command: string, ...args: string[]][] = [
 
 if (!chromiumPath()) installChromium()
 
-for (const [name, command, ...args] of steps) {
+for (const [name, command, ...args] of STEPS) {
   console.log(`\n── ${name}`)
   const { status } = spawnSync(command, args, { stdio: 'inherit' })
   if (status !== 0) {
@@ -26,7 +26,7 @@ function installChromium(): void {
   console.log('Installing Chromium …')
   const { status } = spawnSync('sh', ['tools/apt-install.sh', 'chromium'], { stdio: 'inherit' })
   if (status !== 0 || !chromiumPath()) {
-    console.error('Chromium is needed for the tests of the page. Install it and put it on PATH.')
+    console.error('The tests need Chromium. Install it and add it to your PATH.')
     process.exit(1)
   }
 }

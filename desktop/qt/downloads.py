@@ -1,4 +1,4 @@
-"""Saves what the page offers where the user wants it, and shows how far that is."""
+"""Saves downloads, and shows their progress."""
 
 import os
 
@@ -6,18 +6,18 @@ from PySide6.QtCore import QTimer
 from PySide6.QtWebEngineCore import QWebEngineDownloadRequest
 from PySide6.QtWidgets import QFileDialog, QLabel, QPushButton, QStatusBar
 
-from surroundings import show_progress
+from desktop_integration import show_launcher_progress
 
-# Milliseconds: most are done before anybody could look.
-UNSEEN = 1000
+# The status bar appears after this time, since most downloads are finished sooner.
+SHOW_DELAY_MS = 1000
 
 
 class Downloads(QStatusBar):
-    """Stands below the page while something is saved."""
+    """The status bar below the page, visible while a download is running."""
 
-    def __init__(self, window, tell):
+    def __init__(self, window, send):
         super().__init__(window)
-        self.tell = tell
+        self.send = send
         self.running = []
         self.label = QLabel()
         self.addWidget(self.label, 1)
@@ -29,40 +29,40 @@ class Downloads(QStatusBar):
         self.hide()
 
     def save(self, download):
-        folder = os.path.join(download.downloadDirectory(), download.downloadFileName())
-        path, _ = QFileDialog.getSaveFileName(self.window(), "Save from Tavro", folder)
+        proposed = os.path.join(download.downloadDirectory(), download.downloadFileName())
+        path, _ = QFileDialog.getSaveFileName(self.window(), "Save from Tavro", proposed)
         if not path:
             download.cancel()
             return
         download.setDownloadDirectory(os.path.dirname(path))
         download.setDownloadFileName(os.path.basename(path))
         self.running.append(download)
-        download.receivedBytesChanged.connect(self.show_running)
-        download.isFinishedChanged.connect(lambda: self.ended(download))
+        download.receivedBytesChanged.connect(self.show_progress)
+        download.isFinishedChanged.connect(lambda: self.handle_finished(download))
         download.accept()
-        self.changed()
-        QTimer.singleShot(UNSEEN, self, lambda: self.setVisible(len(self.running) > 0))
+        self.report_running()
+        QTimer.singleShot(SHOW_DELAY_MS, self, lambda: self.setVisible(len(self.running) > 0))
 
     def cancel(self):
         for download in list(self.running):
             download.cancel()
 
-    def ended(self, download):
+    def handle_finished(self, download):
         self.running.remove(download)
-        self.changed()
+        self.report_running()
         if not self.running:
             self.hide()
         if download.state() == QWebEngineDownloadRequest.DownloadState.DownloadInterrupted:
-            self.tell(event="downloadFailed")
+            self.send(event="downloadFailed")
 
-    def changed(self):
-        self.tell(event="downloads", running=len(self.running))
-        self.show_running()
+    def report_running(self):
+        self.send(event="downloads", running=len(self.running))
+        self.show_progress()
 
-    def show_running(self):
+    def show_progress(self):
         received = sum(download.receivedBytes() for download in self.running)
         total = sum(download.totalBytes() for download in self.running)
-        part = received / total if total > 0 else 0
-        show_progress(part, len(self.running) > 0)
+        fraction = received / total if total > 0 else 0
+        show_launcher_progress(fraction, len(self.running) > 0)
         names = ", ".join(download.downloadFileName() for download in self.running)
-        self.label.setText(f"Saving {names}: {part:.0%}" if total > 0 else f"Saving {names}")
+        self.label.setText(f"Saving {names}: {fraction:.0%}" if total > 0 else f"Saving {names}")

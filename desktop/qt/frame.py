@@ -1,12 +1,12 @@
-"""Does for a window without a frame what the system does for others."""
+"""Moves and resizes a window that has no frame of the system."""
 
 from PySide6.QtCore import QEvent, QObject, QSize, Qt
 from PySide6.QtWidgets import QApplication
 
-# The strip that the page draws: how high it is, and how wide the buttons in it are.
+# The title bar that the page draws: the width of its three buttons, and its height.
 TITLE_BAR = QSize(3 * 46, 36)
-# How near to an edge the mouse takes hold of it.
-BORDER = 5
+# Within this distance from an edge, in pixels, the mouse resizes the window.
+BORDER_WIDTH = 5
 
 NO_EDGE = Qt.Edge(0)
 LEFT, RIGHT, TOP, BOTTOM = Qt.Edge.LeftEdge, Qt.Edge.RightEdge, Qt.Edge.TopEdge, Qt.Edge.BottomEdge
@@ -23,49 +23,49 @@ CURSORS = {
 
 
 class Frame(QObject):
-    """The strip moves the window, its edges resize it."""
+    """Lets the user move the window by its title bar, and resize it by its edges."""
 
     def __init__(self, window):
         super().__init__(window)
         self.window = window
-        self.is_held = False
+        self.is_title_bar_pressed = False
         self.edge = NO_EDGE
 
     def eventFilter(self, view, event):
         kind = event.type()
         if kind == QEvent.Type.Leave:
-            self.point_at(NO_EDGE)
+            self.show_cursor(NO_EDGE)
         elif kind == QEvent.Type.MouseMove:
-            return self.moved(view, event)
+            return self.handle_move(view, event)
         elif kind == QEvent.Type.MouseButtonRelease:
-            self.is_held = False
+            self.is_title_bar_pressed = False
         elif kind in (QEvent.Type.MouseButtonPress, QEvent.Type.MouseButtonDblClick):
-            return event.button() == Qt.MouseButton.LeftButton and self.pressed(view, event)
+            return event.button() == Qt.MouseButton.LeftButton and self.handle_press(view, event)
         return False
 
-    def moved(self, view, event):
-        if self.is_held:
-            self.is_held = False
+    def handle_move(self, view, event):
+        if self.is_title_bar_pressed:
+            self.is_title_bar_pressed = False
             self.window.windowHandle().startSystemMove()
             return True
         if event.buttons() == Qt.MouseButton.NoButton:
-            self.point_at(self.edge_at(view, event.position()))
+            self.show_cursor(self.edge_at(view, event.position()))
         return False
 
-    def pressed(self, view, event):
+    def handle_press(self, view, event):
         edge = self.edge_at(view, event.position())
         if edge != NO_EDGE:
             self.window.windowHandle().startSystemResize(edge)
-        elif not self.is_in_strip(view, event.position()):
+        elif not self.is_in_title_bar(view, event.position()):
             return False
         elif event.type() == QEvent.Type.MouseButtonDblClick:
             self.window.toggle_maximized()
         else:
-            self.is_held = True
+            self.is_title_bar_pressed = True
         return True
 
-    def point_at(self, edge):
-        """The page sees to the mouse everywhere else."""
+    def show_cursor(self, edge):
+        """Shows the cursor for resizing at an edge. Everywhere else, the page determines the cursor."""
         if edge == self.edge:
             return
         if self.edge != NO_EDGE:
@@ -74,13 +74,15 @@ class Frame(QObject):
             QApplication.setOverrideCursor(CURSORS[edge])
         self.edge = edge
 
-    def edge_at(self, view, place):
+    def edge_at(self, view, position):
         if self.window.isMaximized() or self.window.isFullScreen():
             return NO_EDGE
-        across = LEFT if place.x() < BORDER else RIGHT if place.x() >= view.width() - BORDER else NO_EDGE
-        along = TOP if place.y() < BORDER else BOTTOM if place.y() >= view.height() - BORDER else NO_EDGE
-        return across | along
+        x, y = position.x(), position.y()
+        horizontal = LEFT if x < BORDER_WIDTH else RIGHT if x >= view.width() - BORDER_WIDTH else NO_EDGE
+        vertical = TOP if y < BORDER_WIDTH else BOTTOM if y >= view.height() - BORDER_WIDTH else NO_EDGE
+        return horizontal | vertical
 
-    def is_in_strip(self, view, place):
+    def is_in_title_bar(self, view, position):
         size = TITLE_BAR * self.window.view.zoomFactor()
-        return place.y() < size.height() and place.x() < view.width() - size.width() and not self.window.isFullScreen()
+        is_inside = position.y() < size.height() and position.x() < view.width() - size.width()
+        return is_inside and not self.window.isFullScreen()

@@ -17,18 +17,19 @@ interface QtOptions {
   keyStore: KeyStore
   name: Platform['name']
   icon: string
-  /** The folder with the Python packages; absent where they are installed. */
+  /** The directory of the Python packages. Undefined if Python finds them by itself. */
   packages?: string
   env?: NodeJS.ProcessEnv
 }
 
-/** A line of the program that draws: an answer, an event, or an event that waits for an answer. */
-type Message = { reply: number; value: unknown } | Told
+/** A line of JSON from `shell.py`: the reply to a command, or an event. */
+type Message = { reply: number; value: unknown } | EventMessage
 
-interface Told extends PermissionRequest {
+interface EventMessage extends PermissionRequest {
   event: string
+  /** Set if `shell.py` waits for a reply with this id. */
   ask?: number
-  /** The others belong to one kind of event each. */
+  /** Each of these is set only for certain events. */
   url: string
   id: string
   checked: boolean
@@ -36,24 +37,24 @@ interface Told extends PermissionRequest {
   on: boolean
 }
 
-const SWITCHES = [
-  // In the tray the page goes on looking for mail, as often as before.
+const CHROMIUM_SWITCHES = [
+  // While the window is hidden in the tray, the page still has to check for mail at its usual interval.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
 ]
 
-/** Draws with Qt, in a program of its own. */
+/** Implements the platform with Qt. `shell.py` draws the window in a separate process. */
 export class QtPlatform implements Platform {
   readonly name: Platform['name']
   readonly keyStore: KeyStore
   readonly #options: QtOptions
-  readonly #waiting = new Map<number, (value: unknown) => void>()
-  readonly #menu = new Map<string, (checked: boolean) => void>()
-  #program?: ChildProcess
+  readonly #pendingReplies = new Map<number, (value: unknown) => void>()
+  readonly #menuActions = new Map<string, (checked: boolean) => void>()
+  #shell?: ChildProcess
   #events?: WindowEvents
   #tray?: Tray
-  #asked = 0
+  #lastId = 0
 
   constructor(options: QtOptions) {
     this.name = options.name
@@ -67,61 +68,62 @@ export class QtPlatform implements Platform {
   ): Promise<AppWindow> {
     this.#events = undefined
     if (this.name === 'linux') checkSandbox()
-    await this.#end()
+    await this.#stop()
     await this.#start([`--host-resolver-rules=MAP ${new URL(options.origin).host}:80 127.0.0.1:${port}`])
-    // A program that ends before has no window to lose: the start fails.
+    // Until now, a crash makes the start fail. From now on, it is reported as an event.
     this.#events = events
-    await this.#do('open', options)
-    const state = (name: string) => async () => ((await this.#do('state')) as Record<string, boolean>)[name] === true
+    await this.#runCommand('open', options)
+    const state = (name: string) => async () =>
+      ((await this.#runCommand('state')) as Record<string, boolean>)[name] === true
     return {
-      load: async (url) => void (await this.#do('load', { url })),
-      show: () => void this.#do('show'),
-      hide: () => void this.#do('hide'),
-      close: () => void this.#do('close'),
+      load: async (url) => void (await this.#runCommand('load', { url })),
+      show: () => void this.#runCommand('show'),
+      hide: () => void this.#runCommand('hide'),
+      close: () => void this.#runCommand('close'),
       isActive: state('active'),
       isVisible: state('visible'),
       isMaximized: state('maximized'),
-      act: (action) => void this.#do('act', { action }),
-      run: (script) => void this.#do('run', { script }),
-      resetPermissions: () => void this.#do('resetPermissions'),
+      act: (action) => void this.#runCommand('act', { action }),
+      run: (script) => void this.#runCommand('run', { script }),
+      resetPermissions: () => void this.#runCommand('resetPermissions'),
     }
   }
 
   async ask(question: Parameters<Platform['ask']>[0]): Promise<Answer> {
-    // Also before there is a window: then one is drawn for the question alone.
-    if (!this.#program) await this.#start([])
-    const id = this.#next()
-    const answer = this.#answerTo(id)
+    // Questions can come before the window is opened, e.g. when the key store is locked.
+    if (!this.#shell) await this.#start([])
+    const id = this.#nextId()
+    const answer = this.#waitForReply(id)
     this.#send({ do: 'ask', with: { id, question } })
-    // Nobody answers when the program has ended.
-    return ((await answer) as Answer | undefined) ?? { button: question.escape ?? 0, checked: false }
+    // If the process ends, there is no answer.
+    return ((await answer) as Answer | undefined) ?? { button: question.cancelButton ?? 0, checked: false }
   }
 
   openLink(url: string): void {
-    this.#do('link', { url })
+    this.#runCommand('link', { url })
   }
 
   setMenu(menus: Parameters<Platform['setMenu']>[0]): void {
-    const items = menus.flatMap(({ title, items }) => this.#items(title, items))
-    this.#do('menu', { items: items.filter(({ kind }) => kind !== 'separator') })
+    const items = menus.flatMap(({ title, items }) => this.#describeItems(title, items))
+    this.#runCommand('menu', { items: items.filter(({ kind }) => kind !== 'separator') })
   }
 
   showTray(tray: Tray): void {
     this.#tray = tray
-    this.#do('tray', { tooltip: tray.tooltip, items: this.#items('tray', tray.menu) })
+    this.#runCommand('tray', { tooltip: tray.tooltip, items: this.#describeItems('tray', tray.menu) })
   }
 
   async hasTray(): Promise<boolean> {
-    return (await this.#do('hasTray')) === true
+    return (await this.#runCommand('hasTray')) === true
   }
 
   close(): Promise<void> {
-    return this.#end()
+    return this.#stop()
   }
 
   async #start(switches: string[]): Promise<void> {
     const { icon, packages, env = process.env } = this.#options
-    // The system's own, not one that the user has put before it: the package was made for that.
+    // The package depends on the system's Python. The user may have another one in their PATH.
     const program = spawn(packages ? '/usr/bin/python3' : 'python3', [join(import.meta.dirname, 'shell.py')], {
       stdio: ['pipe', 'pipe', 'inherit'],
       env: {
@@ -129,56 +131,58 @@ export class QtPlatform implements Platform {
         ...(packages && { PYTHONPATH: packages }),
         PYTHONDONTWRITEBYTECODE: '1',
         TAVRO_ICON: icon,
-        QTWEBENGINE_CHROMIUM_FLAGS: [env.QTWEBENGINE_CHROMIUM_FLAGS ?? '', ...SWITCHES, ...switches.map(quoted)].join(
-          ' ',
-        ),
+        QTWEBENGINE_CHROMIUM_FLAGS: [
+          env.QTWEBENGINE_CHROMIUM_FLAGS ?? '',
+          ...CHROMIUM_SWITCHES,
+          ...switches.map(quote),
+        ].join(' '),
       },
     })
-    this.#program = program
-    // It can end before it has read everything.
+    this.#shell = program
+    // The process can end before it has read everything.
     program.stdin!.on('error', () => {})
     const ready = Promise.withResolvers<void>()
     program.once('error', ready.reject)
     program.once('exit', () => {
-      ready.reject(new Error('The window could not be drawn.'))
-      if (this.#program === program) this.#lost()
+      ready.reject(new Error('The window could not be opened.'))
+      if (this.#shell === program) this.#handleCrash()
     })
     createInterface({ input: program.stdout! }).on('line', (line) => {
       const message: Message = JSON.parse(line)
       if ('event' in message && message.event === 'ready') ready.resolve()
-      else this.#take(message)
+      else this.#handleMessage(message)
     })
     await ready.promise
   }
 
-  async #end(): Promise<void> {
-    const program = this.#program
-    this.#program = undefined
+  async #stop(): Promise<void> {
+    const program = this.#shell
+    this.#shell = undefined
     if (!program || program.exitCode !== null) return
     program.stdin!.end()
     await once(program, 'exit')
-    this.#forget()
+    this.#abandonReplies()
   }
 
-  #forget(): void {
-    for (const answer of this.#waiting.values()) answer(undefined)
-    this.#waiting.clear()
+  #abandonReplies(): void {
+    for (const answer of this.#pendingReplies.values()) answer(undefined)
+    this.#pendingReplies.clear()
   }
 
-  #lost(): void {
-    this.#program = undefined
-    this.#forget()
-    this.#events?.lost()
+  #handleCrash(): void {
+    this.#shell = undefined
+    this.#abandonReplies()
+    this.#events?.crashed()
   }
 
-  #take(message: Message): void {
+  #handleMessage(message: Message): void {
     if ('reply' in message) {
-      this.#waiting.get(message.reply)?.(message.value)
-      this.#waiting.delete(message.reply)
+      this.#pendingReplies.get(message.reply)?.(message.value)
+      this.#pendingReplies.delete(message.reply)
       return
     }
     const { ask } = message
-    const answer = this.#answer(message)
+    const answer = this.#handleEvent(message)
     if (ask !== undefined) {
       Promise.resolve(answer)
         .catch(() => false)
@@ -186,11 +190,11 @@ export class QtPlatform implements Platform {
     }
   }
 
-  #answer({ event, url, id, checked, running, on, permission, origin, isPage }: Told): unknown {
+  #handleEvent({ event, url, id, checked, running, on, permission, origin, isPage }: EventMessage): unknown {
     const events = this.#events
     switch (event) {
       case 'menu':
-        return this.#menu.get(id)?.(checked)
+        return this.#menuActions.get(id)?.(checked)
       case 'tray':
         return this.#tray?.onClick()
       case 'link':
@@ -206,53 +210,53 @@ export class QtPlatform implements Platform {
       case 'closing':
       case 'closed':
       case 'quit':
-      case 'leaving':
+      case 'beforeUnload':
       case 'downloadFailed':
       case 'loaded':
         return events?.[event]()
     }
   }
 
-  /** With a name for each that the program can tell when it is chosen. */
-  #items(place: string, items: MenuItem[]): Record<string, unknown>[] {
+  /** Describes menu items for `shell.py`. Each action gets an id, by which the menu event refers to it. */
+  #describeItems(place: string, items: MenuItem[]): Record<string, unknown>[] {
     return items.map((item, index) => {
       if (item.kind !== 'action') return { ...item }
       const id = `${place} ${index}`
       const { run, ...shown } = item
-      this.#menu.set(id, run)
+      this.#menuActions.set(id, run)
       return { ...shown, id }
     })
   }
 
-  async #do(name: string, values: object = {}): Promise<unknown> {
-    if (!this.#program) return undefined
-    const id = this.#next()
-    const answer = this.#answerTo(id)
+  async #runCommand(name: string, values: object = {}): Promise<unknown> {
+    if (!this.#shell) return undefined
+    const id = this.#nextId()
+    const answer = this.#waitForReply(id)
     this.#send({ do: name, ask: id, with: values })
     return answer
   }
 
-  #next(): number {
-    this.#asked++
-    return this.#asked
+  #nextId(): number {
+    this.#lastId++
+    return this.#lastId
   }
 
-  #answerTo(id: number): Promise<unknown> {
-    return new Promise((resolve) => this.#waiting.set(id, resolve))
+  #waitForReply(id: number): Promise<unknown> {
+    return new Promise((resolve) => this.#pendingReplies.set(id, resolve))
   }
 
   #send(message: object): void {
-    this.#program?.stdin?.write(`${JSON.stringify(message)}\n`)
+    this.#shell?.stdin?.write(`${JSON.stringify(message)}\n`)
   }
 }
 
-/** The browser says nothing when it goes without. */
+/** Logs whether Chromium's sandbox is incomplete, since Chromium itself doesn't report it. */
 function checkSandbox(): void {
   execFile('unshare', ['--user', '--map-root-user', 'true'], (error) => {
-    if (error) console.error('Pages are less confined: programs may make no user namespaces on this system.')
+    if (error) console.error('The browser sandbox is incomplete because this system does not allow user namespaces.')
   })
 }
 
-function quoted(value: string): string {
+function quote(value: string): string {
   return `"${value}"`
 }

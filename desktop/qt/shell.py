@@ -1,7 +1,7 @@
-"""Draws the application's window, its dialogs and its icon beside the clock.
+"""Draws the application's window, its dialogs and its tray icon.
 
-What is shown and allowed is decided by the program that started this one: each line that comes in is a command or an
-answer, each line that goes out an event, a question or an answer.
+The Node.js process that starts this one makes all decisions. They exchange lines of JSON: commands and replies come in,
+events and replies go out. `qt-platform.ts` is the other side.
 """
 
 import json
@@ -35,7 +35,7 @@ from downloads import Downloads
 from frame import Frame
 from notice import Notice
 from printing import Printing
-from surroundings import Notifications
+from desktop_integration import Notifications
 
 ICONS = {
     "question": QMessageBox.Icon.Question,
@@ -48,11 +48,11 @@ PERMISSIONS = {
     QWebEnginePermission.PermissionType.Geolocation: "geolocation",
 }
 
-# What the system may draw above the window.
-FRAME = 40
+# The space that a title bar can need, in pixels.
+TITLE_BAR_HEIGHT = 40
 
-# Milliseconds: a page that fails again and again must not keep the computer busy.
-AFTER_CRASH = 1000
+# The pause before a crashed page is loaded again, so that repeated crashes don't keep the computer busy.
+RELOAD_DELAY_MS = 1000
 
 ROLES = {
     "reload": ("Reload", "Ctrl+R", lambda window: window.reload()),
@@ -63,15 +63,16 @@ ROLES = {
 }
 
 
-class Line:
-    """The way to the program that decides."""
+class Connection:
+    """Exchanges messages with the Node.js process."""
 
     def __init__(self, handle):
         self.handle = handle
-        self.waiting = {}
-        self.asked = 0
-        self.rest = b""
-        # The browser for links inherits what looks like the terminal, and many write there or read from it.
+        self.pending_replies = {}
+        self.last_id = 0
+        self.buffer = b""
+        # Programs that open links inherit the standard streams, and many use them. So the connection has its own
+        # copies.
         self.incoming = os.dup(0)
         self.outgoing = os.fdopen(os.dup(1), "w")
         os.dup2(os.open(os.devnull, os.O_RDONLY), 0)
@@ -84,35 +85,35 @@ class Line:
         if not data:
             QApplication.exit(0)
             return
-        *lines, self.rest = (self.rest + data).split(b"\n")
+        *lines, self.buffer = (self.buffer + data).split(b"\n")
         for line in lines:
             message = json.loads(line)
             if "reply" in message:
-                self.waiting.pop(message["reply"])(message.get("value"))
+                self.pending_replies.pop(message["reply"])(message.get("value"))
             else:
                 self.handle(message)
 
-    def tell(self, **message):
+    def send(self, **message):
         self.outgoing.write(json.dumps(message) + "\n")
         self.outgoing.flush()
 
-    def ask(self, event, answered, **values):
-        self.asked += 1
-        self.waiting[self.asked] = answered
-        self.tell(event=event, ask=self.asked, **values)
+    def request(self, event, on_reply, **values):
+        self.last_id += 1
+        self.pending_replies[self.last_id] = on_reply
+        self.send(event=event, ask=self.last_id, **values)
 
-    def wait(self, event, **values):
-        """For questions that the browser wants answered at once. Everything else goes on meanwhile."""
+    def request_and_wait(self, event, **values):
+        """For callbacks that have to return the reply. Other events are still handled while this waits."""
         loop = QEventLoop()
-        answer = []
-        self.ask(event, lambda value: (answer.append(value), loop.quit()), **values)
-        if not answer:
+        replies = []
+        self.request(event, lambda value: (replies.append(value), loop.quit()), **values)
+        if not replies:
             loop.exec()
-        return answer[0] if answer else None
+        return replies[0] if replies else None
 
 
-class Header(QWebEngineUrlRequestInterceptor):
-    """Proves the window to the application's own server, and to nobody else."""
+class SecretHeader(QWebEngineUrlRequestInterceptor):
+    """Adds the secret header to requests to the application's local server, and only to these."""
 
     def __init__(self, origin, name, value):
         super().__init__()
@@ -124,7 +125,7 @@ class Header(QWebEngineUrlRequestInterceptor):
         if origin_of(info.requestUrl()) == self.origin:
             info.setHttpHeader(self.name, self.value)
         elif any(bytes(name).lower() == self.name for name in info.httpHeaders()):
-            # It could be emptied, but not taken out.
+            # The page has set the header itself. Qt can't remove it, so the request is blocked.
             info.block(True)
 
 
@@ -134,29 +135,29 @@ class Page(QWebEnginePage):
         self.window = window
 
     def acceptNavigationRequest(self, url, kind, is_main_frame):
-        # The side button of a mouse would lead from the mail to the first screen. What the page opens it can still close.
+        # The back button of a mouse would lead from the mail to the setup page. History within a page still works.
         if is_main_frame and kind == QWebEnginePage.NavigationType.NavigationTypeBackForward:
             return False
         if not is_main_frame or origin_of(url) == self.window.origin:
             return True
         if kind != QWebEnginePage.NavigationType.NavigationTypeRedirect:
-            self.window.line.tell(event="link", url=address_of(url))
+            self.window.connection.send(event="link", url=address_of(url))
         return False
 
     def javaScriptConfirm(self, origin, message):
-        return bool(self.window.line.wait("leaving"))
+        return bool(self.window.connection.request_and_wait("beforeUnload"))
 
 
 class Window(QMainWindow):
-    def __init__(self, line, options):
+    def __init__(self, connection, options):
         super().__init__()
-        self.line = line
+        self.connection = connection
         self.origin = options["origin"]
-        self.downloads = Downloads(self, line.tell)
+        self.downloads = Downloads(self, connection.send)
         self.setStatusBar(self.downloads)
         self.notifications = Notifications(tray)
         self.setWindowTitle("Tavro")
-        self.resize(QSize(1360, 940).boundedTo(self.screen().availableSize() - QSize(0, FRAME)))
+        self.resize(QSize(1360, 940).boundedTo(self.screen().availableSize() - QSize(0, TITLE_BAR_HEIGHT)))
         self.setMinimumSize(360, 560)
         if not options["framed"]:
             self.setWindowFlag(Qt.WindowType.FramelessWindowHint)
@@ -167,7 +168,7 @@ class Window(QMainWindow):
         self.profile.setCachePath(os.path.join(options["storage"], "cache"))
         self.profile.setHttpUserAgent(f"{self.profile.httpUserAgent()} TavroDesktop/1")
         self.profile.setPersistentPermissionsPolicy(QWebEngineProfile.PersistentPermissionsPolicy.StoreInMemory)
-        self.header = Header(self.origin, *options["header"])
+        self.header = SecretHeader(self.origin, *options["header"])
         self.profile.setUrlRequestInterceptor(self.header)
         self.profile.setNotificationPresenter(self.notify)
         self.profile.downloadRequested.connect(self.download)
@@ -180,21 +181,23 @@ class Window(QMainWindow):
         settings.setAttribute(QWebEngineSettings.WebAttribute.FullScreenSupportEnabled, True)
         settings.setAttribute(QWebEngineSettings.WebAttribute.NavigateOnDropEnabled, False)
         self.page.setBackgroundColor(QColor("#0a1a2a"))
-        self.page.newWindowRequested.connect(lambda request: line.tell(event="link", url=address_of(request.requestedUrl())))
-        self.page.permissionRequested.connect(self.permission)
-        self.page.fileSystemAccessRequested.connect(self.folder)
-        self.page.fullScreenRequested.connect(self.full_screen_requested)
-        self.page.windowCloseRequested.connect(self.closed)
-        self.page.loadFinished.connect(self.loaded)
-        self.page.renderProcessTerminated.connect(lambda *_: QTimer.singleShot(AFTER_CRASH, self.page, self.reload))
-        for name in options["granted"]:
-            self.permission_named(name).grant()
+        self.page.newWindowRequested.connect(
+            lambda request: connection.send(event="link", url=address_of(request.requestedUrl()))
+        )
+        self.page.permissionRequested.connect(self.request_permission)
+        self.page.fileSystemAccessRequested.connect(self.allow_reading_folder)
+        self.page.fullScreenRequested.connect(self.handle_full_screen_request)
+        self.page.windowCloseRequested.connect(self.handle_closed)
+        self.page.loadFinished.connect(self.handle_loaded)
+        self.page.renderProcessTerminated.connect(lambda *_: QTimer.singleShot(RELOAD_DELAY_MS, self.page, self.reload))
+        for name in options["permissions"]:
+            self.find_permission(name).grant()
 
         self.view = QWebEngineView(self)
         self.view.setPage(self.page)
-        # Who needs larger letters needs them every day.
-        self.kept = QSettings(os.path.join(options["storage"], "view.ini"), QSettings.Format.IniFormat)
-        self.view.setZoomFactor(self.kept.value("zoom", 1.0, type=float))
+        # The zoom factor is kept for the next start.
+        self.view_settings = QSettings(os.path.join(options["storage"], "view.ini"), QSettings.Format.IniFormat)
+        self.view.setZoomFactor(self.view_settings.value("zoom", 1.0, type=float))
         content = QWidget()
         self.column = QVBoxLayout(content)
         self.column.setContentsMargins(0, 0, 0, 0)
@@ -204,38 +207,38 @@ class Window(QMainWindow):
         self.printing = Printing(self, self.view)
         self.frame = None if options["framed"] else Frame(self)
 
-    def loaded(self):
+    def handle_loaded(self):
         if self.frame:
-            # What takes the mouse is there once a page is, and changes with some.
+            # The widget that receives mouse events exists only when a page is loaded, and some pages replace it.
             self.view.focusProxy().installEventFilter(self.frame)
-        self.line.tell(event="loaded")
+        self.connection.send(event="loaded")
 
-    def permission_named(self, name):
-        kind = next(kind for kind, own in PERMISSIONS.items() if own == name)
+    def find_permission(self, name):
+        kind = next(kind for kind, other in PERMISSIONS.items() if other == name)
         return self.profile.queryPermission(QUrl(self.origin), kind)
 
     def reset_permissions(self):
         for name in PERMISSIONS.values():
-            self.permission_named(name).reset()
+            self.find_permission(name).reset()
 
-    def permission(self, permission):
-        # What the signal brings ends with it, and the user takes longer.
+    def request_permission(self, permission):
+        # The object is deleted when this returns, but the user's answer takes longer. So this keeps a copy.
         permission = QWebEnginePermission(permission)
         name = PERMISSIONS.get(permission.permissionType(), "other")
         is_page = origin_of(self.page.url()) == self.origin
         values = {"permission": name, "origin": origin_of(permission.origin()), "isPage": is_page}
-        self.line.ask("permission", lambda granted: self.answer(permission, granted), **values)
+        self.connection.request("permission", lambda is_granted: self.set_permission(permission, is_granted), **values)
 
-    def answer(self, permission, granted):
-        if granted:
+    def set_permission(self, permission, is_granted):
+        if is_granted:
             permission.grant()
             return
         permission.deny()
-        # The browser would remember that, and the next request is to be asked about again.
+        # Otherwise the browser would remember the refusal, and the user wouldn't be asked again.
         permission.reset()
 
-    def folder(self, request):
-        """The user has picked it already; a refusal would look as if nobody had."""
+    def allow_reading_folder(self, request):
+        """Allows the page to read a folder without asking, since the user has just selected it in a dialog."""
         is_read = request.accessFlags() == QWebEngineFileSystemAccessRequest.AccessFlag.Read
         if is_read and origin_of(request.origin()) == self.origin:
             request.accept()
@@ -250,16 +253,17 @@ class Window(QMainWindow):
         self.page.triggerAction(QWebEnginePage.WebAction.Reload)
 
     def download(self, download):
-        if download.page() is not self.page or not self.line.wait("download", url=address_of(download.url())):
-            download.cancel()
-        else:
+        url = address_of(download.url())
+        if download.page() is self.page and self.connection.request_and_wait("download", url=url):
             self.downloads.save(download)
+        else:
+            download.cancel()
 
     def zoom_to(self, factor):
         self.view.setZoomFactor(factor)
-        self.kept.setValue("zoom", self.view.zoomFactor())
+        self.view_settings.setValue("zoom", self.view.zoomFactor())
 
-    def full_screen_requested(self, request):
+    def handle_full_screen_request(self, request):
         request.accept()
         if request.toggleOn() != self.isFullScreen():
             self.toggle_full_screen()
@@ -276,15 +280,15 @@ class Window(QMainWindow):
     def changeEvent(self, event):
         super().changeEvent(event)
         if event.type() == event.Type.WindowStateChange:
-            self.line.tell(event="fullScreen", on=self.isFullScreen())
+            self.connection.send(event="fullScreen", on=self.isFullScreen())
 
     def closeEvent(self, event):
         event.ignore()
-        self.line.tell(event="closing")
+        self.connection.send(event="closing")
 
-    def closed(self):
+    def handle_closed(self):
         self.hide()
-        self.line.tell(event="closed")
+        self.connection.send(event="closed")
 
     def bring_forward(self):
         self.setWindowState(self.windowState() & ~Qt.WindowState.WindowMinimized)
@@ -295,26 +299,26 @@ class Window(QMainWindow):
 
 class Application(QApplication):
     def event(self, event):
-        # From the Dock, or at the end of the session.
+        # The Dock sends this event, and the system at the end of the session.
         if event.type() == QEvent.Type.Quit and shell.window:
-            shell.line.tell(event="quit")
+            shell.connection.send(event="quit")
             return True
         return super().event(event)
 
 
 class Shell:
     def __init__(self):
-        self.line = Line(self.handle)
+        self.connection = Connection(self.handle)
         self.window = None
         self.actions = []
 
     def handle(self, message):
-        answer = getattr(self, f"do_{message['do']}")(**message.get("with", {}))
+        result = getattr(self, f"do_{message['do']}")(**message.get("with", {}))
         if "ask" in message and message["do"] != "ask":
-            self.line.tell(reply=message["ask"], value=answer)
+            self.connection.send(reply=message["ask"], value=result)
 
     def do_open(self, **options):
-        self.window = Window(self.line, options)
+        self.window = Window(self.connection, options)
 
     def do_load(self, url):
         self.window.page.load(QUrl(url))
@@ -353,15 +357,15 @@ class Shell:
 
     def do_ask(self, id, question):
         parent = self.window if self.window and self.window.isVisible() else None
-        is_unasked = question.get("isUnasked", False)
+        is_unsolicited = question.get("isUnsolicited", False)
 
-        def answered(answer):
-            self.line.tell(reply=id, value=answer)
-            # The button took the keyboard from what was being written.
+        def reply(answer):
+            self.connection.send(reply=id, value=answer)
+            # Clicking the button has taken the keyboard focus from the page.
             parent.view.setFocus()
 
-        if parent and is_unasked:
-            parent.column.addWidget(Notice(question, answered))
+        if parent and is_unsolicited:
+            parent.column.addWidget(Notice(question, reply))
             return
         box = QMessageBox(parent)
         box.setIcon(ICONS[question.get("kind", "question")])
@@ -370,21 +374,22 @@ class Shell:
         box.setInformativeText(question.get("detail") or "")
         box.setTextFormat(Qt.TextFormat.PlainText)
         buttons = [box.addButton(text, QMessageBox.ButtonRole.ActionRole) for text in question["buttons"]]
-        # Not every system leaves the keyboard to whoever is typing elsewhere.
-        box.setDefaultButton(buttons[question.get("escape" if is_unasked else "chosen", 0)])
-        box.setEscapeButton(buttons[question.get("escape", 0)])
-        check = QCheckBox(question["check"], box) if "check" in question else None
-        if check:
-            check.setChecked(True)
-            box.setCheckBox(check)
+        # Some desktops give a new window the keyboard focus anyway. Then the next key must do no harm.
+        box.setDefaultButton(buttons[question.get("cancelButton" if is_unsolicited else "defaultButton", 0)])
+        box.setEscapeButton(buttons[question.get("cancelButton", 0)])
+        checkbox = QCheckBox(question["checkbox"], box) if "checkbox" in question else None
+        if checkbox:
+            checkbox.setChecked(True)
+            box.setCheckBox(checkbox)
 
-        def done():
-            answer = {"button": buttons.index(box.clickedButton()), "checked": check is not None and check.isChecked()}
-            self.line.tell(reply=id, value=answer)
+        def handle_finished():
+            is_checked = checkbox is not None and checkbox.isChecked()
+            answer = {"button": buttons.index(box.clickedButton()), "checked": is_checked}
+            self.connection.send(reply=id, value=answer)
             box.deleteLater()
 
-        box.finished.connect(done)
-        if is_unasked:
+        box.finished.connect(handle_finished)
+        if is_unsolicited:
             box.setModal(False)
             box.setAttribute(Qt.WidgetAttribute.WA_ShowWithoutActivating)
             box.show()
@@ -394,9 +399,9 @@ class Shell:
     def do_menu(self, items):
         for action in self.actions:
             self.window.removeAction(action)
-        # The browser sees to copying and the like by itself.
-        known = [item for item in items if item["kind"] == "action" or item["role"] in ROLES]
-        self.actions = [self.action(item, self.window) for item in known]
+        # The browser handles copying and other editing commands itself.
+        supported = [item for item in items if item["kind"] == "action" or item["role"] in ROLES]
+        self.actions = [self.create_action(item, self.window) for item in supported]
         self.window.addActions(self.actions)
 
     def do_tray(self, tooltip, items):
@@ -405,17 +410,17 @@ class Shell:
             if item["kind"] == "separator":
                 menu.addSeparator()
             else:
-                menu.addAction(self.action(item, menu))
+                menu.addAction(self.create_action(item, menu))
         tray.setToolTip(tooltip)
         tray.setContextMenu(menu)
         self.menu = menu
-        # Also where there is no place for it yet: at the start of a session the panel comes later.
+        # Even if the desktop has no tray yet: at the start of a session, the panel can start after the application.
         tray.show()
 
     def do_hasTray(self):
         return QSystemTrayIcon.isSystemTrayAvailable()
 
-    def action(self, item, parent):
+    def create_action(self, item, parent):
         if item["kind"] == "role":
             label, shortcut, run = ROLES[item["role"]]
             action = QAction(label, parent)
@@ -428,12 +433,12 @@ class Shell:
         if "checked" in item:
             action.setCheckable(True)
             action.setChecked(item["checked"])
-        action.triggered.connect(lambda checked: self.line.tell(event="menu", id=item["id"], checked=checked))
+        action.triggered.connect(lambda checked: self.connection.send(event="menu", id=item["id"], checked=checked))
         return action
 
 
 def address_of(url):
-    """As it is written in links: shown to people, a URL has its blanks back."""
+    """Returns the URL in its encoded form. `toString` would decode spaces, for example."""
     return bytes(url.toEncoded()).decode()
 
 
@@ -446,25 +451,25 @@ def application_icon():
     return QIcon(os.environ["TAVRO_ICON"])
 
 
-# The window is known by that name, as in the menu.
+# The desktop finds the window's menu entry by this name.
 app = Application(["tavro", *sys.argv[1:]])
 app.setApplicationName("Tavro")
 app.setDesktopFileName("tavro")
 app.setWindowIcon(application_icon())
 app.styleHints().setColorScheme(Qt.ColorScheme.Dark)
-# Not every desktop has dark dialogs of its own.
+# Some desktops ignore the dark color scheme.
 app.setPalette(QPalette(QColor("#24384a"), QColor("#12222f")))
 app.setQuitOnLastWindowClosed(False)
-# The page hands the keyboard on to a button below it without saying that it was by a key: the button would not show it.
+# When the Tab key leads from the page to a notice, Qt doesn't notice that it was a key, and would hide the focus frame.
 app.focusChanged.connect(lambda _, now: now and now.window().setAttribute(Qt.WidgetAttribute.WA_KeyboardFocusChange))
 tray = QSystemTrayIcon(application_icon())
 shell = Shell()
 tray.activated.connect(
-    lambda reason: reason == QSystemTrayIcon.ActivationReason.Trigger and shell.line.tell(event="tray")
+    lambda reason: reason == QSystemTrayIcon.ActivationReason.Trigger and shell.connection.send(event="tray")
 )
-shell.line.tell(event="ready")
+shell.connection.send(event="ready")
 status = app.exec()
-# The browser writes its last cookies when it goes in good order: the page, its profile, and then all of it.
+# The browser saves its last cookies only if the view, the page and the profile are deleted in this order.
 tray.hide()
 if shell.window:
     for part in (shell.window.view, shell.window.page, shell.window.profile):

@@ -10,37 +10,40 @@ import type { Settings } from './settings-file.ts'
 export interface DesktopState {
   settings: Settings
   rememberAvailable: boolean
-  /** There is mail to go to. */
+  /** Whether the user has chosen a mail server or provider. */
   readonly isConfigured: boolean
-  /** Saves them, and has the server offer what is new among them. Gives whether sign-ins have waited for that. */
-  change(settings: Settings): Promise<boolean>
+  /**
+   * Saves the settings and adds new mail servers to the running server. Returns whether any saved sign-ins use them.
+   */
+  changeSettings(settings: Settings): Promise<boolean>
 }
 
 type Handler = (body: JsonObject) => unknown
 
-/** What the window's own pages ask of the application around them. */
+/** The routes below "/desktop/", through which the pages in the window use the application. */
 export class DesktopRoutes {
   readonly #origin: string
   readonly #table: Record<string, Handler>
 
   constructor(origin: string, state: DesktopState, hooks: DesktopRuntimeOptions) {
     this.#origin = origin
-    this.#table = handlers(state, hooks)
+    this.#table = createHandlers(state, hooks)
   }
 
-  /** Answers a request below "/desktop/". */
-  async answer(request: IncomingMessage, response: ServerResponse, name: string): Promise<void> {
+  /** Handles a request to `/desktop/${name}`. */
+  async handle(request: IncomingMessage, response: ServerResponse, name: string): Promise<void> {
     const { method = '', headers } = request
     response.setHeader('cache-control', 'no-store')
     try {
       const handler = this.#table[`${method} ${name}`]
       if (!handler) throw new Failure(404, 'NOT_FOUND', 'Not found.')
-      // The window proves who asks, not which page in it does.
+      // The header with the secret only proves that a request comes from the window. Another site could be open in a
+      // frame.
       if (method !== 'GET' && headers.origin !== this.#origin)
         throw new Failure(403, 'INVALID_ORIGIN', 'Reload this page before trying again.')
       const hasBody = method !== 'GET' && headers['content-length'] !== '0' && headers['content-length'] !== undefined
-      const answer = await handler(hasBody ? await readBody(request) : {})
-      sendJson(response, 200, answer ?? {})
+      const result = await handler(hasBody ? await readBody(request) : {})
+      sendJson(response, 200, result ?? {})
     } catch (error) {
       const { status = 400, message } = error as Partial<Failure> & Error
       sendJson(response, status, { message })
@@ -48,7 +51,7 @@ export class DesktopRoutes {
   }
 }
 
-function handlers(state: DesktopState, hooks: DesktopRuntimeOptions): Record<string, Handler> {
+function createHandlers(state: DesktopState, hooks: DesktopRuntimeOptions): Record<string, Handler> {
   const { appSettings, windowControls } = hooks
   return {
     'GET settings': () => ({
@@ -85,13 +88,17 @@ async function addServer(state: DesktopState, address: unknown) {
   const server = connection(address)
   const others = state.settings.servers.filter(({ id }) => id !== server.id)
   const { sessionUrl } = server
-  const isSignedIn = await state.change({ ...state.settings, server: { sessionUrl }, servers: [...others, server] })
+  const isSignedIn = await state.changeSettings({
+    ...state.settings,
+    server: { sessionUrl },
+    servers: [...others, server],
+  })
   return { next: isSignedIn ? '/?connect=1' : `/?connect=1&provider=${server.id}` }
 }
 
 async function chooseProvider(state: DesktopState, provider: unknown) {
   const choice = providerChoice(provider)
-  if (!choice) throw new Failure(400, 'UNKNOWN_PROVIDER', 'Choose a listed provider.')
-  await state.change({ ...state.settings, provider: choice.id })
+  if (!choice) throw new Failure(400, 'UNKNOWN_PROVIDER', 'Choose a provider from the list.')
+  await state.changeSettings({ ...state.settings, provider: choice.id })
   return { next: choice.next }
 }

@@ -1,35 +1,37 @@
 import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isObject } from '../../shared/lib/json.ts'
-import { readIfThere, writeWhole } from '../files.ts'
-import { connection, type OwnServer } from '../policy.ts'
+import { readFileIfExists, writeFileAtomically } from '../files.ts'
+import { type CustomServer, connection } from '../policy.ts'
 
-/** What the user has chosen on the first screen. */
+/** The mail server or provider that the user has chosen on the setup page. */
 export interface Settings {
-  /** The address that was named last. */
+  /** The address that was entered last. */
   server?: { sessionUrl: string }
-  servers: OwnServer[]
-  /** A provider was chosen, which has its own entry. */
+  servers: CustomServer[]
+  /** The id of the provider that was chosen last. Providers aren't listed in `servers`. */
   provider?: string
 }
 
 const FILE = 'settings.json'
 
-/** Those that cannot be read are put aside: sign-ins wait until their server is named again. */
+/**
+ * Damaged settings are renamed and replaced by empty ones. Saved sign-ins work again once the user enters their server.
+ */
 export async function readSettings(directory: string): Promise<Settings> {
   const path = join(directory, FILE)
-  const text = await readIfThere(path)
+  const text = await readFileIfExists(path)
   if (text === undefined) return { servers: [] }
   try {
-    return settingsIn(JSON.parse(text))
+    return parseSettings(JSON.parse(text))
   } catch {
     await rename(path, `${path}.damaged`)
     return { servers: [] }
   }
 }
 
-/** Never what the user did not type: each entry is made anew from its address. */
-function settingsIn(saved: unknown): Settings {
+/** Uses only the saved addresses. The other properties of a server are derived from its address again. */
+function parseSettings(saved: unknown): Settings {
   if (!isObject(saved) || !Array.isArray(saved.servers)) throw new Error('The saved settings cannot be read.')
   const servers = saved.servers.map((server) => connection(isObject(server) ? server.sessionUrl : server))
   const { server, provider } = saved
@@ -41,5 +43,5 @@ function settingsIn(saved: unknown): Settings {
 }
 
 export function writeSettings(directory: string, settings: Settings): Promise<void> {
-  return writeWhole(join(directory, FILE), JSON.stringify(settings))
+  return writeFileAtomically(join(directory, FILE), JSON.stringify(settings))
 }

@@ -1,16 +1,16 @@
 import { createHash } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { isSameSecret, createToken } from '../../server/http/tokens.ts'
+import { createToken, isSameSecret } from '../../server/http/tokens.ts'
 import type { Fetcher } from '../../server/jmap/protocol.ts'
 import { type DesktopRegistration, registerDesktopOAuth } from './registration.ts'
 
-const LIFE = 600_000
-const LISTENER_TIMEOUT = 10_000
-const LAST_ANSWERS = 100
-const LONGEST_TARGET = 8192
-const LONGEST_CODE = 4096
-const CALLBACK = '/desktop/oauth/callback'
+const SIGN_IN_TIMEOUT_MS = 600_000
+const REQUEST_TIMEOUT_MS = 10_000
+const CLOSE_DELAY_MS = 100
+const MAX_URL_LENGTH = 8192
+const MAX_CODE_LENGTH = 4096
+const CALLBACK_PATH = '/desktop/oauth/callback'
 
 const HEADERS = {
   'content-type': 'text/plain; charset=utf-8',
@@ -22,13 +22,13 @@ const HEADERS = {
 }
 
 const TIMED_OUT = 'Sign-in timed out. Try again in Tavro.'
-const GONE = 'This sign-in is no longer available. Return to Tavro.'
+const UNAVAILABLE = 'This sign-in is no longer available. Return to Tavro.'
 
 interface BrowserSignInOptions<Value> {
   address: string
-  /** Opens an address in the system's browser. */
+  /** Opens an address in the default browser. */
   open(url: string): void
-  /** Turns the code into what the attempt gives. */
+  /** Exchanges the authorization code for the result of the sign-in. */
   complete(answer: {
     registration: DesktopRegistration
     code: string
@@ -39,14 +39,17 @@ interface BrowserSignInOptions<Value> {
   timeoutMs?: number
 }
 
-/** Signs in on the mail server's own page in the system's browser, which comes back to a listener on this computer. */
+/**
+ * Opens the mail server's sign-in page in the default browser, which is then redirected to a temporary local server.
+ * Resolves when the page is open.
+ */
 export async function browserSignIn<Value>(options: BrowserSignInOptions<Value>) {
   const attempt = new Attempt(options)
   try {
     const url = await attempt.begin()
     options.open(url)
-    // A sign-in that the browser remembers can be done before this is.
-    if (attempt.finished) await attempt.result
+    // If the user is already signed in there, the browser can be back by now.
+    if (attempt.isFinished) await attempt.result
     return { result: attempt.result, cancel: () => attempt.fail(new Error('Sign-in was cancelled.')) }
   } catch (error) {
     attempt.fail(error)
@@ -58,20 +61,20 @@ class Attempt<Value> {
   readonly #options: BrowserSignInOptions<Value>
   readonly #state = createToken()
   readonly #verifier = createToken()
-  readonly #ended = new AbortController()
+  readonly #endController = new AbortController()
   readonly #outcome = Promise.withResolvers<Value>()
   readonly #server: Server
   #registration?: DesktopRegistration
-  #consumed = false
+  #isCodeUsed = false
   #timer?: NodeJS.Timeout
 
   constructor(options: BrowserSignInOptions<Value>) {
     this.#options = options
-    // Nobody has it in hand before the browser was opened.
+    // It can fail before the caller gets it, which must not count as an unhandled rejection.
     this.result.catch(() => {})
-    const timeouts = { headersTimeout: LISTENER_TIMEOUT, requestTimeout: LISTENER_TIMEOUT }
+    const timeouts = { headersTimeout: REQUEST_TIMEOUT_MS, requestTimeout: REQUEST_TIMEOUT_MS }
     this.#server = createServer(timeouts, async (request, response) => {
-      const [status, text] = await this.#answer(request)
+      const [status, text] = await this.#handleRequest(request)
       response.writeHead(status, HEADERS).end(text)
     })
   }
@@ -80,19 +83,19 @@ class Attempt<Value> {
     return this.#outcome.promise
   }
 
-  get finished(): boolean {
-    return this.#ended.signal.aborted
+  get isFinished(): boolean {
+    return this.#endController.signal.aborted
   }
 
-  /** Gives the address of the sign-in page. */
+  /** Returns the address of the sign-in page. */
   async begin(): Promise<string> {
-    const { address, fetcher, timeoutMs = LIFE } = this.#options
+    const { address, fetcher, timeoutMs = SIGN_IN_TIMEOUT_MS } = this.#options
     await new Promise<void>((resolve, reject) => {
       this.#server.once('error', reject).listen(0, '127.0.0.1', resolve)
     })
     this.#timer = setTimeout(() => this.fail(new Error(TIMED_OUT)), timeoutMs).unref()
     const registration = await registerDesktopOAuth(address, this.#origin, fetcher)
-    if (this.finished) throw new Error(TIMED_OUT)
+    if (this.isFinished) throw new Error(TIMED_OUT)
     this.#registration = registration
     const url = new URL(registration.endpoints.authorization)
     url.search = new URLSearchParams({
@@ -115,22 +118,22 @@ class Attempt<Value> {
     return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`
   }
 
-  async #answer({ method, url = '', headers }: IncomingMessage): Promise<[status: number, text: string]> {
-    if (!this.#server.listening) return [410, GONE]
+  async #handleRequest({ method, url = '', headers }: IncomingMessage): Promise<[status: number, text: string]> {
+    if (!this.#server.listening) return [410, UNAVAILABLE]
     const origin = this.#origin
-    if (`http://${headers.host}` !== origin || method !== 'GET' || url.length > LONGEST_TARGET)
+    if (`http://${headers.host}` !== origin || method !== 'GET' || url.length > MAX_URL_LENGTH)
       return [404, 'Not found.']
     const target = URL.parse(url, origin)
     if (!target) return [400, 'Invalid request.']
-    if (target.origin !== origin || target.pathname !== CALLBACK) return [404, 'Not found.']
+    if (target.origin !== origin || target.pathname !== CALLBACK_PATH) return [404, 'Not found.']
     const registration = this.#registration
-    if (!registration || this.#consumed || this.finished) return [410, GONE]
+    if (!registration || this.#isCodeUsed || this.isFinished) return [410, UNAVAILABLE]
     const [state, ...more] = target.searchParams.getAll('state')
     if (more.length > 0 || !isSameSecret(state, this.#state))
       return [400, 'This sign-in could not be verified. Return to Tavro.']
-    this.#consumed = true
+    this.#isCodeUsed = true
     try {
-      const code = codeIn(target.searchParams, registration)
+      const code = readCode(target.searchParams, registration)
       return await this.#complete(registration, code)
     } catch (error) {
       const { message } = error as Error
@@ -140,35 +143,37 @@ class Attempt<Value> {
   }
 
   async #complete(registration: DesktopRegistration, code: string): Promise<[status: number, text: string]> {
-    const answer = { registration, code, verifier: this.#verifier, signal: this.#ended.signal }
+    const answer = { registration, code, verifier: this.#verifier, signal: this.#endController.signal }
     const value = await this.#options.complete(answer).catch(() => {
       throw new Error('Sign-in could not finish. Return to Tavro and try again.')
     })
-    if (this.finished) return [410, GONE]
+    if (this.isFinished) return [410, UNAVAILABLE]
     this.#settle(() => this.#outcome.resolve(value))
     return [200, 'Authorization complete. Return to Tavro to finish signing in.']
   }
 
-  #settle(tell: () => void): void {
-    if (this.finished) return
-    this.#consumed = true
+  #settle(settle: () => void): void {
+    if (this.isFinished) return
+    this.#isCodeUsed = true
     clearTimeout(this.#timer)
-    this.#ended.abort()
+    this.#endController.abort()
     this.#server.close()
     this.#server.closeIdleConnections()
-    setTimeout(() => this.#server.closeAllConnections(), LAST_ANSWERS)
-    tell()
+    setTimeout(() => this.#server.closeAllConnections(), CLOSE_DELAY_MS)
+    settle()
   }
 }
 
-/** What the browser has brought, if it is what this attempt waits for. */
-function codeIn(answer: URLSearchParams, { issuer, requireIssuer }: DesktopRegistration): string {
+/**
+ * Returns the authorization code from the query of the callback. Throws if the sign-in failed or the query is invalid.
+ */
+function readCode(answer: URLSearchParams, { issuer, requireIssuer }: DesktopRegistration): string {
   if (answer.has('error')) throw new Error('Sign-in was cancelled or rejected. Return to Tavro.')
   const [code = '', ...more] = answer.getAll('code')
-  if (more.length > 0 || !code || code.length > LONGEST_CODE || /[\p{Cc} ]/u.test(code))
+  if (more.length > 0 || !code || code.length > MAX_CODE_LENGTH || /[\p{Cc} ]/u.test(code))
     throw new Error('The sign-in response was invalid. Return to Tavro.')
   const issuers = answer.getAll('iss')
-  const isNamedRightly = issuers.length === 0 ? !requireIssuer : issuers.length === 1 && issuers[0] === issuer
-  if (!isNamedRightly) throw new Error('The sign-in issuer did not match. Return to Tavro.')
+  const isIssuerValid = issuers.length === 0 ? !requireIssuer : issuers.length === 1 && issuers[0] === issuer
+  if (!isIssuerValid) throw new Error('The sign-in issuer did not match. Return to Tavro.')
   return code
 }

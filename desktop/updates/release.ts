@@ -4,13 +4,13 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { isObject, isNonEmptyString, isWholeNumber } from '../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, isWholeNumber } from '../../shared/lib/json.ts'
 
-/** Where releases come from, and whose they must be. It is part of the package. */
+/** Where an installed copy finds its updates. It is part of the package. */
 export interface ReleaseSource {
-  /** An address that ends in "/". */
+  /** The URL of the directory with the releases. It ends with "/". */
   feed: string
-  /** The public half of the key that signs releases, in PEM. */
+  /** The public key that verifies the signatures of releases, in PEM format. */
   publicKey: string
 }
 
@@ -21,17 +21,17 @@ export interface Release {
   sha256: string
 }
 
-/** A release that was fetched. Who installs it checks it again: it can lie there for days. */
-export interface FetchedPackage {
+/** A downloaded package. Its hash is checked again before it is installed, which can be days later. */
+export interface DownloadedPackage {
   path: string
   sha256: string
 }
 
-const TIMEOUT = 15_000
-const LONGEST_DESCRIPTION = 65_536
-const LARGEST_PACKAGE = 2 ** 30
+const FETCH_TIMEOUT_MS = 15_000
+const MAX_DESCRIPTION_LENGTH = 65_536
+const MAX_PACKAGE_BYTES = 2 ** 30
 
-/** The latest release for this kind of package. Whoever holds the feed cannot forge it: the maker has signed it. */
+/** Returns the latest release for a package type. Its signature proves that it wasn't forged on the update server. */
 export async function latestRelease({ feed, publicKey }: ReleaseSource, kind: string): Promise<Release> {
   const [description, signature] = await Promise.all([
     fetchText(`${feed}latest.json`),
@@ -39,31 +39,36 @@ export async function latestRelease({ feed, publicKey }: ReleaseSource, kind: st
   ])
   const key = createPublicKey(publicKey)
   if (!verify(null, Buffer.from(description), key, Buffer.from(signature, 'base64')))
-    throw new Error('The signature of the release does not fit.')
+    throw new Error('The signature of the release is invalid.')
   const { version, packages }: Record<string, unknown> = JSON.parse(description)
-  const found = isObject(packages) && packages[kind]
-  if (!isObject(found)) throw new Error('404: no package of this kind')
-  const { file, size, sha256 } = found
-  const isFile = isNonEmptyString(file, 200) && /^[\w.+~-]+$/.test(file) && isWholeNumber(size, 1, LARGEST_PACKAGE)
-  if (!isFile || !isNonEmptyString(sha256, 64) || !isVersion(version))
-    throw new Error('The release is not described as it should be.')
+  const entry = isObject(packages) && packages[kind]
+  if (!isObject(entry)) throw new Error('404: no package of this kind')
+  const { file, size, sha256 } = entry
+  const isFileValid =
+    isNonEmptyString(file, 200) && /^[\w.+~-]+$/.test(file) && isWholeNumber(size, 1, MAX_PACKAGE_BYTES)
+  if (!isFileValid || !isNonEmptyString(sha256, 64) || !isVersion(version))
+    throw new Error('The description of the release is invalid.')
   return { version, file, size, sha256 }
 }
 
-/** Fetches the package, and keeps it only when it is the one that was described. */
+/** Downloads the package of a release. Keeps it only if its size and hash are correct. */
 export async function downloadRelease(
   { feed }: ReleaseSource,
   release: Release,
   directory: string,
   signal: AbortSignal,
-): Promise<FetchedPackage> {
+): Promise<DownloadedPackage> {
   await rm(directory, { recursive: true, force: true })
   await mkdir(directory, { recursive: true, mode: 0o700 })
   const path = join(directory, release.file)
   try {
-    const answer = await fetch(`${feed}${release.file}`, { signal })
-    if (!answer.ok || !answer.body) throw new Error(`${answer.status} ${release.file}`)
-    await pipeline(Readable.fromWeb(answer.body as never), verified(release), createWriteStream(path, { mode: 0o600 }))
+    const response = await fetch(`${feed}${release.file}`, { signal })
+    if (!response.ok || !response.body) throw new Error(`${response.status} ${release.file}`)
+    await pipeline(
+      Readable.fromWeb(response.body as never),
+      createVerifier(release),
+      createWriteStream(path, { mode: 0o600 }),
+    )
     return { path, sha256: release.sha256 }
   } catch (error) {
     await rm(directory, { recursive: true, force: true })
@@ -71,28 +76,28 @@ export async function downloadRelease(
   }
 }
 
-/** Fails at its end unless the very package came through. */
-function verified({ size, sha256 }: Release): Transform {
+/** Returns a stream that passes the package through, and fails if its size or hash is wrong. */
+function createVerifier({ size, sha256 }: Release): Transform {
   const hash = createHash('sha256')
-  let arrived = 0
+  let received = 0
   return new Transform({
     transform(chunk: Buffer, _, done) {
-      arrived += chunk.length
+      received += chunk.length
       hash.update(chunk)
-      done(arrived > size ? new Error('The download is longer than its signature says.') : null, chunk)
+      done(received > size ? new Error('The download is larger than its signature specifies.') : null, chunk)
     },
     flush(done) {
-      const isIt = arrived === size && hash.digest('hex') === sha256
-      done(isIt ? null : new Error('The download does not fit its signature.'))
+      const isValid = received === size && hash.digest('hex') === sha256
+      done(isValid ? null : new Error('The download does not match its signature.'))
     },
   })
 }
 
-/** Whether one version follows another; never one that is only tried out. */
+/** Whether a version is later than another one. Neither may be a pre-release. */
 export function isNewer(version: string, than: string): boolean {
-  const [one, other] = [version, than].map((each) => each.split('.').map(Number))
-  const at = one!.findIndex((part, index) => part !== other![index])
-  return at >= 0 && one![at]! > other![at]!
+  const [one, other] = [version, than].map((text) => text.split('.').map(Number))
+  const difference = one!.findIndex((part, index) => part !== other![index])
+  return difference >= 0 && one![difference]! > other![difference]!
 }
 
 export function isVersion(value: unknown): value is string {
@@ -100,9 +105,9 @@ export function isVersion(value: unknown): value is string {
 }
 
 async function fetchText(url: string): Promise<string> {
-  const answer = await fetch(url, { signal: AbortSignal.timeout(TIMEOUT) })
-  if (!answer.ok) throw new Error(`${answer.status} ${url}`)
-  const content = await answer.text()
-  if (content.length > LONGEST_DESCRIPTION) throw new Error('The release is not described as it should be.')
+  const response = await fetch(url, { signal: AbortSignal.timeout(FETCH_TIMEOUT_MS) })
+  if (!response.ok) throw new Error(`${response.status} ${url}`)
+  const content = await response.text()
+  if (content.length > MAX_DESCRIPTION_LENGTH) throw new Error('The description of the release is too long.')
   return content
 }

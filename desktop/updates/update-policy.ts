@@ -1,30 +1,30 @@
-interface Copy {
-  /** Installed, not run from its sources. */
+interface Installation {
+  /** False if the application runs from its sources. */
   packaged: boolean
-  /** Started in the tray. */
+  /** Whether the application was started in the tray, without a window. */
   hidden: boolean
   env: Record<string, string | undefined>
   platform: string
-  /** How it was packed, as "deb". */
+  /** The format of the package, such as "deb". */
   packageType?: string
   windowsStore?: boolean
 }
 
 interface UpdatePolicy {
   enabled: boolean
-  /** Looks for updates by itself. */
+  /** Whether to check for updates regularly, not only on request. */
   automatic: boolean
-  /** Why not. */
+  /** Why updates are disabled. Empty if they are enabled. */
   reason: string
 }
 
-/** Whether a copy of the application replaces itself. */
-export function updatePolicy(copy: Copy): UpdatePolicy {
-  const reason = reasonAgainst(copy)
+/** Decides whether an installation updates itself. */
+export function updatePolicy(copy: Installation): UpdatePolicy {
+  const reason = reasonDisabled(copy)
   return { enabled: !reason, automatic: !reason && !copy.hidden, reason }
 }
 
-function reasonAgainst({ packaged, windowsStore, env, platform, packageType }: Copy): string {
+function reasonDisabled({ packaged, windowsStore, env, platform, packageType }: Installation): string {
   if (!packaged) return 'Updates are available in installed copies of Tavro.'
   if (windowsStore) return 'The Microsoft Store keeps this copy of Tavro up to date.'
   if (env.TAVRO_DISABLE_UPDATES === '1') return 'Updates are turned off for this copy of Tavro.'
@@ -33,26 +33,27 @@ function reasonAgainst({ packaged, windowsStore, env, platform, packageType }: C
   return ''
 }
 
-const UNREACHED =
+const CONNECTION_ERRORS =
   /ENOTFOUND|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|EAI_AGAIN|net::ERR_|UND_ERR_|timeout/i
-const UNPROVEN = /signature|publisher/i
-const MISSING = /\b404\b|Cannot find channel|latest.*\.yml/i
+const VERIFICATION_ERRORS = /signature|publisher/i
+const NOT_FOUND_ERRORS = /\b404\b|Cannot find channel|latest.*\.yml/i
 
-/** What a failed check means for the user. */
+/** Returns the message for the user when checking for updates or downloading one has failed. */
 export function describeUpdateError(error: unknown): string {
   const text = errorText(error)
-  if (UNREACHED.test(text)) return 'Tavro could not reach the update server. Check your connection and try again.'
-  if (isUnproven(error)) return 'The update could not be verified, so it was not installed.'
-  if (MISSING.test(text)) return 'No update is published for this system yet.'
+  if (CONNECTION_ERRORS.test(text))
+    return 'Tavro could not reach the update server. Check your connection and try again.'
+  if (isVerificationError(error)) return 'The update could not be verified, so it was not installed.'
+  if (NOT_FOUND_ERRORS.test(text)) return 'No update is published for this system yet.'
   return 'Tavro could not check for updates. Try again later.'
 }
 
-/** It is not the maker's, or was changed on its way. */
-export function isUnproven(error: unknown): boolean {
-  return UNPROVEN.test(errorText(error))
+/** Whether an update was rejected because it may have been forged. */
+export function isVerificationError(error: unknown): boolean {
+  return VERIFICATION_ERRORS.test(errorText(error))
 }
 
-/** With the code of the system, which stands in the cause. */
+/** Returns the message of an error with the system's error code, which `fetch` hides in the cause. */
 export function errorText(error: unknown): string {
   if (!(error instanceof Error)) return String(error)
   const { code } = (error.cause ?? {}) as NodeJS.ErrnoException

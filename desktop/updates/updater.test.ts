@@ -7,9 +7,9 @@ import { TestPlatform } from '../test-platform.ts'
 import { Updater } from './updater.ts'
 
 const { privateKey, publicKey } = generateKeyPairSync('ed25519')
-const unreached = 'Tavro could not reach the update server. Check your connection and try again.'
-const unproven = 'The update could not be verified, so it was not installed.'
-const brokenOff = () => new ReadableStream({ start: (body) => body.error(new Error('ECONNRESET')) })
+const connectionError = 'Tavro could not reach the update server. Check your connection and try again.'
+const verificationError = 'The update could not be verified, so it was not installed.'
+const interrupted = () => new ReadableStream({ start: (body) => body.error(new Error('ECONNRESET')) })
 
 let directory: string
 let platform: TestPlatform
@@ -26,14 +26,14 @@ afterEach(() => {
   rmSync(directory, { recursive: true, force: true })
 })
 
-/** The package "new" is the latest; what arrives of it can be something else. */
-function publish(version: string, arrives: (signal: AbortSignal) => BodyInit = () => 'new'): void {
+/** Publishes a package with the content "new". `download` can return something else. */
+function publish(version: string, download: (signal: AbortSignal) => BodyInit = () => 'new'): void {
   const sha256 = createHash('sha256').update('new').digest('hex')
   const latest = JSON.stringify({ version, packages: { deb: { file: 'tavro.deb', size: 3, sha256 } } })
   const signature = sign(null, Buffer.from(latest), privateKey).toString('base64')
   vi.stubGlobal('fetch', async (url: string, { signal }: { signal: AbortSignal }) => {
     if (url.endsWith('.json')) return new Response(latest)
-    return new Response(url.endsWith('.sig') ? signature : arrives(signal))
+    return new Response(url.endsWith('.sig') ? signature : download(signal))
   })
 }
 
@@ -52,24 +52,24 @@ function start(): Updater {
   })
 }
 
-const told = () => platform.questions.map(({ message }) => message)
+const shownMessages = () => platform.questions.map(({ message }) => message)
 
 test.each([
-  ['breaks off', brokenOff, true, [unreached]],
-  ['breaks off', brokenOff, false, []],
-  ['is somebody else’s', () => 'old', true, [unproven]],
-  ['is somebody else’s', () => 'old', false, [unproven]],
-])('a download that %s is told to whom it concerns', async (_, arrives, isAsked, complaints) => {
-  publish('1.0.1', arrives)
+  ['reports an interrupted download if the user has checked for updates', interrupted, true, [connectionError]],
+  ['does not report an interrupted download after an automatic check', interrupted, false, []],
+  ['reports a forged package if the user has checked for updates', () => 'old', true, [verificationError]],
+  ['reports a forged package after an automatic check', () => 'old', false, [verificationError]],
+])('%s', async (_, download, isManual, errors) => {
+  publish('1.0.1', download)
   const updater = start()
-  if (isAsked) await updater.check()
+  if (isManual) await updater.check()
   else vi.advanceTimersByTime(30_000)
   await vi.waitFor(() => expect(console.error).toHaveBeenCalled())
-  await vi.waitFor(() => expect(told().filter((message) => !message.startsWith('Downloading'))).toEqual(complaints))
+  await vi.waitFor(() => expect(shownMessages().filter((text) => !text.startsWith('Downloading'))).toEqual(errors))
   expect(updater.ready).toBeUndefined()
 })
 
-test('a slow release that the next one overtakes is forgotten without a word', async () => {
+test('silently abandons a slow download when a newer release is published', async () => {
   const endless = vi.fn(
     (signal: AbortSignal) =>
       new ReadableStream({ start: (body) => signal.addEventListener('abort', () => body.error(signal.reason)) }),
@@ -82,5 +82,9 @@ test('a slow release that the next one overtakes is forgotten without a word', a
   await updater.check()
   await vi.waitFor(() => expect(updater.ready).toBeDefined())
   expect(readFileSync(updater.ready!.path, 'utf8')).toBe('new')
-  expect(told()).toEqual(['Downloading Tavro 1.0.1.', 'Downloading Tavro 1.0.2.', 'Tavro 1.0.2 is ready to install.'])
+  expect(shownMessages()).toEqual([
+    'Downloading Tavro 1.0.1.',
+    'Downloading Tavro 1.0.2.',
+    'Tavro 1.0.2 is ready to install.',
+  ])
 })

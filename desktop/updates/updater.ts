@@ -1,148 +1,148 @@
 import { rm } from 'node:fs/promises'
 import type { Platform, Question } from '../platform.ts'
 import {
+  type DownloadedPackage,
   downloadRelease,
-  type FetchedPackage,
   isNewer,
   latestRelease,
   type Release,
   type ReleaseSource,
 } from './release.ts'
-import { describeUpdateError, errorText, isUnproven, type updatePolicy } from './update-policy.ts'
+import { describeUpdateError, errorText, isVerificationError, type updatePolicy } from './update-policy.ts'
 
-const FIRST_CHECK = 30_000
-const INTERVAL = 6 * 60 * 60 * 1000
+const FIRST_CHECK_DELAY_MS = 30_000
+const CHECK_INTERVAL_MS = 6 * 60 * 60 * 1000
 
 interface UpdaterOptions {
   platform: Pick<Platform, 'ask'>
   policy: ReturnType<typeof updatePolicy>
-  /** Absent in a copy whose maker publishes no updates. */
+  /** Undefined if no updates are published for this copy. */
   source?: ReleaseSource
-  /** The kind of this copy's package. */
+  /** The package type of this copy. */
   kind: string
   version: string
-  /** Where packages are kept until they are installed. */
+  /** The directory for downloaded packages. */
   directory: string
-  /** The user wants to restart now. */
+  /** Called when the user wants to restart now. */
   restart(): void
 }
 
-/** Looks for new releases, and fetches them. What it has fetched is installed when the application ends. */
+/** Checks for new releases and downloads them. The application installs `ready` when it quits. */
 export class Updater {
   readonly #options: UpdaterOptions
-  #busy = false
-  #asked = ''
-  /** The version that is there or on its way, and what ends its way. */
-  #fetching = ''
-  #download = new AbortController()
-  /** Until then something else changes the directory. */
-  #writing: Promise<unknown>
-  /** The user knows of the download, and waits for it. */
-  #isAwaited = false
+  #isChecking = false
+  #offeredVersion = ''
+  /** The version that is being downloaded or is ready. Empty if there is none. */
+  #downloadVersion = ''
+  #downloadController = new AbortController()
+  /** The last change of the directory. The next one has to wait for it. */
+  #directoryTask: Promise<unknown>
+  /** Whether the user has started the download, and so expects to hear of a failure. */
+  #isUserWaiting = false
   #timer?: NodeJS.Timeout
-  /** The package that waits to be installed. */
-  ready?: FetchedPackage
+  /** The downloaded package that will be installed next. */
+  ready?: DownloadedPackage
 
   constructor(options: UpdaterOptions) {
     this.#options = options
-    // There is the one that was installed last.
-    this.#writing = rm(options.directory, { recursive: true, force: true }).catch((error) => log('Update', error))
-    if (options.policy.automatic && options.source) this.#checkIn(FIRST_CHECK)
+    // The package that was installed last is still there.
+    this.#directoryTask = rm(options.directory, { recursive: true, force: true }).catch((error) => log('Update', error))
+    if (options.policy.automatic && options.source) this.#scheduleCheck(FIRST_CHECK_DELAY_MS)
   }
 
   stop(): void {
     clearTimeout(this.#timer)
   }
 
-  /** On the user's request: the outcome is told. */
+  /** Checks for updates at the user's request, and shows the result. */
   async check(): Promise<void> {
     const { policy, source, version } = this.#options
-    if (!policy.enabled) return this.#tell(policy.reason)
-    if (!source) return this.#tell('Updates are turned off for this copy of Tavro.')
-    if (this.#busy) return this.#tell('Tavro is already checking for updates.')
+    if (!policy.enabled) return this.#showMessage(policy.reason)
+    if (!source) return this.#showMessage('Updates are turned off for this copy of Tavro.')
+    if (this.#isChecking) return this.#showMessage('Tavro is already checking for updates.')
     try {
-      const found = await this.#find(source)
-      if (found && this.ready) await this.#askToRestart(found)
-      else if (found) {
-        this.#isAwaited = true
+      const newVersion = await this.#startUpdate(source)
+      if (newVersion && this.ready) await this.#askToRestart(newVersion)
+      else if (newVersion) {
+        this.#isUserWaiting = true
         const detail = 'Tavro will ask you to restart when the update is ready.'
-        await this.#tell(`Downloading Tavro ${found}.`, { detail })
-      } else await this.#tell('Tavro is up to date.', { detail: `You have version ${version}.` })
+        await this.#showMessage(`Downloading Tavro ${newVersion}.`, { detail })
+      } else await this.#showMessage('Tavro is up to date.', { detail: `You have version ${version}.` })
     } catch (error) {
-      await this.#tell(describeUpdateError(error), { kind: 'error' })
+      await this.#showMessage(describeUpdateError(error), { kind: 'error' })
     }
   }
 
-  #checkIn(wait: number): void {
+  #scheduleCheck(wait: number): void {
     this.#timer = setTimeout(() => {
-      if (!this.#busy) this.#find(this.#options.source!).catch(() => {})
-      this.#checkIn(INTERVAL)
+      if (!this.#isChecking) this.#startUpdate(this.#options.source!).catch(() => {})
+      this.#scheduleCheck(CHECK_INTERVAL_MS)
     }, wait).unref()
   }
 
-  /** The version that is fetched from now on; nothing when this one is the latest. */
-  async #find(source: ReleaseSource): Promise<string | undefined> {
+  /** Starts to download the latest release, if it is newer than this copy. Returns its version, otherwise undefined. */
+  async #startUpdate(source: ReleaseSource): Promise<string | undefined> {
     const { kind, version } = this.#options
-    this.#busy = true
+    this.#isChecking = true
     try {
       const release = await latestRelease(source, kind)
       if (!isNewer(release.version, version)) return undefined
-      if (this.#fetching !== release.version) this.#fetch(source, release)
+      if (this.#downloadVersion !== release.version) this.#startDownload(source, release)
       return release.version
     } catch (error) {
       log('Update check failed', error)
       throw error
     } finally {
-      this.#busy = false
+      this.#isChecking = false
     }
   }
 
-  /** It takes the place of the one before, there or not. */
-  #fetch(source: ReleaseSource, release: Release): void {
-    this.#download.abort()
-    this.#download = new AbortController()
-    const { signal } = this.#download
-    this.#fetching = release.version
+  /** Replaces the previous download, whether it was finished or not. */
+  #startDownload(source: ReleaseSource, release: Release): void {
+    this.#downloadController.abort()
+    this.#downloadController = new AbortController()
+    const { signal } = this.#downloadController
+    this.#downloadVersion = release.version
     this.ready = undefined
-    this.#writing = this.#writing
+    this.#directoryTask = this.#directoryTask
       .then(() => downloadRelease(source, release, this.#options.directory, signal))
       .then(
-        (fetched) => void (signal.aborted || this.#offer(release.version, fetched)),
-        (error) => void (signal.aborted || this.#failed(error)),
+        (fetched) => void (signal.aborted || this.#offerRestart(release.version, fetched)),
+        (error) => void (signal.aborted || this.#handleFailure(error)),
       )
   }
 
-  async #offer(version: string, fetched: FetchedPackage): Promise<void> {
+  async #offerRestart(version: string, fetched: DownloadedPackage): Promise<void> {
     this.ready = fetched
-    this.#isAwaited = false
-    if (this.#asked === version) return
-    this.#asked = version
+    this.#isUserWaiting = false
+    if (this.#offeredVersion === version) return
+    this.#offeredVersion = version
     await this.#askToRestart(version, true)
   }
 
-  async #askToRestart(version: string, isUnasked = false): Promise<void> {
+  async #askToRestart(version: string, isUnsolicited = false): Promise<void> {
     const { button } = await this.#options.platform.ask({
       title: 'Update ready',
       message: `Tavro ${version} is ready to install.`,
       detail: 'Restart now to finish updating, or it will install the next time you quit Tavro.',
       buttons: ['Later', 'Restart now'],
-      chosen: 1,
-      escape: 0,
-      isUnasked,
+      defaultButton: 1,
+      cancelButton: 0,
+      isUnsolicited,
     })
     if (button === 1) this.#options.restart()
   }
 
-  /** Who has not asked for it hears only of a package that is not the maker's. */
-  async #failed(error: unknown): Promise<void> {
+  /** After an automatic check, the user is told only about packages that may be forged. */
+  async #handleFailure(error: unknown): Promise<void> {
     log('Update', error)
-    const isTold = this.#isAwaited || isUnproven(error)
-    this.#fetching = ''
-    this.#isAwaited = false
-    if (isTold) await this.#tell(describeUpdateError(error), { kind: 'error', isUnasked: true })
+    const isReported = this.#isUserWaiting || isVerificationError(error)
+    this.#downloadVersion = ''
+    this.#isUserWaiting = false
+    if (isReported) await this.#showMessage(describeUpdateError(error), { kind: 'error', isUnsolicited: true })
   }
 
-  async #tell(message: string, more: Partial<Question> = {}): Promise<void> {
+  async #showMessage(message: string, more: Partial<Question> = {}): Promise<void> {
     await this.#options.platform.ask({ kind: 'information', title: 'Updates', message, buttons: ['OK'], ...more })
   }
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, onTestFinished } from 'vitest'
 import { ann, ben } from '../../mailserver/test-people.ts'
-import type { SendAnswer, Text } from '../writer.ts'
+import type { SendResult, DraftText } from '../writer.ts'
 import { FaultyRoad, faults } from './faulty-road.ts'
 
 const HOUR = 3_600_000
@@ -10,7 +10,7 @@ const HOUR = 3_600_000
 const SILENT = ['a lost request', 'a lost answer', 'a late server', 'half an answer', 'a broken server']
 
 /** Writes, saves and sends, with a last text that has to arrive; gives what the user was told. */
-type Story = (road: FaultyRoad, text: Text, last: string) => Promise<SendAnswer>
+type Story = (road: FaultyRoad, text: DraftText, last: string) => Promise<SendResult>
 
 /** Lives through a story with each fault at each of its requests: its message is sent once or not at all, and the user knows. */
 export async function surviveEveryFault(story: Story): Promise<void> {
@@ -36,7 +36,7 @@ async function live(road: FaultyRoad, story: Story, fault?: { at: number; fault:
   await road.signIn()
   const mark = randomUUID()
   const text = { draftId: randomUUID(), subject: 'Pond', body: `The first text ${mark}`, to: ben.login }
-  writer.confirmed = ''
+  writer.confirmedBody = ''
   road.set(fault)
   const told = await story(road, text, `The last text ${mark}`).catch(({ message }: Error) => message)
   const steps = road.requests
@@ -44,7 +44,7 @@ async function live(road: FaultyRoad, story: Story, fault?: { at: number; fault:
   await road.late
 
   mail.clock.advance(2 * HOUR)
-  const has = ({ source }: { source: Buffer }) => source.includes(writer.confirmed)
+  const has = ({ source }: { source: Buffer }) => source.includes(writer.confirmedBody)
   const sent = mail.sent().filter(({ source }) => source.includes(mark))
   const { messages } = mail.account(ann.login)
   const kept = messages.inOrder().some(has)

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import { ann, ben } from '../../mailserver/test-people.ts'
 import { Client, startTavro, type Tavro, testServer } from '../tavro.ts'
-import { type SendAnswer, type Text, Writer } from '../writer.ts'
+import { type SendResult, type DraftText, Writer } from '../writer.ts'
 
 /** Milliseconds in which a user has asked again once or twice. */
 const LATE = 15
@@ -29,7 +29,7 @@ export const faults: Record<string, (send: Send, road: FaultyRoad) => Promise<Re
     return send()
   },
   'a user who does not wait': async (send, { writer }) => {
-    writer.patience.abort()
+    writer.requestController.abort()
     await sleep(5)
     return send()
   },
@@ -74,7 +74,7 @@ export class FaultyRoad {
     this.#broken = broken
   }
 
-  async sendLast(text: Text): Promise<SendAnswer> {
+  async sendLast(text: DraftText): Promise<SendResult> {
     return this.writer.send(await this.writer.save(text))
   }
 

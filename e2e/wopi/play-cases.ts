@@ -1,5 +1,5 @@
 import { SaxesParser } from 'saxes'
-import { type WopiAnswer, WopiClient } from '../office.ts'
+import { type WopiResponse, WopiClient } from '../office.ts'
 
 export interface Step {
   name: string
@@ -63,7 +63,7 @@ function send(
   client: WopiClient,
   { name, attributes, children }: Step,
   resource: (id: string) => Buffer,
-): Promise<WopiAnswer> {
+): Promise<WopiResponse> {
   const {
     Lock: lock = '',
     OldLock,
@@ -78,14 +78,14 @@ function send(
   const bytes = () => new Uint8Array(resource(ResourceId))
   const headers = { ...(attributes.Lock !== undefined && { 'x-wopi-lock': lock }) }
   const operation = (override: string, more = {}) =>
-    client.ask({ token }, { ...headers, 'x-wopi-override': override, ...more })
+    client.request({ token }, { ...headers, 'x-wopi-override': override, ...more })
   switch (name) {
     case 'CheckFileInfo':
-      return client.ask({ method: 'GET', token })
+      return client.request({ method: 'GET', token })
     case 'GetFile':
-      return client.ask({ method: 'GET', contents: true, token }, headers)
+      return client.request({ method: 'GET', contents: true, token }, headers)
     case 'PutFile':
-      return client.ask({ contents: true, token }, { ...headers, 'x-wopi-override': 'PUT' }, bytes())
+      return client.request({ contents: true, token }, { ...headers, 'x-wopi-override': 'PUT' }, bytes())
     case 'Lock':
       return operation('LOCK')
     case 'Unlock':
@@ -109,7 +109,7 @@ function send(
 
 function passes(
   check: Step,
-  answer: WopiAnswer,
+  answer: WopiResponse,
   state: Map<string, string>,
   resource: (id: string) => Buffer,
 ): boolean {
@@ -149,7 +149,7 @@ function hasProperty({ name, attributes }: Step, value: unknown, state: Map<stri
   return isUrl && hasToken && isType && ends && (expected === undefined || String(value) === expected)
 }
 
-function json({ bytes }: WopiAnswer): Record<string, unknown> {
+function json({ bytes }: WopiResponse): Record<string, unknown> {
   try {
     return JSON.parse(bytes.toString('utf8'))
   } catch {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import { ann } from '../../mailserver/test-people.ts'
-import { launch, listed, officeSettings, withEditor } from '../office.ts'
+import { openInEditor, findFile, officeSettings, withOfficeDiscovery } from '../office.ts'
 import { Client, startTavro, type Tavro, testServer } from '../tavro.ts'
 import { playCase, readCases } from './play-cases.ts'
 
@@ -31,7 +31,7 @@ beforeAll(async () => {
   mail = await startMailServer({ accounts: [{ ...ann, files }], rateLimits: false })
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], {
     settings: { office: officeSettings },
-    fetcher: withEditor(),
+    fetcher: withOfficeDiscovery(),
     sessionDirectory: directory,
   })
   client = new Client(tavro.url)
@@ -45,7 +45,7 @@ afterAll(async () => {
 
 test.each(cases)('$name', async ({ name, group, requests }) => {
   const folder = mail.account(ann.login).files.find(name)!
-  const document = await listed(client, accountId, 'case.wopitest', folder.id)
-  const editor = await launch(client, accountId, document, group.endsWith('Unsupported') ? 'view' : 'edit')
+  const document = await findFile(client, accountId, 'case.wopitest', folder.id)
+  const editor = await openInEditor(client, accountId, document, group.endsWith('Unsupported') ? 'view' : 'edit')
   expect(await playCase({ requests }, editor, { tavroUrl: tavro.url, resource })).toEqual([])
 })

@@ -4,50 +4,50 @@ import { TestClient } from '../client.ts'
 import { startMailServer } from '../server.ts'
 import { anna, ben } from '../test-people.ts'
 
-const [peer, standard] = await Promise.all(
+const [stalwart, standard] = await Promise.all(
   [false, true].map((metadata) => startMailServer({ accounts: [anna, ben], rateLimits: false, metadata })),
 )
-afterAll(() => Promise.all([peer!.close(), standard!.close()]))
+afterAll(() => Promise.all([stalwart!.close(), standard!.close()]))
 
-function client(server = peer!, { login, password } = anna) {
-  const one = new TestClient(server, login, password)
-  one.using = ['core', 'calendars', 'calendars:parse', 'blob', 'principals', 'principals:availability'].map(
+function createClient(server = stalwart!, { login, password } = anna) {
+  const client = new TestClient(server, login, password)
+  client.using = ['core', 'calendars', 'calendars:parse', 'blob', 'principals', 'principals:availability'].map(
     (name) => `urn:ietf:params:jmap:${name}`,
   )
-  return one
+  return client
 }
 
 type Listed = { list: JsonObject[] }
 
-async function create(one: TestClient, event: JsonObject, args: JsonObject = {}): Promise<string> {
-  const { list } = await one.call<Listed>('Calendar/get')
+async function create(client: TestClient, event: JsonObject, args: JsonObject = {}): Promise<string> {
+  const { list } = await client.call<Listed>('Calendar/get')
   const calendarIds = { [String(list[0]!.id)]: true }
   const entry = { '@type': 'Event', duration: 'PT1H', timeZone: 'Europe/Berlin', calendarIds, ...event }
-  const answer = await one.call<{ created?: { e: { id: string } } }>('CalendarEvent/set', {
+  const response = await client.call<{ created?: { e: { id: string } } }>('CalendarEvent/set', {
     create: { e: entry },
     ...args,
   })
-  expect(answer).toHaveProperty('created')
-  return answer.created!.e.id
+  expect(response).toHaveProperty('created')
+  return response.created!.e.id
 }
 
-async function shown(one: TestClient, after: string, before: string): Promise<JsonObject[]> {
+async function findOccurrences(client: TestClient, after: string, before: string): Promise<JsonObject[]> {
   const args = { expandRecurrences: true, filter: { after, before }, sort: [{ property: 'start' }] }
-  const { ids } = await one.call<{ ids: string[] }>('CalendarEvent/query', args)
-  return (await one.call<Listed>('CalendarEvent/get', { ids })).list
+  const { ids } = await client.call<{ ids: string[] }>('CalendarEvent/query', args)
+  return (await client.call<Listed>('CalendarEvent/get', { ids })).list
 }
 
 const daily = { start: '2032-05-12T10:00:00', recurrenceRule: { frequency: 'daily', count: 3 }, title: 'Walk' }
-const moved = { '2032-05-13T10:00:00': { start: '2032-05-13T15:00:00', duration: 'PT2H' } }
+const movedOccurrence = { '2032-05-13T10:00:00': { start: '2032-05-13T15:00:00', duration: 'PT2H' } }
 
 describe('a series with a moved date', () => {
   test.each([
-    ['Stalwart: under its new start, with nothing of the series', peer!, '2032-05-13T15:00:00', undefined],
+    ['Stalwart: under its new start, with nothing of the series', stalwart!, '2032-05-13T15:00:00', undefined],
     ['standard: under the date of the rule, whole', standard!, '2032-05-13T10:00:00', 'Walk'],
   ])('%s', async (_, server, recurrenceId, title) => {
-    const one = client(server)
-    const baseEventId = await create(one, { ...daily, recurrenceOverrides: moved })
-    const rows = await shown(one, '2032-05-12T00:00:00', '2032-05-15T00:00:00')
+    const client = createClient(server)
+    const baseEventId = await create(client, { ...daily, recurrenceOverrides: movedOccurrence })
+    const rows = await findOccurrences(client, '2032-05-12T00:00:00', '2032-05-15T00:00:00')
     expect(rows.map(({ start }) => start)).toEqual([
       '2032-05-12T10:00:00',
       '2032-05-13T15:00:00',
@@ -55,93 +55,93 @@ describe('a series with a moved date', () => {
     ])
     expect(rows[1]).toMatchObject({ recurrenceId, duration: 'PT2H', timeZone: 'Europe/Berlin' })
     expect(rows[1]!.title).toBe(title)
-    const refused = await one.call('CalendarEvent/set', { destroy: [rows[1]!.id] })
-    expect(refused).toMatchObject({ notDestroyed: { [String(rows[1]!.id)]: { type: 'invalidProperties' } } })
-    await one.call('CalendarEvent/set', { destroy: [baseEventId] })
+    const response = await client.call('CalendarEvent/set', { destroy: [rows[1]!.id] })
+    expect(response).toMatchObject({ notDestroyed: { [String(rows[1]!.id)]: { type: 'invalidProperties' } } })
+    await client.call('CalendarEvent/set', { destroy: [baseEventId] })
   })
 
   test('Stalwart: a changed day hides an all-day series, and the zone of a date is lost with the next write', async () => {
-    const one = client()
+    const client = createClient()
     const allDay = { ...daily, start: '2033-05-12T00:00:00', timeZone: null, showWithoutTime: true, duration: 'P1D' }
-    const days = await create(one, { ...allDay, recurrenceOverrides: { '2033-05-13T00:00:00': { title: 'Run' } } })
+    const days = await create(client, { ...allDay, recurrenceOverrides: { '2033-05-13T00:00:00': { title: 'Run' } } })
     const zoned = { '2033-06-02T10:00:00': { start: '2033-06-02T10:00:00', duration: 'PT1H', timeZone: 'Asia/Tokyo' } }
-    const timed = await create(one, { ...daily, start: '2033-06-01T10:00:00', recurrenceOverrides: zoned })
-    const read = async (id: string) => (await one.call<Listed>('CalendarEvent/get', { ids: [id] })).list[0]!
-    expect(await read(days)).toMatchObject({ title: 'Run', start: '2033-05-13T00:00:00' })
-    expect(await read(days)).not.toHaveProperty('recurrenceRule')
-    const second = async () => (await shown(one, '2033-06-01T12:00:00', '2033-06-03T00:00:00'))[0]
-    expect(await second()).toMatchObject({ timeZone: 'Asia/Tokyo' })
-    await one.call('CalendarEvent/set', { update: { [timed]: { title: 'Later' } } })
-    expect(await second()).toMatchObject({ start: '2033-06-02T10:00:00', timeZone: 'Europe/Berlin' })
+    const timed = await create(client, { ...daily, start: '2033-06-01T10:00:00', recurrenceOverrides: zoned })
+    const getEvent = async (id: string) => (await client.call<Listed>('CalendarEvent/get', { ids: [id] })).list[0]!
+    expect(await getEvent(days)).toMatchObject({ title: 'Run', start: '2033-05-13T00:00:00' })
+    expect(await getEvent(days)).not.toHaveProperty('recurrenceRule')
+    const getSecondOccurrence = async () => (await findOccurrences(client, '2033-06-01T12:00:00', '2033-06-03T00:00:00'))[0]
+    expect(await getSecondOccurrence()).toMatchObject({ timeZone: 'Asia/Tokyo' })
+    await client.call('CalendarEvent/set', { update: { [timed]: { title: 'Later' } } })
+    expect(await getSecondOccurrence()).toMatchObject({ start: '2033-06-02T10:00:00', timeZone: 'Europe/Berlin' })
   })
 })
 
 test('what has no time that a clock shows once, or no date at all, is in no list, and keeps no other event back', async () => {
-  const one = client()
+  const client = createClient()
   const never = { frequency: 'monthly', byMonth: ['2'], byMonthDay: [30] }
-  await create(one, { title: 'Never', start: '2032-09-01T10:00:00', recurrenceRule: never })
-  const skipped = await create(one, { title: 'Skipped', start: '2032-03-28T02:30:00' })
-  expect((await one.call<Listed>('CalendarEvent/get', { ids: [skipped] })).list[0]).not.toHaveProperty('start')
-  await create(one, { title: 'Once', start: '2032-09-02T10:00:00' })
-  const rows = await shown(one, '2032-03-01T00:00:00', '2032-09-04T00:00:00')
+  await create(client, { title: 'Never', start: '2032-09-01T10:00:00', recurrenceRule: never })
+  const skipped = await create(client, { title: 'Skipped', start: '2032-03-28T02:30:00' })
+  expect((await client.call<Listed>('CalendarEvent/get', { ids: [skipped] })).list[0]).not.toHaveProperty('start')
+  await create(client, { title: 'Once', start: '2032-09-02T10:00:00' })
+  const rows = await findOccurrences(client, '2032-03-01T00:00:00', '2032-09-04T00:00:00')
   expect(rows.map(({ title }) => title)).toEqual(expect.arrayContaining(['Once']))
   expect(rows.filter(({ title }) => title === 'Never' || title === 'Skipped')).toEqual([])
 })
 
 test('a guest on the same server is invited, answers and hears of a change', async () => {
-  const [host, guest] = [client(), client(peer!, ben)]
+  const [host, guest] = [createClient(), createClient(stalwart!, ben)]
   const participants = {
     me: { '@type': 'Participant', calendarAddress: 'mailto:anna@tavro.test', roles: { owner: true, attendee: true } },
     you: { '@type': 'Participant', calendarAddress: 'mailto:ben@tavro.test', roles: { attendee: true } },
   }
   const sendSchedulingMessages = true
   const id = await create(host, { ...daily, uid: 'talk', participants }, { sendSchedulingMessages })
-  const theirs = async () => (await guest.call<Listed>('CalendarEvent/get')).list.find(({ uid }) => uid === 'talk')!
-  const invited = await theirs()
-  expect(invited).toMatchObject({ isOrigin: false, organizerCalendarAddress: 'mailto:anna@tavro.test', sequence: 1 })
+  const getGuestEvent = async () => (await guest.call<Listed>('CalendarEvent/get')).list.find(({ uid }) => uid === 'talk')!
+  const invitation = await getGuestEvent()
+  expect(invitation).toMatchObject({ isOrigin: false, organizerCalendarAddress: 'mailto:anna@tavro.test', sequence: 1 })
 
-  const update = { [String(invited.id)]: { 'participants/you/participationStatus': 'accepted' } }
+  const update = { [String(invitation.id)]: { 'participants/you/participationStatus': 'accepted' } }
   await guest.call('CalendarEvent/set', { update, sendSchedulingMessages })
-  const [own] = (await host.call<Listed>('CalendarEvent/get', { ids: [id] })).list
-  expect(own).toMatchObject({ participants: { you: { participationStatus: 'accepted' } } })
+  const [hostEvent] = (await host.call<Listed>('CalendarEvent/get', { ids: [id] })).list
+  expect(hostEvent).toMatchObject({ participants: { you: { participationStatus: 'accepted' } } })
 
   await host.call('CalendarEvent/set', { update: { [id]: { title: 'Longer walk' } }, sendSchedulingMessages })
-  expect(await theirs()).toMatchObject({ title: 'Longer walk', sequence: 1 })
+  expect(await getGuestEvent()).toMatchObject({ title: 'Longer walk', sequence: 1 })
   await host.call('CalendarEvent/set', { destroy: [id], sendSchedulingMessages })
-  expect(await theirs()).toMatchObject({ status: 'cancelled' })
-  expect(peer!.sent().map(({ to }) => to[0])).toEqual([ben, anna, ben, ben].map(({ login }) => login))
+  expect(await getGuestEvent()).toMatchObject({ status: 'cancelled' })
+  expect(stalwart!.sent().map(({ to }) => to[0])).toEqual([ben, anna, ben, ben].map(({ login }) => login))
 })
 
 test('Stalwart: who declined or is expected not to answer hears no more, unless the organizer expects it again', async () => {
-  const [host, guest] = [client(), client(peer!, ben)]
+  const [host, guest] = [createClient(), createClient(stalwart!, ben)]
   const sendSchedulingMessages = true
   const place = { '@type': 'Participant', roles: { attendee: true } }
   const participants = {
     me: { ...place, calendarAddress: 'mailto:anna@tavro.test', roles: { owner: true, attendee: true } },
     you: { ...place, calendarAddress: 'mailto:ben@tavro.test', expectReply: true },
   }
-  const theirs = async () => (await guest.call<Listed>('CalendarEvent/get')).list.find(({ uid }) => uid === 'swim')!
+  const getGuestEvent = async () => (await guest.call<Listed>('CalendarEvent/get')).list.find(({ uid }) => uid === 'swim')!
   const id = await create(host, { uid: 'swim', start: '2033-07-01T10:00:00', participants }, { sendSchedulingMessages })
-  const answer = async (patch: JsonObject) => {
+  const reply = async (patch: JsonObject) => {
     const fields = Object.fromEntries(Object.entries(patch).map(([name, value]) => [`participants/you/${name}`, value]))
-    await guest.call('CalendarEvent/set', { update: { [String((await theirs()).id)]: fields }, sendSchedulingMessages })
+    await guest.call('CalendarEvent/set', { update: { [String((await getGuestEvent()).id)]: fields }, sendSchedulingMessages })
   }
-  const told = async (hour: number, patch: JsonObject = {}) => {
+  const isGuestNotified = async (hour: number, patch: JsonObject = {}) => {
     const start = `2033-07-01T${hour}:00:00`
     await host.call('CalendarEvent/set', { update: { [id]: { start, ...patch } }, sendSchedulingMessages })
-    return (await theirs()).start === start
+    return (await getGuestEvent()).start === start
   }
-  await answer({ participationStatus: 'accepted' })
-  expect(await told(11)).toBe(true)
-  await answer({ participationStatus: 'tentative', expectReply: false })
-  expect(await told(12)).toBe(false)
-  expect(await told(13, { 'participants/you/expectReply': true })).toBe(true)
-  await answer({ participationStatus: 'declined' })
-  expect(await told(14)).toBe(false)
+  await reply({ participationStatus: 'accepted' })
+  expect(await isGuestNotified(11)).toBe(true)
+  await reply({ participationStatus: 'tentative', expectReply: false })
+  expect(await isGuestNotified(12)).toBe(false)
+  expect(await isGuestNotified(13, { 'participants/you/expectReply': true })).toBe(true)
+  await reply({ participationStatus: 'declined' })
+  expect(await isGuestNotified(14)).toBe(false)
 })
 
 test('Stalwart: a sharee is told the ids of calendars that are not shared, and reads only the others', async () => {
-  const [owner, sharee] = [client(), client(peer!, ben)]
+  const [owner, sharee] = [createClient(), createClient(stalwart!, ben)]
   const shareWith = { [sharee.accountId]: { mayReadItems: true } }
   const { created } = await owner.call<{ created: { c: { id: string } } }>('Calendar/set', {
     create: { c: { name: 'Club', shareWith } },
@@ -157,16 +157,16 @@ test('Stalwart: a sharee is told the ids of calendars that are not shared, and r
 })
 
 test('an alert is told when it is due, and comes only once', async () => {
-  const one = client()
-  const events = await one.fetch('/jmap/eventsource/?types=CalendarAlert&closeafter=no&ping=0')
-  const start = new Date(peer!.clock.now() + 3_600_000).toISOString().slice(0, 19)
+  const client = createClient()
+  const events = await client.fetch('/jmap/eventsource/?types=CalendarAlert&closeafter=no&ping=0')
+  const start = new Date(stalwart!.clock.now() + 3_600_000).toISOString().slice(0, 19)
   const trigger = { '@type': 'OffsetTrigger', offset: '-PT10M' }
-  const id = await create(one, { start, timeZone: 'Etc/UTC', alerts: { soon: { '@type': 'Alert', trigger } } })
-  peer!.clock.advance(3_000_000)
+  const id = await create(client, { start, timeZone: 'Etc/UTC', alerts: { soon: { '@type': 'Alert', trigger } } })
+  stalwart!.clock.advance(3_000_000)
   const reader = events.body!.getReader()
-  const told = new TextDecoder().decode((await reader.read()).value)
-  expect(told).toMatch(/^event: calendarAlert\n/)
-  expect(JSON.parse(told.split('data: ')[1]!)).toMatchObject({
+  const message = new TextDecoder().decode((await reader.read()).value)
+  expect(message).toMatch(/^event: calendarAlert\n/)
+  expect(JSON.parse(message.split('data: ')[1]!)).toMatchObject({
     alertId: 'soon',
     calendarEventId: id,
     recurrenceId: null,
@@ -175,18 +175,18 @@ test('an alert is told when it is due, and comes only once', async () => {
 })
 
 test('files of events are kept once that is switched on, and read by the owner alone', async () => {
-  const [host, guest] = [client(), client(peer!, ben)]
+  const [host, guest] = [createClient(), createClient(stalwart!, ben)]
   const home = `/dav/cal/${encodeURIComponent(anna.login)}/`
   const id = await create(host, { uid: 'with-file', start: '2035-01-01T10:00:00' })
   const query = '<x><C:text-match xmlns:C="c">with-file</C:text-match></x>'
-  const found = await (await host.fetch(`${home}default/`, { method: 'REPORT', body: query })).text()
-  const [, path] = /<D:href>([^<]+\.ics)</.exec(found) ?? []
+  const results = await (await host.fetch(`${home}default/`, { method: 'REPORT', body: query })).text()
+  const [, path] = /<D:href>([^<]+\.ics)</.exec(results) ?? []
   const add = () => {
     const headers = { 'content-type': 'text/plain', 'content-disposition': 'attachment; filename="plan.txt"' }
     return host.fetch(`${path}?action=attachment-add`, { method: 'POST', body: 'Dig here', headers })
   }
   expect((await add()).status).toBe(412)
-  peer!.faults.switches.keepsEventFiles = true
+  stalwart!.faults.switches.keepsEventFiles = true
   expect((await host.fetch(home, { method: 'OPTIONS' })).headers.get('dav')).toContain('calendar-managed-attachments')
   expect((await add()).status).toBe(201)
   const [event] = (await host.call<Listed>('CalendarEvent/get', { ids: [id] })).list
@@ -197,26 +197,26 @@ test('files of events are kept once that is switched on, and read by the owner a
 })
 
 test('busy times are told without saying what with', async () => {
-  const one = client()
-  await create(one, { title: 'Secret lunch', start: '2034-01-02T12:00:00' })
-  const range = { id: one.accountId, utcStart: '2034-01-02T00:00:00Z', utcEnd: '2034-01-03T00:00:00Z' }
+  const client = createClient()
+  await create(client, { title: 'Secret lunch', start: '2034-01-02T12:00:00' })
+  const range = { id: client.accountId, utcStart: '2034-01-02T00:00:00Z', utcEnd: '2034-01-03T00:00:00Z' }
   const busy = {
     utcStart: '2034-01-02T11:00:00Z',
     utcEnd: '2034-01-02T12:00:00Z',
     busyStatus: 'confirmed',
     event: null,
   }
-  expect(await one.call('Principal/getAvailability', range)).toEqual({ list: [busy] })
-  expect(await client(peer!, ben).call('Principal/getAvailability', range)).toEqual({ list: [] })
+  expect(await client.call('Principal/getAvailability', range)).toEqual({ list: [busy] })
+  expect(await createClient(stalwart!, ben).call('Principal/getAvailability', range)).toEqual({ list: [] })
 })
 
 test('a calendar file is read; the connection breaks for one without an event', async () => {
-  const one = client()
+  const client = createClient()
   const parse = async (...lines: string[]) => {
     const body = ['BEGIN:VCALENDAR', 'VERSION:2.0', ...lines, 'END:VCALENDAR', ''].join('\r\n')
-    const upload = await one.fetch(`/jmap/upload/${one.accountId}/`, { method: 'POST', body })
+    const upload = await client.fetch(`/jmap/upload/${client.accountId}/`, { method: 'POST', body })
     const { blobId } = (await upload.json()) as { blobId: string }
-    const { parsed } = await one.call<{ parsed: Record<string, JsonObject[]> }>('CalendarEvent/parse', {
+    const { parsed } = await client.call<{ parsed: Record<string, JsonObject[]> }>('CalendarEvent/parse', {
       blobIds: [blobId],
     })
     return parsed[blobId]!

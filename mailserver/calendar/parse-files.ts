@@ -1,16 +1,16 @@
 import { ConnectionDropped, MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { accountOf, type Context } from '../protocol/context.ts'
+import { requireAccount, type Context } from '../protocol/context.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { readIcalendar } from './read-icalendar.ts'
 
-const MOST_FILES = 10
+const MAX_FILES = 10
 
 /** CalendarEvent/parse: what calendar files hold. */
 export function parseCalendarFiles(args: JsonObject, context: Context): JsonObject {
-  const account = accountOf(args, context)
+  const account = requireAccount(args, context)
   const blobIds = (args.blobIds as string[] | undefined) ?? []
-  if (blobIds.length > MOST_FILES) throw new MethodError('requestTooLarge', 'Too many files.')
+  if (blobIds.length > MAX_FILES) throw new MethodError('requestTooLarge', 'Too many files.')
   const parsed: JsonObject = {}
   const notParsable: string[] = []
   for (const id of blobIds) {

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import ICAL from 'ical.js'
 import { type JsonObject, isObject, asObject } from '../../shared/lib/json.ts'
-import { isZone, zoneNamed } from '../store/stored-event.ts'
+import { isZone, findTimeZone } from '../store/stored-event.ts'
 
 /** A property as jCal has it (RFC 7265): name, parameters, type and values. */
 type Row = [name: string, parameters: Record<string, string>, type: string, ...values: unknown[]]
@@ -12,14 +12,14 @@ type Component = [name: string, properties: Row[], components: Component[]]
  * place in JSCalendar stands in `iCalendar`. Nothing when the text is no such file.
  */
 export function readIcalendar(text: string): JsonObject[] | undefined {
-  const [name, properties, components] = firstCalendar(text) ?? []
+  const [name, properties, components] = parseFirstCalendar(text) ?? []
   if (name !== 'vcalendar') return undefined
-  const told = properties?.find((property) => property[0] === 'method')?.[3]
-  const method = METHODS.includes(String(told).toLowerCase()) ? told : undefined
+  const methodValue = properties?.find((property) => property[0] === 'method')?.[3]
+  const method = METHODS.includes(String(methodValue).toLowerCase()) ? methodValue : undefined
   const entries = ['vevent', 'vtodo'].flatMap(
-    (kind) => components?.filter(([inner]) => inner === kind).map(entryOf) ?? [],
+    (kind) => components?.filter(([inner]) => inner === kind).map(readEntry) ?? [],
   )
-  return withinSeries(entries).map((entry) => ({
+  return mergeExceptions(entries).map((entry) => ({
     ...entry,
     ...(method === undefined ? {} : { method: String(method).toLowerCase() }),
   }))
@@ -28,7 +28,7 @@ export function readIcalendar(text: string): JsonObject[] | undefined {
 /** Others are passed over. */
 const METHODS = ['publish', 'request', 'reply', 'add', 'cancel', 'refresh', 'counter', 'declinecounter']
 
-function firstCalendar(text: string): Component | undefined {
+function parseFirstCalendar(text: string): Component | undefined {
   try {
     const parsed = ICAL.parse(text.replace(/^\uFEFF/, '')) as Component | Component[]
     return (typeof parsed[0] === 'string' ? parsed : parsed[0]) as Component | undefined
@@ -38,31 +38,31 @@ function firstCalendar(text: string): Component | undefined {
 }
 
 /** Changed dates go into their series, unless the file names them by a date alone. */
-function withinSeries(entries: JsonObject[]): JsonObject[] {
-  const dates = entries.filter((entry) => entry.recurrenceId !== undefined)
-  const others = entries.filter((entry) => !dates.includes(entry))
-  const isMaster = (entry: JsonObject) => !hasRow(entry.iCalendar, 'recurrence-id')
-  const orphans = dates.filter((date) => !others.some((entry) => entry.uid === date.uid && isMaster(entry)))
+function mergeExceptions(entries: JsonObject[]): JsonObject[] {
+  const exceptions = entries.filter((entry) => entry.recurrenceId !== undefined)
+  const others = entries.filter((entry) => !exceptions.includes(entry))
+  const isSeries = (entry: JsonObject) => !hasProperty(entry.iCalendar, 'recurrence-id')
+  const orphans = exceptions.filter((date) => !others.some((entry) => entry.uid === date.uid && isSeries(entry)))
   const series = others.map((entry) => {
-    const own = dates.filter(({ uid }) => uid === entry.uid)
-    if (own.length === 0 || !isMaster(entry)) return entry
-    const changed = own.map(({ recurrenceId, recurrenceIdTimeZone: _, uid: __, '@type': ___, ...patch }) => {
+    const ownExceptions = exceptions.filter(({ uid }) => uid === entry.uid)
+    if (ownExceptions.length === 0 || !isSeries(entry)) return entry
+    const changedOccurrences = ownExceptions.map(({ recurrenceId, recurrenceIdTimeZone: _, uid: __, '@type': ___, ...patch }) => {
       const { timeZone: ____, ...rest } = patch
-      const isDay = rest.showWithoutTime === true && entry.showWithoutTime !== true
-      return [isDay ? inEntryZone(entry, 'UTC', String(recurrenceId)) : String(recurrenceId), rest]
+      const isDayOfTimedSeries = rest.showWithoutTime === true && entry.showWithoutTime !== true
+      return [isDayOfTimedSeries ? toEntryZone(entry, 'UTC', String(recurrenceId)) : String(recurrenceId), rest]
     })
-    const overrides = { ...(entry.recurrenceOverrides as JsonObject | undefined), ...Object.fromEntries(changed) }
+    const overrides = { ...(entry.recurrenceOverrides as JsonObject | undefined), ...Object.fromEntries(changedOccurrences) }
     return { ...entry, recurrenceOverrides: overrides }
   })
   return [...series, ...orphans]
 }
 
-function hasRow(iCalendar: unknown, wanted: string): boolean {
+function hasProperty(iCalendar: unknown, propertyName: string): boolean {
   const rows = isObject(iCalendar) && Array.isArray(iCalendar.properties) ? (iCalendar.properties as Row[]) : []
-  return rows.some(([name]) => name === wanted)
+  return rows.some(([name]) => name === propertyName)
 }
 
-interface Reading {
+interface ReadState {
   entry: JsonObject
   isTask: boolean
   /** How members stood in the file where that says more than they do. */
@@ -71,23 +71,23 @@ interface Reading {
   rows: Row[]
 }
 
-function entryOf([name, properties, components]: Component): JsonObject {
+function readEntry([name, properties, components]: Component): JsonObject {
   const isTask = name === 'vtodo'
-  const reading: Reading = { entry: { '@type': isTask ? 'Task' : 'Event' }, isTask, converted: {}, rows: [] }
+  const state: ReadState = { entry: { '@type': isTask ? 'Task' : 'Event' }, isTask, converted: {}, rows: [] }
   // The start comes first: others are told in its zone.
   const isStart = ([property]: Row) => property === 'dtstart'
   for (const row of [...properties.filter(isStart), ...properties.filter((one) => !isStart(one))]) {
-    if (!readProperty(reading, row)) reading.rows.push([row[0], row[1], 'unknown', asWritten(row)])
+    if (!readProperty(state, row)) state.rows.push([row[0], row[1], 'unknown', toFileValue(row)])
   }
   const alerts = components
     .filter(([inner]) => inner === 'valarm')
-    .map((alarm, index) => [`k${index + 1}`, alertOf(alarm)])
-  if (alerts.length > 0) reading.entry.alerts = Object.fromEntries(alerts)
-  const iCalendar = fileForm(name, reading.converted, reading.rows)
-  return { ...reading.entry, ...(iCalendar && { iCalendar }) }
+    .map((alarm, index) => [`k${index + 1}`, readAlert(alarm)])
+  if (alerts.length > 0) state.entry.alerts = Object.fromEntries(alerts)
+  const iCalendar = toFileForm(name, state.converted, state.rows)
+  return { ...state.entry, ...(iCalendar && { iCalendar }) }
 }
 
-function fileForm(name: string, converted: JsonObject, properties: Row[]): JsonObject | undefined {
+function toFileForm(name: string, converted: JsonObject, properties: Row[]): JsonObject | undefined {
   const parts = {
     ...(Object.keys(converted).length > 0 && { convertedProperties: converted }),
     ...(properties.length > 0 && { properties }),
@@ -95,56 +95,56 @@ function fileForm(name: string, converted: JsonObject, properties: Row[]): JsonO
   return Object.keys(parts).length > 0 ? { ...parts, name } : undefined
 }
 
-const TEXTS: Record<string, string> = { uid: 'uid', color: 'color', description: 'description' }
-const NUMBERS: Record<string, string> = {
+const TEXT_MEMBERS: Record<string, string> = { uid: 'uid', color: 'color', description: 'description' }
+const NUMBER_MEMBERS: Record<string, string> = {
   sequence: 'sequence',
   priority: 'priority',
   'percent-complete': 'percentComplete',
 }
-const INSTANTS: Record<string, string> = { created: 'created', dtstamp: 'updated' }
+const INSTANT_MEMBERS: Record<string, string> = { created: 'created', dtstamp: 'updated' }
 const PRIVACIES: Record<string, string> = { PUBLIC: 'public', PRIVATE: 'private', CONFIDENTIAL: 'secret' }
 
 /** Puts one property into the entry; false when it has no place there. */
-function readProperty(reading: Reading, row: Row): boolean {
-  const { entry, isTask } = reading
+function readProperty(state: ReadState, row: Row): boolean {
+  const { entry, isTask } = state
   const [name, parameters, type, value] = row
   if (value === '') return false
-  if (TEXTS[name]) return put(entry, TEXTS[name], String(value))
-  if (NUMBERS[name]) return put(entry, NUMBERS[name], Number(value))
-  if (INSTANTS[name]) return put(entry, INSTANTS[name], String(value))
+  if (TEXT_MEMBERS[name]) return setMember(entry, TEXT_MEMBERS[name], String(value))
+  if (NUMBER_MEMBERS[name]) return setMember(entry, NUMBER_MEMBERS[name], Number(value))
+  if (INSTANT_MEMBERS[name]) return setMember(entry, INSTANT_MEMBERS[name], String(value))
   switch (name) {
     case 'summary':
       if (parameters.language) entry.locale = parameters.language
-      return put(entry, 'title', String(value))
+      return setMember(entry, 'title', String(value))
     case 'dtstart':
     case 'due':
-      return readTime(reading, name === 'due' ? 'due' : 'start', row)
+      return readTime(state, name === 'due' ? 'due' : 'start', row)
     case 'dtend':
-      return readEnd(reading, row)
+      return readEnd(state, row)
     case 'duration':
-      return put(entry, isTask ? 'estimatedDuration' : 'duration', String(value))
+      return setMember(entry, isTask ? 'estimatedDuration' : 'duration', String(value))
     case 'rrule':
-      return put(entry, 'recurrenceRule', ruleOf(value as JsonObject, entry))
+      return setMember(entry, 'recurrenceRule', convertRule(value as JsonObject, entry))
     case 'exdate':
     case 'rdate':
-      return readDates(reading, row)
+      return readDates(state, row)
     case 'recurrence-id':
-      return readDateId(reading, row)
+      return readRecurrenceId(state, row)
     case 'class':
-      return put(entry, 'privacy', PRIVACIES[String(value)] ?? 'private')
+      return setMember(entry, 'privacy', PRIVACIES[String(value)] ?? 'private')
     case 'status':
-      return put(entry, isTask ? 'progress' : 'status', String(value).toLowerCase())
+      return setMember(entry, isTask ? 'progress' : 'status', String(value).toLowerCase())
     case 'transp':
-      return put(entry, 'freeBusyStatus', value === 'TRANSPARENT' ? 'free' : 'busy')
+      return setMember(entry, 'freeBusyStatus', value === 'TRANSPARENT' ? 'free' : 'busy')
     case 'location':
-      return put(entry, 'locations', { [idOf(String(value))]: { '@type': 'Location', name: value } })
+      return setMember(entry, 'locations', { [createId(String(value))]: { '@type': 'Location', name: value } })
     case 'categories':
-      return put(entry, 'keywords', Object.fromEntries(row.slice(3).map((word) => [String(word), true])))
+      return setMember(entry, 'keywords', Object.fromEntries(row.slice(3).map((word) => [String(word), true])))
     case 'attach': {
       const href = parameters.value === 'BINARY' || type === 'binary' ? `data:;base64,${value}` : value
       const contentType = parameters.fmttype ? { contentType: parameters.fmttype } : {}
       const link = { '@type': 'Link', href, rel: 'enclosure', ...contentType }
-      return put(entry, 'links', { ...asObject(entry.links), [idOf(String(href))]: link })
+      return setMember(entry, 'links', { ...asObject(entry.links), [createId(String(href))]: link })
     }
     case 'organizer':
       entry.organizerCalendarAddress = value
@@ -156,88 +156,88 @@ function readProperty(reading: Reading, row: Row): boolean {
   }
 }
 
-function put(entry: JsonObject, name: string, value: unknown): true {
+function setMember(entry: JsonObject, name: string, value: unknown): true {
   entry[name] = value
   return true
 }
 
-function zoneOf([, { tzid }, , value]: Row): string | undefined {
+function timeZoneOf([, { tzid }, , value]: Row): string | undefined {
   if (String(value).endsWith('Z')) return 'Etc/UTC'
-  return tzid ? zoneNamed(tzid) : undefined
+  return tzid ? findTimeZone(tzid) : undefined
 }
 
 /** A date counts from its first minute, also where the file calls it a time. */
-function clock(value: unknown): string {
+function toLocalTime(value: unknown): string {
   const [date, time] = String(value).split('T')
   return `${date}T${time && !time.startsWith(':') ? time.slice(0, 8) : '00:00:00'}`
 }
 
 /** A day is one also where the file calls it a time. */
-const isDay = ([, , type, value]: Row) => type === 'date' || String(value).endsWith('T::')
+const isDate = ([, , type, value]: Row) => type === 'date' || String(value).endsWith('T::')
 
-function readTime({ entry, converted }: Reading, member: string, row: Row): true {
+function readTime({ entry, converted }: ReadState, member: string, row: Row): true {
   const [, { tzid }, , value] = row
-  const zone = zoneOf(row)
-  if (isDay(row)) {
+  const zone = timeZoneOf(row)
+  if (isDate(row)) {
     entry.showWithoutTime = true
     converted[member] = { parameters: { value: 'DATE' } }
   } else if (zone !== tzid && tzid !== undefined) converted[member] = { parameters: { tzid } }
   if (zone) entry.timeZone ??= zone
-  return put(entry, member, clock(value))
+  return setMember(entry, member, toLocalTime(value))
 }
 
-function readEnd({ entry, converted }: Reading, row: Row): true {
+function readEnd({ entry, converted }: ReadState, row: Row): true {
   const [, { tzid }, , value] = row
-  const parameters = isDay(row) ? { value: 'DATE' } : tzid && !isZone(tzid) ? { tzid } : undefined
+  const parameters = isDate(row) ? { value: 'DATE' } : tzid && !isZone(tzid) ? { tzid } : undefined
   converted.duration = { name: 'dtend', ...(parameters && { parameters }) }
-  const end = Temporal.PlainDateTime.from(clock(value))
+  const end = Temporal.PlainDateTime.from(toLocalTime(value))
   const start = Temporal.PlainDateTime.from(typeof entry.start === 'string' ? entry.start : end)
-  const [from, to] = [start.toZonedDateTime(String(entry.timeZone ?? 'UTC')), end.toZonedDateTime(zoneOf(row) ?? 'UTC')]
-  const length = isDay(row) ? start.until(end) : to.toInstant().since(from.toInstant(), { largestUnit: 'hour' })
-  return put(entry, 'duration', length.toString())
+  const [from, to] = [start.toZonedDateTime(String(entry.timeZone ?? 'UTC')), end.toZonedDateTime(timeZoneOf(row) ?? 'UTC')]
+  const length = isDate(row) ? start.until(end) : to.toInstant().since(from.toInstant(), { largestUnit: 'hour' })
+  return setMember(entry, 'duration', length.toString())
 }
 
 /** A time of the file on the clock of the entry. */
-function inEntryZone(entry: JsonObject, zone: string | undefined, time: string): string {
+function toEntryZone(entry: JsonObject, zone: string | undefined, time: string): string {
   if (!zone || !entry.timeZone || zone === entry.timeZone) return time
-  const placed = Temporal.PlainDateTime.from(time).toZonedDateTime(zone).withTimeZone(String(entry.timeZone))
-  return placed.toPlainDateTime().toString({ smallestUnit: 'second' })
+  const zonedTime = Temporal.PlainDateTime.from(time).toZonedDateTime(zone).withTimeZone(String(entry.timeZone))
+  return zonedTime.toPlainDateTime().toString({ smallestUnit: 'second' })
 }
 
-function readDates({ entry, converted }: Reading, row: Row): true {
+function readDates({ entry, converted }: ReadState, row: Row): true {
   const [name, , type, ...values] = row
   // In place: a series can have thousands of these lines.
   const overrides = (entry.recurrenceOverrides ?? {}) as JsonObject
   for (const each of values) {
     const [value, end] = Array.isArray(each) ? each : [each]
-    const zone = zoneOf([name, row[1], type, value])
+    const zone = timeZoneOf([name, row[1], type, value])
     // Also in place of a zone that only the file explains.
     if (zone && type !== 'date' && entry.showWithoutTime !== true) entry.timeZone ??= zone
-    const date = inEntryZone(entry, zone, clock(value))
-    overrides[date] = name === 'exdate' ? { excluded: true } : end ? { duration: lengthOf(value, end) } : {}
-    if (type === 'date') converted[`recurrenceOverrides/${date}`] = { parameters: { value: 'DATE' } }
+    const recurrenceId = toEntryZone(entry, zone, toLocalTime(value))
+    overrides[recurrenceId] = name === 'exdate' ? { excluded: true } : end ? { duration: durationBetween(value, end) } : {}
+    if (type === 'date') converted[`recurrenceOverrides/${recurrenceId}`] = { parameters: { value: 'DATE' } }
   }
-  return put(entry, 'recurrenceOverrides', overrides)
+  return setMember(entry, 'recurrenceOverrides', overrides)
 }
 
-function lengthOf(start: string, end: string): string {
+function durationBetween(start: string, end: string): string {
   if (end.startsWith('P')) return end
-  const [from, to] = [start, end].map((time) => Temporal.PlainDateTime.from(clock(time))) as [
+  const [from, to] = [start, end].map((time) => Temporal.PlainDateTime.from(toLocalTime(time))) as [
     Temporal.PlainDateTime,
     Temporal.PlainDateTime,
   ]
   return from.until(to, { largestUnit: 'hour' }).toString()
 }
 
-function readDateId({ entry, converted }: Reading, row: Row): boolean {
+function readRecurrenceId({ entry, converted }: ReadState, row: Row): boolean {
   const [, { range, tzid }, type, value] = row
   if (type === 'date') return false
-  const zone = zoneOf(row)
+  const zone = timeZoneOf(row)
   if (range) converted.recurrenceId = { parameters: { range: 'TRUE' } }
   entry.recurrenceIdTimeZone = zone ?? tzid
   // Of a day it is told in UTC, and so can name the one before.
   const series = entry.showWithoutTime === true ? { timeZone: 'UTC' } : entry
-  return put(entry, 'recurrenceId', inEntryZone(series, zone, clock(value)))
+  return setMember(entry, 'recurrenceId', toEntryZone(series, zone, toLocalTime(value)))
 }
 
 const RULE_NAMES: Record<string, string> = {
@@ -251,15 +251,15 @@ const RULE_NAMES: Record<string, string> = {
   bysetpos: 'bySetPosition',
 }
 
-function ruleOf(parts: JsonObject, entry: JsonObject): JsonObject {
+function convertRule(parts: JsonObject, entry: JsonObject): JsonObject {
   const list = (value: unknown) => (Array.isArray(value) ? value : [value])
   return Object.fromEntries(
     Object.entries(parts).map(([name, value]) => {
       if (name === 'freq') return ['frequency', String(value).toLowerCase()]
       if (name === 'until')
-        return [name, inEntryZone(entry, String(value).endsWith('Z') ? 'UTC' : undefined, clock(value))]
+        return [name, toEntryZone(entry, String(value).endsWith('Z') ? 'UTC' : undefined, toLocalTime(value))]
       if (name === 'bymonth') return ['byMonth', list(value).map(String)]
-      if (name === 'byday') return ['byDay', list(value).map(weekdayOf)]
+      if (name === 'byday') return ['byDay', list(value).map(parseWeekday)]
       if (name === 'wkst') return [RULE_NAMES[name], WEEKDAYS[Number(value) - 1]]
       return RULE_NAMES[name] ? [RULE_NAMES[name], list(value)] : [name, value]
     }),
@@ -268,7 +268,7 @@ function ruleOf(parts: JsonObject, entry: JsonObject): JsonObject {
 
 const WEEKDAYS = ['su', 'mo', 'tu', 'we', 'th', 'fr', 'sa']
 
-function weekdayOf(text: string): JsonObject {
+function parseWeekday(text: string): JsonObject {
   const [, nth, day] = /^([+-]?\d*)(\w\w)$/.exec(text) ?? []
   return { day: day?.toLowerCase(), ...(nth && { nthOfPeriod: Number(nth) }) }
 }
@@ -283,23 +283,23 @@ const ROLES: Record<string, JsonObject> = {
 function readParticipant(entry: JsonObject, row: Row, role: JsonObject | undefined): true {
   const [, { cn, partstat, rsvp, jsid }, , value] = row
   const participants = (entry.participants ?? {}) as JsonObject
-  const key = jsid ?? idOf(String(value))
+  const key = jsid ?? createId(String(value))
   const before = participants[key]
-  const known: JsonObject = asObject(before)
-  const allRoles = { ...asObject(known.roles), ...role }
+  const existing: JsonObject = asObject(before)
+  const allRoles = { ...asObject(existing.roles), ...role }
   participants[key] = {
     '@type': 'Participant',
     calendarAddress: value,
-    ...known,
+    ...existing,
     ...(cn && { name: cn }),
     ...(partstat && { participationStatus: partstat.toLowerCase() }),
     ...(rsvp && { expectReply: rsvp === 'TRUE' }),
     ...(Object.keys(allRoles).length > 0 && { roles: allRoles }),
   }
-  return put(entry, 'participants', participants)
+  return setMember(entry, 'participants', participants)
 }
 
-function alertOf([, properties]: Component): JsonObject {
+function readAlert([, properties]: Component): JsonObject {
   const alert: JsonObject = { '@type': 'Alert' }
   const converted: JsonObject = {}
   const rows: Row[] = []
@@ -317,14 +317,14 @@ function alertOf([, properties]: Component): JsonObject {
     } else if (name === 'trigger') {
       alert.trigger = { '@type': 'AbsoluteTrigger', when: value }
       converted.trigger = { parameters: { value: 'DATE-TIME' } }
-    } else rows.push([name, row[1], 'unknown', asWritten(row)])
+    } else rows.push([name, row[1], 'unknown', toFileValue(row)])
   }
-  const iCalendar = fileForm('valarm', converted, rows)
+  const iCalendar = toFileForm('valarm', converted, rows)
   return { ...alert, ...(iCalendar && { iCalendar }) }
 }
 
 /** The value as the file has it: what jCal spreads out is put together again. */
-function asWritten([, , type, ...values]: Row): unknown {
+function toFileValue([, , type, ...values]: Row): unknown {
   if (values[0] === '') return []
   if (type === 'recur') return ICAL.Recur.fromData(values[0] as object).toString()
   const texts = values.map((value) => (type.startsWith('date') ? String(value).replace(/[-:]/g, '') : String(value)))
@@ -332,7 +332,7 @@ function asWritten([, , type, ...values]: Row): unknown {
 }
 
 /** The same for the same text each time, so that a file read twice gives the same objects. */
-function idOf(text: string): string {
+function createId(text: string): string {
   const digits = hash('sha1', text)
   return `${digits.slice(0, 8)}-${digits.slice(8, 12)}-5${digits.slice(13, 16)}-8${digits.slice(17, 20)}-${digits.slice(20, 32)}`
 }

@@ -9,33 +9,33 @@ export interface Reminder {
   alertId: string
 }
 
-const known = new WeakMap<JsonObject, Reminder[]>()
+const reminderCache = new WeakMap<JsonObject, Reminder[]>()
 
 /** The alerts of an event. Of several for one date only the earliest comes, until the event is written again. */
-export function remindersOf(event: CalendarEvent, standard: boolean): Reminder[] {
-  const written = Date.parse(String(event.content.updated))
-  const found =
-    known.get(event.content) ??
-    occurrencesOf(event, standard).flatMap((occurrence) => {
-      const all = alertsOf(occurrence).sort((a, b) => a.at - b.at)
-      return standard ? all : all.filter(({ at }) => !(at <= written)).slice(0, 1)
+export function remindersOf(event: CalendarEvent, isStandard: boolean): Reminder[] {
+  const updatedAt = Date.parse(String(event.content.updated))
+  const reminders =
+    reminderCache.get(event.content) ??
+    occurrencesOf(event, isStandard).flatMap((occurrence) => {
+      const all = toReminders(occurrence).sort((a, b) => a.at - b.at)
+      return isStandard ? all : all.filter(({ at }) => !(at <= updatedAt)).slice(0, 1)
     })
-  known.set(event.content, found)
-  return found
+  reminderCache.set(event.content, reminders)
+  return reminders
 }
 
-function alertsOf(occurrence: Occurrence): Reminder[] {
+function toReminders(occurrence: Occurrence): Reminder[] {
   const { alerts } = occurrence.members
   if (!isObject(alerts)) return []
   const { from, to } = spanOf(occurrence, 'Etc/UTC')
   return Object.entries(alerts).flatMap(([alertId, alert]) => {
     const trigger = asObject(asObject(alert).trigger)
-    const at = typeof trigger.when === 'string' ? Date.parse(trigger.when) : offsetFrom(trigger, from, to)
+    const at = typeof trigger.when === 'string' ? Date.parse(trigger.when) : triggerTime(trigger, from, to)
     return Number.isNaN(at) ? [] : [{ at, recurrenceId: occurrence.recurrenceId ?? null, alertId }]
   })
 }
 
-function offsetFrom({ offset, relativeTo }: JsonObject, from: number, to: number): number {
+function triggerTime({ offset, relativeTo }: JsonObject, from: number, to: number): number {
   if (typeof offset !== 'string') return Number.NaN
   return (
     (relativeTo === 'end' ? to : from) +

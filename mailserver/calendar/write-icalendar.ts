@@ -1,25 +1,25 @@
 import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, isObject, asObject, trueKeys } from '../../shared/lib/json.ts'
-import { dayNamed } from './occurrences.ts'
+import { recurrenceIdOfDay } from './occurrences.ts'
 
 /** An event as other servers get it by mail (RFC 5546): the series, and each changed date beside it. */
-export function icalendarOf(content: JsonObject, method: string, now: number, days: JsonObject[] = []): string {
+export function icalendarOf(content: JsonObject, method: string, now: number, dateExceptions: JsonObject[] = []): string {
   const { uid, timeZone, showWithoutTime, recurrenceId } = content
-  const dates = Object.entries(overridesOf(content)).filter(
+  const exceptions = Object.entries(overridesOf(content)).filter(
     ([, patch]) => !patch.excluded && Object.keys(patch).length > 0,
   )
-  const inSeries = { uid, timeZone, showWithoutTime }
+  const seriesMembers = { uid, timeZone, showWithoutTime }
   const lines = [
     'BEGIN:VCALENDAR',
     'VERSION:2.0',
     'PRODID:-//Tavro//Mail server//EN',
     `METHOD:${method}`,
-    ...component(content, now, recurrenceId ? [timeLine('RECURRENCE-ID', recurrenceId, content)] : []),
-    ...dates.flatMap(([date, patch]) => {
-      const named = timeLine('RECURRENCE-ID', ownName(date, content), content, tzidOf(patch, 'recurrenceId'))
-      return component({ start: date, ...inSeries, ...patch }, now, [named])
+    ...writeComponent(content, now, recurrenceId ? [writeTime('RECURRENCE-ID', recurrenceId, content)] : []),
+    ...exceptions.flatMap(([recurrenceId, patch]) => {
+      const recurrenceIdLine = writeTime('RECURRENCE-ID', fileRecurrenceId(recurrenceId, content), content, tzidOf(patch, 'recurrenceId'))
+      return writeComponent({ start: recurrenceId, ...seriesMembers, ...patch }, now, [recurrenceIdLine])
     }),
-    ...days.flatMap((day) => component(day, now, [timeLine('RECURRENCE-ID', dayNamed(day), day)])),
+    ...dateExceptions.flatMap((day) => writeComponent(day, now, [writeTime('RECURRENCE-ID', recurrenceIdOfDay(day), day)])),
     'END:VCALENDAR',
     '',
   ]
@@ -27,34 +27,34 @@ export function icalendarOf(content: JsonObject, method: string, now: number, da
 }
 
 /** The file goes on to name a day by its midnight in some zone; here it is known by that moment in UTC. */
-function ownName(date: string, { showWithoutTime }: JsonObject): string {
-  if (!showWithoutTime || date.endsWith('T00:00:00')) return date
-  return Temporal.PlainDateTime.from(date).round('day').toString({ smallestUnit: 'second' })
+function fileRecurrenceId(recurrenceId: string, { showWithoutTime }: JsonObject): string {
+  if (!showWithoutTime || recurrenceId.endsWith('T00:00:00')) return recurrenceId
+  return Temporal.PlainDateTime.from(recurrenceId).round('day').toString({ smallestUnit: 'second' })
 }
 
-function component(event: JsonObject, now: number, more: string[]): string[] {
+function writeComponent(event: JsonObject, now: number, extraLines: string[]): string[] {
   const name = event['@type'] === 'Task' ? 'VTODO' : 'VEVENT'
   const overrides = Object.entries(overridesOf(event))
   const excluded = overrides
     .filter(([, patch]) => patch.excluded)
-    .map(([date]) => timeLine('EXDATE', date, event, tzidOf(event, `recurrenceOverrides/${date}`)))
+    .map(([recurrenceId]) => writeTime('EXDATE', recurrenceId, event, tzidOf(event, `recurrenceOverrides/${recurrenceId}`)))
   const added = overrides.filter(([, patch]) => Object.keys(patch).length === 0)
   return [
     `BEGIN:${name}`,
     `UID:${event.uid}`,
     `DTSTAMP:${compact(new Date(now).toISOString().slice(0, 19))}Z`,
-    ...(event.start ? [timeLine('DTSTART', event.start, event, tzidOf(event, 'start'))] : []),
-    ...(event.due ? [timeLine('DUE', event.due, event)] : []),
+    ...(event.start ? [writeTime('DTSTART', event.start, event, tzidOf(event, 'start'))] : []),
+    ...(event.due ? [writeTime('DUE', event.due, event)] : []),
     ...(event.duration ? [`DURATION:${event.duration}`] : []),
-    ...(isObject(event.recurrenceRule) ? [`RRULE:${ruleText(event.recurrenceRule)}`] : []),
+    ...(isObject(event.recurrenceRule) ? [`RRULE:${writeRule(event.recurrenceRule)}`] : []),
     ...excluded,
-    ...added.map(([date]) => timeLine('RDATE', date, event)),
-    ...more,
-    `SUMMARY:${escaped(event.title)}`,
-    ...(event.description ? [`DESCRIPTION:${escaped(event.description)}`] : []),
+    ...added.map(([recurrenceId]) => writeTime('RDATE', recurrenceId, event)),
+    ...extraLines,
+    `SUMMARY:${escapeText(event.title)}`,
+    ...(event.description ? [`DESCRIPTION:${escapeText(event.description)}`] : []),
     ...entriesOf(event.locations)
       .slice(0, 1)
-      .map(([, { name: place }]) => `LOCATION:${escaped(place)}`),
+      .map(([, { name: place }]) => `LOCATION:${escapeText(place)}`),
     ...(event.status ? [`STATUS:${String(event.status).toUpperCase()}`] : []),
     `SEQUENCE:${event.sequence ?? 0}`,
     ...(event.organizerCalendarAddress ? [`ORGANIZER:${event.organizerCalendarAddress}`] : []),
@@ -79,12 +79,12 @@ function attendeeLine(
 
 const entriesOf = (map: unknown) => (isObject(map) ? (Object.entries(map) as [string, JsonObject][]) : [])
 const compact = (time: string) => time.replace(/[-:]/g, '')
-const escaped = (text: unknown) =>
+const escapeText = (text: unknown) =>
   String(text ?? '')
     .replace(/[\\,;]/g, '\\$&')
     .replaceAll('\n', '\\n')
 
-function timeLine(
+function writeTime(
   name: string,
   time: unknown,
   { timeZone, showWithoutTime }: JsonObject,
@@ -97,8 +97,8 @@ function timeLine(
 
 /** How the file that an event came from names the zone of one of its times. */
 function tzidOf({ iCalendar }: JsonObject, name: string): unknown {
-  const forms = asObject(asObject(iCalendar).convertedProperties)
-  const { parameters } = asObject(forms[name])
+  const converted = asObject(asObject(iCalendar).convertedProperties)
+  const { parameters } = asObject(converted[name])
   return isObject(parameters) ? parameters.tzid : undefined
 }
 
@@ -119,14 +119,14 @@ const RULE_PARTS: Record<string, string> = {
   bySetPosition: 'BYSETPOS',
 }
 
-export function ruleText(rule: JsonObject): string {
+export function writeRule(rule: JsonObject): string {
   return Object.entries(rule)
     .filter(([name]) => Object.hasOwn(RULE_PARTS, name))
-    .map(([name, value]) => `${RULE_PARTS[name]}=${name === 'until' ? compact(String(value)) : valueText(value)}`)
+    .map(([name, value]) => `${RULE_PARTS[name]}=${name === 'until' ? compact(String(value)) : writeValue(value)}`)
     .join(';')
 }
 
-function valueText(value: unknown): string {
-  if (Array.isArray(value)) return value.map(valueText).join(',')
+function writeValue(value: unknown): string {
+  if (Array.isArray(value)) return value.map(writeValue).join(',')
   return (isObject(value) ? `${value.nthOfPeriod ?? ''}${value.day}` : String(value)).toUpperCase()
 }

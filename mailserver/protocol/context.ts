@@ -16,11 +16,11 @@ export interface Context {
   /** Behaviour that a test has switched on. */
   switches: Readonly<Switches>
   /** The server keeps calendars as the standards say, without Stalwart's losses. */
-  standard: boolean
+  isStandard: boolean
   /** Server ids of what this request created, by the client's keys. */
   createdIds: Map<string, string>
   /** Calls that a method makes by itself; their answers follow its own under the same call id. */
-  follow: (method: string, args: JsonObject) => void
+  addCall: (method: string, args: JsonObject) => void
 }
 
 export type Method = (args: JsonObject, context: Context) => JsonObject
@@ -32,22 +32,22 @@ export interface DataType {
 }
 
 /** Whether a user may see anything of an account. */
-export function isOpenTo(account: Account, user: Account): boolean {
+export function isAccessibleTo(account: Account, user: Account): boolean {
   return account === user || account.isSharedWith(user)
 }
 
-export function accountOf(args: JsonObject, { store, user }: Context, name = 'accountId'): Account {
+export function requireAccount(args: JsonObject, { store, user }: Context, name = 'accountId'): Account {
   const id = args[name]
   if (typeof id !== 'string') throw new MethodError('invalidArguments', `Missing ${name}.`)
   const account = store.account(id)
   if (!account) throw new MethodError(Store.isId(id) ? 'forbidden' : 'accountNotFound', `No access to account ${id}.`)
-  if (!isOpenTo(account, user)) throw new MethodError('forbidden', `No access to account ${id}.`)
+  if (!isAccessibleTo(account, user)) throw new MethodError('forbidden', `No access to account ${id}.`)
   return account
 }
 
 /** For what only the owner uses, however much of the account is shared. */
-export function ownAccountOf(args: JsonObject, context: Context): Account {
-  const account = accountOf(args, context)
+export function requireOwnAccount(args: JsonObject, context: Context): Account {
+  const account = requireAccount(args, context)
   if (account !== context.user) throw new MethodError('forbidden', 'Only the owner may use this.')
   return account
 }

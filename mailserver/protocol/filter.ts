@@ -17,8 +17,8 @@ export function compileFilter<Item>(filter: JsonObject | null | undefined, condi
     })
     return (item) => tests.every((test) => test(item))
   }
-  const inner = Array.isArray(filter.conditions) ? filter.conditions.filter(isObject) : []
-  const tests = inner.map((one) => compileFilter(one, conditions))
+  const operands = Array.isArray(filter.conditions) ? filter.conditions.filter(isObject) : []
+  const tests = operands.map((operand) => compileFilter(operand, conditions))
   if (filter.operator === 'AND') return (item) => tests.every((test) => test(item))
   if (filter.operator === 'OR') return (item) => tests.some((test) => test(item))
   if (filter.operator === 'NOT') return (item) => !tests.some((test) => test(item))

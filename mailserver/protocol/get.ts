@@ -1,10 +1,10 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Context } from './context.ts'
-import { knownId } from './creation-ids.ts'
+import { resolveId } from './creation-ids.ts'
 import { LIMITS } from './limits.ts'
 
-interface Source<Item extends { id: string }> {
+interface ObjectSource<Item extends { id: string }> {
   find: (id: string) => Item | undefined
   all: () => readonly Item[]
   /** The properties that come when none are named. */
@@ -12,14 +12,14 @@ interface Source<Item extends { id: string }> {
   /** One property's value; undefined leaves it out. `id` is the one that was asked for. */
   value: (item: Item, property: string, id: string) => unknown
   /** An id that is asked again is "not found" the second time. */
-  findsOnce?: boolean
+  findsIdOnce?: boolean
 }
 
 /** The list and notFound of every get method. */
 export function getObjects<Item extends { id: string }>(
   args: JsonObject,
   { createdIds }: Context,
-  source: Source<Item>,
+  source: ObjectSource<Item>,
 ) {
   const ids = args.ids as string[] | null | undefined
   const items = ids ? [] : source.all()
@@ -27,7 +27,7 @@ export function getObjects<Item extends { id: string }>(
   const list: JsonObject[] = []
   const notFound: string[] = []
   const properties = new Set(['id', ...((args.properties as string[] | null | undefined) ?? source.defaults)])
-  const render = (item: Item, id = item.id) => {
+  const addToList = (item: Item, id = item.id) => {
     const object: JsonObject = {}
     for (const property of properties) {
       const value = source.value(item, property, id)
@@ -35,13 +35,13 @@ export function getObjects<Item extends { id: string }>(
     }
     list.push(object)
   }
-  for (const item of items) render(item)
+  for (const item of items) addToList(item)
   const seen = new Set<string>()
-  for (const given of ids ?? []) {
-    const id = knownId(given, createdIds)
-    const item = source.findsOnce && seen.has(id) ? undefined : source.find(id)
+  for (const requestedId of ids ?? []) {
+    const id = resolveId(requestedId, createdIds)
+    const item = source.findsIdOnce && seen.has(id) ? undefined : source.find(id)
     seen.add(id)
-    if (item) render(item, id)
+    if (item) addToList(item, id)
     else notFound.push(id)
   }
   return { list, notFound }

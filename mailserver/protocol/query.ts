@@ -3,7 +3,7 @@ import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Account } from '../store/account.ts'
 import { changesSince } from './changes.ts'
 
-const MOST_RESULTS = 5000
+const MAX_RESULTS = 5000
 
 interface PageArguments {
   anchor?: string | null
@@ -14,23 +14,23 @@ interface PageArguments {
 }
 
 /** The part of a sorted result that a query call asks for. */
-export function page(args: JsonObject, ids: readonly string[]) {
+export function getPage(args: JsonObject, ids: readonly string[]) {
   const { limit, calculateTotal } = args as PageArguments
-  const start = startOf(args, ids)
-  const most = Math.min(limit || MOST_RESULTS, MOST_RESULTS)
+  const start = findStart(args, ids)
+  const count = Math.min(limit || MAX_RESULTS, MAX_RESULTS)
   return {
     position: start < ids.length ? start : 0,
-    ids: ids.slice(start, start + most),
+    ids: ids.slice(start, start + count),
     ...(calculateTotal ? { total: ids.length } : {}),
-    ...((limit ?? MOST_RESULTS) < ids.length ? { limit: limit ?? MOST_RESULTS } : {}),
+    ...((limit ?? MAX_RESULTS) < ids.length ? { limit: limit ?? MAX_RESULTS } : {}),
   }
 }
 
-function startOf({ anchor, anchorOffset = 0, position = 0 }: PageArguments, ids: readonly string[]): number {
+function findStart({ anchor, anchorOffset = 0, position = 0 }: PageArguments, ids: readonly string[]): number {
   if (typeof anchor !== 'string') return position < 0 ? Math.max(0, ids.length + position) : position
-  const at = ids.indexOf(anchor)
-  if (at < 0) throw new MethodError('anchorNotFound', `${anchor} is not in the result.`)
-  return Math.max(0, at + anchorOffset)
+  const index = ids.indexOf(anchor)
+  if (index < 0) throw new MethodError('anchorNotFound', `${anchor} is not in the result.`)
+  return Math.max(0, index + anchorOffset)
 }
 
 /** What to take out of an old result and put in again to have the new one. */
@@ -38,9 +38,9 @@ export function queryChanges(account: Account, type: string, args: JsonObject, i
   const changes = changesSince(account, type, { ...args, maxChanges: null }, 'sinceQueryState')
   if (changes.hasMoreChanges) throw new MethodError('cannotCalculateChanges', 'Too much has changed.')
   const removed = new Set([...changes.created, ...changes.updated, ...changes.destroyed])
-  const last = args.upToId === undefined || args.upToId === null ? -1 : ids.indexOf(String(args.upToId))
+  const lastIndex = args.upToId === undefined || args.upToId === null ? -1 : ids.indexOf(String(args.upToId))
   const added = [...ids.entries()]
-    .filter(([index, id]) => removed.has(id) && (last < 0 || index <= last))
+    .filter(([index, id]) => removed.has(id) && (lastIndex < 0 || index <= lastIndex))
     .map(([index, id]) => ({ id, index }))
   if (typeof args.maxChanges === 'number' && removed.size + added.length > args.maxChanges) {
     throw new MethodError('tooManyChanges', 'More changed than asked for.')

@@ -7,7 +7,7 @@ import type { Context, Method } from './context.ts'
 import { LIMITS } from './limits.ts'
 
 /** Only these arguments can point into an earlier answer. */
-const REFERABLE = ['ids', 'properties', 'destroy', 'emailIds']
+const ARGUMENTS_WITH_REFERENCES = ['ids', 'properties', 'destroy', 'emailIds']
 
 export interface JmapRequest {
   using: string[]
@@ -48,7 +48,7 @@ function isInvocation(call: unknown): call is Invocation {
   return Array.isArray(call) && typeof call[0] === 'string' && isObject(call[1]) && typeof call[2] === 'string'
 }
 
-const KINDS = new Map<string, SharedKind>([
+const SHARED_KINDS = new Map<string, SharedKind>([
   ...['Email', 'Mailbox', 'Thread', 'SearchSnippet'].map((type) => [type, 'mail'] as const),
   ...['AddressBook', 'ContactCard'].map((type) => [type, 'contacts'] as const),
   ...['Calendar', 'CalendarEvent'].map((type) => [type, 'calendars'] as const),
@@ -56,30 +56,30 @@ const KINDS = new Map<string, SharedKind>([
 ])
 
 /** An account that shares anything offers everything, and refuses what it does not share. */
-function checkShared(method: string, { accountId }: JsonObject, { store, user }: Omit<Context, 'follow'>): void {
-  const kind = KINDS.get(method.split('/')[0]!)
+function checkSharedAccess(method: string, { accountId }: JsonObject, { store, user }: Omit<Context, 'addCall'>): void {
+  const kind = SHARED_KINDS.get(method.split('/')[0]!)
   const account = typeof accountId === 'string' ? store.account(accountId) : undefined
   if (!kind || !account || account === user || account.isSharedWith(user, kind)) return
   throw new MethodError('forbidden', `No access to account ${accountId}.`)
 }
 
 /** Answers one call; a method that calls others by itself adds their answers behind its own. */
-export function answer(
-  [name, given, callId]: Invocation,
+export function runMethodCall(
+  [name, unresolvedArgs, callId]: Invocation,
   methods: ReadonlyMap<string, Method>,
-  context: Omit<Context, 'follow'>,
-  earlier: readonly Invocation[],
+  context: Omit<Context, 'addCall'>,
+  earlierResponses: readonly Invocation[],
 ): Invocation[] {
-  const following: [string, JsonObject][] = []
-  const follow = (method: string, args: JsonObject) => following.push([method, args])
+  const addedCalls: [string, JsonObject][] = []
+  const addCall = (method: string, args: JsonObject) => addedCalls.push([method, args])
   try {
     const method = methods.get(name)
     if (!method) throw new MethodError('unknownMethod', `Unknown method ${name}.`)
-    const args = resolveReferences(given, earlier, (argument) => REFERABLE.includes(argument))
+    const args = resolveReferences(unresolvedArgs, earlierResponses, (argument) => ARGUMENTS_WITH_REFERENCES.includes(argument))
     checkArguments(args)
-    checkShared(name, args, context)
-    const result: Invocation = [name, method(args, { ...context, follow }), callId]
-    return [result, ...following.flatMap(([next, nextArgs]) => answer([next, nextArgs, callId], methods, context, []))]
+    checkSharedAccess(name, args, context)
+    const response: Invocation = [name, method(args, { ...context, addCall: addCall }), callId]
+    return [response, ...addedCalls.flatMap(([addedName, addedArgs]) => runMethodCall([addedName, addedArgs, callId], methods, context, []))]
   } catch (error) {
     if (error instanceof RequestError || error instanceof ConnectionDropped) throw error
     if (error instanceof MethodError) return [['error', { type: error.type, description: error.message }, callId]]

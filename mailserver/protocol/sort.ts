@@ -4,7 +4,7 @@ import type { JsonObject } from '../../shared/lib/json.ts'
 /** Compares two objects; some sorts take a value of their own from the comparator, such as a keyword. */
 export type Comparison<Item> = (a: Item, b: Item, comparator: JsonObject) => number
 
-export function sorted<Item>(
+export function sortItems<Item>(
   items: readonly Item[],
   sort: unknown,
   comparisons: Record<string, Comparison<Item>>,

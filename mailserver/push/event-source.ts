@@ -7,9 +7,9 @@ import { ANNOUNCED_TYPES, watchStates } from './state-changes.ts'
 
 /** The one type that has no state: a reminder is told when it is due. */
 const ALERT_TYPE = 'CalendarAlert'
-const SILENT_TYPES = ['VacationResponse', 'Quota', 'Principal', 'CalendarEventNotification', 'ParticipantIdentity']
-const SHORTEST_PING = 30
-const LOOK_EVERY = 250
+const UNANNOUNCED_TYPES = ['VacationResponse', 'Quota', 'Principal', 'CalendarEventNotification', 'ParticipantIdentity']
+const MIN_PING_SECONDS = 30
+const ALERT_CHECK_INTERVAL_MS = 250
 
 interface EventSubscription {
   types: string[]
@@ -18,40 +18,40 @@ interface EventSubscription {
   ping: number
 }
 
-export function eventSubscription(query: URLSearchParams): EventSubscription {
-  const all = [...ANNOUNCED_TYPES, ...SILENT_TYPES, ALERT_TYPE]
+export function parseEventSubscription(query: URLSearchParams): EventSubscription {
+  const all = [...ANNOUNCED_TYPES, ...UNANNOUNCED_TYPES, ALERT_TYPE]
   const types = (query.get('types') ?? '*').split(',').flatMap((type) => (type === '*' ? all : type))
   const unknown = types.find((type) => !all.includes(type))
   if (unknown !== undefined) throw requestError('notRequest', `Unknown type ${unknown}.`)
   const ping = Number(query.get('ping') ?? 0)
   const closesAfterState = query.get('closeafter') === 'state'
-  return { types, closesAfterState, ping: ping > 0 ? Math.max(ping, SHORTEST_PING) * 1000 : 0 }
+  return { types, closesAfterState, ping: ping > 0 ? Math.max(ping, MIN_PING_SECONDS) * 1000 : 0 }
 }
 
 /**
  * Tells one listener of changes and reminders (RFC 8620, 7.3) until either side ends the connection. What happened
  * while nobody listened is never told, nor what happens in accounts that others share.
  */
-export function tellEvents(
+export function streamEvents(
   response: ServerResponse,
   { clock }: Store,
   user: Account,
   { types, closesAfterState, ping }: EventSubscription,
-  standard: boolean,
+  isStandard: boolean,
 ): void {
   const send = (event: string, data: unknown) => response.write(`event: ${event}\ndata: ${JSON.stringify(data)}\n\n`)
   const unwatch = watchStates(user, types, (change) => {
     send('state', change)
     if (closesAfterState) response.end()
   })
-  let heard = clock.now()
-  const look = () => {
+  let lastCheck = clock.now()
+  const checkAlerts = () => {
     const now = clock.now()
-    for (const alert of dueAlerts(user, heard, now, standard)) send('calendarAlert', alert)
-    heard = now
+    for (const alert of dueAlerts(user, lastCheck, now, isStandard)) send('calendarAlert', alert)
+    lastCheck = now
   }
   const timers = [
-    ...(types.includes(ALERT_TYPE) ? [setInterval(look, LOOK_EVERY)] : []),
+    ...(types.includes(ALERT_TYPE) ? [setInterval(checkAlerts, ALERT_CHECK_INTERVAL_MS)] : []),
     ...(ping > 0 ? [setInterval(() => send('ping', { interval: ping }), ping)] : []),
   ]
   response.once('close', () => {
@@ -61,9 +61,9 @@ export function tellEvents(
   response.flushHeaders()
 }
 
-function dueAlerts(user: Account, after: number, now: number, standard: boolean) {
+function dueAlerts(user: Account, after: number, now: number, isStandard: boolean) {
   return user.calendars.events.all().flatMap((event) =>
-    remindersOf(event, standard)
+    remindersOf(event, isStandard)
       .filter(({ at }) => at > after && at <= now)
       .map(({ recurrenceId, alertId }) => ({
         '@type': ALERT_TYPE,

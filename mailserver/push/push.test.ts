@@ -10,10 +10,10 @@ const accounts = ['ann', 'ben'].map((name) => ({
   password: 'secret',
   displayName: name,
 }))
-const posted: JsonObject[] = []
+const receivedBodies: JsonObject[] = []
 const relay = createServer((request, response) => {
   void request.toArray().then((chunks: Buffer[]) => {
-    posted.push(JSON.parse(String(Buffer.concat(chunks))) as JsonObject)
+    receivedBodies.push(JSON.parse(String(Buffer.concat(chunks))) as JsonObject)
     response.writeHead(202).end()
   })
 })
@@ -33,15 +33,15 @@ afterAll(async () => {
 })
 
 const set = (args: JsonObject) => ann.call('PushSubscription/set', args)
-const subscribe = async (given: JsonObject = {}) => {
-  const answer = await set({ create: { k: { deviceClientId: 'd', url, types: ['EmailDelivery'], ...given } } })
-  return ((answer.created ?? answer.notCreated) as { k: JsonObject }).k
+const subscribe = async (properties: JsonObject = {}) => {
+  const response = await set({ create: { k: { deviceClientId: 'd', url, types: ['EmailDelivery'], ...properties } } })
+  return ((response.created ?? response.notCreated) as { k: JsonObject }).k
 }
 
 test('a verified subscription hears of new mail, until it is destroyed', async () => {
   const { id } = await subscribe()
-  await vi.waitFor(() => expect(posted).toMatchObject([{ '@type': 'PushVerification', pushSubscriptionId: id }]))
-  const { verificationCode } = posted.pop()!
+  await vi.waitFor(() => expect(receivedBodies).toMatchObject([{ '@type': 'PushVerification', pushSubscriptionId: id }]))
+  const { verificationCode } = receivedBodies.pop()!
   const verify = (code: unknown) => set({ update: { [String(id)]: { verificationCode: code } } })
   server.deliver('ann@example.org', 'Subject: unheard\r\n\r\n')
   expect(await verify('guessed')).toHaveProperty(`notUpdated.${id}.type`, 'invalidProperties')
@@ -49,19 +49,19 @@ test('a verified subscription hears of new mail, until it is destroyed', async (
 
   await ann.call('Mailbox/set', { create: { k: { name: 'Own changes are not told' } } })
   server.deliver('ann@example.org', 'Subject: heard\r\n\r\n')
-  await vi.waitFor(() => expect(posted).toHaveLength(1))
+  await vi.waitFor(() => expect(receivedBodies).toHaveLength(1))
   const changed = { [ann.accountId]: { EmailDelivery: expect.any(String), Thread: expect.any(String) } }
-  expect(posted.pop()).toMatchObject({ '@type': 'StateChange', changed })
+  expect(receivedBodies.pop()).toMatchObject({ '@type': 'StateChange', changed })
 
   // Only one subscription a minute is verified.
   await subscribe()
   expect(await set({ destroy: [id] })).toMatchObject({ destroyed: [id] })
   server.deliver('ann@example.org', 'Subject: unheard\r\n\r\n')
   await new Promise((later) => setTimeout(later, 100))
-  expect(posted).toEqual([])
+  expect(receivedBodies).toEqual([])
   server.clock.advance(61_000)
   await subscribe()
-  await vi.waitFor(() => expect(posted).toHaveLength(1))
+  await vi.waitFor(() => expect(receivedBodies).toHaveLength(1))
 })
 
 test.each(['http://push.example.org/x', 'https://192.168.0.1/x', 'nowhere'])('%s is no address for it', async (bad) => {

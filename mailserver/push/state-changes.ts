@@ -18,8 +18,8 @@ export const ANNOUNCED_TYPES = [
   'ShareNotification',
 ]
 /** New mail changes them all, and is told whole to whoever wants to know of one. */
-const OF_DELIVERY = ['Email', 'EmailDelivery', 'Mailbox', 'Thread']
-const PAUSE = 1000
+const DELIVERY_TYPES = ['Email', 'EmailDelivery', 'Mailbox', 'Thread']
+const MIN_INTERVAL_MS = 1000
 
 export interface StateChange extends JsonObject {
   '@type': 'StateChange'
@@ -33,28 +33,28 @@ export interface StateChange extends JsonObject {
 export function watchStates(
   { id, journal }: Account,
   types: readonly string[] | null,
-  tell: (change: StateChange) => void,
+  notify: (change: StateChange) => void,
 ): () => void {
-  const told = new Map(ANNOUNCED_TYPES.map((type) => [type, journal.state(type)]))
-  const isWanted = (type: string) => !types || types.includes(type)
+  const reportedStates = new Map(ANNOUNCED_TYPES.map((type) => [type, journal.state(type)]))
+  const isSubscribed = (type: string) => !types || types.includes(type)
   let timer: NodeJS.Timeout | undefined
-  const look = () => {
-    const changed = ANNOUNCED_TYPES.filter((type) => journal.state(type) !== told.get(type))
-    for (const type of changed) told.set(type, journal.state(type))
-    const isDelivery = changed.includes('EmailDelivery') && OF_DELIVERY.some(isWanted)
-    const wanted = changed.filter((type) => isWanted(type) || (isDelivery && OF_DELIVERY.includes(type)))
-    timer = wanted.length > 0 ? setTimeout(look, PAUSE).unref() : undefined
-    if (wanted.length === 0) return
-    const states = Object.fromEntries(wanted.map((type) => [type, journal.state(type)]))
-    tell({ '@type': 'StateChange', changed: { [id]: states } })
+  const reportChanges = () => {
+    const changed = ANNOUNCED_TYPES.filter((type) => journal.state(type) !== reportedStates.get(type))
+    for (const type of changed) reportedStates.set(type, journal.state(type))
+    const isDelivery = changed.includes('EmailDelivery') && DELIVERY_TYPES.some(isSubscribed)
+    const reportedTypes = changed.filter((type) => isSubscribed(type) || (isDelivery && DELIVERY_TYPES.includes(type)))
+    timer = reportedTypes.length > 0 ? setTimeout(reportChanges, MIN_INTERVAL_MS).unref() : undefined
+    if (reportedTypes.length === 0) return
+    const states = Object.fromEntries(reportedTypes.map((type) => [type, journal.state(type)]))
+    notify({ '@type': 'StateChange', changed: { [id]: states } })
   }
   // One request changes several types; they are told together when it is through.
-  const wake = () => {
-    timer ??= setTimeout(look, 0).unref()
+  const scheduleReport = () => {
+    timer ??= setTimeout(reportChanges, 0).unref()
   }
-  journal.listeners.add(wake)
+  journal.listeners.add(scheduleReport)
   return () => {
     clearTimeout(timer)
-    journal.listeners.delete(wake)
+    journal.listeners.delete(scheduleReport)
   }
 }

@@ -7,7 +7,7 @@ import { type StateChange, watchStates } from './state-changes.ts'
 
 const MINUTE = 60_000
 /** A verification takes its way through the network, as the answer to the client does. */
-const WAY = 20
+const VERIFICATION_DELAY_MS = 20
 
 export interface PushSubscription {
   id: string
@@ -19,7 +19,7 @@ export interface PushSubscription {
   verificationCode: string | null
 }
 
-const all = new WeakMap<Account, PushSubscriptions>()
+const subscriptionsByAccount = new WeakMap<Account, PushSubscriptions>()
 
 /** The push subscriptions of a user. Nobody else sees them, and they have no state. */
 export class PushSubscriptions {
@@ -27,14 +27,14 @@ export class PushSubscriptions {
   readonly #clock: Clock
   readonly #items = new Map<string, PushSubscription>()
   readonly #codes = new Map<string, string>()
-  readonly #stops = new Map<string, () => void>()
+  readonly #unwatchers = new Map<string, () => void>()
   #next = 0
-  #verifiedAt = Number.NEGATIVE_INFINITY
+  #lastVerification = Number.NEGATIVE_INFINITY
 
   static of(account: Account, clock: Clock): PushSubscriptions {
-    const found = all.get(account) ?? new PushSubscriptions(account, clock)
-    all.set(account, found)
-    return found
+    const subscriptions = subscriptionsByAccount.get(account) ?? new PushSubscriptions(account, clock)
+    subscriptionsByAccount.set(account, subscriptions)
+    return subscriptions
   }
 
   private constructor(account: Account, clock: Clock) {
@@ -52,15 +52,15 @@ export class PushSubscriptions {
   }
 
   /** Asks the URL to prove that it wants to be called. A second subscription within a minute is never asked. */
-  add(given: Omit<PushSubscription, 'id' | 'verificationCode'>): PushSubscription {
-    const subscription = { ...given, id: encodeId(this.#next++), verificationCode: null }
+  add(properties: Omit<PushSubscription, 'id' | 'verificationCode'>): PushSubscription {
+    const subscription = { ...properties, id: encodeId(this.#next++), verificationCode: null }
     this.#items.set(subscription.id, subscription)
-    if (this.#clock.now() < this.#verifiedAt + MINUTE) return subscription
-    this.#verifiedAt = this.#clock.now()
+    if (this.#clock.now() < this.#lastVerification + MINUTE) return subscription
+    this.#lastVerification = this.#clock.now()
     const verificationCode = randomUUID()
     this.#codes.set(subscription.id, verificationCode)
     const body = { '@type': 'PushVerification', pushSubscriptionId: subscription.id, verificationCode }
-    setTimeout(() => void post(subscription.url, body), WAY).unref()
+    setTimeout(() => void post(subscription.url, body), VERIFICATION_DELAY_MS).unref()
     return subscription
   }
 
@@ -74,23 +74,23 @@ export class PushSubscriptions {
 
   /** Follows the types that a verified subscription names now. */
   watch(subscription: PushSubscription): void {
-    this.#stops.get(subscription.id)?.()
+    this.#unwatchers.get(subscription.id)?.()
     if (subscription.verificationCode === null) return
-    const stop = watchStates(this.#account, subscription.types, (change) => void this.#tell(subscription, change))
-    this.#stops.set(subscription.id, stop)
+    const unwatch = watchStates(this.#account, subscription.types, (change) => void this.#postChange(subscription, change))
+    this.#unwatchers.set(subscription.id, unwatch)
   }
 
   remove(id: string): void {
-    this.#stops.get(id)?.()
-    this.#stops.delete(id)
+    this.#unwatchers.get(id)?.()
+    this.#unwatchers.delete(id)
     this.#codes.delete(id)
     this.#items.delete(id)
   }
 
   /** A refused change is posted again after a minute; the subscription stays, whatever the answer was. */
-  async #tell(subscription: PushSubscription, change: StateChange): Promise<void> {
+  async #postChange(subscription: PushSubscription, change: StateChange): Promise<void> {
     if (!this.get(subscription.id) || (await post(subscription.url, change))) return
-    setTimeout(() => void this.#tell(subscription, change), MINUTE).unref()
+    setTimeout(() => void this.#postChange(subscription, change), MINUTE).unref()
   }
 }
 

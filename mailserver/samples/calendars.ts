@@ -4,7 +4,7 @@ import { CALENDAR_RIGHTS } from '../store/calendars.ts'
 import { allRights } from '../store/sharing.ts'
 import { astrid, beatrix, freya, jonas, lotte, mira, type Person, pete, ruben, samira, tomasz, yuki } from './people.ts'
 
-const zone = 'Europe/Stockholm'
+const timeZone = 'Europe/Stockholm'
 
 /** What each of the family has in the calendar, around the day that the samples are made for. */
 export function sampleCalendars(person: Person, now: Date): SeedCalendar[] {
@@ -32,7 +32,7 @@ class Days {
 const uid = (name: string) => `${name}@calendar.tavro.test`
 
 function event(name: string, title: string, start: string, duration: string, more: JsonObject = {}): JsonObject {
-  return { '@type': 'Event', uid: uid(name), title, start, duration, timeZone: zone, ...more }
+  return { '@type': 'Event', uid: uid(name), title, start, duration, timeZone: timeZone, ...more }
 }
 
 function allDay(name: string, title: string, start: string, days: number, more: JsonObject = {}): JsonObject {
@@ -45,23 +45,23 @@ function allDay(name: string, title: string, start: string, days: number, more: 
 }
 
 function task(name: string, title: string, more: JsonObject = {}): JsonObject {
-  return { '@type': 'Task', uid: uid(name), title, timeZone: zone, progress: 'needs-action', ...more }
+  return { '@type': 'Task', uid: uid(name), title, timeZone: timeZone, progress: 'needs-action', ...more }
 }
 
-const place = (name: string, description?: string) => ({
+const location = (name: string, description?: string) => ({
   locations: { l1: { '@type': 'Location', name, ...(description && { description }) } },
 })
-const before = (offset: string, id = 'a1') => ({
+const alertBefore = (offset: string, id = 'a1') => ({
   [id]: { '@type': 'Alert', action: 'display', trigger: { '@type': 'OffsetTrigger', offset: `-${offset}` } },
 })
 const weekly = (...days: string[]) => ({
   recurrenceRule: { frequency: 'weekly', ...(days.length > 0 && { byDay: days.map((day) => ({ day })) }) },
 })
 
-type Answer = 'accepted' | 'declined' | 'tentative' | 'needs-action'
+type ParticipationStatus = 'accepted' | 'declined' | 'tentative' | 'needs-action'
 
-function meeting(organizer: Person, guests: [Person, Answer][], optional: Person[] = []): JsonObject {
-  const participant = ({ name, address }: Person, participationStatus: Answer, roles: JsonObject) => ({
+function createMeeting(organizer: Person, guests: [Person, ParticipationStatus][], optional: Person[] = []): JsonObject {
+  const participant = ({ name, address }: Person, participationStatus: ParticipationStatus, roles: JsonObject) => ({
     '@type': 'Participant',
     name,
     calendarAddress: `mailto:${address}`,
@@ -69,14 +69,14 @@ function meeting(organizer: Person, guests: [Person, Answer][], optional: Person
     ...(participationStatus === 'needs-action' && { expectReply: true }),
     roles,
   })
-  const places = [
+  const participants = [
     participant(organizer, 'accepted', { owner: true, attendee: true }),
-    ...guests.map(([guest, answer]) => participant(guest, answer, { attendee: true })),
+    ...guests.map(([guest, status]) => participant(guest, status, { attendee: true })),
     ...optional.map((guest) => participant(guest, 'needs-action', { attendee: true, optional: true })),
   ]
   return {
     organizerCalendarAddress: `mailto:${organizer.address}`,
-    participants: Object.fromEntries(places.map((one, index) => [`p${index + 1}`, one])),
+    participants: Object.fromEntries(participants.map((one, index) => [`p${index + 1}`, one])),
     sequence: 1,
   }
 }
@@ -86,12 +86,12 @@ function studio(days: Days): SeedCalendar {
   return {
     name: 'Studio',
     color: '#3b6ea5',
-    timeZone: zone,
-    defaultAlertsWithTime: before('PT10M'),
+    timeZone: timeZone,
+    defaultAlertsWithTime: alertBefore('PT10M'),
     events: [
       event('stand-up', 'Stand-up', standUp, 'PT15M', {
         ...weekly('mo', 'tu', 'we', 'th', 'fr'),
-        ...place('Kitchen table'),
+        ...location('Kitchen table'),
         recurrenceOverrides: {
           [days.at(2, '09:15')]: {
             start: days.at(2, '08:30'),
@@ -108,17 +108,17 @@ function studio(days: Days): SeedCalendar {
       }),
       event('willow-park-plan', 'Willow Park: planting plan', days.at(1, '13:00'), 'PT1H30M', {
         description: 'Field maples are in, rowans are out.\n\nBring the drawing with the new path widths.',
-        ...place('Studio, large table'),
-        ...meeting(mira, [
+        ...location('Studio, large table'),
+        ...createMeeting(mira, [
           [samira, 'accepted'],
           [tomasz, 'tentative'],
         ]),
-        alerts: before('PT15M'),
+        alerts: alertBefore('PT15M'),
         links: { l1: { '@type': 'Link', href: 'https://willow-park.example/plan', title: 'The plan' } },
       }),
       event('council', 'Council: Willow Park, second reading', days.at(3, '16:00'), 'PT2H', {
-        ...place('Town hall', 'Second floor, the room with the clock'),
-        ...meeting(samira, [
+        ...location('Town hall', 'Second floor, the room with the clock'),
+        ...createMeeting(samira, [
           [mira, 'needs-action'],
           [beatrix, 'accepted'],
         ]),
@@ -126,25 +126,25 @@ function studio(days: Days): SeedCalendar {
       event('tanaka', 'Call with Midori Niwa', days.at(2, '09:00'), 'PT45M', {
         timeZone: 'Asia/Tokyo',
         start: days.at(2, '17:00'),
-        ...meeting(yuki, [[mira, 'accepted']]),
+        ...createMeeting(yuki, [[mira, 'accepted']]),
         virtualLocations: {
           v1: { '@type': 'VirtualLocation', name: 'Video call', uri: 'https://call.example/midori' },
         },
       }),
       event('quarry', 'Stones for the pond', days.at(3, '10:30'), 'PT1H', {
         status: 'tentative',
-        ...meeting(beatrix, [[mira, 'declined']], [tomasz]),
+        ...createMeeting(beatrix, [[mira, 'declined']], [tomasz]),
       }),
       event('focus', 'Drawing, no calls please', days.at(1, '08:00'), 'PT4H', {
         freeBusyStatus: 'busy',
         color: 'seagreen',
       }),
-      event('lunch', 'Lunch with Samira', days.at(1, '12:00'), 'PT1H', place('The bakery by the bridge')),
+      event('lunch', 'Lunch with Samira', days.at(1, '12:00'), 'PT1H', location('The bakery by the bridge')),
       event('review', 'Month in review', days.at(-30, '15:00'), 'PT1H', {
         recurrenceRule: { frequency: 'monthly', byDay: [{ day: 'th', nthOfPeriod: -1 }] },
       }),
       event('cancelled', 'Supplier fair', days.at(4, '13:00'), 'PT3H', { status: 'cancelled' }),
-      allDay('garden-show', 'Garden show', days.at(9), 3, place('Exhibition grounds')),
+      allDay('garden-show', 'Garden show', days.at(9), 3, location('Exhibition grounds')),
       task('table', 'Check the path widths', {
         due: days.at(0, '17:00'),
         priority: 1,
@@ -154,7 +154,7 @@ function studio(days: Days): SeedCalendar {
       task('invoice', 'Send the invoice for the school garden', {
         due: days.at(4, '12:00'),
         priority: 5,
-        alerts: before('PT1H'),
+        alerts: alertBefore('PT1H'),
       }),
       task('time-sheet', 'Time sheet', { due: days.at(4, '16:00'), ...weekly() }),
       task('books', 'Return the library books about moss', { progress: 'completed', percentComplete: 100 }),
@@ -170,18 +170,18 @@ function family(days: Days): SeedCalendar {
     events: [
       event('swimming', 'Swimming', days.at(-40, '17:30'), 'PT1H', {
         ...weekly('we'),
-        ...place('Lido'),
-        alerts: before('PT30M'),
+        ...location('Lido'),
+        alerts: alertBefore('PT30M'),
       }),
       event('dinner', 'Dinner at Mum’s', days.at(6, '18:00'), 'PT3H', {
         description: 'Bring the disk for her 11,408 pictures.',
       }),
       event('plumber', 'Plumber for the cold radiator', days.at(3, '08:00'), 'PT2H', {
-        ...place('Weaver’s Yard 14'),
-        ...meeting(ruben, [[mira, 'accepted']]),
+        ...location('Weaver’s Yard 14'),
+        ...createMeeting(ruben, [[mira, 'accepted']]),
       }),
       event('train', 'Train to Inês', days.at(10, '07:12'), 'PT4H38M', {
-        alerts: { ...before('P1D'), ...before('PT1H', 'a2') },
+        alerts: { ...alertBefore('P1D'), ...alertBefore('PT1H', 'a2') },
       }),
       event('medicine', 'Cat: tablet', days.at(-10, '07:30'), 'PT5M', {
         timeZone: null,
@@ -202,7 +202,7 @@ function family(days: Days): SeedCalendar {
 
 /** Others plan here: the dates of the club's team, as its captain sends them. */
 function rowing(days: Days): SeedCalendar {
-  const crew: [Person, Answer][] = [
+  const crew: [Person, ParticipationStatus][] = [
     [mira, 'accepted'],
     [lotte, 'accepted'],
     [pete, 'tentative'],
@@ -213,15 +213,15 @@ function rowing(days: Days): SeedCalendar {
     events: [
       event('training', 'Training', days.at(-34, '18:30'), 'PT2H', {
         ...weekly('tu'),
-        ...place('Kestrel Rowing Club, pontoon 2'),
-        ...meeting(freya, crew),
+        ...location('Kestrel Rowing Club, pontoon 2'),
+        ...createMeeting(freya, crew),
       }),
       event('roof', 'Mending the roof over the fours', days.at(5, '09:00'), 'PT5H', {
-        ...place('Boathouse'),
-        ...meeting(freya, [...crew, [jonas, 'accepted']]),
+        ...location('Boathouse'),
+        ...createMeeting(freya, [...crew, [jonas, 'accepted']]),
       }),
-      event('scull', 'Double scull', days.at(6, '06:30'), 'PT1H30M', meeting(lotte, [[mira, 'needs-action']])),
-      allDay('regatta', 'Autumn regatta', days.at(33), 2, place('Lake shore')),
+      event('scull', 'Double scull', days.at(6, '06:30'), 'PT1H30M', createMeeting(lotte, [[mira, 'needs-action']])),
+      allDay('regatta', 'Autumn regatta', days.at(33), 2, location('Lake shore')),
     ],
   }
 }
@@ -233,7 +233,7 @@ function workshop(days: Days): JsonObject[] {
       'Mending the roof over the fours',
       days.at(5, '09:00'),
       'PT5H',
-      meeting(freya, [[jonas, 'accepted']]),
+      createMeeting(freya, [[jonas, 'accepted']]),
     ),
     event('band', 'Band practice', days.at(-21, '19:00'), 'PT2H', weekly('th')),
   ]

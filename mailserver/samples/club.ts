@@ -1,8 +1,8 @@
 import { conversation } from './conversation.ts'
-import type { Letter } from './letter.ts'
+import type { SampleMessage } from './letter.ts'
 import { freya, jonas, lotte, mira, pete } from './people.ts'
 
-export const club: Letter[] = [
+export const club: SampleMessage[] = [
   ...conversation(
     'roof',
     'Boat house roof',

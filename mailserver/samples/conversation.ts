@@ -1,22 +1,22 @@
-import type { Letter } from './letter.ts'
+import type { SampleMessage } from './letter.ts'
 import type { Person } from './people.ts'
 
-type Turn = Pick<Letter, 'from' | 'when'> & { text: string } & Partial<Letter>
+type Turn = Pick<SampleMessage, 'from' | 'when'> & { text: string } & Partial<SampleMessage>
 
 /** A thread in which everybody answers the message before, and everybody else reads it. */
-export function conversation(id: string, subject: string, people: Person[], turns: Turn[]): Letter[] {
-  const letters: Letter[] = []
+export function conversation(id: string, subject: string, people: Person[], turns: Turn[]): SampleMessage[] {
+  const messages: SampleMessage[] = []
   for (const turn of turns) {
-    const answers = letters.at(-1)
+    const previous = messages.at(-1)
     const to = people.filter((person) => person !== turn.from)
-    if (answers) answers.answeredBy = [turn.from]
-    letters.push({
-      id: `${id}-${letters.length + 1}`,
-      subject: answers ? `Re: ${subject}` : subject,
+    if (previous) previous.answeredBy = [turn.from]
+    messages.push({
+      id: `${id}-${messages.length + 1}`,
+      subject: previous ? `Re: ${subject}` : subject,
       to,
-      answers,
+      inReplyTo: previous,
       ...turn,
     })
   }
-  return letters
+  return messages
 }

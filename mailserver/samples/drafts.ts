@@ -1,18 +1,18 @@
 import { family } from './family.ts'
-import type { Letter } from './letter.ts'
+import type { SampleMessage } from './letter.ts'
 import { beatrix, freya, ines, mira } from './people.ts'
 
-const fromInes = family.findLast((letter) => letter.from === ines)
+const lastFromInes = family.findLast((message) => message.from === ines)
 
-export const drafts: Letter[] = [
+export const drafts: SampleMessage[] = [
   {
     id: 'draft-lisbon',
     from: mira,
     to: [ines],
-    subject: `Re: ${fromInes?.subject.replace(/^Re: /, '')}`,
+    subject: `Re: ${lastFromInes?.subject.replace(/^Re: /, '')}`,
     when: '15m',
     draft: true,
-    answers: fromInes,
+    inReplyTo: lastFromInes,
     text: 'The night train! I have just looked, there is a cabin with a window that',
   },
   {

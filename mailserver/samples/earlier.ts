@@ -1,11 +1,11 @@
 import { conversation } from './conversation.ts'
-import type { Letter } from './letter.ts'
+import type { SampleMessage } from './letter.ts'
 import { astrid, beatrix, freya, ines, jonas, lotte, mira, pete, ruben, samira, tomasz } from './people.ts'
 
 const steps = 'Fernhill Studio/Harbour Steps'
 
 /** What is left of the last few months. */
-export const earlier: Letter[] = [
+export const earlier: SampleMessage[] = [
   ...conversation(
     'harbour-steps',
     'Harbour Steps: the ramp',

@@ -1,9 +1,9 @@
 import { conversation } from './conversation.ts'
-import type { Letter } from './letter.ts'
+import type { SampleMessage } from './letter.ts'
 import { astrid, ines, jonas, mira } from './people.ts'
 import { sampleFile } from './sample-file.ts'
 
-export const family: Letter[] = [
+export const family: SampleMessage[] = [
   ...conversation(
     'cabin',
     'The cabin next month',

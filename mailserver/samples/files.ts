@@ -1,5 +1,5 @@
 import type { SeedFile } from '../seed.ts'
-import { readOnly } from '../store/files.ts'
+import { READ_ONLY_RIGHTS } from '../store/files.ts'
 import { astrid, mira, type Person } from './people.ts'
 import { sampleFile } from './sample-file.ts'
 
@@ -17,7 +17,7 @@ export function sampleFiles(owner: Person, now: Date): SeedFile[] {
   }
   if (owner !== mira) return []
   return [
-    { path: 'Home', modified: daysAgo(4), shareWith: { [astrid.address]: readOnly } },
+    { path: 'Home', modified: daysAgo(4), shareWith: { [astrid.address]: READ_ONLY_RIGHTS } },
     from('Home/Rent/', 'rent-receipt.pdf', 4),
     from('Home/', 'dentist-invoice.pdf', 40),
     text('Home/Radiators.md', 10, '# Radiators\n\n- small room: cold, **valve open**\n- kitchen: fine\n'),

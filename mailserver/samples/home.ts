@@ -1,9 +1,9 @@
 import { conversation } from './conversation.ts'
-import type { Letter } from './letter.ts'
+import type { SampleMessage } from './letter.ts'
 import { mira, ruben } from './people.ts'
 import { sampleFile } from './sample-file.ts'
 
-export const home: Letter[] = [
+export const home: SampleMessage[] = [
   ...conversation(
     'heating',
     'Radiator in the small room',

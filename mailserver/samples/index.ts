@@ -9,7 +9,7 @@ import { sampleFiles } from './files.ts'
 import { home } from './home.ts'
 import { junk } from './junk.ts'
 import { languages } from './languages.ts'
-import { type Letter, seedMessage } from './letter.ts'
+import { type SampleMessage, toSeedMessage } from './letter.ts'
 import { newsletters } from './newsletters.ts'
 import { notices } from './notices.ts'
 import { oddities } from './oddities.ts'
@@ -17,7 +17,7 @@ import { astrid, jonas, mira, type Person } from './people.ts'
 import { pondList } from './pond-list.ts'
 import { work } from './work.ts'
 
-const letters: Letter[] = [
+const sampleMessages: SampleMessage[] = [
   ...family,
   ...home,
   ...work,
@@ -35,15 +35,15 @@ const letters: Letter[] = [
 /** A family with real-looking mail. Mira is the one to sign in as; the others have what they wrote to each other. */
 export function sampleAccounts(now: Date): SeedAccount[] {
   return [mira, jonas, astrid].map((person) => {
-    const messages = letters
-      .filter((letter) => person === mira || letter.from === person || letter.to.includes(person))
-      .map((letter) => seedMessage(letter, person, folderOf(letter, person), now))
-    const own = [...new Set(messages.flatMap((message) => message.mailboxes))].filter((path) => !BUILT_IN.has(path))
+    const messages = sampleMessages
+      .filter((message) => person === mira || message.from === person || message.to.includes(person))
+      .map((message) => toSeedMessage(message, person, folderFor(message, person), now))
+    const folders = [...new Set(messages.flatMap((message) => message.mailboxes))].filter((path) => !DEFAULT_FOLDERS.has(path))
     return {
       login: person.address,
       password: 'tavro',
       displayName: person.name,
-      mailboxes: [...(person === mira ? [] : [ARCHIVE]), ...own.map((path) => ({ path }))],
+      mailboxes: [...(person === mira ? [] : [ARCHIVE]), ...folders.map((path) => ({ path }))],
       ...(person === mira ? {} : { quota: 5_000_000_000 }),
       messages,
       addressBooks: addressBooks(person, now),
@@ -55,10 +55,10 @@ export function sampleAccounts(now: Date): SeedAccount[] {
 
 /** Mira's account is like a new one, which has no such folder and no limit. */
 const ARCHIVE = { path: 'Archive', role: 'archive' }
-const BUILT_IN = new Set(['Inbox', 'Deleted Items', 'Junk Mail', 'Drafts', 'Sent Items'])
+const DEFAULT_FOLDERS = new Set(['Inbox', 'Deleted Items', 'Junk Mail', 'Drafts', 'Sent Items'])
 
-function folderOf(letter: Letter, owner: Person): string {
-  if (letter.draft) return 'Drafts'
-  if (letter.from === owner) return 'Sent Items'
-  return (owner === mira && letter.folder) || 'Inbox'
+function folderFor(message: SampleMessage, owner: Person): string {
+  if (message.draft) return 'Drafts'
+  if (message.from === owner) return 'Sent Items'
+  return (owner === mira && message.folder) || 'Inbox'
 }

@@ -1,4 +1,4 @@
-import type { Letter } from './letter.ts'
+import type { SampleMessage } from './letter.ts'
 import type { Person } from './people.ts'
 
 interface Meeting {
@@ -11,15 +11,15 @@ interface Meeting {
   /** The time on the clock, "10:00". */
   at: string
   minutes: number
-  repeats?: string
+  rule?: string
 }
 
 /** An invitation (RFC 6047) whose time lies ahead of the day that the samples are made for. */
-export function invitation(meeting: Meeting): NonNullable<Letter['calendar']> {
-  return { method: 'REQUEST', source: (now) => requestSource(meeting, now) }
+export function createInvitation(meeting: Meeting): NonNullable<SampleMessage['calendar']> {
+  return { method: 'REQUEST', source: (now) => writeRequest(meeting, now) }
 }
 
-function requestSource(meeting: Meeting, now: Date): string {
+function writeRequest(meeting: Meeting, now: Date): string {
   const [hours, minutes] = meeting.at.split(':').map(Number) as [number, number]
   const day = Date.UTC(now.getUTCFullYear(), now.getUTCMonth(), now.getUTCDate() + meeting.inDays)
   const start = day + (hours * 60 + minutes) * 60_000
@@ -30,17 +30,17 @@ function requestSource(meeting: Meeting, now: Date): string {
     'METHOD:REQUEST',
     'BEGIN:VTIMEZONE',
     'TZID:Europe/Stockholm',
-    ...zonePeriod('STANDARD', '+0200', '+0100', 'CET', 10),
-    ...zonePeriod('DAYLIGHT', '+0100', '+0200', 'CEST', 3),
+    ...writeZonePeriod('STANDARD', '+0200', '+0100', 'CET', 10),
+    ...writeZonePeriod('DAYLIGHT', '+0100', '+0200', 'CEST', 3),
     'END:VTIMEZONE',
     'BEGIN:VEVENT',
     `UID:${meeting.uid}`,
-    `DTSTAMP:${stamp(now.getTime())}Z`,
-    `DTSTART;TZID=Europe/Stockholm:${stamp(start)}`,
-    `DTEND;TZID=Europe/Stockholm:${stamp(start + meeting.minutes * 60_000)}`,
-    ...(meeting.repeats ? [`RRULE:${meeting.repeats}`] : []),
-    `SUMMARY:${escaped(meeting.summary)}`,
-    `LOCATION:${escaped(meeting.place)}`,
+    `DTSTAMP:${toTimestamp(now.getTime())}Z`,
+    `DTSTART;TZID=Europe/Stockholm:${toTimestamp(start)}`,
+    `DTEND;TZID=Europe/Stockholm:${toTimestamp(start + meeting.minutes * 60_000)}`,
+    ...(meeting.rule ? [`RRULE:${meeting.rule}`] : []),
+    `SUMMARY:${escapeText(meeting.summary)}`,
+    `LOCATION:${escapeText(meeting.place)}`,
     `ORGANIZER;CN=${meeting.organizer.name}:mailto:${meeting.organizer.address}`,
     ...meeting.guests.map(
       ({ name, address }) =>
@@ -54,7 +54,7 @@ function requestSource(meeting: Meeting, now: Date): string {
   return lines.map((line) => line.replace(/.{72}(?=.)/g, '$&\r\n ')).join('\r\n')
 }
 
-function zonePeriod(kind: string, from: string, to: string, name: string, month: number): string[] {
+function writeZonePeriod(kind: string, from: string, to: string, name: string, month: number): string[] {
   return [
     `BEGIN:${kind}`,
     `DTSTART:1970${String(month).padStart(2, '0')}25T${kind === 'STANDARD' ? '03' : '02'}0000`,
@@ -66,10 +66,10 @@ function zonePeriod(kind: string, from: string, to: string, name: string, month:
   ]
 }
 
-function stamp(time: number): string {
+function toTimestamp(time: number): string {
   return new Date(time).toISOString().slice(0, 19).replace(/[-:]/g, '')
 }
 
-function escaped(text: string): string {
+function escapeText(text: string): string {
   return text.replace(/[\\,;]/g, '\\$&')
 }

@@ -1,12 +1,12 @@
 import { conversation } from './conversation.ts'
-import type { Letter } from './letter.ts'
+import type { SampleMessage } from './letter.ts'
 import { dmitri, helene, juergen, mira, noa, type Person, yuki } from './people.ts'
 
-const layla: Person = { name: 'ليلى حداد', address: 'layla@haddad.example', writes: 'html' }
-const wei: Person = { name: '陈伟', address: 'wei.chen@example.org', writes: 'html' }
+const layla: Person = { name: 'ليلى حداد', address: 'layla@haddad.example', format: 'html' }
+const wei: Person = { name: '陈伟', address: 'wei.chen@example.org', format: 'html' }
 
 /** Friends and suppliers who write in their own languages, some of them with programs older than UTF-8. */
-export const languages: Letter[] = [
+export const languages: SampleMessage[] = [
   {
     id: 'stone-lantern',
     from: yuki,
@@ -81,7 +81,7 @@ export const languages: Letter[] = [
   ...conversation(
     'korsord',
     'Fika på söndag?',
-    [mira, { name: 'Åsa Öberg', address: 'asa.oberg@example.net', writes: 'plain' }],
+    [mira, { name: 'Åsa Öberg', address: 'asa.oberg@example.net', format: 'plain' }],
     [
       {
         from: mira,

@@ -1,5 +1,5 @@
-import type { Letter } from './letter.ts'
-import { type Block, button, heading, type Look, lines, mailPage, paragraph, picture, shelf } from './page.ts'
+import type { SampleMessage } from './letter.ts'
+import { type Block, button, heading, type Look, itemTable, mailPage, paragraph, picture, productRow } from './page.ts'
 import { mira, type Person } from './people.ts'
 
 interface Publisher {
@@ -11,7 +11,7 @@ interface Publisher {
   oneClick?: boolean
 }
 
-type Issue = Pick<Letter, 'when' | 'subject'> & Partial<Letter> & { preview: string; blocks: Block[] }
+type Issue = Pick<SampleMessage, 'when' | 'subject'> & Partial<SampleMessage> & { preview: string; blocks: Block[] }
 
 const books: Publisher = {
   sender: { name: 'Harbour Street Books', address: 'hello@harbourbooks.example.com' },
@@ -91,8 +91,8 @@ const energy: Publisher = {
   },
 }
 
-export const newsletters: Letter[] = [
-  ...issues('books', books, [
+export const newsletters: SampleMessage[] = [
+  ...createIssues('books', books, [
     {
       when: '5h',
       unread: true,
@@ -105,7 +105,7 @@ export const newsletters: Letter[] = [
           'Dear readers, the ferry is late, the kettle is on, and Agnes has finally sorted the crime shelf by how hard it rains in the book.',
           'These three are at the wet end. We have kept a few signed copies behind the counter, just ask.',
         ),
-        shelf('harbourbooks.example.com', [
+        productRow('harbourbooks.example.com', [
           ['The Keeper’s Ledger', 'Tides, debts and a lamp'],
           ['A Quiet Berth', 'Murder, politely'],
           ['Salt Letters', 'Both, and a dog'],
@@ -135,14 +135,14 @@ export const newsletters: Letter[] = [
         paragraph(
           'Once a year we count every book in the shop, and once a year we find the ones that nobody has picked up. They are good. We have read them. They were just standing too low.',
         ),
-        shelf('harbourbooks.example.com', [
+        productRow('harbourbooks.example.com', [
           ['Moss: a Companion', 'Better than it sounds'],
           ['The Ferryman’s Wife', 'Bring tissues'],
         ]),
       ],
     },
   ]),
-  ...issues('trails', trails, [
+  ...createIssues('trails', trails, [
     {
       when: '1d 06:00',
       unread: true,
@@ -154,7 +154,7 @@ export const newsletters: Letter[] = [
         paragraph(
           'Until Sunday midnight, on all tents and everything that holds them to the ground. The code is already in the button.',
         ),
-        shelf('northbound.example.com', [
+        productRow('northbound.example.com', [
           ['Lark 1', '1.1 kg · 209 €'],
           ['Heron 2', '1.9 kg · 289 €'],
           ['Crane 4', '3.4 kg · 419 €'],
@@ -187,7 +187,7 @@ export const newsletters: Letter[] = [
       ],
     },
   ]),
-  ...issues('bread', bakery, [
+  ...createIssues('bread', bakery, [
     {
       when: '2d 15:00',
       subject: 'Saturday: the seeded rye is back',
@@ -198,7 +198,7 @@ export const newsletters: Letter[] = [
           'The oven has a new door, and so the rye has its crust again. On Saturday from seven, as long as there is some.',
           'Order until Friday noon and we write your name on the bag.',
         ),
-        lines([
+        itemTable([
           ['Seeded rye, 1 kg', '6.80 €'],
           ['Country loaf', '5.40 €'],
           ['Cinnamon knots, four', '9.20 €'],
@@ -217,7 +217,7 @@ export const newsletters: Letter[] = [
       ],
     },
   ]),
-  ...issues('cinema', cinema, [
+  ...createIssues('cinema', cinema, [
     {
       when: '4d 17:00',
       subject: 'This week at the Lantern: trains, thieves, a whale',
@@ -225,7 +225,7 @@ export const newsletters: Letter[] = [
       blocks: [
         picture('https://img.lanterncinema.example.com/week/still.jpg', 'A night train in the snow', 300),
         heading('This week at the Lantern'),
-        lines([
+        itemTable([
           ['Mon  The Last Sleeper Car', '20:15'],
           ['Tue  Small Thieves (subtitled)', '18:00'],
           ['Wed  The Whale and the Postman, with live piano', '19:30'],
@@ -247,7 +247,7 @@ export const newsletters: Letter[] = [
       ],
     },
   ]),
-  ...issues('energy', energy, [
+  ...createIssues('energy', energy, [
     {
       when: '8d 04:30',
       folder: 'Home',
@@ -267,11 +267,11 @@ export const newsletters: Letter[] = [
   ]),
 ]
 
-function issues(name: string, publisher: Publisher, all: Issue[]): Letter[] {
+function createIssues(name: string, publisher: Publisher, all: Issue[]): SampleMessage[] {
   const { sender, host, look, address, oneClick } = publisher
-  return all.map(({ preview, blocks, ...letter }, index) => {
-    const leave = `https://www.${host}/unsubscribe?u=4821&amp;k=c0ffee`
-    const footer = `${address}<br />You get this mail because you asked for it at ${host}.<br /><a href="${leave}" style="color:${look.quiet};">Unsubscribe</a>`
+  return all.map(({ preview, blocks, ...message }, index) => {
+    const unsubscribeUrl = `https://www.${host}/unsubscribe?u=4821&amp;k=c0ffee`
+    const footer = `${address}<br />You get this mail because you asked for it at ${host}.<br /><a href="${unsubscribeUrl}" style="color:${look.quiet};">Unsubscribe</a>`
     return {
       id: `${name}-${all.length - index}`,
       from: sender,
@@ -279,11 +279,11 @@ function issues(name: string, publisher: Publisher, all: Issue[]): Letter[] {
       ...mailPage({ look, preview, host, brand: sender.name, blocks, footer }),
       headers: {
         'List-Id': `<newsletter.${host}>`,
-        'List-Unsubscribe': `<${leave.replace('&amp;', '&')}>, <mailto:leave@${host}?subject=unsubscribe>`,
+        'List-Unsubscribe': `<${unsubscribeUrl.replace('&amp;', '&')}>, <mailto:leave@${host}?subject=unsubscribe>`,
         ...(oneClick ? { 'List-Unsubscribe-Post': 'List-Unsubscribe=One-Click' } : {}),
         Precedence: 'bulk',
       },
-      ...letter,
+      ...message,
     }
   })
 }

@@ -1,5 +1,5 @@
-import type { Letter } from './letter.ts'
-import { type Block, button, figure, heading, type Look, lines, mailPage, paragraph, shelf } from './page.ts'
+import type { SampleMessage } from './letter.ts'
+import { type Block, button, largeCode, heading, type Look, itemTable, mailPage, paragraph, productRow } from './page.ts'
 import { mira, type Person } from './people.ts'
 import { sampleFile } from './sample-file.ts'
 
@@ -22,24 +22,24 @@ const looks: Record<string, Look> = {
   'nimbusdrive.example.com': look('#2b59c3'),
 }
 
-const shop = sender('Lindenhof Garden Supply', 'orders', 'lindenhof.example.com')
-const parcels = sender('Swiftpaw Parcels', 'tracking', 'swiftpaw.example.com')
-const railway = sender('Coastline Railway', 'tickets', 'coastline.example.com')
-const bank = sender('Meadow Savings Bank', 'no-reply', 'meadowbank.example.com')
-const library = sender('City Library', 'loans', 'library.example.org')
-const bicycles = sender('Spoke & Daughter', 'workshop', 'spokeanddaughter.example.com')
-const cloud = sender('Nimbus Drive', 'no-reply', 'nimbusdrive.example.com')
+const shop = createSender('Lindenhof Garden Supply', 'orders', 'lindenhof.example.com')
+const parcels = createSender('Swiftpaw Parcels', 'tracking', 'swiftpaw.example.com')
+const railway = createSender('Coastline Railway', 'tickets', 'coastline.example.com')
+const bank = createSender('Meadow Savings Bank', 'no-reply', 'meadowbank.example.com')
+const library = createSender('City Library', 'loans', 'library.example.org')
+const bicycles = createSender('Spoke & Daughter', 'workshop', 'spokeanddaughter.example.com')
+const cloud = createSender('Nimbus Drive', 'no-reply', 'nimbusdrive.example.com')
 
 /** Mail that machines send: orders, parcels, tickets, codes. */
-export const notices: Letter[] = [
-  notice('code', cloud, '8m', 'Your sign-in code is 482 913', 'Valid for ten minutes.', { unread: true }, [
+export const notices: SampleMessage[] = [
+  createNotice('code', cloud, '8m', 'Your sign-in code is 482 913', 'Valid for ten minutes.', { unread: true }, [
     heading('Your sign-in code', 24),
-    figure('482 913'),
+    largeCode('482 913'),
     paragraph(
       'It is valid for ten minutes. If you are not signing in right now, somebody else knows your password: change it.',
     ),
   ]),
-  notice(
+  createNotice(
     'parcel-today',
     parcels,
     '1h',
@@ -49,7 +49,7 @@ export const notices: Letter[] = [
     [
       heading('Arriving today', 26),
       paragraph('Your parcel from Lindenhof Garden Supply is in the van. Our driver today is Okan.'),
-      lines([
+      itemTable([
         ['Parcel', 'SP 4471 0093 2'],
         ['Between', '14:00 – 16:00'],
       ]),
@@ -60,7 +60,7 @@ export const notices: Letter[] = [
       ),
     ],
   ),
-  notice(
+  createNotice(
     'parcel-sent',
     parcels,
     '1d 18:12',
@@ -74,7 +74,7 @@ export const notices: Letter[] = [
       ),
     ],
   ),
-  notice(
+  createNotice(
     'order',
     shop,
     '2d 21:34',
@@ -84,12 +84,12 @@ export const notices: Letter[] = [
     [
       heading('Thank you for your order, Mira'),
       paragraph('We pack it tomorrow morning. Bulbs do not like to travel at the weekend, and neither do we.'),
-      shelf('lindenhof.example.com', [
+      productRow('lindenhof.example.com', [
         ['Hanging pot, grey', '2 pieces'],
         ['Mountain mint', '1 plant'],
         ['Peat-free soil', '20 litres'],
       ]),
-      lines([
+      itemTable([
         ['2 × Hanging pot, grey, 24 cm', '31.80 €'],
         ['1 × Mountain mint', '4.90 €'],
         ['1 × Peat-free soil, 20 l', '8.50 €'],
@@ -99,7 +99,7 @@ export const notices: Letter[] = [
       button('See your order', 'https://www.lindenhof.example.com/orders/22107784', looks['lindenhof.example.com']!),
     ],
   ),
-  notice(
+  createNotice(
     'order-older',
     shop,
     '62d 13:20',
@@ -108,14 +108,14 @@ export const notices: Letter[] = [
     { folder: 'Home/Orders' },
     [
       heading('Thank you for your order, Mira'),
-      lines([
+      itemTable([
         ['1 × Secateurs, left-handed', '42.00 €'],
         ['3 × Garden string', '8.70 €'],
         ['Total', '50.70 €'],
       ]),
     ],
   ),
-  notice(
+  createNotice(
     'ticket',
     railway,
     '3d 12:01',
@@ -124,7 +124,7 @@ export const notices: Letter[] = [
     { starred: true },
     [
       heading('Saltmarsh Bay, here you come'),
-      lines([
+      itemTable([
         ['Saturday, 08:14', 'Central Station'],
         ['Saturday, 10:52', 'Saltmarsh Bay'],
         ['Coach 5, seat 61', 'window'],
@@ -133,7 +133,7 @@ export const notices: Letter[] = [
       paragraph('Sit on the right for the sea.'),
     ],
   ),
-  notice(
+  createNotice(
     'delay',
     railway,
     '38d 07:40',
@@ -145,28 +145,28 @@ export const notices: Letter[] = [
       paragraph('The 08:05 to Saltmarsh Bay leaves at 08:17. There is a swan on the line, and it is in no hurry.'),
     ],
   ),
-  notice('statement', bank, '5d 05:00', 'Your statement is ready', 'Sign in to read it.', { folder: 'Home' }, [
+  createNotice('statement', bank, '5d 05:00', 'Your statement is ready', 'Sign in to read it.', { folder: 'Home' }, [
     heading('Your statement is ready', 24),
     paragraph(
       'Your monthly statement lies in your post box. For your safety we never send links to it: open our page as you always do.',
     ),
   ]),
-  notice('card', bank, '2d 21:35', 'You paid 50.10 € at Lindenhof Garden Supply', 'Card ending 0042.', {}, [
+  createNotice('card', bank, '2d 21:35', 'You paid 50.10 € at Lindenhof Garden Supply', 'Card ending 0042.', {}, [
     heading('50.10 €', 34),
     paragraph('Paid at Lindenhof Garden Supply with your card ending 0042.'),
   ]),
-  notice('password', cloud, '29d 20:16', 'Your password was changed', 'If it was you, all is well.', {}, [
+  createNotice('password', cloud, '29d 20:16', 'Your password was changed', 'If it was you, all is well.', {}, [
     heading('Your password was changed', 24),
     paragraph(
       'This happened in Chromium on Linux. If it was you, all is well. If not, reply to this mail and a person will answer.',
     ),
   ]),
-  notice('bicycle', bicycles, '10d 16:45', 'Your bicycle is ready', 'New chain, true wheel, one surprise.', {}, [
+  createNotice('bicycle', bicycles, '10d 16:45', 'Your bicycle is ready', 'New chain, true wheel, one surprise.', {}, [
     heading('She rides again', 28),
     paragraph(
       'New chain, rear wheel trued, brakes set. The rattle was a hazelnut in the frame. We have kept it for you.',
     ),
-    lines([
+    itemTable([
       ['Chain, 9-speed', '24.00 €'],
       ['Work, 45 minutes', '38.00 €'],
       ['Hazelnut', '0.00 €'],
@@ -184,7 +184,7 @@ export const notices: Letter[] = [
   },
   {
     id: 'invoice',
-    from: sender('Weaver’s Yard Dentistry', 'accounts', 'weaversdental.example.org'),
+    from: createSender('Weaver’s Yard Dentistry', 'accounts', 'weaversdental.example.org'),
     to: [mira],
     subject: 'Invoice 0318 (check-up)',
     when: '19d 11:30',
@@ -194,19 +194,19 @@ export const notices: Letter[] = [
   },
 ]
 
-function sender(name: string, box: string, host: string): Person {
+function createSender(name: string, box: string, host: string): Person {
   return { name, address: `${box}@${host}` }
 }
 
-function notice(
+function createNotice(
   id: string,
   from: Person,
   when: string,
   subject: string,
   preview: string,
-  state: Partial<Letter>,
+  state: Partial<SampleMessage>,
   blocks: Block[],
-): Letter {
+): SampleMessage {
   const host = from.address.split('@')[1]!
   const look = looks[host]!
   const footer = `${from.name}<br /><a href="https://www.${host}/help" style="color:${look.quiet};">Help</a>`

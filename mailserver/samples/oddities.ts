@@ -1,11 +1,11 @@
 import { escapeHtml } from '../escape-html.ts'
-import { invitation } from './invitation.ts'
-import type { Letter } from './letter.ts'
+import { createInvitation } from './invitation.ts'
+import type { SampleMessage } from './letter.ts'
 import { astrid, beatrix, freya, jonas, lotte, mira, pete, samira, tomasz } from './people.ts'
 import { sampleFile } from './sample-file.ts'
 import { encodeTnef } from './tnef.ts'
 
-const treeSurvey: Letter = {
+const treeSurvey: SampleMessage = {
   id: 'tree-survey',
   from: { name: 'Parks Department', address: 'trees@willowbridge.example.org' },
   to: [samira],
@@ -21,7 +21,7 @@ const winmail = encodeTnef(
 )
 
 /** Attachments of all kinds, invitations, and mail with something missing. */
-export const oddities: Letter[] = [
+export const oddities: SampleMessage[] = [
   {
     id: 'site-visit',
     from: beatrix,
@@ -30,7 +30,7 @@ export const oddities: Letter[] = [
     when: '90m',
     unread: true,
     text: 'We meet at the north gate, by the oak. Boots!\n\nBeatrix',
-    calendar: invitation({
+    calendar: createInvitation({
       uid: 'site-visit-7f21@fernhill.example',
       summary: 'Site visit, Willow Park',
       place: 'Willow Park, north gate',
@@ -49,7 +49,7 @@ export const oddities: Letter[] = [
     when: '21d 20:00',
     folder: 'Kestrel Rowing',
     text: 'Every Tuesday until the regatta. Whoever is late washes the boats.',
-    calendar: invitation({
+    calendar: createInvitation({
       uid: 'tuesday-training@kestrelrowing.example',
       summary: 'Tuesday training',
       place: 'Kestrel Rowing Club, pontoon 2',
@@ -58,7 +58,7 @@ export const oddities: Letter[] = [
       inDays: 3,
       at: '18:30',
       minutes: 120,
-      repeats: 'FREQ=WEEKLY;COUNT=10',
+      rule: 'FREQ=WEEKLY;COUNT=10',
     }),
   },
   {
@@ -87,7 +87,7 @@ export const oddities: Letter[] = [
     when: '1d 19:03',
     starred: true,
     text: 'Look how calm it was this evening!\n\n[lake.jpg]\n\nThe small one is my new pond. I drew it myself.\n\n[pond-sketch.png]\n\nMum',
-    html: postcard('Look how calm it was this evening!', 'The small one is my new pond. I drew it myself.'),
+    html: createPostcard('Look how calm it was this evening!', 'The small one is my new pond. I drew it myself.'),
     files: [sampleFile('lake.jpg', 'lake.1@tavro.test'), sampleFile('pond-sketch.png', 'pond.2@tavro.test')],
   },
   {
@@ -138,7 +138,7 @@ export const oddities: Letter[] = [
   },
 ]
 
-function postcard(...texts: [string, string]): string {
+function createPostcard(...texts: [string, string]): string {
   const [above, below] = texts.map(escapeHtml)
   return `<html><body style="font-family: Helvetica; font-size: 15px;">
 <div>${above}</div><br>

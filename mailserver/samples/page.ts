@@ -101,20 +101,20 @@ export function button(label: string, url: string, { accent, onAccent }: Look): 
 }
 
 /** Up to three things beside each other: picture, name, a line about it. */
-export function shelf(host: string, things: [name: string, note: string][]): Block {
-  const width = Math.floor(560 / things.length)
-  const columns = things.map(
+export function productRow(host: string, products: [name: string, note: string][]): Block {
+  const width = Math.floor(560 / products.length)
+  const columns = products.map(
     ([name, note], index) =>
       `<td class="column" width="${width}" valign="top" style="width:${width}px;padding:0 8px 20px;text-align:center;font-size:14px;line-height:20px;"><img class="fluid" src="https://img.${host}/items/${index + 1}.jpg" width="${width - 16}" height="${width - 16}" alt="${escapeHtml(name)}" style="background-color:#eeebe5;" /><br /><strong>${escapeHtml(name)}</strong><br />${escapeHtml(note)}</td>`,
   )
   return {
     html: `<td style="padding:24px 32px 0;"><table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0"><tr>${columns.join('')}</tr></table></td>`,
-    text: things.map(([name, note]) => `* ${name}: ${note}`).join('\n'),
+    text: products.map(([name, note]) => `* ${name}: ${note}`).join('\n'),
   }
 }
 
 /** Rows of an order, a bill or a programme. */
-export function lines(rows: [what: string, price: string][]): Block {
+export function itemTable(rows: [what: string, price: string][]): Block {
   const cells = rows.map(([what, price]) => {
     const style = `padding:11px 0;border-bottom:1px solid #dddddd;${what === 'Total' ? 'font-weight:bold;' : ''}`
     return `<tr><td style="${style}">${escapeHtml(what)}</td><td align="right" style="${style}white-space:nowrap;">${escapeHtml(price)}</td></tr>`
@@ -126,7 +126,7 @@ export function lines(rows: [what: string, price: string][]): Block {
 }
 
 /** A large code or number to read off. */
-export function figure(text: string): Block {
+export function largeCode(text: string): Block {
   return {
     html: `<td align="center" style="padding:24px 40px;"><div style="display:inline-block;padding:14px 26px;border:1px solid #cccccc;border-radius:8px;font:bold 30px/38px 'Courier New',monospace;letter-spacing:6px;">${escapeHtml(text)}</div></td>`,
     text: `    ${text}`,

@@ -2,11 +2,11 @@ export interface Person {
   name: string
   address: string
   /** What their program sends: plain text alone, or the same as HTML beside it. */
-  writes?: 'plain' | 'html'
+  format?: 'plain' | 'html'
 }
 
-const html = (name: string, address: string): Person => ({ name, address, writes: 'html' })
-const plain = (name: string, address: string): Person => ({ name, address, writes: 'plain' })
+const html = (name: string, address: string): Person => ({ name, address, format: 'html' })
+const plain = (name: string, address: string): Person => ({ name, address, format: 'plain' })
 
 // The family, who have their mail on this server.
 export const mira = html('Mira Lindqvist', 'mira@tavro.test')

@@ -1,4 +1,4 @@
-import type { Letter } from './letter.ts'
+import type { SampleMessage } from './letter.ts'
 import { gwen, marta, mira, otto, type Person, ravi, sunniva } from './people.ts'
 
 const list: Person = { name: 'Pond People', address: 'pond-people@lists.example.org' }
@@ -73,7 +73,7 @@ const heron: Post[] = [
   [gwen, '40m', 'Mr Pemberton is back. He has brought somebody.'],
 ]
 
-const otherPosts: Letter[] = [
+const otherPosts: SampleMessage[] = [
   {
     id: 'duckweed',
     subject: 'Duckweed: friend or carpet?',
@@ -96,26 +96,26 @@ const otherPosts: Letter[] = [
   subject: `[pond-people] ${post.subject}`,
 }))
 
-export const pondList: Letter[] = [...thread(), ...otherPosts]
+export const pondList: SampleMessage[] = [...thread(), ...otherPosts]
 
-function thread(): Letter[] {
-  const letters: Letter[] = []
+function thread(): SampleMessage[] {
+  const messages: SampleMessage[] = []
   const subject = '[pond-people] Heron on my shed'
   for (const [from, when, text] of heron) {
-    const answers = letters.at(-1)
-    if (answers && from === mira) answers.answeredBy = [mira]
-    letters.push({
-      id: `heron-${letters.length + 1}`,
+    const previous = messages.at(-1)
+    if (previous && from === mira) previous.answeredBy = [mira]
+    messages.push({
+      id: `heron-${messages.length + 1}`,
       from,
       to: [list],
-      subject: answers ? `Re: ${subject}` : subject,
+      subject: previous ? `Re: ${subject}` : subject,
       when,
       folder: 'Pond People',
       unread: when.endsWith('m') || when.startsWith('1d'),
-      answers,
+      inReplyTo: previous,
       text,
       headers: listHeaders,
     })
   }
-  return letters
+  return messages
 }

@@ -1,9 +1,9 @@
 import { conversation } from './conversation.ts'
-import type { Letter } from './letter.ts'
+import type { SampleMessage } from './letter.ts'
 import { beatrix, mira, samira, tomasz } from './people.ts'
 import { sampleFile } from './sample-file.ts'
 
-export const work: Letter[] = [
+export const work: SampleMessage[] = [
   ...conversation(
     'willow-park',
     'Willow Park: planting plan',

@@ -7,15 +7,15 @@ import type { Message } from '../store/messages.ts'
 import { asAddresses, parseMessage } from '../store/parsed-message.ts'
 import type { Store } from '../store/store.ts'
 import { parseScript } from './parse.ts'
-import { type Action, type Place, type Reply, runScript } from './run.ts'
-import type { Arrival, Surroundings } from './scope.ts'
-import { isAnswered, replySource } from './vacation-reply.ts'
+import { type Action, type Destination, type VacationReply, runScript } from './run.ts'
+import type { IncomingMail, Environment } from './scope.ts'
+import { shouldReply, composeReply } from './vacation-reply.ts'
 
 /** A message that went through more servers goes in a circle: it stays where it is. */
-const MOST_HOPS = 20
+const MAX_HOPS = 20
 
 /** What scripts of an account did lately, each with the time until which it is remembered. */
-const memories = new WeakMap<Account, Map<string, number>>()
+const recentActions = new WeakMap<Account, Map<string, number>>()
 
 /**
  * New mail arrives: the account's active script says what becomes of it, and without one it goes to the Inbox.
@@ -23,69 +23,69 @@ const memories = new WeakMap<Account, Map<string, number>>()
  */
 export function deliver(store: Store, account: Account, source: Buffer, sender?: string): Message | undefined {
   const script = account.sieveScripts.all().find(({ isActive }) => isActive)
-  if (!script) return fileMessage(store, account, source, [inboxOf(account)])
+  if (!script) return fileMessage(store, account, source, [findInbox(account)])
   const parsed = parseMessage(source)
   const { headers } = parsed.root
   const from = sender ?? asAddresses(last(headers, 'From') ?? '')[0]?.email ?? ''
-  const arrival: Arrival = { parsed, size: source.length, from, to: account.login }
-  const actions = actionsOf(store, account, script.blobId, arrival)
+  const mail: IncomingMail = { parsed, size: source.length, from, to: account.login }
+  const actions = runActiveScript(store, account, script.blobId, mail)
 
-  const filed = actions.filter((action) => action.kind === 'file')
-  const mailboxes = new Set(filed.map(({ place }) => mailboxOf(account, place)))
-  const flags = filed.at(-1)?.flags
+  const fileActions = actions.filter((action) => action.kind === 'file')
+  const mailboxes = new Set(fileActions.map(({ destination: place }) => findDestination(account, place)))
+  const flags = fileActions.at(-1)?.flags
   // The server carries out only one redirect of a script.
   const redirect = actions.find((action) => action.kind === 'redirect')
   const message = mailboxes.size > 0 ? fileMessage(store, account, source, [...mailboxes], flags) : undefined
   if (redirect) store.outbox.send(from, [redirect.to], source)
   for (const action of actions) {
-    if (action.kind === 'reject' && from) store.outbox.send('', [from], rejection(arrival, action.reason, store))
-    if (action.kind === 'reply') answer(store, account, arrival, action.reply)
+    if (action.kind === 'reject' && from) store.outbox.send('', [from], composeRejection(mail, action.reason, store))
+    if (action.kind === 'reply') sendVacationReply(store, account, mail, action.reply)
   }
   return message
 }
 
-function actionsOf(store: Store, account: Account, blobId: string, arrival: Arrival): Action[] {
-  const stays: Action[] = [{ kind: 'file', place: { role: 'inbox' }, flags: [] }]
-  const hops = headerValues(arrival.parsed.root.headers, 'Received')
-  if (hops.length > MOST_HOPS) return stays
+function runActiveScript(store: Store, account: Account, blobId: string, mail: IncomingMail): Action[] {
+  const keepInInbox: Action[] = [{ kind: 'file', destination: { role: 'inbox' }, flags: [] }]
+  const hops = headerValues(mail.parsed.root.headers, 'Received')
+  if (hops.length > MAX_HOPS) return keepInInbox
   try {
     const script = store.blobs.find(blobId)!.blob.origin.source.toString()
-    return runScript(parseScript(script), arrival, surroundings(store, account))
+    return runScript(parseScript(script), mail, createEnvironment(store, account))
   } catch (error) {
     // A script that fails loses no mail.
     console.error(error)
-    return stays
+    return keepInInbox
   }
 }
 
-function surroundings({ clock }: Store, account: Account): Surroundings {
+function createEnvironment({ clock }: Store, account: Account): Environment {
   return {
     now: clock.now(),
-    hasMailbox: (path) => atPath(account, path) !== undefined,
+    hasMailbox: (path) => findByPath(account, path) !== undefined,
     hasMailboxId: (id) => account.mailboxes.get(id) !== undefined,
-    hasRole: (role) => withRole(account, role) !== undefined,
-    isRepeated: (id, seconds) => remembers(account, `duplicate\n${id}`, clock.now(), seconds),
+    hasRole: (role) => findByRole(account, role) !== undefined,
+    isRepeated: (id, seconds) => checkRepeated(account, `duplicate\n${id}`, clock.now(), seconds),
   }
 }
 
 /** Whether something was done lately; from now on it was. */
-function remembers(account: Account, key: string, now: number, seconds: number): boolean {
-  const memory = memories.get(account) ?? new Map<string, number>()
-  memories.set(account, memory)
-  if ((memory.get(key) ?? 0) > now) return true
-  memory.set(key, now + seconds * 1000)
+function checkRepeated(account: Account, key: string, now: number, seconds: number): boolean {
+  const actions = recentActions.get(account) ?? new Map<string, number>()
+  recentActions.set(account, actions)
+  if ((actions.get(key) ?? 0) > now) return true
+  actions.set(key, now + seconds * 1000)
   return false
 }
 
-function answer(store: Store, account: Account, arrival: Arrival, reply: Reply): void {
+function sendVacationReply(store: Store, account: Account, mail: IncomingMail, reply: VacationReply): void {
   const now = store.clock.now()
-  const { from, to } = arrival
-  if (!isAnswered(arrival, reply)) return
-  if (remembers(account, `reply\n${from.toLowerCase()}\n${reply.handle}`, now, reply.seconds)) return
-  store.outbox.send(to, [from], replySource(arrival, reply, now))
+  const { from, to } = mail
+  if (!shouldReply(mail, reply)) return
+  if (checkRepeated(account, `reply\n${from.toLowerCase()}\n${reply.handle}`, now, reply.seconds)) return
+  store.outbox.send(to, [from], composeReply(mail, reply, now))
 }
 
-function rejection({ from, to }: Arrival, reason: string, { clock }: Store): Buffer {
+function composeRejection({ from, to }: IncomingMail, reason: string, { clock }: Store): Buffer {
   const text = textEntity('text/plain', `Your message to ${to} was refused:\n\n${reason}\n`)
   const headers = [
     'From: Mail Delivery Subsystem <MAILER-DAEMON@localhost>',
@@ -115,28 +115,28 @@ export function fileMessage(
   return message
 }
 
-function mailboxOf(account: Account, { id, role, path = '', creates }: Place): Mailbox {
+function findDestination(account: Account, { id, role, path = '', creates }: Destination): Mailbox {
   return (
     account.mailboxes.get(id ?? '') ??
-    withRole(account, role) ??
-    atPath(account, path) ??
-    (creates ? account.mailboxAt(path) : inboxOf(account))
+    findByRole(account, role) ??
+    findByPath(account, path) ??
+    (creates ? account.mailboxAt(path) : findInbox(account))
   )
 }
 
-const inboxOf = (account: Account) => withRole(account, 'inbox')!
+const findInbox = (account: Account) => findByRole(account, 'inbox')!
 
-function withRole(account: Account, role: string | undefined): Mailbox | undefined {
+function findByRole(account: Account, role: string | undefined): Mailbox | undefined {
   return account.mailboxes.all().find((mailbox) => role !== undefined && mailbox.role === role)
 }
 
 /** The folder at a path, in any letter case. */
-function atPath(account: Account, path: string): Mailbox | undefined {
-  let found: Mailbox | undefined
+function findByPath(account: Account, path: string): Mailbox | undefined {
+  let current: Mailbox | undefined
   for (const name of path.toLowerCase().split('/')) {
-    const parentId = found?.id ?? null
-    found = account.mailboxes.all().find((each) => each.parentId === parentId && each.name.toLowerCase() === name)
-    if (!found) return undefined
+    const parentId = current?.id ?? null
+    current = account.mailboxes.all().find((each) => each.parentId === parentId && each.name.toLowerCase() === name)
+    if (!current) return undefined
   }
-  return found
+  return current
 }

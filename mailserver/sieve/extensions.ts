@@ -1,16 +1,16 @@
 /** Extensions that are carried out here as on Stalwart. */
-const CARRIED_OUT = (
+const SUPPORTED_EXTENSIONS = (
   'body comparator-i;ascii-casemap comparator-i;ascii-numeric comparator-i;octet copy date duplicate envelope ereject ' +
   'fileinto ihave imap4flags mailbox mailboxid regex reject relational special-use subaddress vacation ' +
   'vacation-seconds variables'
 ).split(' ')
 
 /** Those that only Stalwart carries out. */
-export const NOT_CARRIED_OUT = (
+export const UNSUPPORTED_EXTENSIONS = (
   'comparator-elbonia convert editheader enclose encoded-character enotify envelope-deliverby envelope-dsn ' +
   'environment extlists extracttext fcc foreverypart imapsieve include index mboxmetadata mime redirect-deliverby ' +
   'redirect-dsn replace servermetadata spamtest spamtestplus virustest'
 ).split(' ')
 
 /** What the session says that scripts may require. */
-export const SIEVE_EXTENSIONS = [...CARRIED_OUT, ...NOT_CARRIED_OUT].sort()
+export const SIEVE_EXTENSIONS = [...SUPPORTED_EXTENSIONS, ...UNSUPPORTED_EXTENSIONS].sort()

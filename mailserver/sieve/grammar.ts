@@ -1,13 +1,13 @@
 /** What a command or a test looks like, and which extension brings it. */
-export interface Form {
-  needs?: string
+export interface Syntax {
+  extension?: string
   /** Fewest and most arguments beside the tags. */
   args?: [least: number, most: number]
   tests?: 'one' | 'list'
   block?: true
 }
 
-export const commands: Record<string, Form> = {
+export const commands: Record<string, Syntax> = {
   require: { args: [1, 1] },
   if: { tests: 'one', block: true },
   elsif: { tests: 'one', block: true },
@@ -16,27 +16,27 @@ export const commands: Record<string, Form> = {
   keep: {},
   discard: {},
   redirect: { args: [1, 1] },
-  fileinto: { needs: 'fileinto', args: [1, 1] },
-  reject: { needs: 'reject', args: [1, 1] },
-  ereject: { needs: 'ereject', args: [1, 1] },
-  vacation: { needs: 'vacation', args: [1, 1] },
-  setflag: { needs: 'imap4flags', args: [1, 2] },
-  addflag: { needs: 'imap4flags', args: [1, 2] },
-  removeflag: { needs: 'imap4flags', args: [1, 2] },
-  set: { needs: 'variables', args: [2, 2] },
-  addheader: { needs: 'editheader', args: [2, 2] },
-  deleteheader: { needs: 'editheader', args: [1, 2] },
-  notify: { needs: 'enotify', args: [1, 1] },
-  error: { needs: 'ihave', args: [1, 1] },
-  include: { needs: 'include', args: [1, 1] },
-  return: { needs: 'include' },
-  global: { needs: 'include', args: [1, 1] },
-  foreverypart: { needs: 'foreverypart', block: true },
-  break: { needs: 'foreverypart' },
-  replace: { needs: 'replace', args: [1, 1] },
+  fileinto: { extension: 'fileinto', args: [1, 1] },
+  reject: { extension: 'reject', args: [1, 1] },
+  ereject: { extension: 'ereject', args: [1, 1] },
+  vacation: { extension: 'vacation', args: [1, 1] },
+  setflag: { extension: 'imap4flags', args: [1, 2] },
+  addflag: { extension: 'imap4flags', args: [1, 2] },
+  removeflag: { extension: 'imap4flags', args: [1, 2] },
+  set: { extension: 'variables', args: [2, 2] },
+  addheader: { extension: 'editheader', args: [2, 2] },
+  deleteheader: { extension: 'editheader', args: [1, 2] },
+  notify: { extension: 'enotify', args: [1, 1] },
+  error: { extension: 'ihave', args: [1, 1] },
+  include: { extension: 'include', args: [1, 1] },
+  return: { extension: 'include' },
+  global: { extension: 'include', args: [1, 1] },
+  foreverypart: { extension: 'foreverypart', block: true },
+  break: { extension: 'foreverypart' },
+  replace: { extension: 'replace', args: [1, 1] },
 }
 
-export const tests: Record<string, Form> = {
+export const tests: Record<string, Syntax> = {
   true: {},
   false: {},
   not: { tests: 'one' },
@@ -46,27 +46,27 @@ export const tests: Record<string, Form> = {
   size: { args: [1, 1] },
   header: { args: [2, 2] },
   address: { args: [2, 2] },
-  envelope: { needs: 'envelope', args: [2, 2] },
-  body: { needs: 'body', args: [1, 1] },
-  string: { needs: 'variables', args: [2, 2] },
-  hasflag: { needs: 'imap4flags', args: [1, 2] },
-  date: { needs: 'date', args: [3, 3] },
-  currentdate: { needs: 'date', args: [2, 2] },
-  duplicate: { needs: 'duplicate' },
-  mailboxexists: { needs: 'mailbox', args: [1, 1] },
-  mailboxidexists: { needs: 'mailboxid', args: [1, 1] },
-  specialuse_exists: { needs: 'special-use', args: [1, 2] },
-  ihave: { needs: 'ihave', args: [1, 1] },
-  environment: { needs: 'environment', args: [2, 2] },
-  spamtest: { needs: 'spamtest', args: [1, 1] },
-  virustest: { needs: 'virustest', args: [1, 1] },
-  valid_notify_method: { needs: 'enotify', args: [1, 1] },
-  notify_method_capability: { needs: 'enotify', args: [3, 3] },
-  metadata: { needs: 'mboxmetadata', args: [3, 3] },
-  metadataexists: { needs: 'mboxmetadata', args: [2, 2] },
-  servermetadata: { needs: 'servermetadata', args: [2, 2] },
-  servermetadataexists: { needs: 'servermetadata', args: [1, 1] },
-  valid_ext_list: { needs: 'extlists', args: [1, 1] },
+  envelope: { extension: 'envelope', args: [2, 2] },
+  body: { extension: 'body', args: [1, 1] },
+  string: { extension: 'variables', args: [2, 2] },
+  hasflag: { extension: 'imap4flags', args: [1, 2] },
+  date: { extension: 'date', args: [3, 3] },
+  currentdate: { extension: 'date', args: [2, 2] },
+  duplicate: { extension: 'duplicate' },
+  mailboxexists: { extension: 'mailbox', args: [1, 1] },
+  mailboxidexists: { extension: 'mailboxid', args: [1, 1] },
+  specialuse_exists: { extension: 'special-use', args: [1, 2] },
+  ihave: { extension: 'ihave', args: [1, 1] },
+  environment: { extension: 'environment', args: [2, 2] },
+  spamtest: { extension: 'spamtest', args: [1, 1] },
+  virustest: { extension: 'virustest', args: [1, 1] },
+  valid_notify_method: { extension: 'enotify', args: [1, 1] },
+  notify_method_capability: { extension: 'enotify', args: [3, 3] },
+  metadata: { extension: 'mboxmetadata', args: [3, 3] },
+  metadataexists: { extension: 'mboxmetadata', args: [2, 2] },
+  servermetadata: { extension: 'servermetadata', args: [2, 2] },
+  servermetadataexists: { extension: 'servermetadata', args: [1, 1] },
+  valid_ext_list: { extension: 'extlists', args: [1, 1] },
 }
 
 /** Tags that stand before a value of their own. */
@@ -76,7 +76,7 @@ export const tagsWithValue = (
 ).split(' ')
 
 /** Tags that only an extension brings. */
-export const TAG_NEEDS: Record<string, string> = {
+export const TAG_EXTENSIONS: Record<string, string> = {
   copy: 'copy',
   create: 'mailbox',
   flags: 'imap4flags',

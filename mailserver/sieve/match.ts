@@ -15,7 +15,7 @@ const relations: Record<string, (order: number) => boolean> = {
  * Compares values with keys as the tags of a test say. Gives what the key's wildcards stood for, the whole first,
  * or nothing when no value matches.
  */
-export function matched(
+export function matchValues(
   { tags }: Node,
   values: readonly string[],
   keys: readonly string[],
@@ -23,34 +23,34 @@ export function matched(
   const [comparator = 'i;ascii-casemap'] = textsOf(tags.get('comparator'))
   const [count] = textsOf(tags.get('count'))
   if (count !== undefined) {
-    const fits = keys.some((key) => relations[count]?.(values.length - Number(key)))
-    return fits ? [String(values.length)] : undefined
+    const isMatch = keys.some((key) => relations[count]?.(values.length - Number(key)))
+    return isMatch ? [String(values.length)] : undefined
   }
-  const match = matchOf(tags, comparator)
+  const match = createMatcher(tags, comparator)
   for (const value of values) {
     for (const key of keys) {
-      const found = match(value, key)
-      if (found) return found
+      const matches = match(value, key)
+      if (matches) return matches
     }
   }
   return undefined
 }
 
-function matchOf(tags: Node['tags'], comparator: string): Match {
+function createMatcher(tags: Node['tags'], comparator: string): Match {
   const isExact = comparator === 'i;octet'
-  const plain = (text: string) => (isExact ? text : text.replace(/[A-Z]+/g, (letters) => letters.toLowerCase()))
+  const normalize = (text: string) => (isExact ? text : text.replace(/[A-Z]+/g, (letters) => letters.toLowerCase()))
   const [relation] = textsOf(tags.get('value'))
   if (relation !== undefined) {
-    return (value, key) => (relations[relation]?.(order(plain(value), plain(key), comparator)) ? [value] : undefined)
+    return (value, key) => (relations[relation]?.(compare(normalize(value), normalize(key), comparator)) ? [value] : undefined)
   }
-  if (tags.has('contains')) return (value, key) => (plain(value).includes(plain(key)) ? [value] : undefined)
+  if (tags.has('contains')) return (value, key) => (normalize(value).includes(normalize(key)) ? [value] : undefined)
   const flags = isExact ? 'su' : 'sui'
   if (tags.has('regex')) return (value, key) => new RegExp(key, flags).exec(value) ?? undefined
-  if (tags.has('matches')) return (value, key) => new RegExp(`^${wildcards(key)}$`, flags).exec(value) ?? undefined
-  return (value, key) => (order(plain(value), plain(key), comparator) === 0 ? [value] : undefined)
+  if (tags.has('matches')) return (value, key) => new RegExp(`^${toPattern(key)}$`, flags).exec(value) ?? undefined
+  return (value, key) => (compare(normalize(value), normalize(key), comparator) === 0 ? [value] : undefined)
 }
 
-function order(value: string, key: string, comparator: string): number {
+function compare(value: string, key: string, comparator: string): number {
   if (comparator !== 'i;ascii-numeric') return value < key ? -1 : Number(value > key)
   // What begins with no digit is greater than every number.
   const [a, b] = [value, key].map((text) => Number(/^\d+/.exec(text)?.[0] ?? Number.POSITIVE_INFINITY)) as [
@@ -61,7 +61,7 @@ function order(value: string, key: string, comparator: string): number {
 }
 
 /** "*" stands for any text and "?" for one character; a backslash takes that meaning from them. */
-function wildcards(key: string): string {
+function toPattern(key: string): string {
   return key.replace(/\\([\s\S])|[\s\S]/g, (character, escaped?: string) => {
     if (escaped === undefined && character === '*') return '(.*?)'
     if (escaped === undefined && character === '?') return '(.)'

@@ -1,4 +1,4 @@
-import { commands, type Form, TAG_NEEDS, tagsWithValue, tests } from './grammar.ts'
+import { commands, type Syntax, TAG_EXTENSIONS, tagsWithValue, tests } from './grammar.ts'
 
 /** Texts, of which a single one is a list too, or a number. */
 export type Value = readonly string[] | number
@@ -37,7 +37,7 @@ const UNITS: Record<string, number> = { k: 2 ** 10, m: 2 ** 20, g: 2 ** 30 }
 
 /** Reads a script (RFC 5228). What is wrong with it is thrown as a SyntaxError that says where. */
 export function parseScript(source: string): Script {
-  return new Parser(source).script()
+  return new Parser(source).parse()
 }
 
 class Parser {
@@ -45,17 +45,17 @@ class Parser {
   readonly #required = new Set<string>()
   #next: Token
   /** Where the token ends that was read last. */
-  #end = 0
+  #endOfLast = 0
 
   constructor(source: string) {
     this.#source = source
     this.#next = this.#read(0)
   }
 
-  script(): Script {
-    const found: Node[] = []
-    while (this.#next.kind !== 'end') found.push(this.#command())
-    return { required: this.#required, commands: found }
+  parse(): Script {
+    const commandList: Node[] = []
+    while (this.#next.kind !== 'end') commandList.push(this.#command())
+    return { required: this.#required, commands: commandList }
   }
 
   #read(from: number): Token {
@@ -63,26 +63,26 @@ class Parser {
     BLANK.exec(this.#source)
     const at = BLANK.lastIndex
     if (at >= this.#source.length) return { kind: 'end', text: '', at }
-    for (const [kind, form] of KINDS) {
-      form.lastIndex = at
-      const match = form.exec(this.#source)
+    for (const [kind, pattern] of KINDS) {
+      pattern.lastIndex = at
+      const match = pattern.exec(this.#source)
       if (!match) continue
-      this.#end = form.lastIndex
+      this.#endOfLast = pattern.lastIndex
       return { kind, text: contentOf(match), at }
     }
-    throw this.#wrong('Unexpected character', at)
+    throw this.#syntaxError('Unexpected character', at)
   }
 
   #take(): Token {
     const token = this.#next
-    if (token.kind === 'end') throw this.#wrong('Unexpected end of file', token.at)
-    this.#next = this.#read(this.#end)
+    if (token.kind === 'end') throw this.#syntaxError('Unexpected end of file', token.at)
+    this.#next = this.#read(this.#endOfLast)
     return token
   }
 
-  #takeMark(wanted: string): void {
+  #expectMark(mark: string): void {
     const token = this.#take()
-    if (token.kind !== 'mark' || token.text !== wanted) throw this.#wrong(`Expected "${wanted}"`, token.at)
+    if (token.kind !== 'mark' || token.text !== mark) throw this.#syntaxError(`Expected "${mark}"`, token.at)
   }
 
   #isMark(text: string): boolean {
@@ -90,59 +90,59 @@ class Parser {
   }
 
   #command(): Node {
-    const { node, form } = this.#node(commands, 'command')
+    const { node, form: syntax } = this.#node(commands, 'command')
     if (node.name === 'require') for (const name of textsOf(node.args[0])) this.#required.add(name)
-    if (!form.block) {
-      this.#takeMark(';')
+    if (!syntax.block) {
+      this.#expectMark(';')
       return node
     }
     const block: Node[] = []
-    this.#takeMark('{')
+    this.#expectMark('{')
     while (!this.#isMark('}')) block.push(this.#command())
-    this.#takeMark('}')
+    this.#expectMark('}')
     return { ...node, block }
   }
 
-  #node(forms: Record<string, Form>, kind: string): { node: Node; form: Form } {
-    const { text, kind: found, at } = this.#take()
+  #node(syntaxes: Record<string, Syntax>, kind: string): { node: Node; form: Syntax } {
+    const { text, kind: tokenKind, at } = this.#take()
     const name = text.toLowerCase()
-    const form = found === 'word' && Object.hasOwn(forms, name) ? forms[name] : undefined
-    if (!form) throw this.#wrong(`Unknown ${kind} "${text}"`, at)
-    this.#require(form.needs, at)
+    const syntax = tokenKind === 'word' && Object.hasOwn(syntaxes, name) ? syntaxes[name] : undefined
+    if (!syntax) throw this.#syntaxError(`Unknown ${kind} "${text}"`, at)
+    this.#require(syntax.extension, at)
     const tags = new Map<string, Value | true>()
     const args: Value[] = []
     while (this.#next.kind === 'tag' || this.#startsValue()) {
       if (this.#next.kind === 'tag') tags.set(...this.#tag())
       else args.push(this.#value())
     }
-    const [least, most] = form.args ?? [0, 0]
-    if (args.length < least || args.length > most) throw this.#wrong(`Wrong number of arguments for "${name}"`, at)
-    return { node: { name, tags, args, tests: this.#tests(form), block: [] }, form }
+    const [min, max] = syntax.args ?? [0, 0]
+    if (args.length < min || args.length > max) throw this.#syntaxError(`Wrong number of arguments for "${name}"`, at)
+    return { node: { name, tags, args, tests: this.#tests(syntax), block: [] }, form: syntax }
   }
 
-  #tests(form: Form): Node[] {
-    if (!form.tests) return []
-    if (form.tests === 'one') return [this.#node(tests, 'test').node]
-    this.#takeMark('(')
-    const found = [this.#node(tests, 'test').node]
+  #tests(syntax: Syntax): Node[] {
+    if (!syntax.tests) return []
+    if (syntax.tests === 'one') return [this.#node(tests, 'test').node]
+    this.#expectMark('(')
+    const testList = [this.#node(tests, 'test').node]
     while (this.#isMark(',')) {
       this.#take()
-      found.push(this.#node(tests, 'test').node)
+      testList.push(this.#node(tests, 'test').node)
     }
-    this.#takeMark(')')
-    return found
+    this.#expectMark(')')
+    return testList
   }
 
   #tag(): [string, Value | true] {
     const { text, at } = this.#take()
     const name = text.toLowerCase()
-    this.#require(Object.hasOwn(TAG_NEEDS, name) ? TAG_NEEDS[name] : undefined, at)
+    this.#require(Object.hasOwn(TAG_EXTENSIONS, name) ? TAG_EXTENSIONS[name] : undefined, at)
     return [name, tagsWithValue.includes(name) ? this.#value() : true]
   }
 
   #require(extension: string | undefined, at: number): void {
     if (extension !== undefined && !this.#required.has(extension)) {
-      throw this.#wrong(`Undeclared extension "${extension}"`, at)
+      throw this.#syntaxError(`Undeclared extension "${extension}"`, at)
     }
   }
 
@@ -154,20 +154,20 @@ class Parser {
     const token = this.#take()
     if (token.kind === 'number') return Number.parseInt(token.text, 10) * (UNITS[token.text.at(-1)!.toLowerCase()] ?? 1)
     if (token.kind === 'text') return [token.text]
-    if (token.text !== '[') throw this.#wrong('Expected a value', token.at)
+    if (token.text !== '[') throw this.#syntaxError('Expected a value', token.at)
     const texts: string[] = []
     do {
       const member = this.#take()
-      if (member.kind !== 'text') throw this.#wrong('Expected a text', member.at)
+      if (member.kind !== 'text') throw this.#syntaxError('Expected a text', member.at)
       texts.push(member.text)
     } while (this.#isMark(',') && this.#take())
-    this.#takeMark(']')
+    this.#expectMark(']')
     return texts
   }
 
-  #wrong(what: string, at: number): SyntaxError {
+  #syntaxError(message: string, at: number): SyntaxError {
     const lines = this.#source.slice(0, at).split('\n')
-    return new SyntaxError(`${what} at line ${lines.length}, column ${lines.at(-1)!.length}.`)
+    return new SyntaxError(`${message} at line ${lines.length}, column ${lines.at(-1)!.length}.`)
   }
 }
 

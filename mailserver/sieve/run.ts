@@ -1,10 +1,10 @@
-import { NOT_CARRIED_OUT, SIEVE_EXTENSIONS } from './extensions.ts'
+import { UNSUPPORTED_EXTENSIONS, SIEVE_EXTENSIONS } from './extensions.ts'
 import type { Node, Script } from './parse.ts'
-import { type Arrival, flagsIn, Scope, type Surroundings } from './scope.ts'
-import { holds } from './tests.ts'
+import { type IncomingMail, splitFlags, Scope, type Environment } from './scope.ts'
+import { evaluateTest } from './tests.ts'
 
 /** A folder by its id, its special use or its path; what is not there leaves the next to be tried. */
-export interface Place {
+export interface Destination {
   id?: string
   role?: string
   path?: string
@@ -12,7 +12,7 @@ export interface Place {
   creates?: boolean
 }
 
-export interface Reply {
+export interface VacationReply {
   text: string
   /** The text is a MIME entity with its headers. */
   isMime: boolean
@@ -26,28 +26,28 @@ export interface Reply {
 }
 
 export type Action =
-  | { kind: 'file'; place: Place; flags: readonly string[] }
+  | { kind: 'file'; destination: Destination; flags: readonly string[] }
   | { kind: 'redirect'; to: string }
   | { kind: 'reject'; reason: string }
-  | { kind: 'reply'; reply: Reply }
+  | { kind: 'reply'; reply: VacationReply }
 
-const inbox: Place = { role: 'inbox' }
+const inbox: Destination = { role: 'inbox' }
 const DAY = 24 * 60 * 60
 
 /** What a script wants done with a message. */
-export function runScript(script: Script, arrival: Arrival, around: Surroundings): Action[] {
+export function runScript(script: Script, mail: IncomingMail, environment: Environment): Action[] {
   const unknown = [...script.required].find((name) => !SIEVE_EXTENSIONS.includes(name))
-  if (unknown !== undefined) return [{ kind: 'file', place: inbox, flags: [] }]
-  const missing = [...script.required].find((name) => NOT_CARRIED_OUT.includes(name))
+  if (unknown !== undefined) return [{ kind: 'file', destination: inbox, flags: [] }]
+  const missing = [...script.required].find((name) => UNSUPPORTED_EXTENSIONS.includes(name))
   if (missing !== undefined) throw new Error(`The development mail server does not carry out "${missing}" in scripts.`)
-  return new Run(new Scope(arrival, around)).actions(script.commands)
+  return new ScriptRun(new Scope(mail, environment)).actions(script.commands)
 }
 
-class Run {
+class ScriptRun {
   readonly #scope: Scope
   readonly #actions: Action[] = []
   /** The message ends in the Inbox with these flags, or with those that are set then, unless something else becomes of it. */
-  #kept: readonly string[] | undefined = []
+  #implicitKeep: readonly string[] | undefined = []
 
   constructor(scope: Scope) {
     this.#scope = scope
@@ -55,7 +55,7 @@ class Run {
 
   actions(commands: readonly Node[]): Action[] {
     this.#block(commands)
-    if (this.#kept) this.#file(inbox, this.#kept.length > 0 ? this.#kept : this.#flags())
+    if (this.#implicitKeep) this.#file(inbox, this.#implicitKeep.length > 0 ? this.#implicitKeep : this.#flags())
     return this.#actions
   }
 
@@ -65,9 +65,9 @@ class Run {
     for (const command of commands) {
       if (command.name === 'if') isDecided = false
       if (['if', 'elsif', 'else'].includes(command.name)) {
-        const applies: boolean = !isDecided && (command.name === 'else' || holds(command.tests[0]!, this.#scope))
-        isDecided ||= applies
-        if (applies && !this.#block(command.block)) return false
+        const isTaken: boolean = !isDecided && (command.name === 'else' || evaluateTest(command.tests[0]!, this.#scope))
+        isDecided ||= isTaken
+        if (isTaken && !this.#block(command.block)) return false
       } else if (command.name === 'stop') return false
       else this.#command(command)
     }
@@ -81,13 +81,13 @@ class Run {
         return
       // A later command can take back either, against the standard (RFC 5228, section 4.4).
       case 'keep':
-        this.#kept = this.#flags(tags)
+        this.#implicitKeep = this.#flags(tags)
         return
       case 'discard':
-        this.#kept = undefined
+        this.#implicitKeep = undefined
         return
       case 'fileinto':
-        if (!tags.has('copy') && this.#kept?.length === 0) this.#kept = undefined
+        if (!tags.has('copy') && this.#implicitKeep?.length === 0) this.#implicitKeep = undefined
         this.#file(
           {
             ...(tags.has('mailboxid') && { id: scope.text(tags.get('mailboxid')) }),
@@ -99,12 +99,12 @@ class Run {
         )
         return
       case 'redirect':
-        if (!tags.has('copy')) this.#kept = undefined
+        if (!tags.has('copy')) this.#implicitKeep = undefined
         this.#actions.push({ kind: 'redirect', to: scope.text(args[0]) })
         return
       case 'reject':
       case 'ereject':
-        this.#kept = undefined
+        this.#implicitKeep = undefined
         this.#actions.push({ kind: 'reject', reason: scope.text(args[0]) })
         return
       case 'vacation':
@@ -116,32 +116,32 @@ class Run {
         this.#changeFlags(name, args)
         return
       case 'set':
-        scope.variables.set(scope.text(args[0]).toLowerCase(), modified(scope.text(args[1]), tags))
+        scope.variables.set(scope.text(args[0]).toLowerCase(), applyModifiers(scope.text(args[1]), tags))
         return
       default:
         throw new Error(`The script ended with "${name}".`)
     }
   }
 
-  #file(place: Place, flags: readonly string[]): void {
-    this.#actions.push({ kind: 'file', place, flags })
+  #file(destination: Destination, flags: readonly string[]): void {
+    this.#actions.push({ kind: 'file', destination: destination, flags })
   }
 
   #flags(tags?: Node['tags']): readonly string[] {
-    return tags?.has('flags') ? flagsIn(this.#scope.texts(tags.get('flags'))) : this.#scope.flags.get('')!
+    return tags?.has('flags') ? splitFlags(this.#scope.texts(tags.get('flags'))) : this.#scope.flags.get('')!
   }
 
   #changeFlags(name: string, args: Node['args']): void {
     const { flags } = this.#scope
     const variable = args.length > 1 ? this.#scope.text(args[0]).toLowerCase() : ''
-    const given = new Set(flagsIn(this.#scope.texts(args.at(-1))))
+    const flagSet = new Set(splitFlags(this.#scope.texts(args.at(-1))))
     const before = new Set(flags.get(variable))
-    const after = { setflag: given, addflag: before.union(given), removeflag: before.difference(given) }[name]!
+    const after = { setflag: flagSet, addflag: before.union(flagSet), removeflag: before.difference(flagSet) }[name]!
     flags.set(variable, [...after])
   }
 
-  #reply(args: Node['args'], tags: Node['tags']): Reply {
-    const { arrival } = this.#scope
+  #reply(args: Node['args'], tags: Node['tags']): VacationReply {
+    const { mail: mail } = this.#scope
     const optional = (name: string) => (tags.has(name) ? this.#scope.text(tags.get(name)) : undefined)
     const text = this.#scope.text(args[0])
     const [subject, from] = [optional('subject'), optional('from')]
@@ -150,14 +150,14 @@ class Run {
       isMime: tags.has('mime'),
       subject,
       from,
-      addresses: [arrival.to, ...this.#scope.texts(tags.get('addresses'))],
+      addresses: [mail.to, ...this.#scope.texts(tags.get('addresses'))],
       seconds: Number(tags.get('seconds') ?? Number(tags.get('days') ?? 30) * DAY),
       handle: optional('handle') ?? JSON.stringify([subject, from, text]),
     }
   }
 }
 
-function modified(text: string, tags: Node['tags']): string {
+function applyModifiers(text: string, tags: Node['tags']): string {
   if (tags.has('length')) return String(Array.from(text).length)
   let value = text
   if (tags.has('lower')) value = value.toLowerCase()

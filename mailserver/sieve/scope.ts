@@ -2,7 +2,7 @@ import type { ParsedMessage } from '../store/parsed-message.ts'
 import { textsOf, type Value } from './parse.ts'
 
 /** A message as it arrives, with its envelope. */
-export interface Arrival {
+export interface IncomingMail {
   parsed: ParsedMessage
   size: number
   /** Empty for what answers a failure. */
@@ -11,7 +11,7 @@ export interface Arrival {
 }
 
 /** What a script can ask of the account that it filters for. */
-export interface Surroundings {
+export interface Environment {
   now: number
   hasMailbox: (path: string) => boolean
   hasMailboxId: (id: string) => boolean
@@ -22,29 +22,29 @@ export interface Surroundings {
 
 /** What a running script knows and remembers. */
 export class Scope {
-  readonly arrival: Arrival
-  readonly around: Surroundings
+  readonly mail: IncomingMail
+  readonly environment: Environment
   /** By name; "" holds the flags that new copies of the message get. */
   readonly flags = new Map<string, readonly string[]>([['', []]])
   readonly variables = new Map<string, string>()
   /** What the wildcards of the last match stood for. */
   matches: readonly string[] = []
 
-  constructor(arrival: Arrival, around: Surroundings) {
-    this.arrival = arrival
-    this.around = around
+  constructor(mail: IncomingMail, environment: Environment) {
+    this.mail = mail
+    this.environment = environment
   }
 
   /** The texts of a value with their variables filled in: Stalwart does that in any script. */
   texts(value: Value | true | undefined): string[] {
-    return textsOf(value).map((text) => this.#filled(text))
+    return textsOf(value).map((text) => this.#expandVariables(text))
   }
 
   text(value: Value | true | undefined): string {
     return this.texts(value)[0] ?? ''
   }
 
-  #filled(text: string): string {
+  #expandVariables(text: string): string {
     return text.replace(/\$\{(\d+|[a-z_]\w*)\}/gi, (_, name: string) =>
       /^\d/.test(name) ? (this.matches[Number(name)] ?? '') : (this.variables.get(name.toLowerCase()) ?? ''),
     )
@@ -52,6 +52,6 @@ export class Scope {
 }
 
 /** A list of flags is also written as one text with spaces. */
-export function flagsIn(texts: readonly string[]): string[] {
+export function splitFlags(texts: readonly string[]): string[] {
   return texts.flatMap((text) => text.split(' ').filter((flag) => flag !== ''))
 }

@@ -32,17 +32,17 @@ beforeEach(async () => {
 afterEach(() => server.close())
 
 /** Saves a script and puts it in use. */
-async function use(script: string): Promise<JsonObject> {
+async function activateScript(script: string): Promise<JsonObject> {
   const { accountId } = ann
   const create = { k: { name: '', blobId: '#b' } }
-  const [, [, answer]] = (await ann.request(
+  const [, [, response]] = (await ann.request(
     ['Blob/upload', { accountId, create: { b: { data: [{ 'data:asText': script }] } } }, 'b'],
     ['SieveScript/set', { accountId, create, onSuccessActivateScript: '#k' }, 's'],
   )) as [unknown, [string, JsonObject]]
-  return answer
+  return response
 }
 
-const letter = (subject: string, ...headers: string[]) =>
+const createMessage = (subject: string, ...headers: string[]) =>
   [
     'From: Cleo <cleo+news@example.net>',
     'To: ann@example.org',
@@ -53,8 +53,8 @@ const letter = (subject: string, ...headers: string[]) =>
   ].join('\r\n')
 
 /** The folders and flags of a new letter, once the rules are through with it. */
-function received(...parts: Parameters<typeof letter>): string {
-  const message = server.receive('ann@example.org', letter(...parts))
+function deliverAndDescribe(...parts: Parameters<typeof createMessage>): string {
+  const message = server.receive('ann@example.org', createMessage(...parts))
   if (!message) return 'nothing'
   const { mailboxes } = server.account('ann@example.org')
   return [...[...message.mailboxIds].map((id) => mailboxes.get(id)!.name), ...message.keywords].join(' ')
@@ -92,56 +92,56 @@ test.each([
     'fileinto copy mailbox mailboxid imap4flags variables body envelope relational subaddress date duplicate ' +
     'comparator-i;ascii-numeric'
   const required = extensions.split(' ').map((name) => `"${name}"`)
-  expect(await use(`require [${required.join(', ')}];\r\n${script}`)).toHaveProperty('created.k.isActive', true)
-  expect(received('Bread and Plans', 'X-Score: 10', 'Date: Fri, 1 Mar 2019 10:00:00 +0100')).toBe(place)
+  expect(await activateScript(`require [${required.join(', ')}];\r\n${script}`)).toHaveProperty('created.k.isActive', true)
+  expect(deliverAndDescribe('Bread and Plans', 'X-Score: 10', 'Date: Fri, 1 Mar 2019 10:00:00 +0100')).toBe(place)
 })
 
 test('no rule of a script runs that requires an unknown extension', async () => {
-  expect(await use('require "nonsense"; discard;')).toHaveProperty('created')
-  expect(received('Hello')).toBe('Inbox')
+  expect(await activateScript('require "nonsense"; discard;')).toHaveProperty('created')
+  expect(deliverAndDescribe('Hello')).toBe('Inbox')
 })
 
 test('one redirect is carried out, and never in a circle', async () => {
-  await use('redirect "ben@example.org"; redirect "cleo@example.net";')
-  expect(received('Hello')).toBe('nothing')
+  await activateScript('redirect "ben@example.org"; redirect "cleo@example.net";')
+  expect(deliverAndDescribe('Hello')).toBe('nothing')
   expect(server.sent()).toMatchObject([{ from: 'cleo+news@example.net', to: ['ben@example.org'] }])
-  await use('redirect "ann@example.org";')
-  received('Hello')
+  await activateScript('redirect "ann@example.org";')
+  deliverAndDescribe('Hello')
   expect(server.account('ann@example.org').messages.inOrder()).toHaveLength(1)
 })
 
 test('the vacation response is a script, and only one script is in use', async () => {
-  const created = (await use('discard;')).created as { k: { id: string } }
-  const active = async () => {
+  const created = (await activateScript('discard;')).created as { k: { id: string } }
+  const getActiveScripts = async () => {
     const { list } = await ann.call<{ list: JsonObject[] }>('SieveScript/get', { ids: null })
     return list.filter(({ isActive }) => isActive).map(({ id, name }) => (name === 'vacation' ? name : id))
   }
-  expect(await active()).toEqual([created.k.id])
+  expect(await getActiveScripts()).toEqual([created.k.id])
   const away = { isEnabled: true, subject: 'Away "until" May', textBody: 'Back soon' }
   await ann.call('VacationResponse/set', { update: { singleton: away } })
   expect(await ann.call('VacationResponse/get')).toMatchObject({ list: [{ id: 'singleton', toDate: null, ...away }] })
-  expect(await active()).toEqual(['vacation'])
+  expect(await getActiveScripts()).toEqual(['vacation'])
   await ann.call('VacationResponse/set', { update: { singleton: { isEnabled: false } } })
-  expect(await active()).toEqual([])
+  expect(await getActiveScripts()).toEqual([])
 })
 
 test('who writes twice gets one answer until its text is changed, and machines get none', async () => {
-  const answers = () =>
+  const getReplies = () =>
     server.sent().map(({ to, source }) => [to[0], asText(last(messageHeaders(source), 'Subject') ?? '')])
   const set = (patch: JsonObject) => ann.call('VacationResponse/set', { update: { singleton: patch } })
   await set({ isEnabled: true, textBody: 'Away', htmlBody: '<p>Away</p>', fromDate: '2021-03-01T09:00:00Z' })
   for (const headers of [[], [], ['List-Id: <x>'], ['Precedence: bulk'], ['To: others@example.org']]) {
-    expect(received('Bröt', ...headers)).toBe('Inbox')
+    expect(deliverAndDescribe('Bröt', ...headers)).toBe('Inbox')
   }
-  expect(answers()).toEqual([['cleo+news@example.net', 'Auto: Bröt']])
+  expect(getReplies()).toEqual([['cleo+news@example.net', 'Auto: Bröt']])
   await set({ isEnabled: false })
   await set({ isEnabled: true })
-  received('Again')
-  expect(answers()).toHaveLength(1)
+  deliverAndDescribe('Again')
+  expect(getReplies()).toHaveLength(1)
   await set({ subject: 'Gone' })
-  received('Again')
-  expect(answers().slice(1)).toEqual([['cleo+news@example.net', 'Gone']])
+  deliverAndDescribe('Again')
+  expect(getReplies().slice(1)).toEqual([['cleo+news@example.net', 'Gone']])
   await set({ textBody: 'Still away', toDate: '2021-04-01T09:00:00Z' })
-  received('Again')
-  expect(answers()).toHaveLength(2)
+  deliverAndDescribe('Again')
+  expect(getReplies()).toHaveLength(2)
 })

@@ -3,20 +3,20 @@ import { asText, type HeaderField, last } from '../../server/mime/headers.ts'
 import { fold, headerText, render, textEntity } from '../../server/mime/write.ts'
 import { dateHeader, octets } from '../../server/mime/write-headers.ts'
 import { asAddresses } from '../store/parsed-message.ts'
-import type { Reply } from './run.ts'
-import type { Arrival } from './scope.ts'
+import type { VacationReply } from './run.ts'
+import type { IncomingMail } from './scope.ts'
 
 /** Whether a message gets an automatic answer at all: only what one person wrote to this one does. */
-export function isAnswered({ parsed, from }: Arrival, { addresses }: Reply): boolean {
+export function shouldReply({ parsed, from }: IncomingMail, { addresses }: VacationReply): boolean {
   const { headers } = parsed.root
-  const own = addresses.map((address) => address.toLowerCase())
-  const named = ['To', 'Cc'].flatMap((name) => asAddresses(last(headers, name) ?? ''))
-  const isOfMachine = headers.some(({ name }) => /^(list-.*|x-auto-response-suppress)$/i.test(name))
+  const userAddresses = addresses.map((address) => address.toLowerCase())
+  const recipients = ['To', 'Cc'].flatMap((name) => asAddresses(last(headers, name) ?? ''))
+  const isAutomated = headers.some(({ name }) => /^(list-.*|x-auto-response-suppress)$/i.test(name))
   const isBulk = last(headers, 'Precedence')?.trim().toLowerCase() === 'bulk'
-  return from !== '' && !isOfMachine && !isBulk && named.some(({ email }) => own.includes(email.toLowerCase()))
+  return from !== '' && !isAutomated && !isBulk && recipients.some(({ email }) => userAddresses.includes(email.toLowerCase()))
 }
 
-export function replySource({ parsed, from, to }: Arrival, reply: Reply, now: number): Buffer {
+export function composeReply({ parsed, from, to }: IncomingMail, reply: VacationReply, now: number): Buffer {
   const { headers } = parsed.root
   const subject = reply.subject ?? `Auto: ${asText(last(headers, 'Subject') ?? '')}`
   const lines = [

@@ -8,7 +8,7 @@ export function rightsOf(account: Account, mailbox: Mailbox, user: Account): Mai
     : (mailbox.shareWith.get(user.id) ?? allRights(MAILBOX_RIGHTS, false))
 }
 
-export function may(account: Account, mailbox: Mailbox, user: Account, right: MailboxRight): boolean {
+export function hasRight(account: Account, mailbox: Mailbox, user: Account, right: MailboxRight): boolean {
   return rightsOf(account, mailbox, user)[right]
 }
 
@@ -17,7 +17,7 @@ export function visibleMailboxes(account: Account, user: Account): Mailbox[] {
   return account.mailboxes.all().filter((mailbox) => account === user || mailbox.shareWith.has(user.id))
 }
 
-export function mayReadMessage(account: Account, message: Message, user: Account): boolean {
+export function canReadMessage(account: Account, message: Message, user: Account): boolean {
   if (account === user) return true
-  return [...message.mailboxIds].some((id) => may(account, account.mailboxes.get(id)!, user, 'mayReadItems'))
+  return [...message.mailboxIds].some((id) => hasRight(account, account.mailboxes.get(id)!, user, 'mayReadItems'))
 }

@@ -7,7 +7,7 @@ import { Contacts } from './contacts.ts'
 import { Files } from './files.ts'
 import { Journal } from './journal.ts'
 import { Messages } from './messages.ts'
-import type { ShareNotice } from './share-notices.ts'
+import type { ShareNotification } from './share-notices.ts'
 import type { Rights, Shares } from './sharing.ts'
 
 export interface Mailbox {
@@ -85,10 +85,10 @@ export interface Vacation {
   htmlBody: string | null
 }
 
-export const noVacation: Vacation = { fromDate: null, toDate: null, subject: null, textBody: null, htmlBody: null }
+export const EMPTY_VACATION: Vacation = { fromDate: null, toDate: null, subject: null, textBody: null, htmlBody: null }
 
 /** The folders of a new account: the first ids of every account name the same roles. */
-const FIRST_MAILBOXES = [
+const DEFAULT_MAILBOXES = [
   ['Inbox', 'inbox'],
   ['Deleted Items', 'trash'],
   ['Junk Mail', 'junk'],
@@ -108,9 +108,9 @@ export class Account {
   readonly mailboxes = new Collection<Mailbox>(this.journal, 'Mailbox')
   readonly identities = new Collection<Identity>(this.journal, 'Identity')
   readonly submissions = new Collection<Submission>(this.journal, 'EmailSubmission')
-  readonly shareNotices = new Collection<ShareNotice>(this.journal, 'ShareNotification')
+  readonly shareNotifications = new Collection<ShareNotification>(this.journal, 'ShareNotification')
   readonly sieveScripts = new Collection<SieveScript>(this.journal, 'SieveScript')
-  vacation = noVacation
+  vacation = EMPTY_VACATION
   readonly messages: Messages
   readonly contacts: Contacts
   readonly calendars: Calendars
@@ -130,7 +130,7 @@ export class Account {
     this.contacts = new Contacts(this.journal, this, seed.addressBooks ?? [])
     this.calendars = new Calendars(this.journal, this, seed.calendars ?? [])
     this.files = new Files(this.journal, blobs, id, seed.files ?? [])
-    for (const [name, role] of FIRST_MAILBOXES) this.addMailbox(name, null, role)
+    for (const [name, role] of DEFAULT_MAILBOXES) this.addMailbox(name, null, role)
     for (const { path, role } of seed.mailboxes ?? []) this.mailboxAt(path, role)
     for (const message of seed.messages ?? []) {
       const mailboxIds = message.mailboxes.map((path) => this.mailboxAt(path).id)
@@ -141,7 +141,7 @@ export class Account {
         receivedAt: message.receivedAt.getTime(),
       })
     }
-    this.messages.unindexed(0)
+    this.messages.getUnindexed(0)
     this.identities.add({
       id: this.identities.newId(),
       name: this.displayName,
@@ -155,21 +155,21 @@ export class Account {
 
   /** Whether anything here is shared with a user: of one kind, or at all. */
   isSharedWith(user: Account, kind?: SharedKind): boolean {
-    const isShared = (items: Collection<{ id: string; shareWith: Map<string, unknown> }>) =>
+    const hasShares = (items: Collection<{ id: string; shareWith: Map<string, unknown> }>) =>
       items.all().some(({ shareWith }) => shareWith.has(user.id))
-    const shared: Record<SharedKind, () => boolean> = {
-      mail: () => isShared(this.mailboxes),
-      contacts: () => isShared(this.contacts.books),
+    const checks: Record<SharedKind, () => boolean> = {
+      mail: () => hasShares(this.mailboxes),
+      contacts: () => hasShares(this.contacts.books),
       calendars: () => this.calendars.calendarsFor(user).length > 0,
       files: () => this.files.isSharedWith(user),
     }
-    return kind ? shared[kind]() : Object.values(shared).some((isOpen) => isOpen())
+    return kind ? checks[kind]() : Object.values(checks).some((isOpen) => isOpen())
   }
 
   /** Throws when the account cannot take so much more. */
-  checkRoom(octets: number): void {
-    const held = this.messages.octets() + this.files.octets()
-    if (this.quota !== null && held + octets > this.quota) throw new SetError('overQuota', 'The account is full.')
+  checkQuota(octets: number): void {
+    const used = this.messages.totalSize() + this.files.totalSize()
+    if (this.quota !== null && used + octets > this.quota) throw new SetError('overQuota', 'The account is full.')
   }
 
   addMailbox(name: string, parentId: string | null, role: string | null = null): Mailbox {
@@ -193,7 +193,7 @@ export class Account {
     }
     if (blob) this.#blobs.remove(script.blobId)
     Object.assign(script, { name, blobId: blob?.id ?? script.blobId })
-    this.sieveScripts.changed(script.id)
+    this.sieveScripts.recordUpdate(script.id)
     return script
   }
 
@@ -204,15 +204,15 @@ export class Account {
 
   /** The folder at a path of names joined by "/", made where it is missing. */
   mailboxAt(path: string, role: string | null = null): Mailbox {
-    let found: Mailbox | undefined
+    let current: Mailbox | undefined
     const names = path.split('/')
     for (const [depth, name] of names.entries()) {
-      const parentId = found?.id ?? null
-      const last = depth === names.length - 1
-      found =
+      const parentId = current?.id ?? null
+      const isLast = depth === names.length - 1
+      current =
         this.mailboxes.all().find((mailbox) => mailbox.parentId === parentId && mailbox.name === name) ??
-        this.addMailbox(name, parentId, last ? role : null)
+        this.addMailbox(name, parentId, isLast ? role : null)
     }
-    return found!
+    return current!
   }
 }

@@ -34,14 +34,14 @@ export function partBlobId(blobId: string, part: number): string {
 export class Blobs {
   readonly #blobs = new Map<string, Blob>()
   readonly #uploads = new Set<Blob>()
-  #next = 0
+  #nextNumber = 0
 
   add(blob: Omit<Blob, 'id'>): Blob {
-    const id = encodeId(this.#next++).padStart(ID_LENGTH, 'a')
-    const added = { ...blob, id }
-    this.#blobs.set(id, added)
-    if (added.upload) this.#uploads.add(added)
-    return added
+    const id = encodeId(this.#nextNumber++).padStart(ID_LENGTH, 'a')
+    const newBlob = { ...blob, id }
+    this.#blobs.set(id, newBlob)
+    if (newBlob.upload) this.#uploads.add(newBlob)
+    return newBlob
   }
 
   remove(id: string): void {

@@ -4,7 +4,7 @@ import type { Account } from './account.ts'
 import { Collection } from './collection.ts'
 import type { Journal } from './journal.ts'
 import { allRights, type Rights, type Shares } from './sharing.ts'
-import { storedEvent } from './stored-event.ts'
+import { toStoredEvent } from './stored-event.ts'
 
 export const CALENDAR_RIGHTS = [
   'mayReadFreeBusy',
@@ -47,14 +47,14 @@ export interface CalendarEvent {
   /** The user organizes it, or nobody else does. */
   isOrigin: boolean
   /** Still as it came over CalDAV. */
-  isFile?: boolean
+  isUnchangedFile?: boolean
   /** Stalwart has neither invited to it nor filed it, and tells nobody of changes and answers. */
   isUnscheduled?: boolean
   /**
    * The changed dates of its file that are named by a day alone. Stalwart tells of them only among the dates of the
    * series, and leaves them in the file whatever else is written.
    */
-  days?: JsonObject[]
+  dateExceptions?: JsonObject[]
   /** The JSCalendar object as the server keeps it. Never changed in place, only replaced. */
   content: JsonObject
 }
@@ -67,7 +67,7 @@ export interface ParticipantIdentity {
 }
 
 /** Tells a user what somebody else did to an event. */
-export interface EventNotice {
+export interface EventNotification {
   id: string
   created: string
   type: 'created' | 'updated'
@@ -79,7 +79,7 @@ export interface EventNotice {
 /** When what an account begins with was last changed. */
 const SEED_TIME = '2026-01-01T00:00:00Z'
 
-export const newCalendar: CalendarView = {
+export const NEW_CALENDAR: CalendarView = {
   name: '',
   description: null,
   color: null,
@@ -97,7 +97,7 @@ export class Calendars {
   readonly calendars: Collection<Calendar>
   readonly events: Collection<CalendarEvent>
   readonly identities: Collection<ParticipantIdentity>
-  readonly notices: Collection<EventNotice>
+  readonly notifications: Collection<EventNotification>
   defaultId: string
   readonly #ownerId: string
 
@@ -109,14 +109,14 @@ export class Calendars {
     this.calendars = new Collection(journal, 'Calendar')
     this.events = new Collection(journal, 'CalendarEvent')
     this.identities = new Collection(journal, 'ParticipantIdentity')
-    this.notices = new Collection(journal, 'CalendarEventNotification')
+    this.notifications = new Collection(journal, 'CalendarEventNotification')
     this.#ownerId = owner.id
     const [first = { events: [] }, ...others] = seeds
     for (const { events, shareWith: _, ...view } of [first, ...others]) {
       const name = `Stalwart Calendar (${owner.login})`
-      const calendar = this.addCalendar({ ...newCalendar, name, isSubscribed: true, ...view })
+      const calendar = this.addCalendar({ ...NEW_CALENDAR, name, isSubscribed: true, ...view })
       for (const event of events) {
-        const content = storedEvent(event, SEED_TIME, true)
+        const content = toStoredEvent(event, SEED_TIME, true)
         const isOrigin = [undefined, `mailto:${owner.login}`].includes(
           content.organizerCalendarAddress as string | undefined,
         )
@@ -160,11 +160,11 @@ export class Calendars {
 
   eventsFor(user: Account): CalendarEvent[] {
     if (user.id === this.#ownerId) return this.events.all()
-    const open = new Set(this.calendarsFor(user).map(({ id }) => id))
-    return this.events.all().filter(({ calendarIds }) => !calendarIds.isDisjointFrom(open))
+    const visibleIds = new Set(this.calendarsFor(user).map(({ id }) => id))
+    return this.events.all().filter(({ calendarIds }) => !calendarIds.isDisjointFrom(visibleIds))
   }
 
-  mayWriteIn(calendarIds: Iterable<string>, user: Account): boolean {
+  canWriteIn(calendarIds: Iterable<string>, user: Account): boolean {
     return [...calendarIds].every((id) => this.rightsOf(this.calendars.get(id)!, user).mayWriteAll)
   }
 }

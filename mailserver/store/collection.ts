@@ -6,7 +6,7 @@ export class Collection<Item extends { id: string }> {
   readonly #items = new Map<string, Item>()
   readonly #journal: Journal
   readonly type: string
-  #next = 0
+  #nextNumber = 0
 
   constructor(journal: Journal, type: string) {
     this.#journal = journal
@@ -26,7 +26,7 @@ export class Collection<Item extends { id: string }> {
   }
 
   newId(): string {
-    return encodeId(this.#next++)
+    return encodeId(this.#nextNumber++)
   }
 
   add(item: Item): Item {
@@ -35,7 +35,7 @@ export class Collection<Item extends { id: string }> {
     return item
   }
 
-  changed(id: string, countsOnly = false): void {
+  recordUpdate(id: string, countsOnly = false): void {
     this.#journal.record(this.type, id, 'updated', countsOnly)
   }
 

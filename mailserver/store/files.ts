@@ -6,7 +6,7 @@ import type { Journal } from './journal.ts'
 import { allRights, type Rights, type Shares } from './sharing.ts'
 
 /** The rights of who may only look at something. */
-export const readOnly: Rights<FileRight> = { ...allRights(FILE_RIGHTS, false), mayRead: true }
+export const READ_ONLY_RIGHTS: Rights<FileRight> = { ...allRights(FILE_RIGHTS, false), mayRead: true }
 
 export interface FileNode {
   id: string
@@ -36,7 +36,7 @@ export class Files {
     this.#blobs = blobs
     this.#ownerId = ownerId
     for (const { path, content, type = null, modified = new Date() } of seeds) {
-      const node = this.#at(path.split('/'), modified.getTime(), content !== undefined)
+      const node = this.#findOrCreate(path.split('/'), modified.getTime(), content !== undefined)
       if (content !== undefined)
         this.setContent(node, typeof content === 'string' ? { source: Buffer.from(content) } : content)
       node.type = type
@@ -44,16 +44,16 @@ export class Files {
   }
 
   add(node: Omit<FileNode, 'id'>): FileNode {
-    const added = this.nodes.add({ ...node, id: this.nodes.newId() })
-    this.childrenOf(added.parentId).add(added)
-    return added
+    const newNode = this.nodes.add({ ...node, id: this.nodes.newId() })
+    this.childrenOf(newNode.parentId).add(newNode)
+    return newNode
   }
 
   /** Gives a file its bytes; equal ones leave its blob as it is, others end it. */
   setContent(node: FileNode, origin: Origin): void {
-    const before = this.contentOf(node)
+    const current = this.contentOf(node)
     const { source } = origin
-    if (before?.equals(source)) return
+    if (current?.equals(source)) return
     if (node.blobId) this.#blobs.remove(node.blobId)
     const type = node.type ?? 'application/octet-stream'
     node.blobId = this.#blobs.add({ accountId: this.#ownerId, type, origin, nodeId: node.id }).id
@@ -68,7 +68,7 @@ export class Files {
     this.childrenOf(node.parentId).delete(node)
     Object.assign(node, changes)
     this.childrenOf(node.parentId).add(node)
-    this.nodes.changed(node.id)
+    this.nodes.recordUpdate(node.id)
   }
 
   remove(node: FileNode): void {
@@ -78,79 +78,79 @@ export class Files {
   }
 
   childrenOf(parentId: string | null): Set<FileNode> {
-    const found = this.#children.get(parentId) ?? new Set()
-    this.#children.set(parentId, found)
-    return found
+    const children = this.#children.get(parentId) ?? new Set()
+    this.#children.set(parentId, children)
+    return children
   }
 
   /** All that lies in a folder, the deepest first. */
-  below(node: FileNode): FileNode[] {
-    return [...this.childrenOf(node.id)].flatMap((child) => [...this.below(child), child])
+  descendantsOf(node: FileNode): FileNode[] {
+    return [...this.childrenOf(node.id)].flatMap((child) => [...this.descendantsOf(child), child])
   }
 
   /** The folders that something lies in, the nearest first. */
-  above({ parentId }: FileNode): FileNode[] {
+  ancestorsOf({ parentId }: FileNode): FileNode[] {
     const parent = parentId === null ? undefined : this.nodes.get(parentId)
-    return parent ? [parent, ...this.above(parent)] : []
+    return parent ? [parent, ...this.ancestorsOf(parent)] : []
   }
 
   /** All that folders show: of several items with one name, which two programs can make at one moment, only one. */
-  shown(): Set<FileNode> {
-    const places = new Map(this.nodes.all().map((node) => [JSON.stringify([node.parentId, node.name]), node]))
-    return new Set(places.values())
+  listedNodes(): Set<FileNode> {
+    const nodesByName = new Map(this.nodes.all().map((node) => [JSON.stringify([node.parentId, node.name]), node]))
+    return new Set(nodesByName.values())
   }
 
-  octets(): number {
+  totalSize(): number {
     return this.nodes.all().reduce((sum, { size }) => sum + (size ?? 0), 0)
   }
 
   /** The node at a path of names joined by "/", as people know them: some are stored as addresses have them. */
   find(path: string): FileNode | undefined {
-    return this.findStored(path.split('/'), (name, stored) => name === stored || name === readAddress(stored))
+    return this.findByStoredNames(path.split('/'), (name, stored) => name === stored || name === decodeName(stored))
   }
 
-  findStored(names: string[], isSame = (name: string, stored: string) => name === stored): FileNode | undefined {
-    let found: FileNode | undefined
+  findByStoredNames(names: string[], isSame = (name: string, stored: string) => name === stored): FileNode | undefined {
+    let current: FileNode | undefined
     for (const name of names) {
-      const children = [...this.childrenOf(found?.id ?? null)]
-      found = children.find((node) => isSame(name, node.name))
-      if (!found) return undefined
+      const children = [...this.childrenOf(current?.id ?? null)]
+      current = children.find((node) => isSame(name, node.name))
+      if (!current) return undefined
     }
-    return found
+    return current
   }
 
   /**
    * What a user may do with a node. Older servers count only what was granted on the node itself; on newer ones a grant
    * on a folder holds for all below it.
    */
-  rightsOf(node: FileNode, user: { id: string }, isNewer: boolean): Rights<FileRight> {
+  rightsOf(node: FileNode, user: { id: string }, isNewerDraft: boolean): Rights<FileRight> {
     if (user.id === this.#ownerId) return allRights(FILE_RIGHTS)
-    const granting = isNewer ? [node, ...this.above(node)] : [node]
-    const granted = granting.find(({ shareWith }) => shareWith.has(user.id))
-    return granted?.shareWith.get(user.id) ?? allRights(FILE_RIGHTS, false)
+    const candidates = isNewerDraft ? [node, ...this.ancestorsOf(node)] : [node]
+    const sharedNode = candidates.find(({ shareWith }) => shareWith.has(user.id))
+    return sharedNode?.shareWith.get(user.id) ?? allRights(FILE_RIGHTS, false)
   }
 
   /** On older servers a folder that may be read opens itself and what lies directly in it. */
-  maySee(node: FileNode, user: { id: string }, isNewer: boolean): boolean {
-    if (this.rightsOf(node, user, isNewer).mayRead) return true
-    const parent = isNewer || node.parentId === null ? undefined : this.nodes.get(node.parentId)
-    return parent !== undefined && this.rightsOf(parent, user, isNewer).mayRead
+  canSee(node: FileNode, user: { id: string }, isNewerDraft: boolean): boolean {
+    if (this.rightsOf(node, user, isNewerDraft).mayRead) return true
+    const parent = isNewerDraft || node.parentId === null ? undefined : this.nodes.get(node.parentId)
+    return parent !== undefined && this.rightsOf(parent, user, isNewerDraft).mayRead
   }
 
   isSharedWith(user: { id: string }): boolean {
     return this.nodes.all().some(({ shareWith }) => shareWith.get(user.id)?.mayRead)
   }
 
-  #at(names: string[], time: number, isFile: boolean): FileNode {
+  #findOrCreate(names: string[], time: number, isFile: boolean): FileNode {
     const parents = names.slice(0, -1)
-    const parentId = parents.length > 0 ? this.#at(parents, time, false).id : null
+    const parentId = parents.length > 0 ? this.#findOrCreate(parents, time, false).id : null
     const name = names.at(-1)!
-    const known = [...this.childrenOf(parentId)].find((node) => node.name === name)
-    return known ?? this.add({ ...blankNode(time), parentId, name, kind: isFile ? 'file' : 'directory' })
+    const existing = [...this.childrenOf(parentId)].find((node) => node.name === name)
+    return existing ?? this.add({ ...emptyNode(time), parentId, name, kind: isFile ? 'file' : 'directory' })
   }
 }
 
-function readAddress(name: string): string | undefined {
+function decodeName(name: string): string | undefined {
   try {
     return decodeURIComponent(name)
   } catch {
@@ -158,7 +158,7 @@ function readAddress(name: string): string | undefined {
   }
 }
 
-export function blankNode(time: number): Omit<FileNode, 'id'> {
+export function emptyNode(time: number): Omit<FileNode, 'id'> {
   return {
     parentId: null,
     kind: 'directory',

@@ -27,7 +27,7 @@ export class Journal {
   /** Called after each change. */
   readonly listeners = new Set<() => void>()
   readonly #changes: Change[] = []
-  readonly #last = new Map<string, number>()
+  readonly #lastChanges = new Map<string, number>()
 
   get length(): number {
     return this.#changes.length
@@ -35,17 +35,17 @@ export class Journal {
 
   record(type: string, id: string, kind: ChangeKind, countsOnly = false): void {
     this.#changes.push({ type, id, kind, countsOnly })
-    this.#last.set(type, this.#changes.length)
+    this.#lastChanges.set(type, this.#changes.length)
     for (const listener of this.listeners) listener()
   }
 
   state(type: string): string {
-    const last = this.#last.get(type)
+    const last = this.#lastChanges.get(type)
     return last === undefined ? 'n' : `s${encodeId(last)}`
   }
 
   /** What happened to a type since a state, or undefined when the state is not one of this account. */
-  since(type: string, state: string, most: number): Changes | undefined {
+  changesSince(type: string, state: string, limit: number): Changes | undefined {
     const start = state === 'n' ? 0 : decodeId(state.slice(1))
     if (start === undefined || start > this.length) return undefined
     const kinds = new Map<string, ChangeKind | 'gone'>()
@@ -54,26 +54,26 @@ export class Journal {
     for (; position < this.length; position++) {
       const change = this.#changes[position]!
       if (change.type !== type) continue
-      if (!kinds.has(change.id) && kinds.size >= most) break
-      kinds.set(change.id, combined(kinds.get(change.id), change.kind))
+      if (!kinds.has(change.id) && kinds.size >= limit) break
+      kinds.set(change.id, combineKinds(kinds.get(change.id), change.kind))
       countsOnly &&= change.countsOnly
     }
     const hasMoreChanges = position < this.length
-    const of = (kind: ChangeKind) => [...kinds].filter(([, now]) => now === kind).map(([id]) => id)
+    const idsWith = (kind: ChangeKind) => [...kinds].filter(([, now]) => now === kind).map(([id]) => id)
     return {
       oldState: state,
       newState: hasMoreChanges ? `r${encodeId(position)}` : this.state(type),
       hasMoreChanges,
-      created: of('created'),
-      updated: of('updated'),
-      destroyed: of('destroyed'),
+      created: idsWith('created'),
+      updated: idsWith('updated'),
+      destroyed: idsWith('destroyed'),
       countsOnly: countsOnly && kinds.size > 0,
     }
   }
 }
 
-function combined(before: ChangeKind | 'gone' | undefined, now: ChangeKind): ChangeKind | 'gone' {
-  if (before === 'created') return now === 'destroyed' ? 'gone' : 'created'
-  if (before === 'destroyed' && now === 'created') return 'updated'
-  return now
+function combineKinds(before: ChangeKind | 'gone' | undefined, next: ChangeKind): ChangeKind | 'gone' {
+  if (before === 'created') return next === 'destroyed' ? 'gone' : 'created'
+  if (before === 'destroyed' && next === 'created') return 'updated'
+  return next
 }

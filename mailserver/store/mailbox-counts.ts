@@ -7,23 +7,23 @@ interface MailboxCounts {
   unreadThreads: number
 }
 
-const kept = new WeakMap<Account, { state: string; counts: Map<string, MailboxCounts> }>()
+const cache = new WeakMap<Account, { state: string; counts: Map<string, MailboxCounts> }>()
 
 /** What a folder holds, counted once for each state of the account's messages. */
-export function mailboxCounts(account: Account, mailboxId: string): MailboxCounts {
+export function getMailboxCounts(account: Account, mailboxId: string): MailboxCounts {
   const state = account.journal.state('Email')
-  let known = kept.get(account)
-  if (known?.state !== state) {
-    known = { state, counts: new Map() }
-    kept.set(account, known)
+  let cached = cache.get(account)
+  if (cached?.state !== state) {
+    cached = { state, counts: new Map() }
+    cache.set(account, cached)
   }
-  const counts = known.counts.get(mailboxId) ?? count(account, mailboxId)
-  known.counts.set(mailboxId, counts)
+  const counts = cached.counts.get(mailboxId) ?? countMessages(account, mailboxId)
+  cached.counts.set(mailboxId, counts)
   return counts
 }
 
 /** A thread is unread when any message of it is, also one that lies in another folder. */
-function count({ messages }: Account, mailboxId: string): MailboxCounts {
+function countMessages({ messages }: Account, mailboxId: string): MailboxCounts {
   const isUnread = ({ keywords }: { keywords: Set<string> }) => !keywords.has('$seen') && !keywords.has('$draft')
   const inMailbox = messages.inOrder(mailboxId)
   const threadIds = new Set(inMailbox.map((message) => message.threadId))

@@ -13,10 +13,10 @@ interface NewMessage {
   receivedAt: number
 }
 
-const THREAD_STEP = 2 ** 32
-const MOST_OWN_KEYWORDS = 99
+const IDS_PER_THREAD = 2 ** 32
+const MAX_USER_KEYWORDS = 99
 /** What Stalwart makes of a time before 1970. */
-const STRAY_TIME = Date.UTC(32_538, 0, 1)
+const TIME_BEFORE_1970 = Date.UTC(32_538, 0, 1)
 
 /** A stored message. Its bytes are parsed when somebody looks, and forgotten when memory is short. */
 export class Message {
@@ -32,15 +32,15 @@ export class Message {
   #size: number | undefined
   #sentAt: number | undefined
 
-  constructor(number: number, thread: number, blobId: string, from: NewMessage) {
+  constructor(number: number, thread: number, blobId: string, properties: NewMessage) {
     this.number = number
     this.blobId = blobId
-    this.id = encodeId(thread * THREAD_STEP + number)
+    this.id = encodeId(thread * IDS_PER_THREAD + number)
     this.threadId = encodeId(thread)
-    this.receivedAt = from.receivedAt < 0 ? STRAY_TIME : Math.floor(from.receivedAt / 1000) * 1000
-    this.mailboxIds = new Set(from.mailboxIds)
-    this.keywords = new Set(from.keywords)
-    this.#origin = from.origin
+    this.receivedAt = properties.receivedAt < 0 ? TIME_BEFORE_1970 : Math.floor(properties.receivedAt / 1000) * 1000
+    this.mailboxIds = new Set(properties.mailboxIds)
+    this.keywords = new Set(properties.keywords)
+    this.#origin = properties.origin
   }
 
   get source(): Buffer {
@@ -53,8 +53,8 @@ export class Message {
   }
 
   get parsed(): ParsedMessage {
-    const kept = this.#parsed?.deref()
-    if (kept) return kept
+    const cached = this.#parsed?.deref()
+    if (cached) return cached
     const parsed = parseMessage(this.source)
     this.#parsed = new WeakRef(parsed)
     return parsed
@@ -66,15 +66,15 @@ export class Message {
     return this.#sentAt
   }
 
-  moveTo(thread: number): void {
-    this.id = encodeId(thread * THREAD_STEP + this.number)
+  moveToThread(thread: number): void {
+    this.id = encodeId(thread * IDS_PER_THREAD + this.number)
     this.threadId = encodeId(thread)
   }
 }
 
 /** The thread that a message id names; it can be read even when the message is gone. */
-export function threadOf(messageId: string): string {
-  return encodeId(Math.floor((decodeId(messageId) ?? 0) / THREAD_STEP))
+export function threadIdIn(messageId: string): string {
+  return encodeId(Math.floor((decodeId(messageId) ?? 0) / IDS_PER_THREAD))
 }
 
 const byArrival = (a: Message, b: Message) => a.receivedAt - b.receivedAt || a.number - b.number
@@ -89,11 +89,11 @@ export class Messages {
   readonly #byMailbox = new Map<string, Message[]>()
   readonly #byArrival: Message[] = []
   /** Threads by what their messages share: a base subject and a message id that one of them names. */
-  readonly #links = new Map<string, number>()
+  readonly #threadsByLink = new Map<string, number>()
   /** The user's own keywords, also those that no message has any more. */
-  readonly #ownKeywords = new Set<string>()
+  readonly #userKeywords = new Set<string>()
   /** Messages by the ids that they had before threads joined; those go on working. */
-  readonly #formerly = new Map<string, Message>()
+  readonly #byFormerId = new Map<string, Message>()
   /** When messages came that the index does not know yet. */
   readonly #unindexed = new Map<Message, number>()
   #nextNumber = 0
@@ -106,14 +106,14 @@ export class Messages {
   }
 
   get(id: string): Message | undefined {
-    const message = this.#byId.get(id) ?? this.#formerly.get(id)
+    const message = this.#byId.get(id) ?? this.#byFormerId.get(id)
     return message && this.#byId.get(message.id)
   }
 
   /** What sorted lists and searches miss: their index is filled some milliseconds after a message came. */
-  unindexed(lag: number): ReadonlySet<Message> {
-    for (const [message, since] of this.#unindexed) {
-      if (since + lag <= performance.now()) this.#unindexed.delete(message)
+  getUnindexed(lag: number): ReadonlySet<Message> {
+    for (const [message, addedAt] of this.#unindexed) {
+      if (addedAt + lag <= performance.now()) this.#unindexed.delete(message)
     }
     return new Set(this.#unindexed.keys())
   }
@@ -132,69 +132,69 @@ export class Messages {
     return [...this.#byThread.keys()]
   }
 
-  octets(): number {
+  totalSize(): number {
     return this.#byArrival.reduce((total, message) => total + message.size, 0)
   }
 
   /** A message with the same bytes: it would be in the thread that this one joins. */
-  twin(source: Buffer): Message | undefined {
+  findDuplicate(source: Buffer): Message | undefined {
     const { subject, messageIds } = threadingOf(source)
-    const threads = messageIds.map((id) => this.#links.get(`${id}\n${subject}`)).filter((id) => id !== undefined)
+    const threads = messageIds.map((id) => this.#threadsByLink.get(`${id}\n${subject}`)).filter((id) => id !== undefined)
     return threads.flatMap((id) => this.thread(encodeId(id))).find((message) => message.source.equals(source))
   }
 
-  add(from: NewMessage): Message {
-    const blob = this.#blobs.add({ accountId: this.#accountId, type: 'message/rfc822', origin: from.origin })
-    const thread = this.#threadFor(from.origin.threading ?? threadingOf(from.origin.source))
-    const message = new Message(this.#nextNumber++, thread, blob.id, { ...from, keywords: this.#kept(from.keywords) })
+  add(properties: NewMessage): Message {
+    const blob = this.#blobs.add({ accountId: this.#accountId, type: 'message/rfc822', origin: properties.origin })
+    const thread = this.#findOrCreateThread(properties.origin.threading ?? threadingOf(properties.origin.source))
+    const message = new Message(this.#nextNumber++, thread, blob.id, { ...properties, keywords: this.#storableKeywords(properties.keywords) })
     blob.messageId = message.id
     insert(this.#byArrival, message)
-    for (const mailboxId of message.mailboxIds) this.#file(message, mailboxId)
-    this.#enter(message)
-    this.#countsChanged(message)
+    for (const mailboxId of message.mailboxIds) this.#addToMailbox(message, mailboxId)
+    this.#addToThread(message)
+    this.#recordCountChanges(message)
     this.#unindexed.set(message, performance.now())
     return message
   }
 
   remove(message: Message): void {
-    this.#leave(message)
+    this.#removeFromThread(message)
     this.#blobs.remove(message.blobId)
-    take(this.#byArrival, message)
-    for (const mailboxId of message.mailboxIds) take(this.inOrder(mailboxId) as Message[], message)
-    this.#countsChanged(message)
+    removeMessage(this.#byArrival, message)
+    for (const mailboxId of message.mailboxIds) removeMessage(this.inOrder(mailboxId) as Message[], message)
+    this.#recordCountChanges(message)
   }
 
-  update(message: Message, mailboxIds: Set<string>, wanted: Set<string>): void {
-    const keywords = this.#kept(wanted)
-    const before = message.mailboxIds
-    const moved = before.symmetricDifference(mailboxIds)
-    if (moved.size === 0 && message.keywords.symmetricDifference(keywords).size === 0) return
-    const countsChange = moved.size > 0 || changesCounts(message.keywords, keywords)
-    for (const mailboxId of before.difference(mailboxIds)) take(this.inOrder(mailboxId) as Message[], message)
-    for (const mailboxId of mailboxIds.difference(before)) this.#file(message, mailboxId)
+  update(message: Message, mailboxIds: Set<string>, newKeywords: Set<string>): void {
+    const keywords = this.#storableKeywords(newKeywords)
+    const previousIds = message.mailboxIds
+    const changedIds = previousIds.symmetricDifference(mailboxIds)
+    if (changedIds.size === 0 && message.keywords.symmetricDifference(keywords).size === 0) return
+    const areCountsAffected = changedIds.size > 0 || affectsCounts(message.keywords, keywords)
+    for (const mailboxId of previousIds.difference(mailboxIds)) removeMessage(this.inOrder(mailboxId) as Message[], message)
+    for (const mailboxId of mailboxIds.difference(previousIds)) this.#addToMailbox(message, mailboxId)
     message.mailboxIds = mailboxIds
     message.keywords = keywords
     this.#journal.record('Email', message.id, 'updated')
-    if (countsChange) this.#countsChanged(message, before)
+    if (areCountsAffected) this.#recordCountChanges(message, previousIds)
   }
 
   /** Once there are as many own keywords as the server keeps, it drops further ones without a word. */
-  #kept(keywords: Iterable<string>): Set<string> {
+  #storableKeywords(keywords: Iterable<string>): Set<string> {
     return new Set(
       [...keywords].filter((keyword) => {
-        if (keyword.startsWith('$') || this.#ownKeywords.has(keyword)) return true
-        return this.#ownKeywords.size < MOST_OWN_KEYWORDS && this.#ownKeywords.add(keyword)
+        if (keyword.startsWith('$') || this.#userKeywords.has(keyword)) return true
+        return this.#userKeywords.size < MAX_USER_KEYWORDS && this.#userKeywords.add(keyword)
       }),
     )
   }
 
-  #file(message: Message, mailboxId: string): void {
+  #addToMailbox(message: Message, mailboxId: string): void {
     const list = this.#byMailbox.get(mailboxId)
     if (list) insert(list, message)
     else this.#byMailbox.set(mailboxId, [message])
   }
 
-  #enter(message: Message): void {
+  #addToThread(message: Message): void {
     this.#byId.set(message.id, message)
     const thread = this.#byThread.get(message.threadId)
     if (thread) insert(thread, message)
@@ -203,50 +203,50 @@ export class Messages {
     this.#journal.record('Thread', message.threadId, thread ? 'updated' : 'created')
   }
 
-  #leave(message: Message): void {
+  #removeFromThread(message: Message): void {
     this.#byId.delete(message.id)
     const thread = this.#byThread.get(message.threadId)!
-    take(thread, message)
+    removeMessage(thread, message)
     if (thread.length === 0) this.#byThread.delete(message.threadId)
     this.#journal.record('Email', message.id, 'destroyed')
     this.#journal.record('Thread', message.threadId, thread.length === 0 ? 'destroyed' : 'updated')
   }
 
   /** One message can make a thread unread in every folder that holds another of its messages. */
-  #countsChanged(message: Message, before: ReadonlySet<string> = message.mailboxIds): void {
-    const touched = new Set([...before, ...message.mailboxIds])
-    for (const other of this.thread(message.threadId)) for (const id of other.mailboxIds) touched.add(id)
-    for (const id of touched) this.#journal.record('Mailbox', id, 'updated', true)
+  #recordCountChanges(message: Message, previousIds: ReadonlySet<string> = message.mailboxIds): void {
+    const affectedIds = new Set([...previousIds, ...message.mailboxIds])
+    for (const other of this.thread(message.threadId)) for (const id of other.mailboxIds) affectedIds.add(id)
+    for (const id of affectedIds) this.#journal.record('Mailbox', id, 'updated', true)
   }
 
-  #threadFor({ subject, messageIds }: Threading): number {
+  #findOrCreateThread({ subject, messageIds }: Threading): number {
     const keys = messageIds.map((id) => `${id}\n${subject}`)
-    const known = new Set(keys.map((key) => this.#links.get(key)).filter((thread) => thread !== undefined))
-    const [thread = this.#nextThread++, ...others] = known
-    for (const other of others) this.#join(other, thread)
-    for (const key of keys) this.#links.set(key, thread)
+    const existing = new Set(keys.map((key) => this.#threadsByLink.get(key)).filter((thread) => thread !== undefined))
+    const [thread = this.#nextThread++, ...others] = existing
+    for (const other of others) this.#mergeThreads(other, thread)
+    for (const key of keys) this.#threadsByLink.set(key, thread)
     return thread
   }
 
   /** A late message showed that two threads are one. An id holds its thread, so the moved messages get new ones. */
-  #join(from: number, into: number): void {
+  #mergeThreads(from: number, into: number): void {
     for (const message of [...this.thread(encodeId(from))]) {
-      this.#leave(message)
-      this.#formerly.set(message.id, message)
-      message.moveTo(into)
+      this.#removeFromThread(message)
+      this.#byFormerId.set(message.id, message)
+      message.moveToThread(into)
       this.#blobs.find(message.blobId)!.blob.messageId = message.id
-      this.#enter(message)
-      this.#countsChanged(message)
+      this.#addToThread(message)
+      this.#recordCountChanges(message)
     }
-    for (const [key, thread] of this.#links) if (thread === from) this.#links.set(key, into)
+    for (const [key, thread] of this.#threadsByLink) if (thread === from) this.#threadsByLink.set(key, into)
   }
 }
 
-const COUNTED = ['$seen', '$draft']
-const changesCounts = (before: Set<string>, after: Set<string>) =>
-  COUNTED.some((keyword) => before.has(keyword) !== after.has(keyword))
+const COUNTED_KEYWORDS = ['$seen', '$draft']
+const affectsCounts = (before: Set<string>, after: Set<string>) =>
+  COUNTED_KEYWORDS.some((keyword) => before.has(keyword) !== after.has(keyword))
 
-function place(list: readonly Message[], message: Message): number {
+function findPosition(list: readonly Message[], message: Message): number {
   let low = 0
   let high = list.length
   while (low < high) {
@@ -260,9 +260,9 @@ function place(list: readonly Message[], message: Message): number {
 function insert(list: Message[], message: Message): void {
   const last = list.at(-1)
   if (!last || byArrival(last, message) < 0) list.push(message)
-  else list.splice(place(list, message), 0, message)
+  else list.splice(findPosition(list, message), 0, message)
 }
 
-function take(list: Message[], message: Message): void {
-  list.splice(place(list, message), 1)
+function removeMessage(list: Message[], message: Message): void {
+  list.splice(findPosition(list, message), 1)
 }

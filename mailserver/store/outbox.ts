@@ -15,14 +15,14 @@ export interface SentMail {
 /** Puts a message where the rules of its recipient want it. */
 export type Deliver = (store: Store, recipient: Account, source: Buffer, from: string) => unknown
 
-interface Waiting {
+interface QueuedMessage {
   owner: Account
   submission: Submission
   source: Buffer
 }
 
 /** Mail from one domain to one address, each hour. */
-const MOST_FROM_DOMAIN = 25
+const MAX_MESSAGES_PER_DOMAIN = 25
 const HOUR = 3_600_000
 
 /** The queue of outgoing mail. What is for a user of this server goes to that user's Inbox. */
@@ -30,22 +30,22 @@ export class Outbox {
   readonly sent: SentMail[] = []
   readonly #store: Store
   readonly #deliver: Deliver
-  readonly #perRecipient: RateLimit
-  #waiting: Waiting[] = []
+  readonly #recipientLimit: RateLimit
+  #queue: QueuedMessage[] = []
 
   constructor(store: Store, deliver: Deliver, hasLimits: boolean) {
     this.#store = store
     this.#deliver = deliver
-    this.#perRecipient = new RateLimit(store.clock, hasLimits ? MOST_FROM_DOMAIN : Number.POSITIVE_INFINITY, HOUR)
+    this.#recipientLimit = new RateLimit(store.clock, hasLimits ? MAX_MESSAGES_PER_DOMAIN : Number.POSITIVE_INFINITY, HOUR)
   }
 
   /** Who of an envelope cannot be written to, with the server's answer. The others count as written to. */
-  refusals({ mailFrom, rcptTo }: Envelope): Map<string, string> {
-    const from = mailFrom.email.replace(/^.*@/, '').toLowerCase()
+  findRefusals({ mailFrom, rcptTo }: Envelope): Map<string, string> {
+    const senderDomain = mailFrom.email.replace(/^.*@/, '').toLowerCase()
     const refused = new Map<string, string>()
     for (const { email } of rcptTo) {
       if (!this.accepts(email)) refused.set(email, '550 5.1.2 Mailbox does not exist.')
-      else if (!this.#perRecipient.allows(`${from} ${email.toLowerCase()}`)) {
+      else if (!this.#recipientLimit.allows(`${senderDomain} ${email.toLowerCase()}`)) {
         refused.set(email, '452 4.4.5 Rate limit exceeded, try again later.')
       }
     }
@@ -56,37 +56,37 @@ export class Outbox {
   accepts(address: string): boolean {
     const [, domain] = /^[^@\s]+@([^@\s]+)$/.exec(address.toLowerCase()) ?? []
     if (domain === undefined) return false
-    const isOurs = this.#store.accounts().some(({ login }) => login.endsWith(`@${domain}`))
-    return !isOurs || this.#store.byLogin(address) !== undefined
+    const isLocal = this.#store.accounts().some(({ login }) => login.endsWith(`@${domain}`))
+    return !isLocal || this.#store.findByLogin(address) !== undefined
   }
 
   add(owner: Account, submission: Submission, source: Buffer): void {
     // Nobody learns who got a blind copy.
-    this.#waiting.push({ owner, submission, source: withoutHeader(source, 'Bcc') })
+    this.#queue.push({ owner, submission, source: withoutHeader(source, 'Bcc') })
   }
 
   /** Takes a message back before it leaves. */
   cancel(submission: Submission): boolean {
-    const before = this.#waiting.length
-    this.#waiting = this.#waiting.filter((waiting) => waiting.submission !== submission)
-    return this.#waiting.length < before
+    const before = this.#queue.length
+    this.#queue = this.#queue.filter((queued) => queued.submission !== submission)
+    return this.#queue.length < before
   }
 
   /** Sends what is due. */
-  settle(): void {
+  sendDue(): void {
     const now = this.#store.clock.now()
-    const due = this.#waiting.filter(({ submission }) => submission.sendAt <= now)
+    const due = this.#queue.filter(({ submission }) => submission.sendAt <= now)
     if (due.length === 0) return
-    this.#waiting = this.#waiting.filter((waiting) => !due.includes(waiting))
-    for (const waiting of due) this.#sendWaiting(waiting)
+    this.#queue = this.#queue.filter((queued) => !due.includes(queued))
+    for (const queued of due) this.#sendQueued(queued)
   }
 
-  #sendWaiting({ owner, submission, source }: Waiting): void {
+  #sendQueued({ owner, submission, source }: QueuedMessage): void {
     const { mailFrom, rcptTo } = submission.envelope
     const recipients = rcptTo.map(({ email }) => email).filter((address) => !submission.refused.has(address))
     this.send(mailFrom.email, recipients, source)
     submission.undoStatus = 'final'
-    if (owner.submissions.get(submission.id)) owner.submissions.changed(submission.id)
+    if (owner.submissions.get(submission.id)) owner.submissions.recordUpdate(submission.id)
   }
 
   /** Sends a message at once, as rules do that forward or answer one. */
@@ -94,9 +94,9 @@ export class Outbox {
     const sentAt = this.#store.clock.now()
     const to = recipients.filter((address) => this.accepts(address))
     this.sent.push({ from, to, source, sentAt })
-    const trace = Buffer.from(`Received: by localhost with ESMTPA; ${dateHeader(new Date(sentAt).toISOString())}\r\n`)
-    for (const user of new Set(to.map((address) => this.#store.byLogin(address)))) {
-      if (user) this.#deliver(this.#store, user, Buffer.concat([trace, source]), from)
+    const receivedHeader = Buffer.from(`Received: by localhost with ESMTPA; ${dateHeader(new Date(sentAt).toISOString())}\r\n`)
+    for (const user of new Set(to.map((address) => this.#store.findByLogin(address)))) {
+      if (user) this.#deliver(this.#store, user, Buffer.concat([receivedHeader, source]), from)
     }
   }
 }

@@ -23,55 +23,55 @@ export interface ParsedMessage {
 /** A message as Stalwart sees it: pictures are attachments even within the text, and so is what was cut off. */
 export function parseMessage(source: Buffer): ParsedMessage {
   const parts: Part[] = []
-  const root = numbered(readable(source), source, parts)
-  const cutOff = new Set(
+  const root = numberParts(parseTreeOrHeaders(source), source, parts)
+  const truncatedParts = new Set(
     parts.flatMap((part) => part.subParts?.filter(({ bodyEnd }) => bodyEnd === part.bodyEnd) ?? []),
   )
-  const lists = bodyLists(root, (part) => part.disposition === 'attachment' || cutOff.has(part))
-  const attached = new Set(lists.attachments)
-  return { root, parts, ...lists, attachments: parts.filter((part) => attached.has(part) || isMedia(part)) }
+  const lists = bodyLists(root, (part) => part.disposition === 'attachment' || truncatedParts.has(part))
+  const attachmentSet = new Set(lists.attachments)
+  return { root, parts, ...lists, attachments: parts.filter((part) => attachmentSet.has(part) || isMedia(part)) }
 }
 
 /** Of a message with too many parts only the headers are read. */
-function readable(source: Buffer): ParsedNode {
+function parseTreeOrHeaders(source: Buffer): ParsedNode {
   try {
     return parseTree(source)
   } catch {
     const type = 'text/plain'
-    const whole = parseTree(Buffer.from(`Content-Type: ${type}\r\n\r\n`))
-    return { ...whole, headers: messageHeaders(source), bodyStart: source.length, bodyEnd: source.length }
+    const emptyTree = parseTree(Buffer.from(`Content-Type: ${type}\r\n\r\n`))
+    return { ...emptyTree, headers: messageHeaders(source), bodyStart: source.length, bodyEnd: source.length }
   }
 }
 
-function numbered(node: ParsedNode, source: Buffer, parts: Part[]): Part {
+function numberParts(node: ParsedNode, source: Buffer, parts: Part[]): Part {
   const encoded = source.subarray(node.bodyStart, node.bodyEnd)
   // Of a multipart without parts Stalwart makes a file.
   const [, type = node.type] =
     (!node.subParts && /^\s*(multipart\/[^\s;]+)/i.exec(last(node.headers, 'Content-Type') ?? '')) || []
   const part: Part = { ...node, type: type.toLowerCase(), number: parts.length, encoded, subParts: null }
   parts.push(part)
-  part.subParts = node.subParts?.map((child) => numbered(child, source, parts)) ?? null
+  part.subParts = node.subParts?.map((child) => numberParts(child, source, parts)) ?? null
   return part
 }
 
 /** Stalwart gives up on a quoted-printable part with a "=" that means nothing: its text is empty, its file gone. */
-export function isLost({ encoding, encoded }: Part): boolean {
+export function isUndecodable({ encoding, encoded }: Part): boolean {
   const isQuoted = encoding?.trim().toLowerCase() === 'quoted-printable'
   return isQuoted && /=(?![0-9a-f]{2}|[ \t]*(?:\r?\n|$))/i.test(encoded.toString('latin1'))
 }
 
-export function content(part: Part): Buffer {
+export function readContent(part: Part): Buffer {
   return decodeTransfer(part.encoded, part.encoding)
 }
 
-export function contentText(part: Part): { text: string; problem: boolean } {
-  const { text, problem } = decodeText(content(part), part.charset)
+export function readText(part: Part): { text: string; problem: boolean } {
+  const { text, problem } = decodeText(readContent(part), part.charset)
   return { text: text.replaceAll('\r\n', '\n'), problem: problem || text.includes('\ufffd') }
 }
 
 /** Stalwart tells the size of a text after it was decoded, which is not the size of the file. */
-export function statedSize(part: Part): number {
-  const { text } = part.type.startsWith('text/') ? decodeText(content(part), part.charset) : {}
+export function reportedSize(part: Part): number {
+  const { text } = part.type.startsWith('text/') ? decodeText(readContent(part), part.charset) : {}
   return text === undefined ? part.size : Buffer.byteLength(text)
 }
 

@@ -1,17 +1,17 @@
-import { contentText, type ParsedMessage } from './parsed-message.ts'
+import { readText, type ParsedMessage } from './parsed-message.ts'
 
-const LONGEST = 256
+const MAX_PREVIEW_LENGTH = 256
 /** Characters of the body that are looked at. */
-const BEGINNING = 65_536
+const MAX_SCANNED_LENGTH = 65_536
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }
 
 /** What a message begins with, in its own lines and spaces. */
 export function previewOf({ textBody, htmlBody }: ParsedMessage): string {
   const part = [...textBody, ...htmlBody].find(({ type }) => type === 'text/plain' || type === 'text/html')
   if (!part) return ''
-  const text = contentText(part).text.slice(0, BEGINNING)
-  const words = part.type === 'text/html' ? htmlToText(text) : text
-  return words.length > LONGEST ? `${words.slice(0, LONGEST - 3)}...` : words
+  const text = readText(part).text.slice(0, MAX_SCANNED_LENGTH)
+  const plainText = part.type === 'text/html' ? htmlToText(text) : text
+  return plainText.length > MAX_PREVIEW_LENGTH ? `${plainText.slice(0, MAX_PREVIEW_LENGTH - 3)}...` : plainText
 }
 
 export function htmlToText(html: string): string {

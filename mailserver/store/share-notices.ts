@@ -3,7 +3,7 @@ import type { Rights, Shares } from './sharing.ts'
 import type { Store } from './store.ts'
 
 /** Tells a user that somebody shared something, or changed or ended that. */
-export interface ShareNotice {
+export interface ShareNotification {
   id: string
   created: number
   changedBy: { principalId: string; name: string; email: string }
@@ -18,7 +18,7 @@ export interface ShareNotice {
 const ADMINISTRATOR = { principalId: 'a', name: 'Recovery admin account', email: 'admin' }
 
 /** Tells everybody whose rights to an object differ now. `user` is who changed them. */
-export function noteShares<Right extends string>(
+export function notifySharees<Right extends string>(
   store: Store,
   user: Account,
   object: { type: string; id: string; accountId: string },
@@ -26,12 +26,12 @@ export function noteShares<Right extends string>(
   after: Shares<Right>,
 ): void {
   for (const id of new Set([...before.keys(), ...after.keys()])) {
-    const oldRights = before.get(id) ?? none(after.get(id)!)
-    const newRights = after.get(id) ?? none(oldRights)
+    const oldRights = before.get(id) ?? noRights(after.get(id)!)
+    const newRights = after.get(id) ?? noRights(oldRights)
     const sharee = store.account(id)
     if (!sharee || Object.entries(newRights).every(([right, may]) => oldRights[right as Right] === may)) continue
-    sharee.shareNotices.add({
-      id: sharee.shareNotices.newId(),
+    sharee.shareNotifications.add({
+      id: sharee.shareNotifications.newId(),
       created: store.clock.now(),
       changedBy:
         object.type === 'Mailbox' ? ADMINISTRATOR : { principalId: user.id, name: user.displayName, email: user.login },
@@ -44,6 +44,6 @@ export function noteShares<Right extends string>(
   }
 }
 
-function none<Right extends string>(rights: Rights<Right>): Rights<Right> {
+function noRights<Right extends string>(rights: Rights<Right>): Rights<Right> {
   return Object.fromEntries(Object.keys(rights).map((right) => [right, false])) as Rights<Right>
 }

@@ -6,38 +6,38 @@ export type Rights<Right extends string> = Record<Right, boolean>
 /** Who may do what with a shared object, by account id. */
 export type Shares<Right extends string> = Map<string, Rights<Right>>
 
-const MOST_SHAREES = 10
+const MAX_SHAREES = 10
 
 export function allRights<Right extends string>(names: readonly Right[], value = true): Rights<Right> {
   return Object.fromEntries(names.map((name) => [name, value])) as Rights<Right>
 }
 
 /** The shares after a write to `shareWith`, to `shareWith/ID` or to `shareWith/ID/right`. */
-export function patchedShares<Right extends string>(
+export function patchShares<Right extends string>(
   shares: Shares<Right>,
   [sharee, right]: string[],
   value: unknown,
   names: readonly Right[],
 ): Shares<Right> {
-  const rights = (given: unknown, before = allRights(names, false)): Rights<Right> => {
-    const map = given ?? {}
-    if (!isObject(map) || !Object.entries(map).every(([name, is]) => names.includes(name as Right) && isTruth(is))) {
+  const parseRights = (input: unknown, before = allRights(names, false)): Rights<Right> => {
+    const changes = input ?? {}
+    if (!isObject(changes) || !Object.entries(changes).every(([name, isGranted]) => names.includes(name as Right) && isBoolean(isGranted))) {
       throw invalidProperties('Unknown rights.', 'shareWith')
     }
-    return { ...before, ...map }
+    return { ...before, ...changes }
   }
   const patched: Shares<Right> = new Map(sharee === undefined ? [] : shares)
   if (sharee === undefined) {
     if (value !== null && !isObject(value)) throw invalidProperties('Not a map of rights.', 'shareWith')
-    for (const [id, given] of Object.entries(value ?? {})) patched.set(id, rights(given))
+    for (const [id, sharedRights] of Object.entries(value ?? {})) patched.set(id, parseRights(sharedRights))
   } else {
-    patched.set(sharee, right === undefined ? rights(value) : rights({ [right]: value ?? false }, shares.get(sharee)))
+    patched.set(sharee, right === undefined ? parseRights(value) : parseRights({ [right]: value ?? false }, shares.get(sharee)))
   }
-  for (const [id, given] of patched) if (!Object.values(given).includes(true)) patched.delete(id)
-  if (patched.size > MOST_SHAREES) {
-    throw invalidProperties(`Maximum number of shares per item exceeded (max: ${MOST_SHAREES})`)
+  for (const [id, sharedRights] of patched) if (!Object.values(sharedRights).includes(true)) patched.delete(id)
+  if (patched.size > MAX_SHAREES) {
+    throw invalidProperties(`Maximum number of shares per item exceeded (max: ${MAX_SHAREES})`)
   }
   return patched
 }
 
-const isTruth = (value: unknown) => typeof value === 'boolean'
+const isBoolean = (value: unknown) => typeof value === 'boolean'

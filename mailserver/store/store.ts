@@ -23,7 +23,7 @@ export class Store {
     this.switches = switches
     this.uploads = new UploadLimits(clock, hasLimits)
     this.outbox = new Outbox(this, deliver, hasLimits)
-    for (const seed of seeds) this.add(seed)
+    for (const seed of seeds) this.addAccount(seed)
     for (const { login, calendars = [], files = [] } of seeds) {
       const account = this.user(login)
       for (const { path, shareWith = {} } of files) {
@@ -37,7 +37,7 @@ export class Store {
     }
   }
 
-  add(seed: SeedAccount): Account {
+  addAccount(seed: SeedAccount): Account {
     const account = new Account(encodeId(this.#accounts.size + 1), seed, this.blobs)
     this.#accounts.set(account.id, account)
     this.#byLogin.set(account.login, account)
@@ -52,13 +52,13 @@ export class Store {
     return [...this.#accounts.values()]
   }
 
-  byLogin(login: string): Account | undefined {
+  findByLogin(login: string): Account | undefined {
     return this.#byLogin.get(login.trim().toLowerCase())
   }
 
   /** The account of a user that a test names. */
   user(login: string): Account {
-    const account = this.byLogin(login)
+    const account = this.findByLogin(login)
     if (!account) throw new Error(`No account ${login}`)
     return account
   }

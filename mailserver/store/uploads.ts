@@ -5,8 +5,8 @@ import type { Clock } from './clock.ts'
 import type { Store } from './store.ts'
 
 const HOUR = 3_600_000
-const MOST_FILES = 1000
-const MOST_OCTETS = 50_000_000
+const MAX_FILES = 1000
+const MAX_OCTETS = 50_000_000
 
 /** What a user may upload until the full hour. What was used in a letter meanwhile counts as well. */
 export class UploadLimits {
@@ -14,8 +14,8 @@ export class UploadLimits {
   readonly #octets: RateLimit
 
   constructor(clock: Clock, hasLimits: boolean) {
-    this.#files = new RateLimit(clock, hasLimits ? MOST_FILES : Number.POSITIVE_INFINITY, HOUR)
-    this.#octets = new RateLimit(clock, hasLimits ? MOST_OCTETS : Number.POSITIVE_INFINITY, HOUR)
+    this.#files = new RateLimit(clock, hasLimits ? MAX_FILES : Number.POSITIVE_INFINITY, HOUR)
+    this.#octets = new RateLimit(clock, hasLimits ? MAX_OCTETS : Number.POSITIVE_INFINITY, HOUR)
   }
 
   get secondsLeft(): number {

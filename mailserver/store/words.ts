@@ -1,36 +1,36 @@
 /** The words of a text as the search index keeps them: lower case, without accents and common English endings. */
 export function wordsOf(text: string): Set<string> {
-  return new Set(stems(text))
+  return new Set(stemsOf(text))
 }
 
 /** What somebody searches for: the words, and those that stand between quotes together. */
-export interface Wanted {
+export interface SearchTerms {
   words: ReadonlySet<string>
   phrases: readonly string[]
 }
 
-export function wantedIn(search: string): Wanted {
-  const quoted = [...search.matchAll(/"([^"]*)"/g)].map(([, phrase]) => stems(phrase!))
-  return { words: wordsOf(search), phrases: quoted.filter(({ length }) => length > 1).map(joined) }
+export function parseSearch(search: string): SearchTerms {
+  const phrases = [...search.matchAll(/"([^"]*)"/g)].map(([, phrase]) => stemsOf(phrase!))
+  return { words: wordsOf(search), phrases: phrases.filter(({ length }) => length > 1).map(joinWords) }
 }
 
 /**
  * Whether a text has all that is searched for; without a single word, nothing is found. Most texts are out at the first
  * look, without being taken apart.
  */
-export function hasWords(text: string, { words, phrases }: Wanted): boolean {
+export function matchesSearch(text: string, { words, phrases }: SearchTerms): boolean {
   if (words.size === 0) return false
-  const all = plain(text)
-  if (![...words].every((word) => all.includes(word))) return false
-  const found = stems(text)
-  return words.isSubsetOf(new Set(found)) && phrases.every((phrase) => joined(found).includes(phrase))
+  const normalized = normalizeText(text)
+  if (![...words].every((word) => normalized.includes(word))) return false
+  const textStems = stemsOf(text)
+  return words.isSubsetOf(new Set(textStems)) && phrases.every((phrase) => joinWords(textStems).includes(phrase))
 }
 
-const joined = (words: readonly string[]) => ` ${words.join(' ')} `
+const joinWords = (words: readonly string[]) => ` ${words.join(' ')} `
 
-const stems = (text: string) => (plain(text).match(/[\p{L}\p{N}]+/gu) ?? []).map(stem)
+const stemsOf = (text: string) => (normalizeText(text).match(/[\p{L}\p{N}]+/gu) ?? []).map(stem)
 
-function plain(text: string): string {
+function normalizeText(text: string): string {
   const isAscii = /^[\0-\x7f]*$/.test(text)
   return (isAscii ? text : text.normalize('NFKD').replace(/\p{M}/gu, '').replaceAll('ß', 'ss')).toLowerCase()
 }

@@ -1,19 +1,19 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
-import { changesOf } from '../protocol/changes.ts'
-import { accountOf, type Context, type DataType } from '../protocol/context.ts'
-import { knownId } from '../protocol/creation-ids.ts'
+import { changesMethod } from '../protocol/changes.ts'
+import { requireAccount, type Context, type DataType } from '../protocol/context.ts'
+import { resolveId } from '../protocol/creation-ids.ts'
 import { getObjects } from '../protocol/get.ts'
-import { page, queryChanges } from '../protocol/query.ts'
+import { getPage, queryChanges } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
-import { ADDRESS_BOOK_RIGHTS, type AddressBook, type AddressBookRight, type BookView } from '../store/contacts.ts'
-import { noteShares } from '../store/share-notices.ts'
-import { patchedShares } from '../store/sharing.ts'
+import { ADDRESS_BOOK_RIGHTS, type AddressBook, type AddressBookRight, type AddressBookView } from '../store/contacts.ts'
+import { notifySharees } from '../store/share-notices.ts'
+import { patchShares } from '../store/sharing.ts'
 
-const DEFAULTS = ['name', 'description', 'sortOrder', 'isDefault', 'isSubscribed', 'myRights']
-const LONGEST_NAME = 255
+const DEFAULT_PROPERTIES = ['name', 'description', 'sortOrder', 'isDefault', 'isSubscribed', 'myRights']
+const MAX_NAME_LENGTH = 255
 
 function propertyOf({ contacts }: Account, book: AddressBook, user: Account, property: string): unknown {
   const view = contacts.viewOf(book, user)
@@ -31,54 +31,54 @@ function propertyOf({ contacts }: Account, book: AddressBook, user: Account, pro
     case 'myRights':
       return contacts.rightsOf(book, user)
     case 'shareWith':
-      return contacts.may(book, user, 'mayShare') ? Object.fromEntries(book.shareWith) : null
+      return contacts.hasRight(book, user, 'mayShare') ? Object.fromEntries(book.shareWith) : null
     default:
       return undefined
   }
 }
 
-const idsFor = (account: Account, user: Account) => account.contacts.booksFor(user).map(({ id }) => id)
+const visibleIds = (account: Account, user: Account) => account.contacts.booksFor(user).map(({ id }) => id)
 
 export const addressBook: DataType = {
   name: 'AddressBook',
   methods: {
     get(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const visible = account.contacts.booksFor(context.user)
-      const answer = getObjects(args, context, {
+      const result = getObjects(args, context, {
         find: (id) => visible.find((book) => book.id === id),
         all: () => visible,
-        defaults: DEFAULTS,
+        defaults: DEFAULT_PROPERTIES,
         value: (book, property) => propertyOf(account, book, context.user, property),
       })
-      return { accountId: account.id, state: account.journal.state('AddressBook'), ...answer }
+      return { accountId: account.id, state: account.journal.state('AddressBook'), ...result }
     },
-    changes: changesOf('AddressBook'),
+    changes: changesMethod('AddressBook'),
     query(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const queryState = account.journal.state('AddressBook')
-      const ids = idsFor(account, context.user)
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
+      const ids = visibleIds(account, context.user)
+      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, ids) }
     },
     queryChanges(args, context) {
-      const account = accountOf(args, context)
-      return queryChanges(account, 'AddressBook', args, idsFor(account, context.user))
+      const account = requireAccount(args, context)
+      return queryChanges(account, 'AddressBook', args, visibleIds(account, context.user))
     },
     set(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const writer = new BookWriter(account, context, args.onDestroyRemoveContents === true)
-      const answer = setObjects(args, context, account, {
+      const response = setObjects(args, context, account, {
         type: 'AddressBook',
-        create: (given) => ({ id: writer.create(given).id }),
+        create: (properties) => ({ id: writer.create(properties).id }),
         update: (id, patch) => writer.update(id, patch),
         destroy: (id) => writer.destroy(id),
       })
-      const { onSuccessSetIsDefault: wanted } = args
-      const isChosen = typeof wanted === 'string' && account === context.user
-      if (isChosen && !answer.notCreated && !answer.notUpdated && !answer.notDestroyed) {
-        account.contacts.defaultBookId = knownId(wanted, context.createdIds)
+      const { onSuccessSetIsDefault: newDefaultId } = args
+      const canSetDefault = typeof newDefaultId === 'string' && account === context.user
+      if (canSetDefault && !response.notCreated && !response.notUpdated && !response.notDestroyed) {
+        account.contacts.defaultBookId = resolveId(newDefaultId, context.createdIds)
       }
-      return answer
+      return response
     },
   },
 }
@@ -94,13 +94,13 @@ class BookWriter {
     this.#removesContents = removesContents
   }
 
-  create({ shareWith, ...given }: JsonObject): AddressBook {
+  create({ shareWith, ...properties }: JsonObject): AddressBook {
     const { contacts } = this.#account
     if (this.#account !== this.#context.user) throw new SetError('forbidden', 'Only the owner adds address books.')
     const blank = { name: '', description: null, sortOrder: 0, isSubscribed: false }
-    const view = Object.entries(given).reduce(viewWith, blank)
+    const view = Object.entries(properties).reduce(patchView, blank)
     if (view.name === '') throw invalidProperties('An address book needs a name.', 'name')
-    const shares = this.#checkedShares(new Map(), [], shareWith ?? null)
+    const shares = this.#parseShares(new Map(), [], shareWith ?? null)
     const book = contacts.addBook(view)
     book.shareWith = shares
     return book
@@ -114,27 +114,27 @@ class BookWriter {
     let { shareWith } = book
     for (const [path, value] of Object.entries(patch)) {
       const [property, ...steps] = path.split('/').map(unescapePointer)
-      this.#permit(book, property === 'shareWith' ? 'mayShare' : 'mayWrite')
-      if (property === 'shareWith') shareWith = this.#checkedShares(shareWith, steps, value)
-      else view = viewWith(view, [path, value])
+      this.#requireRight(book, property === 'shareWith' ? 'mayShare' : 'mayWrite')
+      if (property === 'shareWith') shareWith = this.#parseShares(shareWith, steps, value)
+      else view = patchView(view, [path, value])
     }
-    noteShares(store, user, { type: 'AddressBook', id, accountId: this.#account.id }, book.shareWith, shareWith)
+    notifySharees(store, user, { type: 'AddressBook', id, accountId: this.#account.id }, book.shareWith, shareWith)
     book.views.set(user.id, view)
     book.shareWith = shareWith
-    contacts.books.changed(id)
+    contacts.books.recordUpdate(id)
   }
 
   destroy(id: string): void {
     const { contacts } = this.#account
     const book = this.#find(id)
-    this.#permit(book, 'mayDelete')
-    const held = contacts.cards.all().filter((card) => card.addressBookIds.has(id))
-    if (held.length > 0 && !this.#removesContents) {
+    this.#requireRight(book, 'mayDelete')
+    const cards = contacts.cards.all().filter((card) => card.addressBookIds.has(id))
+    if (cards.length > 0 && !this.#removesContents) {
       throw new SetError('addressBookHasContents', 'The address book is not empty.')
     }
-    for (const card of held) {
+    for (const card of cards) {
       card.addressBookIds.delete(id)
-      if (card.addressBookIds.size > 0) contacts.cards.changed(card.id)
+      if (card.addressBookIds.size > 0) contacts.cards.recordUpdate(card.id)
       else contacts.cards.remove(card.id)
     }
     contacts.books.remove(id)
@@ -147,26 +147,26 @@ class BookWriter {
     return book
   }
 
-  #permit(book: AddressBook, right: AddressBookRight): void {
-    if (this.#account.contacts.may(book, this.#context.user, right)) return
+  #requireRight(book: AddressBook, right: AddressBookRight): void {
+    if (this.#account.contacts.hasRight(book, this.#context.user, right)) return
     throw new SetError('forbidden', `You need the right ${right} for this address book.`)
   }
 
-  #checkedShares(before: AddressBook['shareWith'], steps: string[], value: unknown): AddressBook['shareWith'] {
-    const shares = patchedShares(before, steps, value, ADDRESS_BOOK_RIGHTS)
-    const stranger = [...shares.keys()].find((id) => !this.#context.store.account(id) || id === this.#account.id)
-    if (stranger !== undefined) throw invalidProperties('No such account.', 'shareWith')
+  #parseShares(before: AddressBook['shareWith'], steps: string[], value: unknown): AddressBook['shareWith'] {
+    const shares = patchShares(before, steps, value, ADDRESS_BOOK_RIGHTS)
+    const unknownId = [...shares.keys()].find((id) => !this.#context.store.account(id) || id === this.#account.id)
+    if (unknownId !== undefined) throw invalidProperties('No such account.', 'shareWith')
     return shares
   }
 }
 
-function viewWith(view: BookView, [property, value]: [string, unknown]): BookView {
-  if (!fits(property, value)) throw invalidProperties('The value cannot be set.', property)
+function patchView(view: AddressBookView, [property, value]: [string, unknown]): AddressBookView {
+  if (!isValid(property, value)) throw invalidProperties('The value cannot be set.', property)
   return { ...view, [property]: value }
 }
 
-function fits(property: string, value: unknown): boolean {
-  const isText = typeof value === 'string' && Buffer.byteLength(value) <= LONGEST_NAME
+function isValid(property: string, value: unknown): boolean {
+  const isText = typeof value === 'string' && Buffer.byteLength(value) <= MAX_NAME_LENGTH
   if (property === 'name') return isText && value !== ''
   if (property === 'description') return isText || value === null
   if (property === 'sortOrder') return Number.isSafeInteger(value) && (value as number) >= 0

@@ -1,17 +1,17 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { type Occurrence, occurrencesOf, restOfDay, spanOf } from '../calendar/occurrences.ts'
-import { accountOf, type Context, type DataType } from '../protocol/context.ts'
+import { requireAccount, type Context, type DataType } from '../protocol/context.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
-import { timeText } from '../store/clock.ts'
+import { formatTime } from '../store/clock.ts'
 
 /** When somebody is busy: another method of principals, with a capability of its own. */
 export const availability: DataType = {
   name: 'Principal',
   methods: {
     getAvailability(args, context) {
-      accountOf(args, context)
+      requireAccount(args, context)
       const person = context.store.account(String(args.id))
       if (!person) throw new MethodError('serverUnavailable', 'No such principal.')
       if (Array.isArray(args.eventProperties) && args.eventProperties.length > 0) {
@@ -20,16 +20,16 @@ export const availability: DataType = {
       const [from, to] = [args.utcStart, args.utcEnd].map((time) => Date.parse(String(time))) as [number, number]
       const spans = person.calendars.events
         .all()
-        .filter((event) => blocks(person, event, context.user))
+        .filter((event) => blocksTime(person, event, context.user))
         .flatMap((event) =>
-          occurrencesOf(event, context.standard)
-            .map((date) => withLength(date, event.content))
-            .map((date) => spanOf(date, 'Etc/UTC')),
+          occurrencesOf(event, context.isStandard)
+            .map((occurrence) => withDuration(occurrence, event.content))
+            .map((occurrence) => spanOf(occurrence, 'Etc/UTC')),
         )
         .filter((span) => span.from < to && span.to > from)
-      const list = merged(spans).map((span) => ({
-        utcStart: timeText(span.from),
-        utcEnd: timeText(span.to),
+      const list = mergeSpans(spans).map((span) => ({
+        utcStart: formatTime(span.from),
+        utcEnd: formatTime(span.to),
         busyStatus: 'confirmed',
         event: null,
       }))
@@ -39,15 +39,15 @@ export const availability: DataType = {
 }
 
 /** A task takes time until it is due, or all that is left of its day. */
-function withLength(date: Occurrence, { '@type': type, start, due }: JsonObject): Occurrence {
-  if (type !== 'Task') return date
+function withDuration(occurrence: Occurrence, { '@type': type, start, due }: JsonObject): Occurrence {
+  if (type !== 'Task') return occurrence
   const isTimed = typeof start === 'string' && typeof due === 'string'
-  const duration = isTimed ? Temporal.PlainDateTime.from(start).until(due).toString() : restOfDay(date.start)
-  return { ...date, duration }
+  const duration = isTimed ? Temporal.PlainDateTime.from(start).until(due).toString() : restOfDay(occurrence.start)
+  return { ...occurrence, duration }
 }
 
 /** Whether an event or a task makes its owner busy, and the asker may know. */
-function blocks({ calendars }: Account, { content, calendarIds }: CalendarEvent, user: Context['user']): boolean {
+function blocksTime({ calendars }: Account, { content, calendarIds }: CalendarEvent, user: Context['user']): boolean {
   if (content.status === 'cancelled' || content.progress === 'cancelled') return false
   if (content.freeBusyStatus === 'free' || content.privacy === 'secret') return false
   return [...calendarIds].some((id) => {
@@ -57,7 +57,7 @@ function blocks({ calendars }: Account, { content, calendarIds }: CalendarEvent,
   })
 }
 
-function merged(spans: { from: number; to: number }[]): { from: number; to: number }[] {
+function mergeSpans(spans: { from: number; to: number }[]): { from: number; to: number }[] {
   const result: { from: number; to: number }[] = []
   for (const span of spans.toSorted((a, b) => a.from - b.from)) {
     const last = result.at(-1)

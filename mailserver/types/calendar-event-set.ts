@@ -4,19 +4,19 @@ import { overrideAt, overridesOf } from '../../shared/calendar/calendar-override
 import { type JsonObject, isObject, trueKeys } from '../../shared/lib/json.ts'
 import { isOccurrenceId } from '../calendar/occurrence-id.ts'
 import { isOrganizedBy, Scheduling } from '../calendar/scheduling.ts'
-import { accountOf, type Context } from '../protocol/context.ts'
+import { requireAccount, type Context } from '../protocol/context.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
-import { timeText } from '../store/clock.ts'
-import { hidingDate, shownEvent, storedEvent, withoutDays, withWrittenRanges } from '../store/stored-event.ts'
+import { formatTime } from '../store/clock.ts'
+import { findHidingException, toClientEvent, toStoredEvent, withImpliedTimes, withAcceptedRanges } from '../store/stored-event.ts'
 
 export function setEvents(args: JsonObject, context: Context): JsonObject {
-  const account = accountOf(args, context)
+  const account = requireAccount(args, context)
   const writer = new EventWriter(account, context, args.sendSchedulingMessages === true)
   return setObjects(args, context, account, {
     type: 'CalendarEvent',
-    ignoresKeys: true,
+    ignoresCreationIds: true,
     create: (given) => ({ id: writer.create(given).id }),
     update: (id, patch) => writer.update(id, patch),
     destroy: (id) => writer.destroy(id),
@@ -24,7 +24,7 @@ export function setEvents(args: JsonObject, context: Context): JsonObject {
 }
 
 /** What is kept beside the JSCalendar object. */
-interface Place {
+interface Placement {
   calendarIds: Set<string>
   isDraft: boolean
 }
@@ -34,54 +34,54 @@ class EventWriter {
   readonly #context: Context
   readonly #scheduling: Scheduling | undefined
 
-  constructor(account: Account, context: Context, sends: boolean) {
+  constructor(account: Account, context: Context, sendsMessages: boolean) {
     this.#account = account
     this.#context = context
-    this.#scheduling = sends ? new Scheduling(context.store, account, context.standard) : undefined
+    this.#scheduling = sendsMessages ? new Scheduling(context.store, account, context.isStandard) : undefined
   }
 
-  create(given: JsonObject): CalendarEvent {
+  create(properties: JsonObject): CalendarEvent {
     const { calendars } = this.#account
-    const { useDefaultAlerts, ...rest } = given
-    const { place, content } = this.#parted({ uid: crypto.randomUUID(), ...rest })
-    this.#permit(place)
+    const { useDefaultAlerts, ...rest } = properties
+    const { place: placement, content } = this.#split({ uid: crypto.randomUUID(), ...rest })
+    this.#requireWriteAccess(placement)
     if (calendars.events.all().some((other) => other.content.uid === content.uid)) {
       throw invalidProperties('There is an event with this uid.', 'uid')
     }
-    const alerts = useDefaultAlerts === true ? this.#defaultAlerts(place, content) : {}
-    const event = { ...place, ...this.#stored({ ...content, ...alerts }) }
-    this.#account.checkRoom(JSON.stringify(event.content).length)
-    const isTold = event.isOrigin && this.#scheduling?.invite(event)
-    return calendars.addEvent({ ...event, isUnscheduled: !this.#context.standard && !isTold })
+    const alerts = useDefaultAlerts === true ? this.#toDefaultAlerts(placement, content) : {}
+    const event = { ...placement, ...this.#toStored({ ...content, ...alerts }) }
+    this.#account.checkQuota(JSON.stringify(event.content).length)
+    const hasInvited = event.isOrigin && this.#scheduling?.invite(event)
+    return calendars.addEvent({ ...event, isUnscheduled: !this.#context.isStandard && !hasInvited })
   }
 
-  update(id: string, given: JsonObject): undefined {
+  update(id: string, input: JsonObject): undefined {
     const { events } = this.#account.calendars
     const event = this.#find(id)
-    this.#permit(event)
-    const { standard, switches } = this.#context
+    this.#requireWriteAccess(event)
+    const { isStandard: isStandard, switches } = this.#context
     const calendarIds = Object.fromEntries([...event.calendarIds].map((calendarId) => [calendarId, true]))
-    const shown = shownEvent(event.content, standard)
-    const { useDefaultAlerts: _, ...withoutFlag } = given
-    const patch = standard ? given : withoutFlag
-    const { place, content } = this.#parted(applyPointerPatch({ ...shown, calendarIds, isDraft: event.isDraft }, patch))
-    this.#permit(place)
+    const clientEvent = toClientEvent(event.content, isStandard)
+    const { useDefaultAlerts: _, ...withoutFlag } = input
+    const patch = isStandard ? input : withoutFlag
+    const { place: placement, content } = this.#split(applyPointerPatch({ ...clientEvent, calendarIds, isDraft: event.isDraft }, patch))
+    this.#requireWriteAccess(placement)
     if (content.uid !== event.content.uid) throw invalidProperties('A uid cannot change.', 'uid')
-    const series = asSeries(event.content, content, standard)
-    const changed = this.#stored(standard ? series : withWrittenRanges(withoutDays(series)))
+    const series = mergeIntoSeries(event.content, content, isStandard)
+    const changed = this.#toStored(isStandard ? series : withAcceptedRanges(withImpliedTimes(series)))
     if (switches.dropsAlertOnlyExceptions) changed.content = withoutAlertOnlyExceptions(changed.content)
     // Stalwart finds the uid of a reminder first then, and takes it for that of the event.
-    if (!standard && event.isFile && hasReminderUid(changed.content))
+    if (!isStandard && event.isUnchangedFile && hasReminderUid(changed.content))
       throw invalidProperties('A uid cannot change.', 'uid')
     if (!event.isUnscheduled) this.#scheduling?.change(event, changed)
     else if (changed.isOrigin && this.#scheduling?.invite(changed)) event.isUnscheduled = false
-    Object.assign(event, place, changed, { isFile: false })
-    events.changed(id)
+    Object.assign(event, placement, changed, { isUnchangedFile: false })
+    events.recordUpdate(id)
   }
 
   destroy(id: string): void {
     const event = this.#find(id)
-    this.#permit(event)
+    this.#requireWriteAccess(event)
     if (!event.isUnscheduled) this.#scheduling?.cancel(event)
     this.#account.calendars.events.remove(id)
   }
@@ -93,12 +93,12 @@ class EventWriter {
     return event
   }
 
-  #permit({ calendarIds }: Pick<CalendarEvent, 'calendarIds'>): void {
-    if (this.#account.calendars.mayWriteIn(calendarIds, this.#context.user)) return
+  #requireWriteAccess({ calendarIds }: Pick<CalendarEvent, 'calendarIds'>): void {
+    if (this.#account.calendars.canWriteIn(calendarIds, this.#context.user)) return
     throw new SetError('forbidden', 'You may not write in this calendar.')
   }
 
-  #parted({ calendarIds, isDraft, ...content }: JsonObject): { place: Place; content: JsonObject } {
+  #split({ calendarIds, isDraft, ...content }: JsonObject): { place: Placement; content: JsonObject } {
     const ids = trueKeys(calendarIds)
     if (ids.length === 0 || !ids.every((id) => this.#account.calendars.calendars.get(id))) {
       throw invalidProperties('An event lies in a calendar.', 'calendarIds')
@@ -107,17 +107,17 @@ class EventWriter {
   }
 
   /** The event as it is kept, and whose it is. Who invites without saying so is the organizer. */
-  #stored(given: JsonObject): Pick<CalendarEvent, 'content' | 'isOrigin'> {
-    const { standard, store, switches, user } = this.#context
-    const own = `mailto:${this.#account.login}`
-    const titled = switches.altersTitles && typeof given.title === 'string' ? `${given.title} (kept)` : given.title
-    const now = timeText(store.clock.now())
-    const content = storedEvent({ ...given, ...(titled === undefined ? {} : { title: titled }) }, now, standard)
+  #toStored(properties: JsonObject): Pick<CalendarEvent, 'content' | 'isOrigin'> {
+    const { isStandard: isStandard, store, switches, user } = this.#context
+    const ownerAddress = `mailto:${this.#account.login}`
+    const title = switches.altersTitles && typeof properties.title === 'string' ? `${properties.title} (kept)` : properties.title
+    const now = formatTime(store.clock.now())
+    const content = toStoredEvent({ ...properties, ...(title === undefined ? {} : { title: title }) }, now, isStandard)
     if (content.participants && !content.organizerCalendarAddress) {
       // Stalwart takes whoever writes for it, also in a calendar that somebody shares.
-      const host = standard ? own : `mailto:${user.login}`
-      content.organizerCalendarAddress = host
-      if (!standard) content.participants = withOwner(content.participants as JsonObject, host)
+      const organizer = isStandard ? ownerAddress : `mailto:${user.login}`
+      content.organizerCalendarAddress = organizer
+      if (!isStandard) content.participants = withOwner(content.participants as JsonObject, organizer)
     }
     for (const patch of Object.values(overridesOf(content))) {
       if (switches.exceptionCreated === 'kept' || patch.created === undefined) continue
@@ -127,16 +127,16 @@ class EventWriter {
     }
     let isOrigin = !content.organizerCalendarAddress || isOrganizedBy(content, this.#account)
     for (const patch of Object.values(overridesOf(content))) {
-      if (standard || !patch.participants || patch.organizerCalendarAddress) continue
-      patch.organizerCalendarAddress = own
+      if (isStandard || !patch.participants || patch.organizerCalendarAddress) continue
+      patch.organizerCalendarAddress = ownerAddress
       isOrigin = true
     }
     return { content, isOrigin }
   }
 
   /** The calendar's alerts become the event's own; only a standard server remembers that they are the calendar's. */
-  #defaultAlerts({ calendarIds }: Place, content: JsonObject): JsonObject {
-    if (this.#context.standard) return { useDefaultAlerts: true }
+  #toDefaultAlerts({ calendarIds }: Placement, content: JsonObject): JsonObject {
+    if (this.#context.isStandard) return { useDefaultAlerts: true }
     const { calendars } = this.#account
     const view = calendars.viewOf(calendars.calendars.get([...calendarIds][0]!)!, this.#account)
     const alerts = content.showWithoutTime === true ? view.defaultAlertsWithoutTime : view.defaultAlertsWithTime
@@ -149,25 +149,25 @@ function hasReminderUid({ alerts, recurrenceOverrides }: JsonObject): boolean {
 }
 
 function withOwner(participants: JsonObject, calendarAddress: string): JsonObject {
-  const isOwn = (one: unknown) => isObject(one) && String(one.calendarAddress).toLowerCase() === calendarAddress
-  if (Object.values(participants).some(isOwn)) return participants
+  const isOrganizer = (one: unknown) => isObject(one) && String(one.calendarAddress).toLowerCase() === calendarAddress
+  if (Object.values(participants).some(isOrganizer)) return participants
   return { ...participants, owner: { '@type': 'Participant', calendarAddress, roles: { owner: true } } }
 }
 
 /** Where an exception stands in place of its series, it is what a client has changed. */
-function asSeries(before: JsonObject, written: JsonObject, standard: boolean): JsonObject {
-  const date = standard ? undefined : hidingDate(before)
-  if (date === undefined) return written
-  const { '@type': _, uid: __, recurrenceId: ___, ...patch } = written
-  return { ...before, recurrenceOverrides: { ...overridesOf(before), [date]: patch } }
+function mergeIntoSeries(before: JsonObject, clientEvent: JsonObject, isStandard: boolean): JsonObject {
+  const hidingId = isStandard ? undefined : findHidingException(before)
+  if (hidingId === undefined) return clientEvent
+  const { '@type': _, uid: __, recurrenceId: ___, ...patch } = clientEvent
+  return { ...before, recurrenceOverrides: { ...overridesOf(before), [hidingId]: patch } }
 }
 
 function withoutAlertOnlyExceptions(content: JsonObject): JsonObject {
-  const kept = Object.keys(overridesOf(content)).filter((date) => {
-    const members = Object.keys(overrideAt(content, date) ?? {}).filter((name) => name !== 'updated')
+  const keptIds = Object.keys(overridesOf(content)).filter((recurrenceId) => {
+    const members = Object.keys(overrideAt(content, recurrenceId) ?? {}).filter((name) => name !== 'updated')
     return members.length === 0 || members.some((name) => name !== 'alerts')
   })
   const { recurrenceOverrides, ...rest } = content
-  if (!isObject(recurrenceOverrides) || kept.length === 0) return rest
-  return { ...rest, recurrenceOverrides: Object.fromEntries(kept.map((date) => [date, recurrenceOverrides[date]])) }
+  if (!isObject(recurrenceOverrides) || keptIds.length === 0) return rest
+  return { ...rest, recurrenceOverrides: Object.fromEntries(keptIds.map((recurrenceId) => [recurrenceId, recurrenceOverrides[recurrenceId]])) }
 }

@@ -1,31 +1,31 @@
 import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, isObject } from '../../shared/lib/json.ts'
-import { occurrenceId, readEventId } from '../calendar/occurrence-id.ts'
+import { occurrenceId, parseEventId } from '../calendar/occurrence-id.ts'
 import { isUtc, type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
 import { parseCalendarFiles } from '../calendar/parse-files.ts'
-import { ruleText } from '../calendar/write-icalendar.ts'
-import { changesOf } from '../protocol/changes.ts'
-import { accountOf, type Context, type DataType } from '../protocol/context.ts'
+import { writeRule } from '../calendar/write-icalendar.ts'
+import { changesMethod } from '../protocol/changes.ts'
+import { requireAccount, type Context, type DataType } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
-import { page, queryChanges } from '../protocol/query.ts'
+import { getPage, queryChanges } from '../protocol/query.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
-import { EVENT_MEMBERS, isUnambiguous, shownEvent } from '../store/stored-event.ts'
+import { EVENT_MEMBERS, isUnambiguous, toClientEvent } from '../store/stored-event.ts'
 import { findEvents } from './calendar-event-query.ts'
 import { setEvents } from './calendar-event-set.ts'
 
 /** What a get finds under an id: an event, or one date of it from an expanded query. */
-interface Found {
+interface FoundEvent {
   id: string
   event: CalendarEvent
   occurrence?: Occurrence
 }
 
-function find(visible: ReadonlyMap<string, CalendarEvent>, id: string, standard: boolean): Found | undefined {
-  const named = readEventId(id)
-  const event = named && visible.get(named.eventId)
-  if (!event || named.index === undefined) return event && { id, event }
-  const occurrence = occurrencesOf(event, standard)[named.index]
+function findEvent(visible: ReadonlyMap<string, CalendarEvent>, id: string, isStandard: boolean): FoundEvent | undefined {
+  const parsedId = parseEventId(id)
+  const event = parsedId && visible.get(parsedId.eventId)
+  if (!event || parsedId.index === undefined) return event && { id, event }
+  const occurrence = occurrencesOf(event, isStandard)[parsedId.index]
   return occurrence && { id, event, occurrence }
 }
 
@@ -33,35 +33,35 @@ export const calendarEvent: DataType = {
   name: 'CalendarEvent',
   methods: {
     get(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const events = account.calendars.eventsFor(context.user)
       const visible = new Map(events.map((event) => [event.id, event]))
-      const reader = typeof args.timeZone === 'string' ? args.timeZone : 'Etc/UTC'
-      const isNamed = Array.isArray(args.properties)
-      const answer = getObjects(args, context, {
-        find: (id) => find(visible, id, context.standard),
+      const readerZone = typeof args.timeZone === 'string' ? args.timeZone : 'Etc/UTC'
+      const hasNamedProperties = Array.isArray(args.properties)
+      const result = getObjects(args, context, {
+        find: (id) => findEvent(visible, id, context.isStandard),
         all: () => events.map((event) => ({ id: event.id, event })),
         defaults: defaultMembers(context),
         value(found, property) {
-          const value = propertyOf(found, property, context, reader, isNamed)
-          return isNamed ? value : withoutFileForm(value)
+          const value = propertyOf(found, property, context, readerZone, hasNamedProperties)
+          return hasNamedProperties ? value : withoutFileForm(value)
         },
       })
-      return { accountId: account.id, state: account.journal.state('CalendarEvent'), ...answer }
+      return { accountId: account.id, state: account.journal.state('CalendarEvent'), ...result }
     },
-    changes: changesOf('CalendarEvent'),
+    changes: changesMethod('CalendarEvent'),
     query(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const queryState = account.journal.state('CalendarEvent')
       return {
         accountId: account.id,
         queryState,
         canCalculateChanges: true,
-        ...page(args, idsOf(account, args, context)),
+        ...getPage(args, idsOf(account, args, context)),
       }
     },
     queryChanges(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       return queryChanges(account, 'CalendarEvent', args, idsOf(account, args, context))
     },
     set: setEvents,
@@ -69,9 +69,9 @@ export const calendarEvent: DataType = {
   },
 }
 
-function defaultMembers({ standard, switches }: Context): string[] {
-  const ownFlag = standard && !switches.hidesDefaultAlertFlag ? ['useDefaultAlerts'] : []
-  return [...EVENT_MEMBERS.filter((name) => name !== 'iCalendar'), 'calendarIds', 'isDraft', 'isOrigin', ...ownFlag]
+function defaultMembers({ isStandard: isStandard, switches }: Context): string[] {
+  const alertFlag = isStandard && !switches.hidesDefaultAlertFlag ? ['useDefaultAlerts'] : []
+  return [...EVENT_MEMBERS.filter((name) => name !== 'iCalendar'), 'calendarIds', 'isDraft', 'isOrigin', ...alertFlag]
 }
 
 function idsOf(account: Account, args: JsonObject, context: Context): string[] {
@@ -80,10 +80,10 @@ function idsOf(account: Account, args: JsonObject, context: Context): string[] {
   )
 }
 
-function propertyOf(found: Found, property: string, context: Context, reader: string, isNamed: boolean): unknown {
+function propertyOf(found: FoundEvent, property: string, context: Context, readerZone: string, hasNamedProperties: boolean): unknown {
   const { id, event, occurrence } = found
-  const shown = shownEvent(event.content, context.standard)
-  const content = context.switches.hidesTaskRules ? withHiddenRule(shown) : shown
+  const clientEvent = toClientEvent(event.content, context.isStandard)
+  const content = context.switches.hidesTaskRules ? withHiddenRule(clientEvent) : clientEvent
   switch (property) {
     case 'id':
       return id
@@ -96,22 +96,22 @@ function propertyOf(found: Found, property: string, context: Context, reader: st
       return event[property]
     case 'useDefaultAlerts':
       // Without a flag of its own the server calls all events so.
-      return context.standard ? content.useDefaultAlerts === true : true
+      return context.isStandard ? content.useDefaultAlerts === true : true
     case 'mayInviteSelf':
     case 'mayInviteOthers':
     case 'hideAttendees':
       return false
     case 'utcStart':
     case 'utcEnd': {
-      const only = occurrence ?? occurrencesOf(event, context.standard)[0]
-      if (!only) return undefined
-      const { from, to } = spanOf(only, reader)
+      const firstOccurrence = occurrence ?? occurrencesOf(event, context.isStandard)[0]
+      if (!firstOccurrence) return undefined
+      const { from, to } = spanOf(firstOccurrence, readerZone)
       return new Date(property === 'utcStart' ? from : to).toISOString().replace('.000', '')
     }
     case 'alerts':
-      return isNamed ? withFileForm((occurrence?.members ?? content).alerts) : (occurrence?.members ?? content).alerts
+      return hasNamedProperties ? withFileForm((occurrence?.members ?? content).alerts) : (occurrence?.members ?? content).alerts
     default:
-      return occurrence ? occurrenceMember(occurrence, property, context.standard, reader) : content[property]
+      return occurrence ? occurrenceMember(occurrence, property, context.isStandard, readerZone) : content[property]
   }
 }
 
@@ -122,50 +122,50 @@ function withHiddenRule(content: JsonObject): JsonObject {
   const excluded = Object.entries(overridesOf({ recurrenceOverrides })).filter(([, patch]) => patch.excluded)
   const zone = typeof content.timeZone === 'string' ? { tzid: content.timeZone } : {}
   const properties = [
-    ['rrule', {}, 'unknown', ruleText(recurrenceRule)],
-    ...excluded.map(([date]) => ['exdate', zone, 'unknown', date.replace(/[-:]/g, '')]),
+    ['rrule', {}, 'unknown', writeRule(recurrenceRule)],
+    ...excluded.map(([recurrenceId]) => ['exdate', zone, 'unknown', recurrenceId.replace(/[-:]/g, '')]),
   ]
   return { ...rest, iCalendar: { name: 'vtodo', properties } }
 }
 
-const TIMES = ['start', 'timeZone', 'recurrenceId', 'recurrenceIdTimeZone']
+const TIME_MEMBERS = ['start', 'timeZone', 'recurrenceId', 'recurrenceIdTimeZone']
 
 /** Every date has a zone here, all-day ones too; they do not say that they are all-day. */
-function occurrenceMember(found: Occurrence, property: string, standard: boolean, reader: string): unknown {
-  const occurrence = standard ? found : onToldClock(found, reader)
+function occurrenceMember(found: Occurrence, property: string, isStandard: boolean, readerZone: string): unknown {
+  const occurrence = isStandard ? found : toVisibleZone(found, readerZone)
   const { recurrenceId, start, zone, seriesZone, duration, members } = occurrence
-  const shownZone = standard ? zone : (zone ?? reader)
+  const visibleZone = isStandard ? zone : (zone ?? readerZone)
   // A date in the hour that comes twice is told in UTC alone.
-  const isTimed = standard || zone === undefined || isUnambiguous(start, zone)
-  if (!isTimed && TIMES.includes(property)) return undefined
+  const isTimed = isStandard || zone === undefined || isUnambiguous(start, zone)
+  if (!isTimed && TIME_MEMBERS.includes(property)) return undefined
   switch (property) {
     case 'start':
       return start
     case 'duration':
       return members['@type'] === 'Task' && duration === 'PT0S' ? undefined : duration
     case 'timeZone':
-      return shownZone
+      return visibleZone
     case 'recurrenceId':
       return recurrenceId
     case 'recurrenceIdTimeZone':
-      return recurrenceId && (standard ? seriesZone : shownZone)
+      return recurrenceId && (isStandard ? seriesZone : visibleZone)
     case 'showWithoutTime':
-      return standard ? members[property] : undefined
+      return isStandard ? members[property] : undefined
     default:
       return members[property]
   }
 }
 
 /** What is in UTC is told on the clock of whoever reads it, and what ends in another zone on the clock there. */
-function onToldClock(date: Occurrence, reader: string): Occurrence {
-  const { recurrenceId, start, zone, members } = date
-  const told = isUtc(zone) ? reader : members.endTimeZone
-  if (!zone || typeof told !== 'string') return date
-  const there = (time: string) => {
-    const moved = Temporal.PlainDateTime.from(time).toZonedDateTime(zone).withTimeZone(told)
-    return moved.toPlainDateTime().toString({ smallestUnit: 'second' })
+function toVisibleZone(occurrence: Occurrence, readerZone: string): Occurrence {
+  const { recurrenceId, start, zone, members } = occurrence
+  const visibleZone = isUtc(zone) ? readerZone : members.endTimeZone
+  if (!zone || typeof visibleZone !== 'string') return occurrence
+  const convert = (time: string) => {
+    const zonedTime = Temporal.PlainDateTime.from(time).toZonedDateTime(zone).withTimeZone(visibleZone)
+    return zonedTime.toPlainDateTime().toString({ smallestUnit: 'second' })
   }
-  return { ...date, start: there(start), recurrenceId: recurrenceId && there(recurrenceId), zone: told }
+  return { ...occurrence, start: convert(start), recurrenceId: recurrenceId && convert(recurrenceId), zone: visibleZone }
 }
 
 /** How members stand in a file is told with those alone that are asked for by name. */

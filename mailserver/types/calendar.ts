@@ -2,11 +2,11 @@ import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { applyPointerPatch } from '../../server/jmap-host/pointer-patch.ts'
 import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
-import { changesOf } from '../protocol/changes.ts'
-import { accountOf, type Context, type DataType } from '../protocol/context.ts'
-import { knownId } from '../protocol/creation-ids.ts'
+import { changesMethod } from '../protocol/changes.ts'
+import { requireAccount, type Context, type DataType } from '../protocol/context.ts'
+import { resolveId } from '../protocol/creation-ids.ts'
 import { getObjects } from '../protocol/get.ts'
-import { page } from '../protocol/query.ts'
+import { getPage } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import {
@@ -14,15 +14,15 @@ import {
   type Calendar,
   type CalendarRight,
   type CalendarView,
-  newCalendar,
+  NEW_CALENDAR,
 } from '../store/calendars.ts'
-import { noteShares } from '../store/share-notices.ts'
-import { patchedShares } from '../store/sharing.ts'
+import { notifySharees } from '../store/share-notices.ts'
+import { patchShares } from '../store/sharing.ts'
 import { isZone } from '../store/stored-event.ts'
 
-const DEFAULTS = ['name', 'description', 'color', 'timeZone', 'sortOrder', 'isDefault', 'isSubscribed', 'myRights']
-const LONGEST_NAME = 255
-const LONGEST_COLOR = 15
+const DEFAULT_PROPERTIES = ['name', 'description', 'color', 'timeZone', 'sortOrder', 'isDefault', 'isSubscribed', 'myRights']
+const MAX_NAME_LENGTH = 255
+const MAX_COLOR_LENGTH = 15
 
 function propertyOf({ calendars }: Account, calendar: Calendar, user: Account, property: string): unknown {
   switch (property) {
@@ -35,7 +35,7 @@ function propertyOf({ calendars }: Account, calendar: Calendar, user: Account, p
     case 'shareWith':
       return calendars.rightsOf(calendar, user).mayShare ? Object.fromEntries(calendar.shareWith) : null
     default:
-      return Object.hasOwn(newCalendar, property)
+      return Object.hasOwn(NEW_CALENDAR, property)
         ? calendars.viewOf(calendar, user)[property as keyof CalendarView]
         : undefined
   }
@@ -45,42 +45,42 @@ export const calendar: DataType = {
   name: 'Calendar',
   methods: {
     get(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const visible = account.calendars.calendarsFor(context.user)
-      const answer = getObjects(args, context, {
+      const result = getObjects(args, context, {
         find: (id) => visible.find((one) => one.id === id),
         all: () => visible,
-        defaults: DEFAULTS,
+        defaults: DEFAULT_PROPERTIES,
         value: (one, property) => propertyOf(account, one, context.user, property),
       })
-      return { accountId: account.id, state: account.journal.state('Calendar'), ...answer }
+      return { accountId: account.id, state: account.journal.state('Calendar'), ...result }
     },
-    changes: changesOf('Calendar'),
+    changes: changesMethod('Calendar'),
     /** Lists all of them, whatever the filter, the sort and the rights: a get tells which the user may see. */
     query(args, context) {
-      const account = accountOf(args, context)
-      const queryState = account.journal.state(context.standard ? 'Calendar' : 'CalendarEvent')
+      const account = requireAccount(args, context)
+      const queryState = account.journal.state(context.isStandard ? 'Calendar' : 'CalendarEvent')
       const { calendars } = account
-      const listed = context.standard ? calendars.calendarsFor(context.user) : calendars.calendars.all()
-      const ids = listed.map(({ id }) => id)
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
+      const calendarList = context.isStandard ? calendars.calendarsFor(context.user) : calendars.calendars.all()
+      const ids = calendarList.map(({ id }) => id)
+      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, ids) }
     },
     set(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const writer = new CalendarWriter(account, context, args.onDestroyRemoveEvents === true)
-      const answer = setObjects(args, context, account, {
+      const response = setObjects(args, context, account, {
         type: 'Calendar',
-        create: (given) => ({ id: writer.create(given).id }),
+        create: (properties) => ({ id: writer.create(properties).id }),
         update: (id, patch) => writer.update(id, patch),
         destroy: (id) => writer.destroy(id),
       })
-      const { onSuccessSetIsDefault: wanted } = args
-      const hasFailed = answer.notCreated ?? answer.notUpdated ?? answer.notDestroyed
-      if (typeof wanted === 'string' && account === context.user && !hasFailed) {
-        const id = knownId(wanted, context.createdIds)
+      const { onSuccessSetIsDefault: newDefaultId } = args
+      const hasFailed = response.notCreated ?? response.notUpdated ?? response.notDestroyed
+      if (typeof newDefaultId === 'string' && account === context.user && !hasFailed) {
+        const id = resolveId(newDefaultId, context.createdIds)
         if (account.calendars.calendars.get(id)) account.calendars.defaultId = id
       }
-      return answer
+      return response
     },
   },
 }
@@ -96,43 +96,43 @@ class CalendarWriter {
     this.#removesEvents = removesEvents
   }
 
-  create({ shareWith, ...given }: JsonObject): Calendar {
+  create({ shareWith, ...properties }: JsonObject): Calendar {
     if (this.#account !== this.#context.user) throw new SetError('forbidden', 'Only the owner adds calendars.')
-    const view = changedView(newCalendar, given)
-    const shares = this.#checkedShares(new Map(), [], shareWith ?? null)
-    const made = this.#account.calendars.addCalendar(view)
-    made.shareWith = shares
-    return made
+    const view = patchView(NEW_CALENDAR, properties)
+    const shares = this.#parseShares(new Map(), [], shareWith ?? null)
+    const created = this.#account.calendars.addCalendar(view)
+    created.shareWith = shares
+    return created
   }
 
   update(id: string, patch: JsonObject): undefined {
     const { calendars } = this.#account
     const { store, user } = this.#context
-    const found = this.#find(id)
-    const isShares = (path: string) => path.split('/')[0] === 'shareWith'
-    const [shares, others] = [true, false].map((wanted) =>
-      Object.entries(patch).filter(([path]) => isShares(path) === wanted),
+    const target = this.#find(id)
+    const isSharePath = (path: string) => path.split('/')[0] === 'shareWith'
+    const [shares, others] = [true, false].map((isShare) =>
+      Object.entries(patch).filter(([path]) => isSharePath(path) === isShare),
     ) as [[string, unknown][], [string, unknown][]]
-    if (shares.length > 0) this.#permit(found, 'mayShare')
-    if (others.length > 0) this.#permit(found, 'mayWriteAll')
-    const view = changedView(calendars.viewOf(found, user), Object.fromEntries(others))
+    if (shares.length > 0) this.#requireRight(target, 'mayShare')
+    if (others.length > 0) this.#requireRight(target, 'mayWriteAll')
+    const view = patchView(calendars.viewOf(target, user), Object.fromEntries(others))
     const shareWith = shares.reduce((before, [path, value]) => {
-      return this.#checkedShares(before, path.split('/').slice(1).map(unescapePointer), value)
-    }, found.shareWith)
-    noteShares(store, user, { type: 'Calendar', id, accountId: this.#account.id }, found.shareWith, shareWith)
-    found.views.set(user.id, view)
-    found.shareWith = shareWith
-    calendars.calendars.changed(id)
+      return this.#parseShares(before, path.split('/').slice(1).map(unescapePointer), value)
+    }, target.shareWith)
+    notifySharees(store, user, { type: 'Calendar', id, accountId: this.#account.id }, target.shareWith, shareWith)
+    target.views.set(user.id, view)
+    target.shareWith = shareWith
+    calendars.calendars.recordUpdate(id)
   }
 
   destroy(id: string): void {
     const { calendars } = this.#account
-    this.#permit(this.#find(id), 'mayDelete')
-    const held = calendars.events.all().filter(({ calendarIds }) => calendarIds.has(id))
-    if (held.length > 0 && !this.#removesEvents) throw new SetError('calendarHasEvent', 'The calendar is not empty.')
-    for (const event of held) {
+    this.#requireRight(this.#find(id), 'mayDelete')
+    const events = calendars.events.all().filter(({ calendarIds }) => calendarIds.has(id))
+    if (events.length > 0 && !this.#removesEvents) throw new SetError('calendarHasEvent', 'The calendar is not empty.')
+    for (const event of events) {
       event.calendarIds.delete(id)
-      if (event.calendarIds.size > 0) calendars.events.changed(event.id)
+      if (event.calendarIds.size > 0) calendars.events.recordUpdate(event.id)
       else calendars.events.remove(event.id)
     }
     calendars.calendars.remove(id)
@@ -140,39 +140,39 @@ class CalendarWriter {
   }
 
   #find(id: string): Calendar {
-    const found = this.#account.calendars.calendarsFor(this.#context.user).find((one) => one.id === id)
-    if (!found) throw new SetError('notFound', 'No such calendar.')
-    return found
+    const target = this.#account.calendars.calendarsFor(this.#context.user).find((one) => one.id === id)
+    if (!target) throw new SetError('notFound', 'No such calendar.')
+    return target
   }
 
-  #permit(found: Calendar, right: CalendarRight): void {
-    if (this.#account.calendars.rightsOf(found, this.#context.user)[right]) return
+  #requireRight(target: Calendar, right: CalendarRight): void {
+    if (this.#account.calendars.rightsOf(target, this.#context.user)[right]) return
     throw new SetError('forbidden', `You need the right ${right} for this calendar.`)
   }
 
-  #checkedShares(before: Calendar['shareWith'], steps: string[], value: unknown): Calendar['shareWith'] {
-    const shares = patchedShares(before, steps, value, CALENDAR_RIGHTS)
-    const stranger = [...shares.keys()].find((id) => !this.#context.store.account(id) || id === this.#account.id)
-    if (stranger !== undefined) throw invalidProperties('No such account.', 'shareWith')
+  #parseShares(before: Calendar['shareWith'], steps: string[], value: unknown): Calendar['shareWith'] {
+    const shares = patchShares(before, steps, value, CALENDAR_RIGHTS)
+    const unknownId = [...shares.keys()].find((id) => !this.#context.store.account(id) || id === this.#account.id)
+    if (unknownId !== undefined) throw invalidProperties('No such account.', 'shareWith')
     return shares
   }
 }
 
-function changedView(before: CalendarView, patch: JsonObject): CalendarView {
-  const view = { ...newCalendar, ...applyPointerPatch({ ...before }, patch) }
-  const wrong = Object.entries(view).find(([property, value]) => !fits(property, value))
-  if (wrong) throw invalidProperties('The value cannot be set.', wrong[0])
+function patchView(before: CalendarView, patch: JsonObject): CalendarView {
+  const view = { ...NEW_CALENDAR, ...applyPointerPatch({ ...before }, patch) }
+  const invalid = Object.entries(view).find(([property, value]) => !isValid(property, value))
+  if (invalid) throw invalidProperties('The value cannot be set.', invalid[0])
   return view
 }
 
-function fits(property: string, value: unknown): boolean {
+function isValid(property: string, value: unknown): boolean {
   switch (property) {
     case 'name':
-      return typeof value === 'string' && value !== '' && Buffer.byteLength(value) <= LONGEST_NAME
+      return typeof value === 'string' && value !== '' && Buffer.byteLength(value) <= MAX_NAME_LENGTH
     case 'description':
       return value === null || typeof value === 'string'
     case 'color':
-      return value === null || (typeof value === 'string' && value.length <= LONGEST_COLOR)
+      return value === null || (typeof value === 'string' && value.length <= MAX_COLOR_LENGTH)
     case 'timeZone':
       return value === null || isZone(value)
     case 'sortOrder':

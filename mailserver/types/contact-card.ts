@@ -2,53 +2,53 @@ import { invalidProperties, MethodError, SetError } from '../../server/jmap-host
 import { applyPointerPatch } from '../../server/jmap-host/pointer-patch.ts'
 import { type JsonObject, isObject, trueKeys } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
-import { changesOf } from '../protocol/changes.ts'
-import { accountOf, type Context, type DataType } from '../protocol/context.ts'
+import { changesMethod } from '../protocol/changes.ts'
+import { requireAccount, type Context, type DataType } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
-import { page, queryChanges } from '../protocol/query.ts'
+import { getPage, queryChanges } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import type { AddressBookRight, ContactCard } from '../store/contacts.ts'
 import { readBlob } from '../store/read-blob.ts'
-import { CARD_PROPERTIES, storedCard } from '../store/stored-card.ts'
+import { CARD_PROPERTIES, toStoredCard } from '../store/stored-card.ts'
 import { parseVcard } from '../vcard/parse.ts'
 import { queryCards } from './contact-query.ts'
 
-const MOST_PARSED = 10
+const MAX_PARSED_BLOBS = 10
 
 export const contactCard: DataType = {
   name: 'ContactCard',
   methods: {
     get(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const { contacts } = account
-      const answer = getObjects(args, context, {
+      const result = getObjects(args, context, {
         find: (id) => {
           const card = contacts.cards.get(id)
-          return card && contacts.mayRead(card, context.user) ? card : undefined
+          return card && contacts.canRead(card, context.user) ? card : undefined
         },
         all: () => contacts.cardsFor(context.user),
         defaults: CARD_PROPERTIES,
         value: propertyOf,
       })
-      return { accountId: account.id, state: account.journal.state('ContactCard'), ...answer }
+      return { accountId: account.id, state: account.journal.state('ContactCard'), ...result }
     },
-    changes: changesOf('ContactCard'),
+    changes: changesMethod('ContactCard'),
     query(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const queryState = account.journal.state('ContactCard')
       const ids = queryCards(account, context.user, args)
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
+      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, ids) }
     },
     queryChanges(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       return queryChanges(account, 'ContactCard', args, queryCards(account, context.user, args))
     },
     set: setCards,
     parse(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const blobIds = (args.blobIds ?? []) as string[]
-      if (blobIds.length > MOST_PARSED) throw new MethodError('requestTooLarge', 'Too many blobs.')
+      if (blobIds.length > MAX_PARSED_BLOBS) throw new MethodError('requestTooLarge', 'Too many blobs.')
       const parsed: JsonObject = {}
       const notParsable: string[] = []
       const notFound: string[] = []
@@ -58,11 +58,11 @@ export const contactCard: DataType = {
         if (card) parsed[id] = card
         else (bytes ? notParsable : notFound).push(id)
       }
-      const filled = Object.entries({ notParsable, notFound }).filter(([, ids]) => ids.length > 0)
+      const nonEmpty = Object.entries({ notParsable, notFound }).filter(([, ids]) => ids.length > 0)
       return {
         accountId: account.id,
         ...(Object.keys(parsed).length > 0 ? { parsed } : {}),
-        ...Object.fromEntries(filled),
+        ...Object.fromEntries(nonEmpty),
       }
     },
   },
@@ -75,45 +75,45 @@ function propertyOf({ id, addressBookIds, content }: ContactCard, property: stri
 }
 
 function setCards(args: JsonObject, context: Context): JsonObject {
-  const account = accountOf(args, context)
+  const account = requireAccount(args, context)
   const { contacts } = account
   const { user } = context
-  const find = (id: string, right: AddressBookRight) => {
+  const findCard = (id: string, right: AddressBookRight) => {
     const card = contacts.cards.get(id)
-    if (!card || !contacts.mayRead(card, user)) throw new SetError('notFound', 'No such card.')
-    if (!contacts.mayChange(card, user, right)) throw new SetError('forbidden', 'You may not change this card.')
+    if (!card || !contacts.canRead(card, user)) throw new SetError('notFound', 'No such card.')
+    if (!contacts.canChange(card, user, right)) throw new SetError('forbidden', 'You may not change this card.')
     return card
   }
   return setObjects(args, context, account, {
     type: 'ContactCard',
-    ignoresKeys: true,
-    create: ({ addressBookIds, ...given }) => {
-      const bookIds = checkedBooks(account, user, addressBookIds)
-      const content = storedCard(given)
+    ignoresCreationIds: true,
+    create: ({ addressBookIds, ...properties }) => {
+      const bookIds = parseBookIds(account, user, addressBookIds)
+      const content = toStoredCard(properties)
       checkUid(account, undefined, bookIds, content.uid)
-      account.checkRoom(JSON.stringify(content).length)
+      account.checkQuota(JSON.stringify(content).length)
       return { id: contacts.addCard(bookIds, content).id }
     },
     update: (id, patch) => {
-      const card = find(id, 'mayWrite')
+      const card = findCard(id, 'mayWrite')
       const before = { ...card.content, addressBookIds: propertyOf(card, 'addressBookIds') }
-      const { addressBookIds, ...given } = applyPointerPatch(before, withEmptied(before, patch))
-      for (const name of ['created', 'updated', 'prodId']) if (patch[name] === null) given[name] = null
-      if (given.uid !== card.content.uid) throw invalidProperties('A uid cannot change.', 'uid')
-      const bookIds = checkedBooks(account, user, addressBookIds)
-      checkUid(account, id, bookIds, given.uid)
-      card.content = storedCard(given)
+      const { addressBookIds, ...properties } = applyPointerPatch(before, withEmptyEntries(before, patch))
+      for (const name of ['created', 'updated', 'prodId']) if (patch[name] === null) properties[name] = null
+      if (properties.uid !== card.content.uid) throw invalidProperties('A uid cannot change.', 'uid')
+      const bookIds = parseBookIds(account, user, addressBookIds)
+      checkUid(account, id, bookIds, properties.uid)
+      card.content = toStoredCard(properties)
       card.addressBookIds = bookIds
-      contacts.cards.changed(id)
+      contacts.cards.recordUpdate(id)
       return undefined
     },
     // Not only the standard's right to write.
-    destroy: (id) => contacts.cards.remove(find(id, 'mayDelete').id),
+    destroy: (id) => contacts.cards.remove(findCard(id, 'mayDelete').id),
   })
 }
 
 /** An entry that is taken out singly leaves an empty one in its place. */
-function withEmptied(card: JsonObject, patch: JsonObject): JsonObject {
+function withEmptyEntries(card: JsonObject, patch: JsonObject): JsonObject {
   const isEntry = (path: string) => {
     const [map = '', id, ...deeper] = path.split('/')
     return id !== undefined && deeper.length === 0 && isObject(card[map]) && isObject(card[map][unescapePointer(id)])
@@ -123,12 +123,12 @@ function withEmptied(card: JsonObject, patch: JsonObject): JsonObject {
   )
 }
 
-function checkedBooks({ contacts }: Account, user: Account, given: unknown): Set<string> {
-  const ids = new Set(trueKeys(given))
+function parseBookIds({ contacts }: Account, user: Account, value: unknown): Set<string> {
+  const ids = new Set(trueKeys(value))
   if (ids.size === 0 || [...ids].some((id) => !contacts.books.get(id))) {
     throw invalidProperties('A card needs an address book.', 'addressBookIds')
   }
-  if (!contacts.mayChange({ addressBookIds: ids }, user, 'mayWrite')) {
+  if (!contacts.canChange({ addressBookIds: ids }, user, 'mayWrite')) {
     throw new SetError('forbidden', 'You may not write to this address book.')
   }
   return ids
@@ -136,7 +136,7 @@ function checkedBooks({ contacts }: Account, user: Account, given: unknown): Set
 
 /** One book holds a uid once; copies in other books are taken. */
 function checkUid({ contacts }: Account, id: string | undefined, bookIds: ReadonlySet<string>, uid: unknown): void {
-  const isTwin = (other: ContactCard) =>
+  const isDuplicate = (other: ContactCard) =>
     other.id !== id && other.content.uid === uid && !other.addressBookIds.isDisjointFrom(bookIds)
-  if (typeof uid === 'string' && contacts.cards.all().some(isTwin)) throw invalidProperties('The uid is taken.', 'uid')
+  if (typeof uid === 'string' && contacts.cards.all().some(isDuplicate)) throw invalidProperties('The uid is taken.', 'uid')
 }

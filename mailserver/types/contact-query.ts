@@ -1,26 +1,26 @@
 import { type JsonObject, isObject, trueKeys } from '../../shared/lib/json.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
-import { type Comparison, sorted } from '../protocol/sort.ts'
+import { type Comparison, sortItems } from '../protocol/sort.ts'
 import type { Account } from '../store/account.ts'
 import type { ContactCard } from '../store/contacts.ts'
-import { KeptResults } from '../store/kept-results.ts'
+import { QueryCache } from '../store/kept-results.ts'
 
 /** Whole words in any case; accents count. */
 const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [])
 
 /** Where each text filter looks: the member, and what it reads of an entry (all text unless said). */
-const fields: Record<string, (content: JsonObject) => string> = {
+const textFields: Record<string, (content: JsonObject) => string> = {
   name: ({ name }) => (isObject(name) ? `${String(name.full ?? '')} ${valuesOf(name.components)}` : ''),
-  nickname: inEntries('nicknames', ['name']),
-  organization: inEntries('organizations', ['name', 'units']),
-  email: inEntries('emails', ['address']),
-  phone: inEntries('phones', ['number']),
-  onlineService: inEntries('onlineServices', ['service', 'uri', 'user']),
-  address: inEntries('addresses', ['components']),
-  note: inEntries('notes', ['note']),
+  nickname: readEntries('nicknames', ['name']),
+  organization: readEntries('organizations', ['name', 'units']),
+  email: readEntries('emails', ['address']),
+  phone: readEntries('phones', ['number']),
+  onlineService: readEntries('onlineServices', ['service', 'uri', 'user']),
+  address: readEntries('addresses', ['components']),
+  note: readEntries('notes', ['note']),
 }
 
-function inEntries(member: string, names: string[]) {
+function readEntries(member: string, names: string[]) {
   return ({ [member]: entries }: JsonObject) =>
     isObject(entries)
       ? Object.values(entries)
@@ -40,20 +40,20 @@ function valuesOf(value: unknown): string {
     : ''
 }
 
-const inField = (field: (content: JsonObject) => string) => (value: string) => {
-  const wanted = wordsOf(value)
-  return ({ content }: ContactCard) => wanted.isSubsetOf(wordsOf(field(content)))
+const fieldCondition = (field: (content: JsonObject) => string) => (value: string) => {
+  const words = wordsOf(value)
+  return ({ content }: ContactCard) => words.isSubsetOf(wordsOf(field(content)))
 }
 const before = (member: string) => (value: string) => (card: ContactCard) => timeOf(card, member) < value
 const after = (member: string) => (value: string) => (card: ContactCard) => timeOf(card, member) >= value
 
 const conditions: Conditions<ContactCard> = {
-  ...Object.fromEntries(Object.entries(fields).map(([name, field]) => [name, inField(field)])),
-  'name/given': inField(fields.name!),
-  'name/surname': inField(fields.name!),
-  'name/surname2': inField(fields.name!),
+  ...Object.fromEntries(Object.entries(textFields).map(([name, field]) => [name, fieldCondition(field)])),
+  'name/given': fieldCondition(textFields.name!),
+  'name/surname': fieldCondition(textFields.name!),
+  'name/surname2': fieldCondition(textFields.name!),
   text: (value: string) => {
-    const tests = Object.values(fields).map((field) => inField(field)(value))
+    const tests = Object.values(textFields).map((field) => fieldCondition(field)(value))
     return (card) => tests.some((test) => test(card))
   },
   inAddressBook: (value: string) => (card) => card.addressBookIds.has(value),
@@ -69,18 +69,18 @@ const conditions: Conditions<ContactCard> = {
 
 const timeOf = ({ content }: ContactCard, member: string) => String(content[member] ?? '')
 
-const kept = new KeptResults('ContactCard')
+const cache = new QueryCache('ContactCard')
 
 export function queryCards(account: Account, user: Account, { filter, sort }: JsonObject): string[] {
-  return kept.ids(account, user, [filter, sort], () => {
-    const fits = compileFilter(filter as JsonObject | null, conditions)
-    const cards = account.contacts.cardsFor(user).filter(fits)
-    const places = new Map(cards.map((card, place) => [card, place]))
+  return cache.getIds(account, user, [filter, sort], () => {
+    const isMatch = compileFilter(filter as JsonObject | null, conditions)
+    const cards = account.contacts.cardsFor(user).filter(isMatch)
+    const positions = new Map(cards.map((card, position) => [card, position]))
     const byTime =
       (member: string): Comparison<ContactCard> =>
       (a, b) =>
-        compare(timeOf(a, member), timeOf(b, member)) || places.get(a)! - places.get(b)!
-    return sorted(cards, sort, { created: byTime('created'), updated: byTime('updated') }).map(({ id }) => id)
+        compare(timeOf(a, member), timeOf(b, member)) || positions.get(a)! - positions.get(b)!
+    return sortItems(cards, sort, { created: byTime('created'), updated: byTime('updated') }).map(({ id }) => id)
   })
 }
 

@@ -20,7 +20,7 @@ const PART_PROPERTIES = [...DEFAULT_BODY_PROPERTIES, 'subParts']
 const ADDRESSEES = ['to', 'cc', 'bcc', 'replyTo', 'sender']
 
 /** Writes the message that an Email object describes. */
-export class MessageWriter {
+export class MessageComposer {
   readonly #email: JsonObject
   readonly #readBlob: (blobId: string) => Buffer | undefined
   readonly #missingBlobs: string[] = []
@@ -32,9 +32,9 @@ export class MessageWriter {
 
   write(now: number, domain: string): Buffer {
     const headers = this.#headers()
-    const has = (name: string) => headers.some((line) => line.toLowerCase().startsWith(`${name}:`))
-    if (!has('message-id')) headers.push(`Message-ID: <${randomUUID()}@${domain}>`)
-    if (!has('date')) headers.push(`Date: ${dateHeader(new Date(now).toISOString())}`)
+    const hasHeader = (name: string) => headers.some((line) => line.toLowerCase().startsWith(`${name}:`))
+    if (!hasHeader('message-id')) headers.push(`Message-ID: <${randomUUID()}@${domain}>`)
+    if (!hasHeader('date')) headers.push(`Date: ${dateHeader(new Date(now).toISOString())}`)
     const body = this.#body()
     if (this.#missingBlobs.length > 0) {
       throw new SetError('blobNotFound', 'A part has no content.', { notFound: this.#missingBlobs })
@@ -48,22 +48,22 @@ export class MessageWriter {
   #headers(): string[] {
     const lines: string[] = []
     for (const [property, value] of Object.entries(this.#email)) {
-      const named = Object.hasOwn(namedHeaders, property) ? namedHeaders[property] : undefined
+      const header = Object.hasOwn(namedHeaders, property) ? namedHeaders[property] : undefined
       if (value === null && ADDRESSEES.includes(property)) throw invalidProperties('Not a list of addresses.', property)
-      if (value === null && (named || property.startsWith('header:'))) continue
+      if (value === null && (header || property.startsWith('header:'))) continue
       if (property === 'subject' && typeof value === 'string') {
         // What follows a line break is a header of its own.
         const [subject, ...others] = value.split(/\r?\n/)
-        lines.push(headerLine(property, ...named!, subject), ...others.filter((line) => line.includes(':')))
+        lines.push(headerLine(property, ...header!, subject), ...others.filter((line) => line.includes(':')))
         continue
       }
-      if (named) lines.push(headerLine(property, ...named, value))
+      if (header) lines.push(headerLine(property, ...header, value))
       else if (property.startsWith('header:')) lines.push(...headerLines(property, value))
       else if (!BODY_PROPERTIES.includes(property)) throw invalidProperties('This property cannot be set.', property)
     }
     const names = lines.map((line) => line.slice(0, line.indexOf(':')).toLowerCase())
-    const ofBody = names.find((name) => name.startsWith('content-'))
-    if (ofBody) throw invalidProperties('Parts have this header, not the message.', `header:${ofBody}`)
+    const bodyHeader = names.find((name) => name.startsWith('content-'))
+    if (bodyHeader) throw invalidProperties('Parts have this header, not the message.', `header:${bodyHeader}`)
     return lines
   }
 
@@ -75,11 +75,11 @@ export class MessageWriter {
       return this.#part(bodyStructure, 'bodyStructure')
     }
     const texts = [...this.#text(textBody, 'textBody', 'text/plain'), ...this.#text(htmlBody, 'htmlBody', 'text/html')]
-    const text = texts.length > 0 ? [multipart('alternative', texts, boundary())] : []
+    const text = texts.length > 0 ? [multipart('alternative', texts, createBoundary())] : []
     const files = partsOf(attachments, 'attachments').map((part) => this.#part(part, 'attachments'))
     // A list of attachments makes a multipart, even an empty one.
-    if (Array.isArray(attachments)) return container('multipart/mixed', [...text, ...files], [])
-    return text[0] ?? leaf({ type: 'text/plain' }, Buffer.alloc(0))
+    if (Array.isArray(attachments)) return createMultipart('multipart/mixed', [...text, ...files], [])
+    return text[0] ?? createPart({ type: 'text/plain' }, Buffer.alloc(0))
   }
 
   #text(parts: unknown, name: string, type: string): Entity[] {
@@ -92,16 +92,16 @@ export class MessageWriter {
 
   /** `within` is the property that holds the part, which errors name. */
   #part(part: JsonObject, within: string): Entity {
-    const unknown = Object.keys(part).find((name) => !mayHave(name))
+    const unknown = Object.keys(part).find((name) => !isAllowedPartProperty(name))
     if (unknown) throw invalidProperties('This property of a part cannot be set.', `${within}/${unknown}`)
     const type = typeof part.type === 'string' ? part.type.toLowerCase() : 'text/plain'
     if (type.startsWith('multipart/')) {
       const inner = partsOf(part.subParts, 'subParts').map((subPart) => this.#part(subPart, within))
-      return container(type, inner, partHeaders(part))
+      return createMultipart(type, inner, partHeaders(part))
     }
     const bytes = this.#content(part, within)
-    const isLineText = type.startsWith('text/') && part.disposition !== 'attachment'
-    return leaf({ ...part, type }, isLineText ? withMailLines(bytes) : bytes)
+    const isInlineText = type.startsWith('text/') && part.disposition !== 'attachment'
+    return createPart({ ...part, type }, isInlineText ? toCrLf(bytes) : bytes)
   }
 
   #content({ partId, blobId, charset, size }: JsonObject, within: string): Buffer {
@@ -124,17 +124,17 @@ export class MessageWriter {
   }
 }
 
-const mayHave = (property: string) =>
+const isAllowedPartProperty = (property: string) =>
   PART_PROPERTIES.includes(property) ||
   (property.startsWith('header:') && !/^header:content-transfer-encoding\b/i.test(property))
 
 /** Text that stands in the letter gets the line ends of mail, also when it came as a file. */
-function withMailLines(bytes: Buffer): Buffer {
+function toCrLf(bytes: Buffer): Buffer {
   return Buffer.from(bytes.toString('latin1').replace(/\r?\n/g, '\r\n'), 'latin1')
 }
 
 const BODY_PROPERTIES = ['bodyStructure', 'bodyValues', 'textBody', 'htmlBody', 'attachments']
-const boundary = () => `part_${randomUUID()}`
+const createBoundary = () => `part_${randomUUID()}`
 
 function headerLine(property: string, name: string, form: string, value: unknown): string {
   const line = writeHeader(name, form, value)
@@ -147,7 +147,7 @@ function headerLines(property: string, value: unknown): string[] {
   const all = rest.at(-1) === 'all'
   const form = rest[0] === 'all' ? '' : (rest[0] ?? '')
   if (all && !Array.isArray(value)) throw invalidProperties('A list is needed.', property)
-  return (all ? (value as unknown[]) : [value]).map((one) => headerLine(property, name, form, one))
+  return (all ? (value as unknown[]) : [value]).map((item) => headerLine(property, name, form, item))
 }
 
 function partsOf(value: unknown, name: string): JsonObject[] {
@@ -157,38 +157,38 @@ function partsOf(value: unknown, name: string): JsonObject[] {
 }
 
 /** A line break that begins another header field. */
-const BREAK = /[\r\n](?![ \n])/
+const HEADER_BREAK = /[\r\n](?![ \n])/
 
 function partHeaders(part: JsonObject): string[] {
   const { disposition, name, cid, language, location } = part
   const fileName = typeof name === 'string' ? name : undefined
-  const given = Object.entries(part).filter(([property]) => property.startsWith('header:'))
+  const headerProperties = Object.entries(part).filter(([property]) => property.startsWith('header:'))
   const lines = [
     ...(disposition ? [namedField('Content-Disposition', String(disposition), 'filename', fileName)] : []),
     ...(cid ? [`Content-ID: <${cid}>`] : []),
     ...(Array.isArray(language) ? [`Content-Language: ${language.join(', ')}`] : []),
     ...(location ? [`Content-Location: ${location}`] : []),
   ]
-  if (lines.some((line) => BREAK.test(line))) throw invalidProperties('A part has a broken header.')
-  return [...lines.map(octets), ...given.flatMap(([property, value]) => headerLines(property, value))]
+  if (lines.some((line) => HEADER_BREAK.test(line))) throw invalidProperties('A part has a broken header.')
+  return [...lines.map(octets), ...headerProperties.flatMap(([property, value]) => headerLines(property, value))]
 }
 
-function container(type: string, inner: Entity[], headers: string[]): Entity {
-  const mark = boundary()
-  const sections = inner.map((part) => `--${mark}\r\n${render(part)}\r\n`)
+function createMultipart(type: string, inner: Entity[], headers: string[]): Entity {
+  const boundary = createBoundary()
+  const sections = inner.map((part) => `--${boundary}\r\n${render(part)}\r\n`)
   return {
-    headers: [`Content-Type: ${type};\r\n boundary="${mark}"`, ...headers],
-    body: `${sections.join('')}--${mark}--\r\n`,
+    headers: [`Content-Type: ${type};\r\n boundary="${boundary}"`, ...headers],
+    body: `${sections.join('')}--${boundary}--\r\n`,
   }
 }
 
-function leaf(part: JsonObject & { type: string }, bytes: Buffer): Entity {
-  const isWritten = part.blobId === undefined
-  const encoding = part.type === 'message/rfc822' ? '7bit' : isWritten ? suitableEncoding(bytes) : 'base64'
-  const charset = isWritten ? 'utf-8' : part.charset
+function createPart(part: JsonObject & { type: string }, bytes: Buffer): Entity {
+  const isBodyValue = part.blobId === undefined
+  const encoding = part.type === 'message/rfc822' ? '7bit' : isBodyValue ? suitableEncoding(bytes) : 'base64'
+  const charset = isBodyValue ? 'utf-8' : part.charset
   const name = typeof part.name === 'string' ? part.name : undefined
   const contentType = namedField('Content-Type', `${part.type}${charset ? `; charset=${charset}` : ''}`, 'name', name)
-  if (BREAK.test(contentType)) throw invalidProperties('A part has a broken type.', 'type')
+  if (HEADER_BREAK.test(contentType)) throw invalidProperties('A part has a broken type.', 'type')
   return {
     headers: [octets(contentType), `Content-Transfer-Encoding: ${encoding}`, ...partHeaders(part)],
     body: transferEncode(bytes, encoding),

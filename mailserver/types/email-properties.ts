@@ -14,22 +14,22 @@ import { partBlobId } from '../store/blobs.ts'
 import {
   asAddresses,
   asGroupedAddresses,
-  contentText,
-  isLost,
+  readText,
+  isUndecodable,
   type ParsedMessage,
   type Part,
-  statedSize,
+  reportedSize,
 } from '../store/parsed-message.ts'
 import { previewOf } from '../store/preview.ts'
 
 /** What Email/get and Email/parse say of a message's bytes. The rest of an Email is what the store knows. */
-interface Presented {
+interface ParsedSource {
   parsed: ParsedMessage
   /** The blob of the message; its parts' blobs begin with the same text. */
   blobId: string
 }
 
-const forms: Record<string, (raw: string) => unknown> = {
+const headerForms: Record<string, (raw: string) => unknown> = {
   '': (raw) => raw,
   asRaw: (raw) => raw,
   asText,
@@ -43,7 +43,7 @@ const forms: Record<string, (raw: string) => unknown> = {
 /** Headers that have a form of their own, and which; others may be read in any. */
 const ADDRESS_HEADERS = ['from', 'sender', 'reply-to', 'to', 'cc', 'bcc']
 const resentAddressHeaders = ADDRESS_HEADERS.map((name) => `resent-${name}`)
-const formsOf = new Map<string, readonly string[]>([
+const allowedForms = new Map<string, readonly string[]>([
   ...[...ADDRESS_HEADERS, ...resentAddressHeaders].map(
     (name) => [name, ['asAddresses', 'asGroupedAddresses', 'asText']] as const,
   ),
@@ -70,7 +70,7 @@ export const namedHeaders: Record<string, [header: string, form: string]> = {
   sentAt: ['Date', 'asDate'],
 }
 
-export const PRESENTED_DEFAULTS = [
+export const DEFAULT_PARSED_PROPERTIES = [
   ...Object.keys(namedHeaders),
   'hasAttachment',
   'preview',
@@ -80,27 +80,27 @@ export const PRESENTED_DEFAULTS = [
   'attachments',
 ]
 
-export function presentedValue(message: Presented, property: string, args: JsonObject): unknown {
+export function getParsedValue(message: ParsedSource, property: string, args: JsonObject): unknown {
   const { parsed } = message
-  const parts = (list: Part[]) => list.map((part) => presentPart(message, part, args))
+  const renderParts = (list: Part[]) => list.map((part) => renderPart(message, part, args))
   const header = namedHeaders[property]
   if (header) return headerValue(parsed.root.headers, header[0], header[1], false)
   if (property.startsWith('header:')) return headerProperty(parsed.root.headers, property)
   switch (property) {
     case 'headers':
-      return presentHeaders(parsed.root)
+      return renderHeaders(parsed.root)
     case 'hasAttachment':
       return hasAttachment(parsed)
     case 'preview':
       return previewOf(parsed) || undefined
     case 'bodyStructure':
-      return presentPart(message, parsed.root, args)
+      return renderPart(message, parsed.root, args)
     case 'bodyValues':
       return bodyValues(parsed, args)
     case 'textBody':
     case 'htmlBody':
     case 'attachments':
-      return parts(parsed[property])
+      return renderParts(parsed[property])
     default:
       return undefined
   }
@@ -115,17 +115,17 @@ function headerProperty(headers: readonly HeaderField[], property: string): unkn
   const [, name = '', ...rest] = property.split(':')
   const all = rest.at(-1) === 'all'
   const form = (all ? rest.slice(0, -1) : rest)[0] ?? ''
-  const allowed = formsOf.get(name.toLowerCase())
-  if (name === '' || !Object.hasOwn(forms, form)) {
+  const allowed = allowedForms.get(name.toLowerCase())
+  if (name === '' || !Object.hasOwn(headerForms, form)) {
     throw new MethodError('invalidArguments', `Unknown header property ${property}.`)
   }
-  const fits = form === '' || form === 'asRaw' || !allowed || allowed.includes(form)
-  if (!fits) return null
+  const isAllowed = form === '' || form === 'asRaw' || !allowed || allowed.includes(form)
+  if (!isAllowed) return null
   return headerValue(headers, name, form, all)
 }
 
 function headerValue(headers: readonly HeaderField[], name: string, form: string, all: boolean): unknown {
-  const read = forms[form]!
+  const read = headerForms[form]!
   if (!all) {
     const raw = last(headers, name)
     return raw === undefined || (form !== '' && form !== 'asRaw' && raw.trim() === '') ? null : read(raw)
@@ -133,21 +133,21 @@ function headerValue(headers: readonly HeaderField[], name: string, form: string
   return headerValues(headers, name).map(read)
 }
 
-const presentHeaders = ({ headers }: Part) => headers.map(({ name, raw }) => ({ name, value: raw }))
+const renderHeaders = ({ headers }: Part) => headers.map(({ name, raw }) => ({ name, value: raw }))
 
-function presentPart(message: Presented, part: Part, args: JsonObject): JsonObject {
+function renderPart(message: ParsedSource, part: Part, args: JsonObject): JsonObject {
   const properties = (args.bodyProperties as string[] | null | undefined) ?? DEFAULT_BODY_PROPERTIES
-  const shown: JsonObject = Object.fromEntries(
+  const rendered: JsonObject = Object.fromEntries(
     properties.flatMap((property) => {
       const value = partValue(message, part, property)
       return value === undefined ? [] : [[property, value]]
     }),
   )
-  if (part.subParts) shown.subParts = part.subParts.map((inner) => presentPart(message, inner, args))
-  return shown
+  if (part.subParts) rendered.subParts = part.subParts.map((inner) => renderPart(message, inner, args))
+  return rendered
 }
 
-function partValue({ blobId }: Presented, part: Part, property: string): unknown {
+function partValue({ blobId }: ParsedSource, part: Part, property: string): unknown {
   if (property.startsWith('header:')) return headerProperty(part.headers, property)
   switch (property) {
     case 'partId':
@@ -155,34 +155,34 @@ function partValue({ blobId }: Presented, part: Part, property: string): unknown
     case 'blobId':
       return part.subParts ? null : partBlobId(blobId, part.number)
     case 'size':
-      return part.subParts ? null : statedSize(part)
+      return part.subParts ? null : reportedSize(part)
     case 'headers':
-      return presentHeaders(part)
+      return renderHeaders(part)
     default:
       return DEFAULT_BODY_PROPERTIES.includes(property) ? part[property as keyof Part] : undefined
   }
 }
 
 function bodyValues(parsed: ParsedMessage, args: JsonObject): JsonObject {
-  const wanted = new Set([
+  const parts = new Set([
     ...(args.fetchTextBodyValues || args.fetchAllBodyValues ? parsed.textBody : []),
     ...(args.fetchHTMLBodyValues || args.fetchAllBodyValues ? parsed.htmlBody : []),
   ])
-  const most = (args.maxBodyValueBytes as number | undefined) || Number.POSITIVE_INFINITY
-  const values = [...wanted]
+  const maxBytes = (args.maxBodyValueBytes as number | undefined) || Number.POSITIVE_INFINITY
+  const values = [...parts]
     .filter((part) => part.type.startsWith('text/'))
     .map((part) => {
-      const { text, problem } = isLost(part) ? { text: '', problem: false } : contentText(part)
-      const value = shortened(text, most)
+      const { text, problem } = isUndecodable(part) ? { text: '', problem: false } : readText(part)
+      const value = truncateText(text, maxBytes)
       return [String(part.number), { value, isEncodingProblem: problem, isTruncated: value !== text }]
     })
   return Object.fromEntries(values)
 }
 
-function shortened(text: string, most: number): string {
+function truncateText(text: string, maxBytes: number): string {
   const bytes = Buffer.from(text)
-  if (bytes.length <= most) return text
-  let end = Math.max(0, most - 3)
+  if (bytes.length <= maxBytes) return text
+  let end = Math.max(0, maxBytes - 3)
   while (end > 0 && (bytes[end]! & 0xc0) === 0x80) end--
   return `${bytes.toString('utf8', 0, end)}...`
 }

@@ -2,15 +2,15 @@ import { asText, last } from '../../server/mime/headers.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Context } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
-import { type Comparison, sorted } from '../protocol/sort.ts'
-import { mayReadMessage } from '../store/access.ts'
+import { type Comparison, sortItems } from '../protocol/sort.ts'
+import { canReadMessage } from '../store/access.ts'
 import type { Account } from '../store/account.ts'
-import { KeptResults } from '../store/kept-results.ts'
+import { QueryCache } from '../store/kept-results.ts'
 import type { Message } from '../store/messages.ts'
-import { asAddresses, contentText, type Part } from '../store/parsed-message.ts'
+import { asAddresses, readText, type Part } from '../store/parsed-message.ts'
 import { htmlToText } from '../store/preview.ts'
 import { baseSubject } from '../store/threading.ts'
-import { hasWords, wantedIn } from '../store/words.ts'
+import { matchesSearch, parseSearch } from '../store/words.ts'
 import { hasAttachment } from './email-properties.ts'
 
 export const headerText = (message: Message, name: string) => asText(last(message.parsed.root.headers, name) ?? '')
@@ -21,13 +21,13 @@ const addressKey = (message: Message, name: string) => {
 const byText = (key: (message: Message) => string): Comparison<Message> => {
   const keys = new Map<Message, string>()
   const keyOf = (message: Message) => {
-    const known = keys.get(message) ?? key(message)
-    keys.set(message, known)
-    return known
+    const cached = keys.get(message) ?? key(message)
+    keys.set(message, cached)
+    return cached
   }
   return (a, b) => (keyOf(a) < keyOf(b) ? -1 : keyOf(a) > keyOf(b) ? 1 : 0)
 }
-const byTruth =
+const byTest =
   (test: (message: Message, keyword: string) => boolean): Comparison<Message> =>
   (a, b, comparator) =>
     Number(test(a, keywordOf(comparator))) - Number(test(b, keywordOf(comparator)))
@@ -46,11 +46,11 @@ const comparisons = ({ messages }: Account): Record<string, Comparison<Message>>
   cc: byText((message) => addressKey(message, 'Cc')),
   subject: byText((message) => baseSubject(headerText(message, 'Subject')).toLowerCase()),
   sentAt: (a, b) => a.sentAt - b.sentAt,
-  hasKeyword: byTruth((message, keyword) => message.keywords.has(keyword)),
-  allInThreadHaveKeyword: byTruth((message, keyword) =>
+  hasKeyword: byTest((message, keyword) => message.keywords.has(keyword)),
+  allInThreadHaveKeyword: byTest((message, keyword) =>
     messages.thread(message.threadId).every((other) => other.keywords.has(keyword)),
   ),
-  someInThreadHaveKeyword: byTruth((message, keyword) =>
+  someInThreadHaveKeyword: byTest((message, keyword) =>
     messages.thread(message.threadId).some((other) => other.keywords.has(keyword)),
   ),
 })
@@ -58,19 +58,19 @@ const comparisons = ({ messages }: Account): Record<string, Comparison<Message>>
 const conditions = ({ messages }: Account): Conditions<Message> => {
   const thread = (message: Message) => messages.thread(message.threadId)
   /** All that is searched for must stand in one of these fields, not some of it here and some there. */
-  const inOneOf = (fields: readonly Field[]) => (value: string) => {
-    const wanted = wantedIn(value)
-    return (message: Message) => fields.some((field) => hasWords(field(message), wanted))
+  const searchIn = (fields: readonly Field[]) => (value: string) => {
+    const terms = parseSearch(value)
+    return (message: Message) => fields.some((field) => matchesSearch(field(message), terms))
   }
   return {
     id: (value: string) => (message) => message.id === value,
     inThread: (value: string) => (message) => message.threadId === value,
     inMailbox: (value: string) => (message) => message.mailboxIds.has(value),
     inMailboxOtherThan: (value: string[]) => (message) => [...message.mailboxIds].some((id) => !value.includes(id)),
-    before: when(({ receivedAt }, time) => receivedAt < time),
-    after: when(({ receivedAt }, time) => receivedAt > time),
-    sentBefore: when(({ sentAt }, time) => sentAt < time),
-    sentAfter: when(({ sentAt }, time) => sentAt > time),
+    before: timeCondition(({ receivedAt }, time) => receivedAt < time),
+    after: timeCondition(({ receivedAt }, time) => receivedAt > time),
+    sentBefore: timeCondition(({ sentAt }, time) => sentAt < time),
+    sentAfter: timeCondition(({ sentAt }, time) => sentAt > time),
     minSize: (value: number) => (message) => message.size >= value,
     maxSize: (value: number) => (message) => message.size < value,
     hasKeyword: (value: string) => (message) => message.keywords.has(normalKeyword(value)),
@@ -82,20 +82,20 @@ const conditions = ({ messages }: Account): Conditions<Message> => {
     noneInThreadHaveKeyword: (value: string) => (message) =>
       !thread(message).some((other) => other.keywords.has(normalKeyword(value))),
     hasAttachment: (value: boolean) => (message) => hasAttachment(message.parsed) === value,
-    from: inOneOf([inHeader('From')]),
-    to: inOneOf([inHeader('To')]),
-    cc: inOneOf([inHeader('Cc')]),
-    bcc: inOneOf([inHeader('Bcc')]),
-    subject: inOneOf([inHeader('Subject')]),
-    body: inOneOf([bodyText]),
-    text: inOneOf([...['Subject', 'From', 'To', 'Cc', 'Bcc'].map(inHeader), bodyText, attachedText]),
+    from: searchIn([inHeader('From')]),
+    to: searchIn([inHeader('To')]),
+    cc: searchIn([inHeader('Cc')]),
+    bcc: searchIn([inHeader('Bcc')]),
+    subject: searchIn([inHeader('Subject')]),
+    body: searchIn([bodyText]),
+    text: searchIn([...['Subject', 'From', 'To', 'Cc', 'Bcc'].map(inHeader), bodyText, attachedText]),
     // Stalwart indexes no headers unless it is set up to: the filter is known and finds nothing.
     header: () => () => false,
   }
 }
 
 /** The time is read once, not for each message of a great account. */
-const when = (test: (message: Message, time: number) => boolean) => (value: string) => {
+const timeCondition = (test: (message: Message, time: number) => boolean) => (value: string) => {
   const time = Date.parse(value)
   return (message: Message) => test(message, time)
 }
@@ -114,17 +114,17 @@ const attachedText = ({ parsed }: Message) => textOf(parsed.attachments)
 function textOf(parts: readonly Part[]): string {
   return parts
     .filter(({ type }) => type.startsWith('text/'))
-    .map((part) => (part.type === 'text/html' ? htmlToText(contentText(part).text) : contentText(part).text))
+    .map((part) => (part.type === 'text/html' ? htmlToText(readText(part).text) : readText(part).text))
     .join('\n')
 }
 
-const kept = new KeptResults('Email')
+const cache = new QueryCache('Email')
 
 export function queryEmails(account: Account, { user, store }: Context, args: JsonObject): string[] {
   const { filter, sort, collapseThreads } = args
-  const missing = usesIndex(sort, filter) ? account.messages.unindexed(store.switches.indexLag) : new Set<Message>()
-  const query = [filter, sort, collapseThreads, missing.size]
-  return kept.ids(account, user, query, () => find(account, user, args, missing))
+  const unindexed = usesIndex(sort, filter) ? account.messages.getUnindexed(store.switches.indexLag) : new Set<Message>()
+  const query = [filter, sort, collapseThreads, unindexed.size]
+  return cache.getIds(account, user, query, () => findMessages(account, user, args, unindexed))
 }
 
 const INDEXED = /"(?:text|from|to|cc|bcc|subject|body|before|after|sentBefore|sentAfter|minSize|maxSize)":/
@@ -136,44 +136,44 @@ function usesIndex(sort: unknown, filter: unknown): boolean {
   return byIndex || INDEXED.test(JSON.stringify(filter ?? null))
 }
 
-function find(
+function findMessages(
   account: Account,
   user: Account,
   { filter, sort, collapseThreads }: JsonObject,
-  missing: ReadonlySet<Message>,
+  unindexed: ReadonlySet<Message>,
 ): string[] {
-  const { inMailbox, after, ...others } = simplest(filter) as JsonObject & { inMailbox?: string; after?: string }
-  const fits = compileFilter(others, conditions(account))
-  const isOpen = account === user ? () => true : (message: Message) => mayReadMessage(account, message, user)
-  const found = since(account.messages.inOrder(inMailbox), after).filter(
-    (message) => !missing.has(message) && isOpen(message) && fits(message),
+  const { inMailbox, after, ...others } = unwrapFilter(filter) as JsonObject & { inMailbox?: string; after?: string }
+  const isMatch = compileFilter(others, conditions(account))
+  const canRead = account === user ? () => true : (message: Message) => canReadMessage(account, message, user)
+  const matches = receivedAfter(account.messages.inOrder(inMailbox), after).filter(
+    (message) => !unindexed.has(message) && canRead(message) && isMatch(message),
   )
-  const order = inArrivalOrder(sort) ? arranged(found, sort) : sorted(asStored(found), sort, comparisons(account))
-  return (collapseThreads ? firstOfThreads(order) : order).map((message) => message.id)
+  const ordered = isArrivalOrder(sort) ? sortByArrival(matches, sort) : sortItems(inStorageOrder(matches), sort, comparisons(account))
+  return (collapseThreads ? firstPerThread(ordered) : ordered).map((message) => message.id)
 }
 
 /** One condition costs the same however it is wrapped up. */
-function simplest(filter: unknown): JsonObject {
+function unwrapFilter(filter: unknown): JsonObject {
   const { operator, conditions } = (filter ?? {}) as { operator?: string; conditions?: JsonObject[] }
-  const isAlone = operator === 'AND' && conditions?.length === 1
-  return isAlone ? simplest(conditions[0]) : ((filter ?? {}) as JsonObject)
+  const isSingle = operator === 'AND' && conditions?.length === 1
+  return isSingle ? unwrapFilter(conditions[0]) : ((filter ?? {}) as JsonObject)
 }
 
 /** What came in later lies at the end. */
-function since(messages: readonly Message[], after?: string): readonly Message[] {
+function receivedAfter(messages: readonly Message[], after?: string): readonly Message[] {
   if (after === undefined) return messages
   const time = Date.parse(after)
   return messages.slice(messages.findLastIndex(({ receivedAt }) => !(receivedAt > time)) + 1)
 }
 
 /** The store already keeps this order: a sort of a great folder would cost more than the rest of the query. */
-function inArrivalOrder(sort: unknown): boolean {
+function isArrivalOrder(sort: unknown): boolean {
   const comparators = (sort as JsonObject[] | null | undefined) ?? []
   return comparators.length === 1 && comparators[0]!.property === 'receivedAt'
 }
 
 /** Newest first turns the times around, but not the messages of one second. */
-function arranged(messages: Message[], sort: unknown): Message[] {
+function sortByArrival(messages: Message[], sort: unknown): Message[] {
   const [comparator] = sort as JsonObject[]
   if (comparator?.isAscending !== false) return messages
   const newest = messages.reverse()
@@ -186,9 +186,9 @@ function arranged(messages: Message[], sort: unknown): Message[] {
 }
 
 /** What no sort tells apart stays in the order in which it was stored. */
-const asStored = (messages: readonly Message[]) => messages.toSorted((a, b) => a.number - b.number)
+const inStorageOrder = (messages: readonly Message[]) => messages.toSorted((a, b) => a.number - b.number)
 
-function firstOfThreads(messages: Message[]): Message[] {
+function firstPerThread(messages: Message[]): Message[] {
   const seen = new Set<string>()
   return messages.filter(({ threadId }) => !seen.has(threadId) && seen.add(threadId))
 }

@@ -1,19 +1,19 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { headerValues } from '../../server/mime/headers.ts'
 import { type JsonObject, isObject, asObject } from '../../shared/lib/json.ts'
-import { changesOf } from '../protocol/changes.ts'
-import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
+import { changesMethod } from '../protocol/changes.ts'
+import { type Context, type DataType, requireOwnAccount } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
-import { page, queryChanges } from '../protocol/query.ts'
+import { getPage, queryChanges } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
-import { type Comparison, sorted } from '../protocol/sort.ts'
+import { type Comparison, sortItems } from '../protocol/sort.ts'
 import type { Account, Envelope, EnvelopeAddress, Submission } from '../store/account.ts'
-import { timeText } from '../store/clock.ts'
+import { formatTime } from '../store/clock.ts'
 import type { Message } from '../store/messages.ts'
 import { asAddresses } from '../store/parsed-message.ts'
 
-const DEFAULTS = [
+const DEFAULT_PROPERTIES = [
   'identityId',
   'emailId',
   'threadId',
@@ -26,32 +26,32 @@ const DEFAULTS = [
 ]
 const DAY = 24 * 60 * 60 * 1000
 /** Whatever the session promises. */
-const LONGEST_HOLD = 7 * DAY
+const MAX_HOLD_MS = 7 * DAY
 /** Ends of addresses that exist only by a slip of the fingers: the server refuses the letter for one of them. */
-const NOWHERE = /\.(con|cmo|nte|ogr)$/i
+const MISTYPED_DOMAIN = /\.(con|cmo|nte|ogr)$/i
 
 export const emailSubmission: DataType = {
   name: 'EmailSubmission',
   methods: {
     get(args, context) {
-      const account = ownAccountOf(args, context)
-      const answer = getObjects(args, context, {
+      const account = requireOwnAccount(args, context)
+      const result = getObjects(args, context, {
         find: (id) => account.submissions.get(id),
-        all: () => recent(account, context),
-        defaults: DEFAULTS,
+        all: () => getRecent(account, context),
+        defaults: DEFAULT_PROPERTIES,
         value: propertyOf,
       })
-      return { accountId: account.id, state: account.journal.state('EmailSubmission'), ...answer }
+      return { accountId: account.id, state: account.journal.state('EmailSubmission'), ...result }
     },
-    changes: changesOf('EmailSubmission', ownAccountOf),
+    changes: changesMethod('EmailSubmission', requireOwnAccount),
     query(args, context) {
-      const account = ownAccountOf(args, context)
+      const account = requireOwnAccount(args, context)
       const queryState = account.journal.state('EmailSubmission')
       const ids = query(account, args, context)
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
+      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, ids) }
     },
     queryChanges(args, context) {
-      const account = ownAccountOf(args, context)
+      const account = requireOwnAccount(args, context)
       const ids = query(account, args, context)
       return queryChanges(account, 'EmailSubmission', args, ids)
     },
@@ -69,7 +69,7 @@ function propertyOf(submission: Submission, property: string): unknown {
     case 'undoStatus':
       return submission[property]
     case 'sendAt':
-      return timeText(submission.sendAt)
+      return formatTime(submission.sendAt)
     case 'deliveryStatus':
       return Object.fromEntries(
         submission.envelope.rcptTo.map(({ email }) => [email, deliveryStatus(submission, email)]),
@@ -90,7 +90,7 @@ function deliveryStatus({ undoStatus, refused }: Submission, email: string): Jso
 }
 
 /** Lists leave out what was sent days ago; it can still be read by its id. */
-function recent({ submissions }: Account, { store }: Context): Submission[] {
+function getRecent({ submissions }: Account, { store }: Context): Submission[] {
   return submissions.all().filter(({ sendAt }) => sendAt > store.clock.now() - 3 * DAY)
 }
 
@@ -110,25 +110,25 @@ const bySendTime: Comparison<Submission> = (a, b) => a.sendAt - b.sendAt
 const comparisons = { emailId: byText('emailId'), threadId: byText('threadId'), sentAt: bySendTime, sendAt: bySendTime }
 
 function query(account: Account, args: JsonObject, context: Context): string[] {
-  const fits = compileFilter(args.filter as JsonObject | null, conditions)
+  const isMatch = compileFilter(args.filter as JsonObject | null, conditions)
   const sort = args.sort ?? [{ property: 'sentAt' }]
-  return sorted(recent(account, context).filter(fits), sort, comparisons).map(({ id }) => id)
+  return sortItems(getRecent(account, context).filter(isMatch), sort, comparisons).map(({ id }) => id)
 }
 
 function setSubmissions(args: JsonObject, context: Context): JsonObject {
-  const account = ownAccountOf(args, context)
+  const account = requireOwnAccount(args, context)
   const { submissions } = account
   const find = (id: string) => {
     const submission = submissions.get(id)
     if (!submission) throw new SetError('notFound', 'No such submission.')
     return submission
   }
-  const answer = setObjects(args, context, account, {
+  const response = setObjects(args, context, account, {
     type: 'EmailSubmission',
     ignoresState: true,
-    create: (given) => {
-      const { id, sendAt, undoStatus } = submit(given, account, context)
-      return { id, sendAt: timeText(sendAt), undoStatus }
+    create: (properties) => {
+      const { id, sendAt, undoStatus } = submit(properties, account, context)
+      return { id, sendAt: formatTime(sendAt), undoStatus }
     },
     update: (id, { undoStatus, ...others }) => {
       const submission = find(id)
@@ -138,43 +138,43 @@ function setSubmissions(args: JsonObject, context: Context): JsonObject {
       }
       if (!context.store.outbox.cancel(submission)) throw new SetError('cannotUnsend', 'The message has left.')
       submission.undoStatus = 'canceled'
-      submissions.changed(id)
+      submissions.recordUpdate(id)
       return undefined
     },
     destroy: (id) => submissions.remove(find(id).id),
   })
-  followWithEmails(args, answer, account, context)
-  return answer
+  updateSentEmails(args, response, account, context)
+  return response
 }
 
-function submit(given: JsonObject, account: Account, { store }: Context): Submission {
-  const { emailId, identityId, envelope, ...others } = given
+function submit(properties: JsonObject, account: Account, { store }: Context): Submission {
+  const { emailId, identityId, envelope, ...others } = properties
   const [other] = Object.keys(others)
   if (other !== undefined) throw invalidProperties('The server sets this property.', other)
   const message = account.messages.get(String(emailId))
   const identity = account.identities.get(String(identityId))
   if (!message) throw invalidProperties('No such message.', 'emailId')
   if (!identity) throw invalidProperties('No such identity.', 'identityId')
-  const used = envelopeOf(envelope, message, identity.email)
-  if (used.mailFrom.email.toLowerCase() !== identity.email.toLowerCase()) {
+  const checkedEnvelope = createEnvelope(envelope, message, identity.email)
+  if (checkedEnvelope.mailFrom.email.toLowerCase() !== identity.email.toLowerCase()) {
     throw new SetError('forbiddenFrom', 'The identity has another address.')
   }
   if (addressesIn(message, 'From').length === 0) throw new SetError('invalidEmail', 'The message names no sender.')
-  if (used.rcptTo.length === 0) throw new SetError('noRecipients', 'The message is to nobody.')
-  const impossible = used.rcptTo.find(({ email }) => NOWHERE.test(email))
-  if (impossible) throw invalidProperties(`Invalid recipient address: ${impossible.email}`, 'envelope')
+  if (checkedEnvelope.rcptTo.length === 0) throw new SetError('noRecipients', 'The message is to nobody.')
+  const invalidRecipient = checkedEnvelope.rcptTo.find(({ email }) => MISTYPED_DOMAIN.test(email))
+  if (invalidRecipient) throw invalidProperties(`Invalid recipient address: ${invalidRecipient.email}`, 'envelope')
   const now = store.clock.now()
-  const sendAt = sendTime(used.mailFrom.parameters, now)
+  const sendAt = sendTime(checkedEnvelope.mailFrom.parameters, now)
   // Recipients that are refused do not fail the creation: who asks for the status learns of them, nobody else.
-  const refused = store.outbox.refusals(used)
+  const refused = store.outbox.findRefusals(checkedEnvelope)
   const submission = account.submissions.add({
     id: account.submissions.newId(),
     identityId: identity.id,
     emailId: message.id,
     threadId: message.threadId,
-    envelope: used,
+    envelope: checkedEnvelope,
     sendAt,
-    undoStatus: refused.size < used.rcptTo.length ? 'pending' : 'final',
+    undoStatus: refused.size < checkedEnvelope.rcptTo.length ? 'pending' : 'final',
     refused,
   })
   if (submission.undoStatus === 'pending') store.outbox.add(account, submission, message.source)
@@ -186,14 +186,14 @@ function addressesIn({ parsed }: Message, ...names: string[]): string[] {
   return fields.flatMap((raw) => asAddresses(raw).map(({ email }) => email))
 }
 
-function envelopeOf(given: unknown, message: Message, sender: string): Envelope {
-  const named = [...new Set(addressesIn(message, 'To', 'Cc', 'Bcc'))].map((email) => ({ email, parameters: null }))
-  if (given === undefined || given === null) return { mailFrom: { email: sender, parameters: null }, rcptTo: named }
-  const { mailFrom, rcptTo } = asObject(given)
+function createEnvelope(envelope: unknown, message: Message, sender: string): Envelope {
+  const recipients = [...new Set(addressesIn(message, 'To', 'Cc', 'Bcc'))].map((email) => ({ email, parameters: null }))
+  if (envelope === undefined || envelope === null) return { mailFrom: { email: sender, parameters: null }, rcptTo: recipients }
+  const { mailFrom, rcptTo } = asObject(envelope)
   if (!isAddress(mailFrom) || !Array.isArray(rcptTo) || !rcptTo.every(isAddress)) {
     throw invalidProperties('An envelope names a sender and recipients.', 'envelope')
   }
-  return { mailFrom: withParameters(mailFrom), rcptTo: rcptTo.length > 0 ? rcptTo.map(withParameters) : named }
+  return { mailFrom: withParameters(mailFrom), rcptTo: rcptTo.length > 0 ? rcptTo.map(withParameters) : recipients }
 }
 
 const isAddress = (value: unknown): value is EnvelopeAddress => isObject(value) && typeof value.email === 'string'
@@ -201,24 +201,24 @@ const withParameters = ({ email, parameters }: EnvelopeAddress) => ({ email, par
 
 /** When the sender wants the message to leave (RFC 4865). */
 function sendTime(parameters: EnvelopeAddress['parameters'], now: number): number {
-  const named = Object.entries(parameters ?? {}).map(([name, value]) => [name.toUpperCase(), value] as const)
-  const { HOLDUNTIL, HOLDFOR } = Object.fromEntries(named)
+  const upperCased = Object.entries(parameters ?? {}).map(([name, value]) => [name.toUpperCase(), value] as const)
+  const { HOLDUNTIL, HOLDFOR } = Object.fromEntries(upperCased)
   const time = HOLDUNTIL ? Date.parse(HOLDUNTIL) : HOLDFOR ? now + Number(HOLDFOR) * 1000 : now
-  if (!(time >= now && time <= now + LONGEST_HOLD)) throw new SetError('forbiddenMailFrom', 'No time to hold until.')
+  if (!(time >= now && time <= now + MAX_HOLD_MS)) throw new SetError('forbiddenMailFrom', 'No time to hold until.')
   return time
 }
 
 /** Changes the messages that were sent. A key "#key" names a new submission; any other is the id of a message. */
-function followWithEmails(args: JsonObject, answer: JsonObject, account: Account, context: Context): void {
-  const created = (answer.created ?? {}) as Record<string, { id: string }>
-  const emailOf = (key: string) => {
+function updateSentEmails(args: JsonObject, response: JsonObject, account: Account, context: Context): void {
+  const created = (response.created ?? {}) as Record<string, { id: string }>
+  const findEmailIds = (key: string) => {
     if (!key.startsWith('#')) return [key]
     const submission = account.submissions.get(created[key.slice(1)]?.id ?? '')
     return submission ? [submission.emailId] : []
   }
   const patches = isObject(args.onSuccessUpdateEmail) ? Object.entries(args.onSuccessUpdateEmail) : []
-  const update = patches.flatMap(([key, patch]) => emailOf(key).map((id) => [id, patch]))
-  const destroy = Array.isArray(args.onSuccessDestroyEmail) ? args.onSuccessDestroyEmail.flatMap(emailOf) : []
+  const update = patches.flatMap(([key, patch]) => findEmailIds(key).map((id) => [id, patch]))
+  const destroy = Array.isArray(args.onSuccessDestroyEmail) ? args.onSuccessDestroyEmail.flatMap(findEmailIds) : []
   if (update.length + destroy.length === 0) return
-  context.follow('Email/set', { accountId: account.id, update: Object.fromEntries(update), destroy })
+  context.addCall('Email/set', { accountId: account.id, update: Object.fromEntries(update), destroy })
 }

@@ -1,38 +1,38 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
 import { messageHeaders } from '../../server/mime/parse.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { changesOf } from '../protocol/changes.ts'
-import { accountOf, type DataType } from '../protocol/context.ts'
-import { knownId } from '../protocol/creation-ids.ts'
+import { changesMethod } from '../protocol/changes.ts'
+import { requireAccount, type DataType } from '../protocol/context.ts'
+import { resolveId } from '../protocol/creation-ids.ts'
 import { getObjects } from '../protocol/get.ts'
-import { page, queryChanges } from '../protocol/query.ts'
-import { filled } from '../protocol/set.ts'
-import { mayReadMessage } from '../store/access.ts'
-import { type Message, threadOf } from '../store/messages.ts'
+import { getPage, queryChanges } from '../protocol/query.ts'
+import { unlessEmpty } from '../protocol/set.ts'
+import { canReadMessage } from '../store/access.ts'
+import { type Message, threadIdIn } from '../store/messages.ts'
 import { parseMessage } from '../store/parsed-message.ts'
 import { readBlob } from '../store/read-blob.ts'
-import { PRESENTED_DEFAULTS, presentedValue } from './email-properties.ts'
+import { DEFAULT_PARSED_PROPERTIES, getParsedValue } from './email-properties.ts'
 import { queryEmails } from './email-query.ts'
 import { copyEmails, importEmails, setEmails } from './email-set.ts'
 
-const STORED_DEFAULTS = ['blobId', 'threadId', 'mailboxIds', 'keywords', 'size', 'receivedAt']
-const DEFAULTS = [...STORED_DEFAULTS, ...PRESENTED_DEFAULTS]
-const MOST_PARSED = 10
-const truths = (names: Iterable<string>) => Object.fromEntries([...names].map((name) => [name, true]))
+const DEFAULT_STORED_PROPERTIES = ['blobId', 'threadId', 'mailboxIds', 'keywords', 'size', 'receivedAt']
+const DEFAULT_PROPERTIES = [...DEFAULT_STORED_PROPERTIES, ...DEFAULT_PARSED_PROPERTIES]
+const MAX_PARSED_BLOBS = 10
+const toBooleanMap = (names: Iterable<string>) => Object.fromEntries([...names].map((name) => [name, true]))
 
 /** Under an id from before threads joined, a message still names the thread that is gone. */
-function storedValue(message: Message, property: string, id: string): unknown {
+function getStoredValue(message: Message, property: string, id: string): unknown {
   switch (property) {
     case 'id':
       return id
     case 'threadId':
-      return threadOf(id)
+      return threadIdIn(id)
     case 'blobId':
     case 'size':
       return message[property]
     case 'mailboxIds':
     case 'keywords':
-      return truths(message[property])
+      return toBooleanMap(message[property])
     case 'receivedAt':
       return new Date(message.receivedAt).toISOString().replace(/^\+0*|\.\d+(?=Z$)/g, '')
     default:
@@ -41,13 +41,13 @@ function storedValue(message: Message, property: string, id: string): unknown {
 }
 
 /** What a blob says as a message. What only stored messages have is null. */
-function parsedEmail(blobId: string, source: Buffer, args: JsonObject): JsonObject {
-  const properties = (args.properties as string[] | null | undefined) ?? PRESENTED_DEFAULTS
+function parseEmail(blobId: string, source: Buffer, args: JsonObject): JsonObject {
+  const properties = (args.properties as string[] | null | undefined) ?? DEFAULT_PARSED_PROPERTIES
   const message = { parsed: parseMessage(source), blobId }
-  const known: JsonObject = { blobId, size: source.length }
+  const storedValues: JsonObject = { blobId, size: source.length }
   const values = properties.map((property) => {
-    const ofStore = property === 'id' || STORED_DEFAULTS.includes(property)
-    return [property, ofStore ? (known[property] ?? null) : presentedValue(message, property, args)]
+    const isStored = property === 'id' || DEFAULT_STORED_PROPERTIES.includes(property)
+    return [property, isStored ? (storedValues[property] ?? null) : getParsedValue(message, property, args)]
   })
   return Object.fromEntries(values)
 }
@@ -56,50 +56,50 @@ export const email: DataType = {
   name: 'Email',
   methods: {
     get(args, context) {
-      const account = accountOf(args, context)
-      const isOpen = (message: Message) => mayReadMessage(account, message, context.user)
-      const answer = getObjects(args, context, {
-        find: (id) => [account.messages.get(id)].find((message) => message && isOpen(message)),
-        all: () => account.messages.inOrder().filter(isOpen),
-        defaults: DEFAULTS,
-        value: (message, property, id) => storedValue(message, property, id) ?? presentedValue(message, property, args),
+      const account = requireAccount(args, context)
+      const canRead = (message: Message) => canReadMessage(account, message, context.user)
+      const result = getObjects(args, context, {
+        find: (id) => [account.messages.get(id)].find((message) => message && canRead(message)),
+        all: () => account.messages.inOrder().filter(canRead),
+        defaults: DEFAULT_PROPERTIES,
+        value: (message, property, id) => getStoredValue(message, property, id) ?? getParsedValue(message, property, args),
       })
-      return { accountId: account.id, state: account.journal.state('Email'), ...answer }
+      return { accountId: account.id, state: account.journal.state('Email'), ...result }
     },
-    changes: changesOf('Email'),
+    changes: changesMethod('Email'),
     set: setEmails,
     import: importEmails,
     copy: copyEmails,
     parse(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const blobIds = args.blobIds as string[] | undefined
       if (!blobIds) throw new MethodError('invalidArguments', 'Missing blobIds.')
-      if (blobIds.length > MOST_PARSED) throw new MethodError('requestTooLarge', 'Too many blobs.')
+      if (blobIds.length > MAX_PARSED_BLOBS) throw new MethodError('requestTooLarge', 'Too many blobs.')
       const parsed = new Map<string, JsonObject>()
       const notFound: string[] = []
       const notParsable: string[] = []
       for (const id of blobIds) {
-        const blobId = knownId(id, context.createdIds)
+        const blobId = resolveId(id, context.createdIds)
         const source = readBlob(context.store, context.user, blobId)
         if (!source) notFound.push(blobId)
         else if (messageHeaders(source).length === 0) notParsable.push(blobId)
-        else parsed.set(blobId, parsedEmail(blobId, source, args))
+        else parsed.set(blobId, parseEmail(blobId, source, args))
       }
       return {
         accountId: account.id,
-        ...filled('parsed', parsed),
+        ...unlessEmpty('parsed', parsed),
         ...(notFound.length > 0 ? { notFound } : {}),
         ...(notParsable.length > 0 ? { notParsable } : {}),
       }
     },
     query(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const ids = queryEmails(account, context, args)
       const queryState = account.journal.state('Email')
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
+      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, ids) }
     },
     queryChanges(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const ids = queryEmails(account, context, args)
       return queryChanges(account, 'Email', args, ids)
     },

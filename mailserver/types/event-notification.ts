@@ -1,18 +1,18 @@
 import { SetError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { changesOf } from '../protocol/changes.ts'
-import { type DataType, ownAccountOf } from '../protocol/context.ts'
+import { changesMethod } from '../protocol/changes.ts'
+import { type DataType, requireOwnAccount } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
-import { page } from '../protocol/query.ts'
+import { getPage } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
-import type { EventNotice } from '../store/calendars.ts'
+import type { EventNotification } from '../store/calendars.ts'
 
-function propertyOf(notice: EventNotice, property: string): unknown {
-  const { changedBy } = notice
+function propertyOf(notification: EventNotification, property: string): unknown {
+  const { changedBy } = notification
   if (property === 'changedBy') {
     return { name: changedBy.displayName, email: changedBy.login, principalId: changedBy.id }
   }
-  return notice[property as keyof EventNotice]
+  return notification[property as keyof EventNotification]
 }
 
 /** What others did to a user's events. */
@@ -20,37 +20,37 @@ export const eventNotification: DataType = {
   name: 'CalendarEventNotification',
   methods: {
     get(args, context) {
-      const account = ownAccountOf(args, context)
-      const { notices } = account.calendars
-      const answer = getObjects(args, context, {
-        find: (id) => notices.get(id),
-        all: () => notices.all(),
+      const account = requireOwnAccount(args, context)
+      const { notifications: notifications } = account.calendars
+      const result = getObjects(args, context, {
+        find: (id) => notifications.get(id),
+        all: () => notifications.all(),
         defaults: ['created', 'type', 'changedBy'],
         value: propertyOf,
       })
-      return { accountId: account.id, state: account.journal.state('CalendarEventNotification'), ...answer }
+      return { accountId: account.id, state: account.journal.state('CalendarEventNotification'), ...result }
     },
-    changes: changesOf('CalendarEventNotification', ownAccountOf),
+    changes: changesMethod('CalendarEventNotification', requireOwnAccount),
     query(args, context) {
-      const account = ownAccountOf(args, context)
-      const ids = account.calendars.notices.all().map(({ id }) => id)
+      const account = requireOwnAccount(args, context)
+      const ids = account.calendars.notifications.all().map(({ id }) => id)
       const queryState = account.journal.state('CalendarEventNotification')
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
+      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, ids) }
     },
     set(args, context): JsonObject {
-      const account = ownAccountOf(args, context)
-      const { notices } = account.calendars
-      const forbidden = () => {
+      const account = requireOwnAccount(args, context)
+      const { notifications: notifications } = account.calendars
+      const refuse = () => {
         throw new SetError('forbidden', 'Notifications can only be destroyed.')
       }
       return setObjects(args, context, account, {
         type: 'CalendarEventNotification',
         ignoresState: true,
-        create: forbidden,
-        update: forbidden,
+        create: refuse,
+        update: refuse,
         destroy: (id) => {
-          if (!notices.get(id)) throw new SetError('notFound', 'No such notification.')
-          notices.remove(id)
+          if (!notifications.get(id)) throw new SetError('notFound', 'No such notification.')
+          notifications.remove(id)
         },
       })
     },

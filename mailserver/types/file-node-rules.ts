@@ -1,7 +1,7 @@
 /** The names of the kinds in the newer form of the standard. */
-export const NEWER_KINDS = { directory: 'Directory', file: 'File', symlink: 'SymLink' } as const
+export const NEWER_TYPES = { directory: 'Directory', file: 'File', symlink: 'SymLink' } as const
 
-export const LONGEST_FILE_NAME = 255
+export const MAX_FILE_NAME_LENGTH = 255
 export const FORBIDDEN_CHARACTERS = '/<>:"\\|?*'
 export const FORBIDDEN_NODE_NAMES = [
   ...['.', '..', 'CON', 'PRN', 'AUX', 'NUL'],

@@ -1,108 +1,108 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { changesOf } from '../protocol/changes.ts'
-import { accountOf, type Context, type DataType } from '../protocol/context.ts'
-import { knownId } from '../protocol/creation-ids.ts'
+import { changesMethod } from '../protocol/changes.ts'
+import { requireAccount, type Context, type DataType } from '../protocol/context.ts'
+import { resolveId } from '../protocol/creation-ids.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
-import { page, queryChanges } from '../protocol/query.ts'
-import { type Comparison, sorted } from '../protocol/sort.ts'
+import { getPage, queryChanges } from '../protocol/query.ts'
+import { type Comparison, sortItems } from '../protocol/sort.ts'
 import type { Account } from '../store/account.ts'
-import { timeText } from '../store/clock.ts'
+import { formatTime } from '../store/clock.ts'
 import type { FileNode } from '../store/files.ts'
-import { FORBIDDEN_CHARACTERS, FORBIDDEN_NODE_NAMES, LONGEST_FILE_NAME, NEWER_KINDS } from './file-node-rules.ts'
+import { FORBIDDEN_CHARACTERS, FORBIDDEN_NODE_NAMES, MAX_FILE_NAME_LENGTH, NEWER_TYPES } from './file-node-rules.ts'
 import { setFileNodes } from './file-node-set.ts'
 
-const COMMON = ['parentId', 'blobId', 'target', 'name', 'size', 'created', 'modified', 'accessed', 'changed']
-const MORE = ['executable', 'isSubscribed', 'myRights', 'shareWith', 'role']
-const OLDER_DEFAULTS = ['nodeType', 'type', ...COMMON, ...MORE]
-const NEWER_DEFAULTS = ['@type', 'mediaType', ...COMMON, ...MORE]
+const BASIC_PROPERTIES = ['parentId', 'blobId', 'target', 'name', 'size', 'created', 'modified', 'accessed', 'changed']
+const ACCESS_PROPERTIES = ['executable', 'isSubscribed', 'myRights', 'shareWith', 'role']
+const OLDER_DEFAULTS = ['nodeType', 'type', ...BASIC_PROPERTIES, ...ACCESS_PROPERTIES]
+const NEWER_DEFAULTS = ['@type', 'mediaType', ...BASIC_PROPERTIES, ...ACCESS_PROPERTIES]
 
 function propertyOf(node: FileNode, property: string, account: Account, { user, switches, store }: Context): unknown {
-  const isNewer = switches.newerFiles
+  const isNewerDraft = switches.newerFiles
   switch (property) {
     case 'created':
     case 'modified':
-      return timeText(node[property])
+      return formatTime(node[property])
     case 'changed':
-      return timeText(node.modified)
+      return formatTime(node.modified)
     case 'accessed':
-      return timeText(store.clock.now())
+      return formatTime(store.clock.now())
     case 'isSubscribed':
       return true
     case 'role':
       return null
     case 'target':
-      return isNewer ? node.target : null
+      return isNewerDraft ? node.target : null
     case 'nodeType':
-      return isNewer ? undefined : node.kind
+      return isNewerDraft ? undefined : node.kind
     case 'type':
-      return isNewer ? undefined : node.type
+      return isNewerDraft ? undefined : node.type
     case '@type':
-      return isNewer ? NEWER_KINDS[node.kind] : undefined
+      return isNewerDraft ? NEWER_TYPES[node.kind] : undefined
     case 'mediaType':
-      return isNewer ? node.type : undefined
+      return isNewerDraft ? node.type : undefined
     case 'myRights':
-      return isNewer && node.kind !== 'directory' ? null : account.files.rightsOf(node, user, isNewer)
+      return isNewerDraft && node.kind !== 'directory' ? null : account.files.rightsOf(node, user, isNewerDraft)
     case 'shareWith':
-      return sharesOf(node, account, user, isNewer)
+      return sharesOf(node, account, user, isNewerDraft)
     default:
       return node[property as keyof FileNode]
   }
 }
 
-function sharesOf(node: FileNode, account: Account, user: Account, isNewer: boolean): JsonObject | null {
-  if (!account.files.rightsOf(node, user, isNewer).mayShare) return null
-  return isNewer && (node.kind !== 'directory' || node.shareWith.size === 0) ? null : Object.fromEntries(node.shareWith)
+function sharesOf(node: FileNode, account: Account, user: Account, isNewerDraft: boolean): JsonObject | null {
+  if (!account.files.rightsOf(node, user, isNewerDraft).mayShare) return null
+  return isNewerDraft && (node.kind !== 'directory' || node.shareWith.size === 0) ? null : Object.fromEntries(node.shareWith)
 }
 
-const bytes = (a: string, b: string) => Buffer.compare(Buffer.from(a), Buffer.from(b))
+const compareBytes = (a: string, b: string) => Buffer.compare(Buffer.from(a), Buffer.from(b))
 const olderSorts: Record<string, Comparison<FileNode>> = {
-  name: (a, b) => bytes(a.name, b.name),
+  name: (a, b) => compareBytes(a.name, b.name),
   size: (a, b) => (a.size ?? 0) - (b.size ?? 0),
-  nodeType: (a, b) => bytes(a.kind, b.kind),
+  nodeType: (a, b) => compareBytes(a.kind, b.kind),
 }
 const newerSorts: Record<string, Comparison<FileNode>> = {
   ...olderSorts,
   created: (a, b) => a.created - b.created,
   modified: (a, b) => a.modified - b.modified,
-  type: (a, b) => bytes(a.type ?? '', b.type ?? ''),
+  type: (a, b) => compareBytes(a.type ?? '', b.type ?? ''),
 }
 
 /** What an account says of its files; the newer form has other names for some of it. */
-export function fileNodeCapability(mayCreateTopLevelFileNode: boolean, isNewer: boolean): JsonObject {
+export function fileNodeCapability(mayCreateTopLevelFileNode: boolean, isNewerDraft: boolean): JsonObject {
   return {
     maxFileNodeDepth: null,
-    maxSizeFileNodeName: LONGEST_FILE_NAME,
+    maxSizeFileNodeName: MAX_FILE_NAME_LENGTH,
     forbiddenNameChars: FORBIDDEN_CHARACTERS,
-    fileNodeQuerySortOptions: Object.keys(isNewer ? newerSorts : olderSorts),
+    fileNodeQuerySortOptions: Object.keys(isNewerDraft ? newerSorts : olderSorts),
     mayCreateTopLevelFileNode,
     caseInsensitiveNames: false,
     webTrashUrl: null,
     webUrlTemplate: null,
     webWriteUrlTemplate: null,
-    ...(isNewer
-      ? { supportedNodeTypes: Object.values(NEWER_KINDS), forbiddenNames: FORBIDDEN_NODE_NAMES }
+    ...(isNewerDraft
+      ? { supportedNodeTypes: Object.values(NEWER_TYPES), forbiddenNames: FORBIDDEN_NODE_NAMES }
       : { forbiddenNodeNames: FORBIDDEN_NODE_NAMES }),
   }
 }
 
 /** Whatever else a filter names is passed over, so that it finds too much. */
-const conditionsOf = ({ files }: Account): Conditions<FileNode> => ({
-  isTopLevel: (wanted: boolean) => (node) => (node.parentId === null) === wanted,
+const createConditions = ({ files }: Account): Conditions<FileNode> => ({
+  isTopLevel: (isWanted: boolean) => (node) => (node.parentId === null) === isWanted,
   parentId: (id: string | null) => {
     if (id === null) throw new MethodError('invalidArguments', 'No folder is named.')
-    const shown = files.shown()
-    return (node) => node.parentId === id && shown.has(node)
+    const listed = files.listedNodes()
+    return (node) => node.parentId === id && listed.has(node)
   },
   ancestorId: (id: string) => {
-    const shown = files.shown()
-    return (node) => shown.has(node) && (node.id === id || files.above(node).some((above) => above.id === id))
+    const listed = files.listedNodes()
+    return (node) => listed.has(node) && (node.id === id || files.ancestorsOf(node).some((ancestor) => ancestor.id === id))
   },
   descendantId: (id: string) => {
     const node = files.nodes.get(id)
-    const above = new Set(node && files.above(node).map((one) => one.id))
-    return (one) => above.has(one.id)
+    const ancestorIds = new Set(node && files.ancestorsOf(node).map((one) => one.id))
+    return (one) => ancestorIds.has(one.id)
   },
   nodeType: (kind: string) => (node) => node.kind === kind,
   name: (name: string) => (node) => node.name === name,
@@ -119,32 +119,32 @@ const conditionsOf = ({ files }: Account): Conditions<FileNode> => ({
   maxSize: (size: number) => (node) => (node.size ?? 0) < size,
 })
 
-function known(filter: unknown, names: ReadonlySet<string>): JsonObject {
-  const given = (filter ?? {}) as JsonObject
-  if (Array.isArray(given.conditions)) {
-    return { ...given, conditions: given.conditions.map((inner: unknown) => known(inner, names)) }
+function withoutUnknownConditions(filter: unknown, names: ReadonlySet<string>): JsonObject {
+  const conditions = (filter ?? {}) as JsonObject
+  if (Array.isArray(conditions.conditions)) {
+    return { ...conditions, conditions: conditions.conditions.map((inner: unknown) => withoutUnknownConditions(inner, names)) }
   }
-  return Object.fromEntries(Object.entries(given).filter(([name]) => names.has(name)))
+  return Object.fromEntries(Object.entries(conditions).filter(([name]) => names.has(name)))
 }
 
-function queried(account: Account, args: JsonObject, context: Context): string[] {
+function queryNodes(account: Account, args: JsonObject, context: Context): string[] {
   const { newerFiles } = context.switches
-  const conditions = conditionsOf(account)
-  const fits = compileFilter(known(args.filter, new Set(Object.keys(conditions))), conditions)
-  const nodes = account.files.nodes.all().filter((node) => account.files.maySee(node, context.user, newerFiles))
+  const conditions = createConditions(account)
+  const isMatch = compileFilter(withoutUnknownConditions(args.filter, new Set(Object.keys(conditions))), conditions)
+  const nodes = account.files.nodes.all().filter((node) => account.files.canSee(node, context.user, newerFiles))
   const sorts = newerFiles ? newerSorts : olderSorts
   const sort = ((args.sort ?? []) as JsonObject[]).filter(({ property }) => Object.hasOwn(sorts, String(property)))
-  return sorted(nodes.filter(fits), sort, sorts).map(({ id }) => id)
+  return sortItems(nodes.filter(isMatch), sort, sorts).map(({ id }) => id)
 }
 
 export const fileNode: DataType = {
   name: 'FileNode',
   methods: {
     get(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const { files } = account
       const { newerFiles } = context.switches
-      const maySee = (node: FileNode) => files.maySee(node, context.user, newerFiles)
+      const maySee = (node: FileNode) => files.canSee(node, context.user, newerFiles)
       const find = (id: string) => {
         const node = files.nodes.get(id)
         return node && maySee(node) ? node : undefined
@@ -157,28 +157,28 @@ export const fileNode: DataType = {
       }
       const { list, notFound } = getObjects(args, context, source)
       if (args.fetchParents === true && Array.isArray(args.ids)) {
-        const asked = new Set((args.ids as string[]).map((id) => knownId(id, context.createdIds)))
-        const shown = files.shown()
-        const above = new Set(
-          [...asked].map((id) => find(id) ?? ROOT).flatMap((node) => (shown.has(node) ? files.above(node) : [])),
+        const requestedIds = new Set((args.ids as string[]).map((id) => resolveId(id, context.createdIds)))
+        const listed = files.listedNodes()
+        const ancestors = new Set(
+          [...requestedIds].map((id) => find(id) ?? ROOT).flatMap((node) => (listed.has(node) ? files.ancestorsOf(node) : [])),
         )
-        const parents = [...above].filter((node) => !asked.has(node.id) && maySee(node)).map(({ id }) => id)
+        const parents = [...ancestors].filter((node) => !requestedIds.has(node.id) && maySee(node)).map(({ id }) => id)
         list.push(...getObjects({ ...args, ids: parents }, context, source).list)
       }
       return { accountId: account.id, state: account.journal.state('FileNode'), list, notFound }
     },
-    changes: changesOf('FileNode'),
+    changes: changesMethod('FileNode'),
     query(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const queryState = account.journal.state('FileNode')
-      const found = page(args, queried(account, args, context))
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...found }
+      const results = getPage(args, queryNodes(account, args, context))
+      return { accountId: account.id, queryState, canCalculateChanges: true, ...results }
     },
     queryChanges(args, context) {
-      const account = accountOf(args, context)
-      return queryChanges(account, 'FileNode', args, queried(account, args, context))
+      const account = requireAccount(args, context)
+      return queryChanges(account, 'FileNode', args, queryNodes(account, args, context))
     },
-    set: (args, context) => setFileNodes(args, context, accountOf(args, context)),
+    set: (args, context) => setFileNodes(args, context, requireAccount(args, context)),
   },
 }
 

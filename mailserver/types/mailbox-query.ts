@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
-import { type Comparison, sorted } from '../protocol/sort.ts'
+import { type Comparison, sortItems } from '../protocol/sort.ts'
 import type { Account, Mailbox } from '../store/account.ts'
 
 const comparisons: Record<string, Comparison<Mailbox>> = {
@@ -19,14 +19,14 @@ const conditions = (user: Account): Conditions<Mailbox> => ({
 })
 
 export function queryMailboxes(mailboxes: Mailbox[], args: JsonObject, user: Account): Mailbox[] {
-  const fits = compileFilter(args.filter as JsonObject | null, conditions(user))
-  const order = sorted(mailboxes, args.sort, comparisons)
+  const isMatch = compileFilter(args.filter as JsonObject | null, conditions(user))
+  const ordered = sortItems(mailboxes, args.sort, comparisons)
   const parentOf = (mailbox: Mailbox) => mailboxes.find(({ id }) => id === mailbox.parentId)
-  const fitsWithParents = (mailbox: Mailbox | undefined): boolean =>
-    !mailbox || (fits(mailbox) && fitsWithParents(parentOf(mailbox)))
+  const isMatchWithParents = (mailbox: Mailbox | undefined): boolean =>
+    !mailbox || (isMatch(mailbox) && isMatchWithParents(parentOf(mailbox)))
   const asTree = (parent: Mailbox | undefined): Mailbox[] =>
-    order.filter((mailbox) => parentOf(mailbox) === parent).flatMap((child) => [child, ...asTree(child)])
-  return (args.sortAsTree === true ? asTree(undefined) : order).filter(
-    args.filterAsTree === true ? fitsWithParents : fits,
+    ordered.filter((mailbox) => parentOf(mailbox) === parent).flatMap((child) => [child, ...asTree(child)])
+  return (args.sortAsTree === true ? asTree(undefined) : ordered).filter(
+    args.filterAsTree === true ? isMatchWithParents : isMatch,
   )
 }

@@ -3,14 +3,14 @@ import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { type Context, METADATA_EXTENSION } from '../protocol/context.ts'
 import { setObjects } from '../protocol/set.ts'
-import { may, visibleMailboxes } from '../store/access.ts'
+import { hasRight, visibleMailboxes } from '../store/access.ts'
 import { type Account, MAILBOX_RIGHTS, type Mailbox, type MailboxRight } from '../store/account.ts'
-import { noteShares } from '../store/share-notices.ts'
-import { patchedShares } from '../store/sharing.ts'
+import { notifySharees } from '../store/share-notices.ts'
+import { patchShares } from '../store/sharing.ts'
 
-const MOST_MAILBOXES = 250
-const DEEPEST = 10
-const LONGEST_NAME = 255
+const MAX_MAILBOXES = 250
+const MAX_DEPTH = 10
+const MAX_NAME_LENGTH = 255
 const FIXED_ROLES = ['inbox', 'trash', 'junk']
 const ROLES = [...FIXED_ROLES, 'drafts', 'sent', 'archive', 'important', 'memos', 'scheduled', 'snoozed', 'shared']
 
@@ -18,7 +18,7 @@ export function setMailboxes(args: JsonObject, context: Context, account: Accoun
   const writer = new MailboxWriter(account, context, args.onDestroyRemoveEmails === true)
   return setObjects(args, context, account, {
     type: 'Mailbox',
-    create: (given) => ({ id: writer.create(given).id }),
+    create: (properties) => ({ id: writer.create(properties).id }),
     update: (id, patch) => writer.update(id, patch),
     destroy: (id) => writer.destroy(id),
   })
@@ -35,10 +35,10 @@ class MailboxWriter {
     this.#removesEmails = removesEmails
   }
 
-  create(given: JsonObject): Mailbox {
+  create(properties: JsonObject): Mailbox {
     const { mailboxes } = this.#account
     const { user } = this.#context
-    if (mailboxes.size >= MOST_MAILBOXES) throw new SetError('overQuota', 'Too many mailboxes.')
+    if (mailboxes.size >= MAX_MAILBOXES) throw new SetError('overQuota', 'Too many mailboxes.')
     const draft: Mailbox = {
       id: '',
       name: '',
@@ -49,16 +49,16 @@ class MailboxWriter {
       shareWith: new Map(),
       privateMetadata: new Map(),
     }
-    for (const [property, value] of Object.entries(given)) this.#apply(draft, property, value)
+    for (const [property, value] of Object.entries(properties)) this.#setProperty(draft, property, value)
     if (draft.name === '') throw invalidProperties('A mailbox needs a name.', 'name')
     const parent = mailboxes.get(draft.parentId ?? '')
-    if (parent) this.#permit(parent, 'mayCreateChild')
+    if (parent) this.#requireRight(parent, 'mayCreateChild')
     else if (this.#account !== user) throw new SetError('forbidden', 'Only the owner adds top-level mailboxes.')
     this.#checkName(draft)
     // Who adds a folder to somebody else's must see it afterwards.
     if (this.#account !== user) draft.shareWith = new Map(parent!.shareWith)
     const mailbox = mailboxes.add({ ...draft, id: mailboxes.newId() })
-    this.#noteShares(mailbox, new Map())
+    this.#notifySharees(mailbox, new Map())
     return mailbox
   }
 
@@ -66,40 +66,40 @@ class MailboxWriter {
     const mailbox = this.#find(id)
     const draft = { ...mailbox, subscribers: new Set(mailbox.subscribers) }
     for (const [property, value] of Object.entries(patch)) {
-      const right = rightFor(property.split('/')[0]!)
-      if (right) this.#permit(mailbox, right)
-      this.#apply(draft, property, value)
+      const right = requiredRight(property.split('/')[0]!)
+      if (right) this.#requireRight(mailbox, right)
+      this.#setProperty(draft, property, value)
     }
     if (draft.name !== mailbox.name) this.#checkName(draft)
     if (draft.parentId !== mailbox.parentId && draft.parentId !== null) {
-      this.#permit(this.#find(draft.parentId), 'mayCreateChild')
+      this.#requireRight(this.#find(draft.parentId), 'mayCreateChild')
     }
     const { shareWith } = mailbox
     Object.assign(mailbox, draft)
-    this.#account.mailboxes.changed(id)
-    this.#noteShares(mailbox, shareWith)
+    this.#account.mailboxes.recordUpdate(id)
+    this.#notifySharees(mailbox, shareWith)
   }
 
   destroy(id: string): void {
     const { mailboxes, messages } = this.#account
     const mailbox = this.#find(id)
-    this.#permit(mailbox, 'mayDelete')
+    this.#requireRight(mailbox, 'mayDelete')
     if (FIXED_ROLES.includes(mailbox.role ?? '')) throw new SetError('forbidden', 'This mailbox always exists.')
     if (mailboxes.all().some((other) => other.parentId === id)) {
       throw new SetError('mailboxHasChild', 'The mailbox has others in it.')
     }
-    const held = [...messages.inOrder(id)]
-    if (held.length > 0 && !this.#removesEmails) throw new SetError('mailboxHasEmail', 'The mailbox is not empty.')
-    for (const message of held) {
+    const containedMessages = [...messages.inOrder(id)]
+    if (containedMessages.length > 0 && !this.#removesEmails) throw new SetError('mailboxHasEmail', 'The mailbox is not empty.')
+    for (const message of containedMessages) {
       if (message.mailboxIds.size === 1) messages.remove(message)
       else messages.update(message, message.mailboxIds.difference(new Set([id])), message.keywords)
     }
     mailboxes.remove(id)
   }
 
-  #noteShares({ id, shareWith }: Mailbox, before: Mailbox['shareWith']): void {
+  #notifySharees({ id, shareWith }: Mailbox, before: Mailbox['shareWith']): void {
     const { store, user } = this.#context
-    noteShares(store, user, { type: 'Mailbox', id, accountId: this.#account.id }, before, shareWith)
+    notifySharees(store, user, { type: 'Mailbox', id, accountId: this.#account.id }, before, shareWith)
   }
 
   #find(id: string): Mailbox {
@@ -108,24 +108,24 @@ class MailboxWriter {
     return mailbox
   }
 
-  #permit(mailbox: Mailbox, right: MailboxRight): void {
-    if (!may(this.#account, mailbox, this.#context.user, right)) {
+  #requireRight(mailbox: Mailbox, right: MailboxRight): void {
+    if (!hasRight(this.#account, mailbox, this.#context.user, right)) {
       throw new SetError('forbidden', `You need the right ${right} for this mailbox.`)
     }
   }
 
-  #apply(draft: Mailbox, path: string, value: unknown): void {
+  #setProperty(draft: Mailbox, path: string, value: unknown): void {
     const [property = '', ...steps] = path.split('/').map(unescapePointer)
-    if (steps.length > 0 && property !== 'shareWith' && property !== 'privateMetadata') throw unknown(path)
+    if (steps.length > 0 && property !== 'shareWith' && property !== 'privateMetadata') throw cannotSet(path)
     switch (property) {
       case 'name':
-        draft.name = checkedName(value)
+        draft.name = parseName(value)
         return
       case 'parentId':
-        draft.parentId = this.#checkedParent(draft, value)
+        draft.parentId = this.#parseParent(draft, value)
         return
       case 'role':
-        draft.role = this.#checkedRole(draft, value)
+        draft.role = this.#parseRole(draft, value)
         return
       case 'sortOrder':
         if (!Number.isSafeInteger(value) || (value as number) < 0) throw invalidProperties('Not a number.', property)
@@ -136,71 +136,71 @@ class MailboxWriter {
         else draft.subscribers.delete(this.#context.user.id)
         return
       case 'shareWith':
-        draft.shareWith = this.#checkedShares(draft, steps, value)
+        draft.shareWith = this.#parseShares(draft, steps, value)
         return
       case 'privateMetadata':
-        draft.privateMetadata = this.#checkedMetadata(draft, steps, value)
+        draft.privateMetadata = this.#parseMetadata(draft, steps, value)
         return
       default:
-        throw unknown(path)
+        throw cannotSet(path)
     }
   }
 
   /** A folder meets itself too: "work" cannot become "Work". */
   #checkName({ name, parentId }: Mailbox): void {
-    const twin = this.#account.mailboxes
+    const existing = this.#account.mailboxes
       .all()
-      .find((other) => other.parentId === parentId && sameName(other.name, name))
-    if (twin) throw new SetError('alreadyExists', 'The name is taken.', { existingId: twin.id })
+      .find((other) => other.parentId === parentId && isSameName(other.name, name))
+    if (existing) throw new SetError('alreadyExists', 'The name is taken.', { existingId: existing.id })
   }
 
-  #checkedParent(draft: Mailbox, value: unknown): string | null {
+  #parseParent(draft: Mailbox, value: unknown): string | null {
     if (value === null) return null
     const { mailboxes } = this.#account
     let depth = 1
     for (let id = value as string | null; id !== null; id = mailboxes.get(id)!.parentId) {
       if (typeof id !== 'string' || !mailboxes.get(id)) throw invalidProperties('No such parent.', 'parentId')
       if (id === draft.id) throw invalidProperties('A mailbox cannot lie in itself.', 'parentId')
-      if (++depth > DEEPEST) throw invalidProperties('Too deep.', 'parentId')
+      if (++depth > MAX_DEPTH) throw invalidProperties('Too deep.', 'parentId')
     }
     return value as string
   }
 
-  #checkedRole(draft: Mailbox, value: unknown): string | null {
+  #parseRole(draft: Mailbox, value: unknown): string | null {
     if (FIXED_ROLES.includes(draft.role ?? '') && value !== draft.role) {
       throw invalidProperties('This mailbox keeps its role.', 'role')
     }
     if (value === null) return null
-    const taken = this.#account.mailboxes.all().some((other) => other.id !== draft.id && other.role === value)
-    if (typeof value !== 'string' || !ROLES.includes(value) || taken) {
-      throw invalidProperties(taken ? 'The role is taken.' : 'Unknown role.', 'role')
+    const isTaken = this.#account.mailboxes.all().some((other) => other.id !== draft.id && other.role === value)
+    if (typeof value !== 'string' || !ROLES.includes(value) || isTaken) {
+      throw invalidProperties(isTaken ? 'The role is taken.' : 'Unknown role.', 'role')
     }
     return value
   }
 
-  #checkedShares(draft: Mailbox, steps: string[], value: unknown): Mailbox['shareWith'] {
+  #parseShares(draft: Mailbox, steps: string[], value: unknown): Mailbox['shareWith'] {
     // Both rights are one on this server: who writes one writes the other.
     const path = steps[1] === 'maySetKeywords' ? [steps[0]!, 'maySetSeen'] : steps
-    const shares = patchedShares(draft.shareWith, path, value, MAILBOX_RIGHTS)
+    const shares = patchShares(draft.shareWith, path, value, MAILBOX_RIGHTS)
     for (const [id, rights] of shares) {
       if (!this.#context.store.account(id) || id === this.#account.id) {
         throw invalidProperties('No such account.', 'shareWith')
       }
-      const marks = rights.maySetSeen || (path.length < 2 && rights.maySetKeywords)
-      shares.set(id, { ...rights, maySetSeen: marks, maySetKeywords: marks })
+      const maySetAny = rights.maySetSeen || (path.length < 2 && rights.maySetKeywords)
+      shares.set(id, { ...rights, maySetSeen: maySetAny, maySetKeywords: maySetAny })
     }
     return shares
   }
 
   /** Each user has metadata of the own, whole under one namespace. */
-  #checkedMetadata(draft: Mailbox, steps: string[], value: unknown): Mailbox['privateMetadata'] {
+  #parseMetadata(draft: Mailbox, steps: string[], value: unknown): Mailbox['privateMetadata'] {
     const [namespace, deeper] = steps
-    if (!this.#context.using.has(METADATA_EXTENSION) || deeper !== undefined) throw unknown('privateMetadata')
+    if (!this.#context.using.has(METADATA_EXTENSION) || deeper !== undefined) throw cannotSet('privateMetadata')
     const { id } = this.#context.user
     const metadata = new Map(namespace === undefined ? [] : draft.privateMetadata.get(id))
-    const given = namespace === undefined ? (value ?? {}) : { [namespace]: value }
-    if (!isObject(given)) throw invalidProperties('Not a map of namespaces.', 'privateMetadata')
-    for (const [name, content] of Object.entries(given)) {
+    const namespaces = namespace === undefined ? (value ?? {}) : { [namespace]: value }
+    if (!isObject(namespaces)) throw invalidProperties('Not a map of namespaces.', 'privateMetadata')
+    for (const [name, content] of Object.entries(namespaces)) {
       if (content === null) metadata.delete(name)
       else metadata.set(name, content)
     }
@@ -208,16 +208,16 @@ class MailboxWriter {
   }
 }
 
-const unknown = (path: string) => invalidProperties('This property cannot be set.', path)
-const sameName = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
+const cannotSet = (path: string) => invalidProperties('This property cannot be set.', path)
+const isSameName = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 
-function rightFor(property: string): MailboxRight | undefined {
+function requiredRight(property: string): MailboxRight | undefined {
   if (property === 'shareWith') return 'mayShare'
   return property === 'isSubscribed' || property === 'privateMetadata' ? undefined : 'mayRename'
 }
 
-function checkedName(value: unknown): string {
+function parseName(value: unknown): string {
   const name = typeof value === 'string' ? value.trim() : ''
-  if (name === '' || Buffer.byteLength(name) > LONGEST_NAME) throw invalidProperties('Not a fitting name.', 'name')
+  if (name === '' || Buffer.byteLength(name) > MAX_NAME_LENGTH) throw invalidProperties('Not a fitting name.', 'name')
   return name
 }

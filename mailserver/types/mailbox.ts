@@ -1,51 +1,51 @@
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { changesSince } from '../protocol/changes.ts'
-import { accountOf, type Context, type DataType, METADATA_EXTENSION } from '../protocol/context.ts'
+import { requireAccount, type Context, type DataType, METADATA_EXTENSION } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
-import { page, queryChanges } from '../protocol/query.ts'
+import { getPage, queryChanges } from '../protocol/query.ts'
 import { rightsOf, visibleMailboxes } from '../store/access.ts'
 import type { Account, Mailbox } from '../store/account.ts'
-import { mailboxCounts } from '../store/mailbox-counts.ts'
+import { getMailboxCounts } from '../store/mailbox-counts.ts'
 import { queryMailboxes } from './mailbox-query.ts'
 import { setMailboxes } from './mailbox-set.ts'
 
 const COUNTS = ['totalEmails', 'unreadEmails', 'totalThreads', 'unreadThreads'] as const
-const DEFAULTS = ['name', 'parentId', 'role', 'sortOrder', 'isSubscribed', ...COUNTS, 'myRights']
+const DEFAULT_PROPERTIES = ['name', 'parentId', 'role', 'sortOrder', 'isSubscribed', ...COUNTS, 'myRights']
 
 export const mailbox: DataType = {
   name: 'Mailbox',
   methods: {
     get(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const { user } = context
       const visible = new Map(visibleMailboxes(account, user).map((item) => [item.id, item]))
-      const metadata = metadataReader(args, context)
+      const metadata = createMetadataReader(args, context)
       const value = (item: Mailbox, property: string) =>
         property === 'privateMetadata' ? metadata(item) : propertyOf(account, item, user, property)
       const properties = (args.properties as string[] | null | undefined)?.map((path) => path.replace(/\/.*/, ''))
-      const answer = getObjects({ ...args, properties }, context, {
+      const result = getObjects({ ...args, properties }, context, {
         find: (id) => visible.get(id),
         all: () => [...visible.values()],
-        defaults: DEFAULTS,
+        defaults: DEFAULT_PROPERTIES,
         value,
       })
-      return { accountId: account.id, state: account.journal.state('Mailbox'), ...answer }
+      return { accountId: account.id, state: account.journal.state('Mailbox'), ...result }
     },
     changes(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const { countsOnly, ...changes } = changesSince(account, 'Mailbox', args)
       return { accountId: account.id, ...changes, ...(countsOnly ? { updatedProperties: [...COUNTS] } : {}) }
     },
-    set: (args, context) => setMailboxes(args, context, accountOf(args, context)),
+    set: (args, context) => setMailboxes(args, context, requireAccount(args, context)),
     query(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const ids = queryMailboxes(visibleMailboxes(account, context.user), args, context.user).map((item) => item.id)
       const queryState = account.journal.state('Mailbox')
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
+      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, ids) }
     },
     queryChanges(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const ids = queryMailboxes(visibleMailboxes(account, context.user), args, context.user).map((item) => item.id)
       return queryChanges(account, 'Mailbox', args, ids)
     },
@@ -53,13 +53,13 @@ export const mailbox: DataType = {
 }
 
 /** Gives the namespaces that the call names as "privateMetadata/NAMESPACE", or all of the user's. */
-function metadataReader({ properties }: JsonObject, { user, using }: Context): (item: Mailbox) => unknown {
+function createMetadataReader({ properties }: JsonObject, { user, using }: Context): (item: Mailbox) => unknown {
   const paths = ((properties ?? []) as string[]).filter((path) => path.startsWith('privateMetadata'))
-  const isWanted = (namespace: string) =>
+  const isRequested = (namespace: string) =>
     paths.some((path) => path === 'privateMetadata' || unescapePointer(path.slice(path.indexOf('/') + 1)) === namespace)
   return ({ privateMetadata }) => {
     if (!using.has(METADATA_EXTENSION)) return undefined
-    return Object.fromEntries([...(privateMetadata.get(user.id) ?? [])].filter(([namespace]) => isWanted(namespace)))
+    return Object.fromEntries([...(privateMetadata.get(user.id) ?? [])].filter(([namespace]) => isRequested(namespace)))
   }
 }
 
@@ -78,7 +78,7 @@ function propertyOf(account: Account, item: Mailbox, user: Account, property: st
     case 'unreadEmails':
     case 'totalThreads':
     case 'unreadThreads':
-      return mailboxCounts(account, item.id)[property]
+      return getMailboxCounts(account, item.id)[property]
     case 'myRights':
       return rightsOf(account, item, user)
     case 'shareWith':

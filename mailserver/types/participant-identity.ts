@@ -1,26 +1,26 @@
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
+import { type Context, type DataType, requireOwnAccount } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { ParticipantIdentity } from '../store/calendars.ts'
 
-const DEFAULTS = ['name', 'calendarAddress', 'isDefault'] as const
+const DEFAULT_PROPERTIES = ['name', 'calendarAddress', 'isDefault'] as const
 
 /** The addresses under which a user takes part in events. */
 export const participantIdentity: DataType = {
   name: 'ParticipantIdentity',
   methods: {
     get(args, context) {
-      const { id, calendars } = ownAccountOf(args, context)
+      const { id, calendars } = requireOwnAccount(args, context)
       const { identities } = calendars
-      const answer = getObjects(args, context, {
-        find: (wanted) => identities.get(wanted),
+      const result = getObjects(args, context, {
+        find: (requestedId) => identities.get(requestedId),
         all: () => identities.all(),
-        defaults: DEFAULTS,
+        defaults: DEFAULT_PROPERTIES,
         value: (identity, property) => identity[property as keyof ParticipantIdentity],
       })
-      return { accountId: id, ...answer }
+      return { accountId: id, ...result }
     },
     set: setIdentities,
     changes: () => {
@@ -30,12 +30,12 @@ export const participantIdentity: DataType = {
 }
 
 function setIdentities(args: JsonObject, context: Context): JsonObject {
-  const account = ownAccountOf(args, context)
+  const account = requireOwnAccount(args, context)
   const { identities } = account.calendars
   const find = (id: string) => {
-    const found = identities.get(id)
-    if (!found) throw new SetError('notFound', 'No such identity.')
-    return found
+    const identity = identities.get(id)
+    if (!identity) throw new SetError('notFound', 'No such identity.')
+    return identity
   }
   return setObjects(args, context, account, {
     type: 'ParticipantIdentity',
@@ -45,15 +45,15 @@ function setIdentities(args: JsonObject, context: Context): JsonObject {
       if (calendarAddress !== `mailto:${account.login}` || isTaken) {
         throw invalidProperties('Not an own address, or taken.', 'calendarAddress')
       }
-      const made = identities.add({ id: identities.newId(), name: String(name), calendarAddress, isDefault: false })
-      return { id: made.id }
+      const created = identities.add({ id: identities.newId(), name: String(name), calendarAddress, isDefault: false })
+      return { id: created.id }
     },
     update: (id, { name, ...others }) => {
       const [other] = Object.keys(others)
       if (other !== undefined || typeof name !== 'string')
         throw invalidProperties('This cannot be set.', other ?? 'name')
       find(id).name = name
-      identities.changed(id)
+      identities.recordUpdate(id)
       return undefined
     },
     destroy: (id) => identities.remove(find(id).id),

@@ -1,13 +1,13 @@
 import { MethodError, requestError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { accountOf, type DataType } from '../protocol/context.ts'
+import { requireAccount, type DataType } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
-import { page } from '../protocol/query.ts'
+import { getPage } from '../protocol/query.ts'
 import type { Account } from '../store/account.ts'
 import { wordsOf } from '../store/words.ts'
 
-const DEFAULTS = ['type', 'name', 'description', 'email']
+const DEFAULT_PROPERTIES = ['type', 'name', 'description', 'email']
 
 /** Everybody on the server is a principal to everybody else. */
 function propertyOf(account: Account, property: string): unknown {
@@ -52,7 +52,7 @@ const conditions: Conditions<Account> = {
   text: (value: string) => (account) => wordsOf(value).isSubsetOf(wordsOf(`${account.login} ${account.displayName}`)),
 }
 
-const noHistory = () => {
+const refuseChanges = () => {
   throw new MethodError('cannotCalculateChanges', 'Principals keep no history.')
 }
 
@@ -60,29 +60,29 @@ export const principal: DataType = {
   name: 'Principal',
   methods: {
     get(args, context) {
-      const { id } = accountOf(args, context)
+      const { id } = requireAccount(args, context)
       const { store } = context
-      const answer = getObjects(args, context, {
-        find: (wanted) => store.account(wanted),
+      const result = getObjects(args, context, {
+        find: (requestedId) => store.account(requestedId),
         all: () => store.accounts(),
-        defaults: DEFAULTS,
+        defaults: DEFAULT_PROPERTIES,
         value: propertyOf,
       })
-      return { accountId: id, state: 'n', ...answer }
+      return { accountId: id, state: 'n', ...result }
     },
     query(args, context) {
-      const { id } = accountOf(args, context)
-      const fits = compileFilter(args.filter as JsonObject | null, conditions)
+      const { id } = requireAccount(args, context)
+      const isMatch = compileFilter(args.filter as JsonObject | null, conditions)
       const ids = context.store
         .accounts()
-        .filter(fits)
+        .filter(isMatch)
         .map((account) => account.id)
-      return { accountId: id, queryState: 'n', canCalculateChanges: true, ...page(args, ids) }
+      return { accountId: id, queryState: 'n', canCalculateChanges: true, ...getPage(args, ids) }
     },
     set: () => {
       throw requestError('notRequest', 'Principals cannot be changed.')
     },
-    changes: noHistory,
-    queryChanges: noHistory,
+    changes: refuseChanges,
+    queryChanges: refuseChanges,
   },
 }

@@ -1,7 +1,7 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { type DataType, ownAccountOf } from '../protocol/context.ts'
+import { type DataType, requireOwnAccount } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
-import { page } from '../protocol/query.ts'
+import { getPage } from '../protocol/query.ts'
 import type { Account } from '../store/account.ts'
 
 /** The one quota of an account, its octets; none when the account has no limit. */
@@ -9,7 +9,7 @@ function quotaOf(account: Account) {
   return {
     id: 'a',
     resourceType: 'octets',
-    used: account.messages.octets() + account.files.octets(),
+    used: account.messages.totalSize() + account.files.totalSize(),
     hardLimit: account.quota,
     scope: 'account',
     name: account.login,
@@ -19,29 +19,29 @@ function quotaOf(account: Account) {
   }
 }
 
-const DEFAULTS = ['resourceType', 'used', 'hardLimit', 'scope', 'name', 'types', 'warnLimit', 'softLimit']
+const DEFAULT_PROPERTIES = ['resourceType', 'used', 'hardLimit', 'scope', 'name', 'types', 'warnLimit', 'softLimit']
 
 export const quota: DataType = {
   name: 'Quota',
   methods: {
     get(args, context) {
-      const account = ownAccountOf(args, context)
+      const account = requireOwnAccount(args, context)
       const all = () => (account.quota === null ? [] : [quotaOf(account)])
       const find = (id: string) => all().find((item) => item.id === id)
       const value = (item: ReturnType<typeof quotaOf>, name: string) => item[name as keyof typeof item]
       return {
         accountId: account.id,
         state: 'n',
-        ...getObjects(args, context, { find, all, defaults: DEFAULTS, value }),
+        ...getObjects(args, context, { find, all, defaults: DEFAULT_PROPERTIES, value }),
       }
     },
     changes() {
       throw new MethodError('cannotCalculateChanges', 'Quotas keep no history.')
     },
     query(args, context) {
-      const account = ownAccountOf(args, context)
+      const account = requireOwnAccount(args, context)
       const ids = account.quota === null ? [] : ['a']
-      return { accountId: account.id, queryState: 'n', canCalculateChanges: false, ...page(args, ids), total: 1 }
+      return { accountId: account.id, queryState: 'n', canCalculateChanges: false, ...getPage(args, ids), total: 1 }
     },
     queryChanges() {
       throw new MethodError('cannotCalculateChanges', 'Quotas keep no history.')

@@ -1,15 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
-import { knownId } from '../protocol/creation-ids.ts'
+import { type Context, type DataType, requireOwnAccount } from '../protocol/context.ts'
+import { resolveId } from '../protocol/creation-ids.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
-import { page } from '../protocol/query.ts'
+import { getPage } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
-import { type Comparison, sorted } from '../protocol/sort.ts'
+import { type Comparison, sortItems } from '../protocol/sort.ts'
 import { parseScript } from '../sieve/parse.ts'
-import { type Account, noVacation, type SieveScript } from '../store/account.ts'
+import { type Account, EMPTY_VACATION, type SieveScript } from '../store/account.ts'
 import { isBlobId } from '../store/blobs.ts'
 import { readBlob } from '../store/read-blob.ts'
 
@@ -28,39 +28,39 @@ const comparisons: Record<string, Comparison<SieveScript>> = {
 }
 
 function query(account: Account, args: JsonObject): string[] {
-  const fits = compileFilter(args.filter as JsonObject | null, conditions)
-  return sorted(account.sieveScripts.all().filter(fits), args.sort, comparisons).map(({ id }) => id)
+  const isMatch = compileFilter(args.filter as JsonObject | null, conditions)
+  return sortItems(account.sieveScripts.all().filter(isMatch), args.sort, comparisons).map(({ id }) => id)
 }
 
 export const sieveScript: DataType = {
   name: 'SieveScript',
   methods: {
     get(args, context) {
-      const account = ownAccountOf(args, context)
-      const answer = getObjects(args, context, {
+      const account = requireOwnAccount(args, context)
+      const result = getObjects(args, context, {
         find: (id) => account.sieveScripts.get(id),
         all: () => account.sieveScripts.all(),
         defaults: ['name', 'blobId', 'isActive'],
         value: (script, property) => script[property as keyof SieveScript],
       })
-      return { accountId: account.id, state: account.journal.state('SieveScript'), ...answer }
+      return { accountId: account.id, state: account.journal.state('SieveScript'), ...result }
     },
     query(args, context) {
-      const account = ownAccountOf(args, context)
+      const account = requireOwnAccount(args, context)
       const queryState = account.journal.state('SieveScript')
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, query(account, args)) }
+      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, query(account, args)) }
     },
     set: setScripts,
     validate(args, context) {
-      const account = ownAccountOf(args, context)
-      return { accountId: account.id, error: scriptError(args.blobId, context) }
+      const account = requireOwnAccount(args, context)
+      return { accountId: account.id, error: findScriptError(args.blobId, context) }
     },
   },
 }
 
-function scriptError(blobId: unknown, context: Context): JsonObject | null {
+function findScriptError(blobId: unknown, context: Context): JsonObject | null {
   try {
-    checkedScript(blobId, context)
+    readValidScript(blobId, context)
     return null
   } catch (error) {
     if (error instanceof SetError) return error.details
@@ -68,7 +68,7 @@ function scriptError(blobId: unknown, context: Context): JsonObject | null {
   }
 }
 
-function checkedScript(blobId: unknown, { store, user }: Context): Buffer {
+function readValidScript(blobId: unknown, { store, user }: Context): Buffer {
   if (typeof blobId !== 'string' || !isBlobId(blobId)) throw invalidProperties('Not the id of a blob.', 'blobId')
   const source = readBlob(store, user, blobId)
   if (!source) throw new SetError('blobNotFound', 'No such blob.', { notFound: [blobId] })
@@ -83,36 +83,36 @@ function checkedScript(blobId: unknown, { store, user }: Context): Buffer {
 }
 
 function setScripts(args: JsonObject, context: Context): JsonObject {
-  const account = ownAccountOf(args, context)
+  const account = requireOwnAccount(args, context)
   const { sieveScripts } = account
   const find = (id: string) => {
     const script = sieveScripts.get(id)
     if (!script) throw new SetError('notFound', 'No such script.')
     return script
   }
-  const checkName = (name: unknown, id: string | undefined): string => {
+  const parseName = (name: unknown, id: string | undefined): string => {
     const isText = typeof name === 'string' && name !== '' && Buffer.byteLength(name) <= SIEVE_LIMITS.maxSizeScriptName
     if (!isText || name.toLowerCase() === VACATION_SCRIPT) throw invalidProperties('Not a fitting name.', 'name')
     // Stalwart compares the name as it is with those that it keeps in lower case.
-    const twin = sieveScripts.all().find((other) => other.id !== id && other.name.toLowerCase() === name)
-    if (twin) throw new SetError('alreadyExists', 'The name is taken.', { existingId: twin.id })
+    const existing = sieveScripts.all().find((other) => other.id !== id && other.name.toLowerCase() === name)
+    if (existing) throw new SetError('alreadyExists', 'The name is taken.', { existingId: existing.id })
     return name
   }
-  const answer = setObjects(args, context, account, {
+  const response = setObjects(args, context, account, {
     type: 'SieveScript',
     create: ({ name, blobId, isActive: _, ...others }) => {
-      refuse(others)
+      rejectOthers(others)
       if (sieveScripts.size >= SIEVE_LIMITS.maxNumberScripts) throw new SetError('overQuota', 'Too many scripts.')
-      const source = checkedScript(blobId, context)
-      const script = account.saveScript({ name: checkName(name || randomUUID(), undefined), source })
+      const source = readValidScript(blobId, context)
+      const script = account.saveScript({ name: parseName(name || randomUUID(), undefined), source })
       return { id: script.id, blobId: script.blobId }
     },
     update: (id, { name, blobId, isActive: _, ...others }) => {
       const script = find(id)
       if (script.name === VACATION_SCRIPT) throw new SetError('forbidden', 'This is the vacation response.')
-      refuse(others)
-      const newName = name === undefined ? script.name : checkName(name, id)
-      const source = blobId === undefined ? undefined : checkedScript(blobId, context)
+      rejectOthers(others)
+      const newName = name === undefined ? script.name : parseName(name, id)
+      const source = blobId === undefined ? undefined : readValidScript(blobId, context)
       const saved = account.saveScript({ name: newName, source }, script)
       return source && { blobId: saved.blobId }
     },
@@ -120,27 +120,27 @@ function setScripts(args: JsonObject, context: Context): JsonObject {
       const script = find(id)
       if (script.isActive) throw new SetError('scriptIsActive', 'The script is in use.')
       sieveScripts.remove(id)
-      if (script.name === VACATION_SCRIPT) account.vacation = noVacation
+      if (script.name === VACATION_SCRIPT) account.vacation = EMPTY_VACATION
     },
   })
-  if (answer.notCreated || answer.notUpdated || answer.notDestroyed) return answer
-  activate(args, account, context)
-  for (const made of Object.values((answer.created ?? {}) as Record<string, JsonObject>)) {
-    if (sieveScripts.get(String(made.id))?.isActive) made.isActive = true
+  if (response.notCreated || response.notUpdated || response.notDestroyed) return response
+  changeActiveScript(args, account, context)
+  for (const created of Object.values((response.created ?? {}) as Record<string, JsonObject>)) {
+    if (sieveScripts.get(String(created.id))?.isActive) created.isActive = true
   }
-  return answer
+  return response
 }
 
-function refuse(others: JsonObject): void {
+function rejectOthers(others: JsonObject): void {
   const [other] = Object.keys(others)
   if (other !== undefined) throw invalidProperties('This property cannot be set.', other)
 }
 
 /** Only one script is in use. Stalwart does not count this as a change, and ignores an unknown script. */
-function activate(args: JsonObject, account: Account, { createdIds }: Context): void {
-  const { onSuccessActivateScript: wanted, onSuccessDeactivateScript: none } = args
-  if (typeof wanted === 'string') {
-    const script = account.sieveScripts.get(knownId(wanted, createdIds))
+function changeActiveScript(args: JsonObject, account: Account, { createdIds }: Context): void {
+  const { onSuccessActivateScript: activatedId, onSuccessDeactivateScript: deactivates } = args
+  if (typeof activatedId === 'string') {
+    const script = account.sieveScripts.get(resolveId(activatedId, createdIds))
     if (script) account.activateScript(script.id)
-  } else if (none === true) account.activateScript(undefined)
+  } else if (deactivates === true) account.activateScript(undefined)
 }

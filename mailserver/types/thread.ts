@@ -1,15 +1,15 @@
-import { changesOf } from '../protocol/changes.ts'
-import { accountOf, type DataType } from '../protocol/context.ts'
+import { changesMethod } from '../protocol/changes.ts'
+import { requireAccount, type DataType } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
-import { mayReadMessage } from '../store/access.ts'
+import { canReadMessage } from '../store/access.ts'
 
 export const thread: DataType = {
   name: 'Thread',
   methods: {
     get(args, context) {
-      const account = accountOf(args, context)
+      const account = requireAccount(args, context)
       const find = (id: string) => {
-        const messages = account.messages.thread(id).filter((message) => mayReadMessage(account, message, context.user))
+        const messages = account.messages.thread(id).filter((message) => canReadMessage(account, message, context.user))
         return messages.length > 0 ? { id, emailIds: messages.map((message) => message.id) } : undefined
       }
       const all = () => account.messages.threadIds().flatMap((id) => find(id) ?? [])
@@ -17,9 +17,9 @@ export const thread: DataType = {
       return {
         accountId: account.id,
         state: account.journal.state('Thread'),
-        ...getObjects(args, context, { find, all, defaults: ['emailIds'], value, findsOnce: true }),
+        ...getObjects(args, context, { find, all, defaults: ['emailIds'], value, findsIdOnce: true }),
       }
     },
-    changes: changesOf('Thread'),
+    changes: changesMethod('Thread'),
   },
 }

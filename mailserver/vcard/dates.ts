@@ -1,11 +1,11 @@
 import type { JsonObject } from '../../shared/lib/json.ts'
 
-const FORM =
+const PATTERN =
   /^(\d{4}|--)(?:-?(\d\d)(?:-?(\d\d))?)?(?:T(\d\d):?(\d\d)(?::?(\d\d)(?:\.\d+)?)?(Z|[+-]\d\d(?::?\d\d)?)?)?$/i
 
 /** A point in time as JSContact writes it, or undefined when the text is none. */
-export function timeOf(text: string): string | undefined {
-  const [, year, month, day, hour, minute, second = '00', zone = 'Z'] = FORM.exec(text.trim()) ?? []
+export function parseTime(text: string): string | undefined {
+  const [, year, month, day, hour, minute, second = '00', zone = 'Z'] = PATTERN.exec(text.trim()) ?? []
   if (hour === undefined || !month || !day) return undefined
   const offset = /^[+-]\d\d$/.test(zone) ? `${zone}:00` : zone.replace(/^([+-]\d\d)(\d\d)$/, '$1:$2')
   const time = new Date(`${year}-${month}-${day}T${hour}:${minute}:${second}${offset.toUpperCase()}`)
@@ -13,10 +13,10 @@ export function timeOf(text: string): string | undefined {
 }
 
 /** A date of which some parts may be unknown, or a point in time. */
-export function dateOf(text: string): JsonObject | undefined {
-  const utc = timeOf(text)
+export function parseDate(text: string): JsonObject | undefined {
+  const utc = parseTime(text)
   if (utc !== undefined) return { '@type': 'Timestamp', utc }
-  const [whole, year, month, day] = FORM.exec(text.trim()) ?? []
+  const [whole, year, month, day] = PATTERN.exec(text.trim()) ?? []
   if (whole === undefined) return undefined
   return {
     '@type': 'PartialDate',
@@ -27,7 +27,7 @@ export function dateOf(text: string): JsonObject | undefined {
 }
 
 /** An offset becomes the zone that always has it, whose name counts the other way. */
-export function zoneOf(text: string): string {
+export function parseZone(text: string): string {
   const [, sign, hours] = /^([+-])(\d\d):?00$/.exec(text) ?? []
   return sign ? `Etc/GMT${sign === '+' ? '-' : '+'}${Number(hours)}` : text
 }

@@ -35,8 +35,8 @@ const TRANSFER_ENCODINGS: Record<string, string> = {
 }
 
 /** The properties of the first vCard in a file, without BEGIN and END; undefined when there is none. */
-export function firstVcard(bytes: Buffer): VcardLine[] | undefined {
-  const lines = unfolded(bytes.toString('latin1'))
+export function readFirstVcard(bytes: Buffer): VcardLine[] | undefined {
+  const lines = unfoldLines(bytes.toString('latin1'))
   const start = lines.findIndex((line) => /^begin:vcard\s*$/i.test(line))
   if (start < 0) return undefined
   const length = lines.slice(start).findIndex((line) => /^end:vcard\s*$/i.test(line))
@@ -45,18 +45,18 @@ export function firstVcard(bytes: Buffer): VcardLine[] | undefined {
 }
 
 /** Long lines go on after a line break with a space, quoted-printable ones after a "=" at the end. */
-function unfolded(text: string): string[] {
+function unfoldLines(text: string): string[] {
   const lines: string[] = []
-  let isOpen = false
+  let isContinued = false
   for (const line of text.split(/\r*\n/)) {
     const last = lines.length - 1
-    if (isOpen) lines[last] += line
+    if (isContinued) lines[last] += line
     else if (/^[ \t]/.test(line) && last >= 0)
       // Stalwart leaves the break in such a list, and loses what it is in.
       lines[last] += (/jscomps="[^"]*$/i.test(lines[last]!) ? '\n' : '') + line.slice(1)
     else lines.push(line)
-    isOpen = /^[^:]*quoted-printable[^:]*:/i.test(lines.at(-1)!) && lines.at(-1)!.endsWith('=')
-    if (isOpen) lines[lines.length - 1] = lines.at(-1)!.slice(0, -1)
+    isContinued = /^[^:]*quoted-printable[^:]*:/i.test(lines.at(-1)!) && lines.at(-1)!.endsWith('=')
+    if (isContinued) lines[lines.length - 1] = lines.at(-1)!.slice(0, -1)
   }
   return lines
 }
@@ -64,14 +64,14 @@ function unfolded(text: string): string[] {
 function parseLine(line: string): VcardLine | undefined {
   const [head] = /^(?:[^":]|"[^"]*")*(?=:)/.exec(line) ?? []
   if (head === undefined) return undefined
-  const [fullName = '', ...written] = head.match(/(?:[^";]|"[^"]*")+/g) ?? []
+  const [fullName = '', ...parameterTexts] = head.match(/(?:[^";]|"[^"]*")+/g) ?? []
   const [, group, name = ''] = /^(?:([\w-]+)\.)?(.+)$/.exec(fullName) ?? []
   const parameters = new Map<string, string[]>()
   const add = (key: string, values: string[]) => parameters.set(key, [...(parameters.get(key) ?? []), ...values])
-  for (const parameter of written) {
+  for (const parameter of parameterTexts) {
     const [, key, value] = /^([^=]+)=(.*)$/s.exec(parameter) ?? []
     const bare = parameter.toLowerCase()
-    if (key !== undefined) add(key.toLowerCase(), valuesOf(utf8(value!), key.toLowerCase()))
+    if (key !== undefined) add(key.toLowerCase(), splitValues(utf8(value!), key.toLowerCase()))
     else if (BARE_TYPES.includes(bare)) add('type', [bare])
     else if (bare in TRANSFER_ENCODINGS) add('encoding', [bare])
     else add(bare, [''])
@@ -84,20 +84,20 @@ function parseLine(line: string): VcardLine | undefined {
     parameters.delete('encoding')
     const bytes = decodeTransfer(Buffer.from(value, 'latin1'), encoding)
     const isBroken = charset.toLowerCase() === 'utf-8' && !isUtf8(bytes)
-    const decoded = isBroken ? soundParts(bytes) : decodeText(bytes, charset).text
+    const decoded = isBroken ? withoutBrokenParts(bytes) : decodeText(bytes, charset).text
     return { name: name.toLowerCase(), group, parameters, value: decoded }
   }
   return { name: name.toLowerCase(), group, parameters, value: encoding ? value.replace(/\s/g, '') : utf8(value) }
 }
 
 /** As Stalwart does: of several parts it leaves out the broken ones, and a text becomes a file. */
-function soundParts(bytes: Buffer): string {
-  const found = bytes.toString('latin1').split(';')
-  if (found.length === 1) return `data:\\;base64,${bytes.toString('base64')}`
-  return found.map((part) => (isUtf8(Buffer.from(part, 'latin1')) ? utf8(part) : '')).join(';')
+function withoutBrokenParts(bytes: Buffer): string {
+  const texts = bytes.toString('latin1').split(';')
+  if (texts.length === 1) return `data:\\;base64,${bytes.toString('base64')}`
+  return texts.map((part) => (isUtf8(Buffer.from(part, 'latin1')) ? utf8(part) : '')).join(';')
 }
 
-function valuesOf(text: string, name: string): string[] {
+function splitValues(text: string, name: string): string[] {
   // A type can be one quoted text with commas in it.
   const parts = text.match(/(?:[^",]|"[^"]*")+/g) ?? ['']
   const plain = parts.map((part) => part.replaceAll('"', ''))
@@ -106,16 +106,16 @@ function valuesOf(text: string, name: string): string[] {
 
 const utf8 = (latin: string) => decodeText(Buffer.from(latin, 'latin1'), 'utf-8').text
 
-export function unescaped(text: string): string {
+export function unescapeText(text: string): string {
   return text.replace(/\\([\s\S])/g, (_, character: string) => (character.toLowerCase() === 'n' ? '\n' : character))
 }
 
 /** The parts between separators that are not escaped. */
-export function parts(text: string, separator: ';' | ','): string[] {
-  const found = ['']
+export function splitParts(text: string, separator: ';' | ','): string[] {
+  const result = ['']
   for (const [piece] of text.matchAll(/\\[\s\S]|[\s\S]/g)) {
-    if (piece === separator) found.push('')
-    else found[found.length - 1] += piece
+    if (piece === separator) result.push('')
+    else result[result.length - 1] += piece
   }
-  return found
+  return result
 }

@@ -1,15 +1,15 @@
 import { type JsonObject, isObject } from '../../shared/lib/json.ts'
 import { escapePointer, unescapePointer } from '../../shared/lib/json-pointer.ts'
-import { components, NAME_KINDS, OWN_ADDRESS_KINDS, usedAddressParts } from './components.ts'
-import { dateOf, timeOf, zoneOf } from './dates.ts'
-import { firstVcard, parts, unescaped, type VcardLine } from './lines.ts'
-import { differences, versions } from './translations.ts'
+import { readComponents, NAME_KINDS, ADDRESS_KINDS, withoutRepeatedStreet } from './components.ts'
+import { parseDate, parseTime, parseZone } from './dates.ts'
+import { readFirstVcard, splitParts, unescapeText, type VcardLine } from './lines.ts'
+import { compareMembers, splitByLanguage } from './translations.ts'
 
 /** The first vCard of a file as JSContact, or undefined when it holds none. */
 export function parseVcard(bytes: Buffer): JsonObject | undefined {
-  const all = firstVcard(bytes)
+  const all = readFirstVcard(bytes)
   if (!all) return undefined
-  const { language, lines, others } = versions(all)
+  const { language, lines, others } = splitByLanguage(all)
   // Reading takes parameters out of the lines.
   const read = (version: VcardLine[]) =>
     new CardReader().read(version.map((line) => ({ ...line, parameters: new Map(line.parameters) })))
@@ -17,7 +17,7 @@ export function parseVcard(bytes: Buffer): JsonObject | undefined {
   const { vCard: _, ...original } = card
   const localizations = [...others].map(([other, version]) => {
     const { vCard: _extras, ...translated } = read(version)
-    return [other, Object.fromEntries(differences(original, translated))]
+    return [other, Object.fromEntries(compareMembers(original, translated))]
   })
   return {
     ...(language === undefined ? {} : { language }),
@@ -27,7 +27,7 @@ export function parseVcard(bytes: Buffer): JsonObject | undefined {
 }
 
 /** Properties with an entry of their own: the map, the member with the value, and what is always said. */
-const ENTRIES: Record<string, [map: string, member: string, fixed?: JsonObject]> = {
+const ENTRY_MEMBERS: Record<string, [map: string, member: string, fixed?: JsonObject]> = {
   email: ['emails', 'address'],
   tel: ['phones', 'number'],
   impp: ['onlineServices', 'uri'],
@@ -51,11 +51,11 @@ const ENTRIES: Record<string, [map: string, member: string, fixed?: JsonObject]>
   hobby: ['personalInfo', 'value', { kind: 'hobby' }],
   interest: ['personalInfo', 'value', { kind: 'interest' }],
 }
-const ANNIVERSARIES: Record<string, string> = { bday: 'birth', anniversary: 'wedding', deathdate: 'death' }
-const PLACES: Record<string, string> = { birthplace: 'birth', deathplace: 'death' }
-const SINGLES = new Map(Object.entries({ uid: 'uid', kind: 'kind', prodid: 'prodId', language: 'language' }))
+const ANNIVERSARY_KINDS: Record<string, string> = { bday: 'birth', anniversary: 'wedding', deathdate: 'death' }
+const PLACE_KINDS: Record<string, string> = { birthplace: 'birth', deathplace: 'death' }
+const SINGLE_MEMBERS = new Map(Object.entries({ uid: 'uid', kind: 'kind', prodid: 'prodId', language: 'language' }))
 
-const FEATURES: Record<string, string> = {
+const PHONE_FEATURES: Record<string, string> = {
   cell: 'mobile',
   ...Object.fromEntries(
     ['voice', 'fax', 'pager', 'video', 'text', 'textphone', 'main-number'].map((name) => [name, name]),
@@ -63,7 +63,7 @@ const FEATURES: Record<string, string> = {
 }
 const LEVELS: Record<string, string> = { beginner: 'low', average: 'medium', expert: 'high' }
 /** Parameters with a member of their own; the others are kept beside the card. */
-const members: Record<string, [name: string, read?: (value: string) => unknown]> = {
+const PARAMETER_MEMBERS: Record<string, [name: string, read?: (value: string) => unknown]> = {
   pref: ['pref', Number],
   index: ['listAs', Number],
   mediatype: ['mediaType'],
@@ -71,43 +71,43 @@ const members: Record<string, [name: string, read?: (value: string) => unknown]>
   label: ['label'],
   'service-type': ['service'],
   username: ['user'],
-  created: ['created', timeOf],
+  created: ['created', parseTime],
 }
 const ADDRESS_MEMBERS: Record<string, string> = { label: 'full', cc: 'countryCode', geo: 'coordinates', tz: 'timeZone' }
-const IS_SAID_IN_CAPITALS = ['home', 'work', 'text', 'uri', 'date', 'date-time', 'timestamp', 'jpeg', 'png', 'gif']
+const UPPERCASE_VALUES = ['home', 'work', 'text', 'uri', 'date', 'date-time', 'timestamp', 'jpeg', 'png', 'gif']
 
 class CardReader {
   readonly #card: JsonObject = {}
   readonly #converted: JsonObject = {}
   readonly #rows: unknown[] = []
   /** Where the entry of a group is, for the label that another line gives it. */
-  readonly #grouped = new Map<string, { map: string; id: string }>()
+  readonly #entriesByGroup = new Map<string, { map: string; id: string }>()
   readonly #pointers: [string, unknown][] = []
-  #isNew = false
+  #isVersion4 = false
 
   read(lines: readonly VcardLine[]): JsonObject {
-    const isLate = ({ name }: VcardLine) => ['x-ablabel', 'tz', 'geo', ...Object.keys(PLACES)].includes(name)
-    this.#isNew = lines.some(({ name, value }) => name === 'version' && value === '4.0')
+    const isDependent = ({ name }: VcardLine) => ['x-ablabel', 'tz', 'geo', ...Object.keys(PLACE_KINDS)].includes(name)
+    this.#isVersion4 = lines.some(({ name, value }) => name === 'version' && value === '4.0')
     const byName = (wanted: string) => lines.filter(({ name }) => name === wanted)
-    for (const line of lines) if (!isLate(line)) this.#readLine(line)
-    for (const name of [...Object.keys(PLACES), 'tz', 'geo', 'x-ablabel'])
-      for (const line of byName(name)) this.#readLate(line)
+    for (const line of lines) if (!isDependent(line)) this.#readLine(line)
+    for (const name of [...Object.keys(PLACE_KINDS), 'tz', 'geo', 'x-ablabel'])
+      for (const line of byName(name)) this.#readDependentLine(line)
     this.#linkRoles()
     const vCard = {
       ...(Object.keys(this.#converted).length > 0 ? { convertedProperties: this.#converted } : {}),
       ...(this.#rows.length > 0 ? { properties: this.#rows } : {}),
     }
     const card = { '@type': 'Card', version: '1.0', ...this.#card, ...(Object.keys(vCard).length > 0 ? { vCard } : {}) }
-    for (const [path, value] of this.#pointers) setAt(card, path.split('/').map(unescapePointer), value)
+    for (const [path, value] of this.#pointers) setAtPath(card, path.split('/').map(unescapePointer), value)
     return card
   }
 
   #readLine(line: VcardLine) {
     const { name, value } = line
-    const text = unescaped(value)
-    const single = SINGLES.get(name)
-    if (Object.hasOwn(ENTRIES, name)) this.#addNamed(line, ENTRIES[name]!)
-    else if (Object.hasOwn(ANNIVERSARIES, name)) this.#addAnniversary(line)
+    const text = unescapeText(value)
+    const single = SINGLE_MEMBERS.get(name)
+    if (Object.hasOwn(ENTRY_MEMBERS, name)) this.#addMapped(line, ENTRY_MEMBERS[name]!)
+    else if (Object.hasOwn(ANNIVERSARY_KINDS, name)) this.#addAnniversary(line)
     else if (single && this.#card[single] === undefined)
       this.#card[single] = name === 'kind' ? text.toLowerCase() : text
     else (this.#readers.get(name) ?? this.#addRow).call(this, line, text)
@@ -124,15 +124,15 @@ class CardReader {
       created: this.#setTime,
       related: this.#addRelated,
       pronouns: this.#addPronouns,
-      member: (_, text) => this.#mark('members', text, true),
+      member: (_, text) => this.#setEntry('members', text, true),
       nickname: (line) => {
-        for (const name of parts(line.value, ',')) this.#add(line, 'nicknames', 'name', { name: unescaped(name) })
+        for (const name of splitParts(line.value, ',')) this.#add(line, 'nicknames', 'name', { name: unescapeText(name) })
       },
       categories: ({ value }) => {
-        for (const keyword of parts(value, ',')) this.#mark('keywords', unescaped(keyword), true)
+        for (const keyword of splitParts(value, ',')) this.#setEntry('keywords', unescapeText(keyword), true)
       },
       gramgender: (line, text) => {
-        this.#mark('speakToAs', 'grammaticalGender', text.toLowerCase())
+        this.#setEntry('speakToAs', 'grammaticalGender', text.toLowerCase())
         this.#keepParameters(line, 'speakToAs/grammaticalGender')
       },
       jsprop: ({ parameters }, text) => {
@@ -143,13 +143,13 @@ class CardReader {
   )
 
   #addOrganization(line: VcardLine) {
-    const [name = '', ...units] = parts(line.value, ';').map(unescaped)
-    const named = units.filter((unit) => unit !== '').map((unit) => ({ name: unit }))
+    const [name = '', ...units] = splitParts(line.value, ';').map(unescapeText)
+    const namedUnits = units.filter((unit) => unit !== '').map((unit) => ({ name: unit }))
     const sortAs = line.parameters.get('sort-as')
     line.parameters.delete('sort-as')
     this.#add(line, 'organizations', name === '' ? 'units' : 'name', {
       ...(name === '' ? {} : { name }),
-      ...(named.length > 0 ? { units: named } : {}),
+      ...(namedUnits.length > 0 ? { units: namedUnits } : {}),
       ...(sortAs ? { sortAs: sortAs.join(',') } : {}),
     })
   }
@@ -157,53 +157,53 @@ class CardReader {
   #addRelated(line: VcardLine, text: string) {
     const types = line.parameters.get('type') ?? []
     line.parameters.delete('type')
-    this.#mark('relatedTo', text, { relation: Object.fromEntries(types.map((type) => [type.toLowerCase(), true])) })
+    this.#setEntry('relatedTo', text, { relation: Object.fromEntries(types.map((type) => [type.toLowerCase(), true])) })
     this.#keepParameters(line, `relatedTo/${escapePointer(text)}`)
   }
 
   #addPronouns(line: VcardLine, text: string) {
     const { pronouns = {} } = (this.#card.speakToAs ?? {}) as { pronouns?: JsonObject }
     const id = this.#newId(line, pronouns)
-    this.#mark('speakToAs', 'pronouns', { ...pronouns, [id]: { pronouns: text, ...this.#members(line) } })
+    this.#setEntry('speakToAs', 'pronouns', { ...pronouns, [id]: { pronouns: text, ...this.#readParameters(line) } })
     this.#keepParameters(line, `speakToAs/pronouns/${id}/pronouns`)
   }
 
   #setTime(line: VcardLine) {
-    const time = timeOf(line.value)
+    const time = parseTime(line.value)
     if (time === undefined) this.#addRow(line)
     else this.#card[line.name === 'rev' ? 'updated' : 'created'] = time
   }
 
   /** What belongs to an entry that another line makes. */
-  #readLate(line: VcardLine) {
+  #readDependentLine(line: VcardLine) {
     const { name, group, value } = line
-    const text = unescaped(value)
+    const text = unescapeText(value)
     if (name === 'x-ablabel') {
-      const place = this.#grouped.get(group ?? '')
-      if (!place) return this.#addRow(line)
-      const entry = this.#entries(place.map)[place.id]!
+      const target = this.#entriesByGroup.get(group ?? '')
+      if (!target) return this.#addRow(line)
+      const entry = this.#entries(target.map)[target.id]!
       entry.label = text
-      return this.#keepParameters(line, `${place.map}/${place.id}/label`, 'x-ablabel')
+      return this.#keepParameters(line, `${target.map}/${target.id}/label`, 'x-ablabel')
     }
-    if (Object.hasOwn(PLACES, name)) {
+    if (Object.hasOwn(PLACE_KINDS, name)) {
       const [key] = line.parameters.get('prop-id') ?? []
       line.parameters.delete('prop-id')
       const [id] =
         Object.entries(this.#entries('anniversaries')).find(
-          ([each, { kind }]) => kind === PLACES[name] && (key === undefined || key === each),
+          ([each, { kind }]) => kind === PLACE_KINDS[name] && (key === undefined || key === each),
         ) ?? []
       if (id === undefined) return this.#addRow(line)
       this.#entries('anniversaries')[id]!.place = { full: text }
       return this.#keepParameters(line, `anniversaries/${id}/place/full`)
     }
     const member = name === 'tz' ? 'timeZone' : 'coordinates'
-    const own = Object.entries(this.#entries('addresses')).find(([, entry]) => entry.components && !entry[member])
-    const id = own?.[0] ?? this.#newId(line, this.#entries('addresses'))
-    this.#mark('addresses', id, { ...own?.[1], [member]: name === 'tz' ? zoneOf(text) : text })
+    const existing = Object.entries(this.#entries('addresses')).find(([, entry]) => entry.components && !entry[member])
+    const id = existing?.[0] ?? this.#newId(line, this.#entries('addresses'))
+    this.#setEntry('addresses', id, { ...existing?.[1], [member]: name === 'tz' ? parseZone(text) : text })
     this.#keepParameters(line, `addresses/${id}/${member}`, name)
   }
 
-  #addNamed(line: VcardLine, [map, member, fixed]: [string, string, JsonObject?]) {
+  #addMapped(line: VcardLine, [map, member, fixed]: [string, string, JsonObject?]) {
     const { parameters, value } = line
     const author = { uri: parameters.get('author')?.[0], name: parameters.get('author-name')?.[0] }
     parameters.delete('author')
@@ -212,8 +212,8 @@ class CardReader {
     if (member === 'uri' && parameters.get('value')?.[0]?.toLowerCase() === 'uri') parameters.delete('value')
     const type = parameters.get('type')?.[0]?.toLowerCase()
     const mediaType = type && isData && !['home', 'work'].includes(type) ? `image/${type}` : ''
-    const text = isData ? `data:${mediaType};base64,${value}` : unescaped(value)
-    const authored = author.uri ?? author.name
+    const text = isData ? `data:${mediaType};base64,${value}` : unescapeText(value)
+    const authorText = author.uri ?? author.name
     this.#add(
       line,
       map,
@@ -221,7 +221,7 @@ class CardReader {
       {
         [member]: text,
         ...fixed,
-        ...(authored === undefined ? {} : { author: JSON.parse(JSON.stringify(author)) }),
+        ...(authorText === undefined ? {} : { author: JSON.parse(JSON.stringify(author)) }),
       },
       line.name === 'impp' ? 'impp' : undefined,
     )
@@ -232,7 +232,7 @@ class CardReader {
     const member = line.name === 'fn' ? 'full' : 'components'
     if (name[member] !== undefined) return this.#addRow(line)
     if (member === 'full') {
-      this.#card.name = { ...name, full: unescaped(line.value) }
+      this.#card.name = { ...name, full: unescapeText(line.value) }
       return this.#keepParameters(line, 'name/full')
     }
     const sortAs = line.parameters.get('sort-as')?.flatMap((value) => value.split(','))
@@ -240,10 +240,10 @@ class CardReader {
     const [surname, given] = sortAs ?? []
     const [phonetic] = line.parameters.get('phonetic') ?? []
     const [script] = line.parameters.get('script') ?? []
-    for (const used of ['phonetic', 'script']) line.parameters.delete(used)
+    for (const parameter of ['phonetic', 'script']) line.parameters.delete(parameter)
     this.#card.name = {
       ...name,
-      ...components(line, NAME_KINDS),
+      ...readComponents(line, NAME_KINDS),
       ...(phonetic ? { phoneticSystem: phonetic.toLowerCase() } : {}),
       ...(script ? { phoneticScript: script } : {}),
       ...(sortAs ? { sortAs: { ...(surname ? { surname } : {}), ...(given ? { given } : {}) } } : {}),
@@ -252,50 +252,50 @@ class CardReader {
   }
 
   #addAddress(line: VcardLine) {
-    const own: JsonObject = {}
+    const extraMembers: JsonObject = {}
     for (const [parameter, member] of Object.entries(ADDRESS_MEMBERS)) {
       const values = line.parameters.get(parameter)
-      if (values) own[member] = unescaped(values.join(','))
+      if (values) extraMembers[member] = unescapeText(values.join(','))
       line.parameters.delete(parameter)
     }
-    this.#add(line, 'addresses', 'components', { ...components(line, OWN_ADDRESS_KINDS, usedAddressParts), ...own })
+    this.#add(line, 'addresses', 'components', { ...readComponents(line, ADDRESS_KINDS, withoutRepeatedStreet), ...extraMembers })
   }
 
   #addAnniversary(line: VcardLine) {
     const isText = line.parameters.get('value')?.[0]?.toLowerCase() === 'text'
     // Newer vCards write a day without hyphens, and only older ones may have them.
-    const hyphenated = this.#isNew ? /^(\d{4}-\d\d|--\d\d)-.*/ : /^(--\d\d)-.*/
-    const date = isText ? undefined : dateOf(line.value.replace(hyphenated, '$1'))
+    const hyphenated = this.#isVersion4 ? /^(\d{4}-\d\d|--\d\d)-.*/ : /^(--\d\d)-.*/
+    const date = isText ? undefined : parseDate(line.value.replace(hyphenated, '$1'))
     if (!date) return this.#addRow(line)
-    this.#add(line, 'anniversaries', 'date', { kind: ANNIVERSARIES[line.name], date })
+    this.#add(line, 'anniversaries', 'date', { kind: ANNIVERSARY_KINDS[line.name], date })
   }
 
   /** A new entry, with what its parameters say of it. */
   #add(line: VcardLine, map: string, member: string, content: JsonObject, convertedFrom?: string): void {
     const id = this.#newId(line, this.#entries(map))
-    this.#mark(map, id, { ...content, ...this.#members(line, map) })
-    if (line.group !== undefined) this.#grouped.set(line.group, { map, id })
+    this.#setEntry(map, id, { ...content, ...this.#readParameters(line, map) })
+    if (line.group !== undefined) this.#entriesByGroup.set(line.group, { map, id })
     this.#keepParameters(line, `${map}/${id}/${member}`, convertedFrom)
   }
 
-  #members({ parameters }: VcardLine, map = ''): JsonObject {
-    const found: JsonObject = {}
+  #readParameters({ parameters }: VcardLine, map = ''): JsonObject {
+    const members: JsonObject = {}
     const types = (parameters.get('type') ?? []).map((type) => type.toLowerCase())
     const isPicture = map === 'media' || map === 'cryptoKeys'
-    const told = types.filter((type) => !isPicture || type === 'home' || type === 'work')
-    if (told.length === types.length) parameters.delete('type')
-    const isFeature = (type: string) => map === 'phones' && Object.hasOwn(FEATURES, type)
-    const set = (names: string[]) => Object.fromEntries(names.map((name) => [name, true]))
-    const contexts = told.filter((type) => !isFeature(type)).map((type) => (type === 'home' ? 'private' : type))
-    if (contexts.length > 0) found.contexts = set(contexts)
-    if (told.some(isFeature)) found.features = set(told.filter(isFeature).map((type) => FEATURES[type]!))
-    for (const [parameter, [member, read]] of Object.entries(members)) {
+    const relevantTypes = types.filter((type) => !isPicture || type === 'home' || type === 'work')
+    if (relevantTypes.length === types.length) parameters.delete('type')
+    const isFeature = (type: string) => map === 'phones' && Object.hasOwn(PHONE_FEATURES, type)
+    const toSet = (names: string[]) => Object.fromEntries(names.map((name) => [name, true]))
+    const contexts = relevantTypes.filter((type) => !isFeature(type)).map((type) => (type === 'home' ? 'private' : type))
+    if (contexts.length > 0) members.contexts = toSet(contexts)
+    if (relevantTypes.some(isFeature)) members.features = toSet(relevantTypes.filter(isFeature).map((type) => PHONE_FEATURES[type]!))
+    for (const [parameter, [member, read]] of Object.entries(PARAMETER_MEMBERS)) {
       const [value] = parameters.get(parameter) ?? []
       if (value === undefined) continue
       parameters.delete(parameter)
-      if (value !== '') found[member] = read ? read(value) : value
+      if (value !== '') members[member] = read ? read(value) : value
     }
-    return found
+    return members
   }
 
   /** What JSContact has no place for stays beside the card, under the path of what the line became. */
@@ -307,7 +307,7 @@ class CardReader {
 
   #addRow(line: VcardLine): void {
     const isList = ['n', 'gender', 'clientpidmap'].includes(line.name)
-    const values = isList ? parts(line.value, ';').map(unescaped) : [unescaped(line.value)]
+    const values = isList ? splitParts(line.value, ';').map(unescapeText) : [unescapeText(line.value)]
     const type = line.parameters.get('value')?.[0]?.toUpperCase() ?? 'unknown'
     line.parameters.delete('value')
     this.#rows.push([line.name, parametersOf(line), type, values.length > 1 ? values : values[0]])
@@ -316,14 +316,14 @@ class CardReader {
   /** A role belongs to the company that stands in the same group, or beside it in none. */
   #linkRoles(): void {
     const groupOf = (path: string) => {
-      const kept = this.#converted[path]
-      return isObject(kept) && isObject(kept.parameters) ? kept.parameters.group : undefined
+      const conversion = this.#converted[path]
+      return isObject(conversion) && isObject(conversion.parameters) ? conversion.parameters.group : undefined
     }
     for (const [id, title] of Object.entries(this.#entries('titles'))) {
       if (title.kind !== 'role') continue
-      const isBeside = (organizationId: string) =>
+      const isInSameGroup = (organizationId: string) =>
         groupOf(`organizations/${organizationId}/name`) === groupOf(`titles/${id}/name`)
-      const organizationId = Object.keys(this.#entries('organizations')).find(isBeside)
+      const organizationId = Object.keys(this.#entries('organizations')).find(isInSameGroup)
       if (organizationId !== undefined) title.organizationId = organizationId
     }
   }
@@ -332,39 +332,39 @@ class CardReader {
     return (this.#card[map] ?? {}) as Record<string, JsonObject>
   }
 
-  #mark(map: string, key: string, value: unknown): void {
+  #setEntry(map: string, key: string, value: unknown): void {
     this.#card[map] = { ...this.#entries(map), [key]: value }
   }
 
   #newId({ parameters }: VcardLine, taken: JsonObject): string {
-    const place = Object.keys(taken).length + 1
-    const [id = `k${place}`] = parameters.get('prop-id') ?? []
+    const position = Object.keys(taken).length + 1
+    const [id = `k${position}`] = parameters.get('prop-id') ?? []
     parameters.delete('prop-id')
     // It never looks whether this one is taken, too: then the entry takes the place of the other.
-    return Object.hasOwn(taken, id) ? `${id}-${place}` : id
+    return Object.hasOwn(taken, id) ? `${id}-${position}` : id
   }
 }
 
 /** Puts in what a vCard could say only as JSON, also into a list, and makes what is missing around it. */
-function setAt(inside: JsonObject, [step = '', ...deeper]: string[], value: unknown): void {
+function setAtPath(inside: JsonObject, [step = '', ...deeper]: string[], value: unknown): void {
   if (deeper.length === 0) {
     inside[step] = value
     return
   }
   const next = inside[step]
   if (typeof next !== 'object' || next === null) inside[step] = {}
-  setAt(inside[step] as JsonObject, deeper, value)
+  setAtPath(inside[step] as JsonObject, deeper, value)
 }
 
 function parametersOf({ group, parameters }: VcardLine): JsonObject {
-  const shown = (value: string) => (IS_SAID_IN_CAPITALS.includes(value.toLowerCase()) ? value.toUpperCase() : value)
-  const told = [...parameters].map(([name, values]) => [
+  const normalizeCase = (value: string) => (UPPERCASE_VALUES.includes(value.toLowerCase()) ? value.toUpperCase() : value)
+  const entries = [...parameters].map(([name, values]) => [
     name,
     values.length > 1
-      ? values.map(shown)
+      ? values.map(normalizeCase)
       : ['derived', 'language'].includes(name)
         ? values[0]!.toLowerCase()
-        : shown(values[0]!),
+        : normalizeCase(values[0]!),
   ])
-  return { ...(group === undefined ? {} : { group }), ...Object.fromEntries(told) }
+  return { ...(group === undefined ? {} : { group }), ...Object.fromEntries(entries) }
 }

@@ -3,20 +3,20 @@ import { escapePointer, unescapePointer } from '../../shared/lib/json-pointer.ts
 
 const LABEL = 'x-ablabel'
 /** A vCard of more lines is read in another order than it was written in. */
-const MOST_IN_ORDER = 20
+const MAX_ORDERED_VALUES = 20
 /** Their lines have no place for a label. */
-const WITHOUT_LABELS = ['directories', 'nicknames', 'notes', 'organizations', 'titles']
+const MAPS_WITHOUT_LABELS = ['directories', 'nicknames', 'notes', 'organizations', 'titles']
 /** The lines that entries become. */
-const LINES: Record<string, string> = {
+const PROPERTY_NAMES: Record<string, string> = {
   ...{ emails: 'email', phones: 'tel', organizations: 'org', titles: 'title', notes: 'note', nicknames: 'nickname' },
   ...{ links: 'url', media: 'photo', onlineServices: 'impp' },
 }
 
 /** How a vCard wrote a member of an entry: its group, and its name where that says more. */
-interface Origin {
+interface Conversion {
   id: string
   member: string
-  kept: JsonObject
+  property: JsonObject
 }
 
 /**
@@ -25,38 +25,38 @@ interface Origin {
  * its id, but a label takes the next one in the order of the ids: so labels change places, and a number that its own
  * label has not claimed becomes a label itself. Only labels that come as lines find the entry of their group.
  */
-export function regrouped(given: JsonObject): JsonObject {
-  return withLabelLines(withOwnLabels(withoutMistaken(given)))
+export function regroupLabels(card: JsonObject): JsonObject {
+  return withMergedLabels(withReassignedLabels(withoutUnsupportedLabels(card)))
 }
 
-function withOwnLabels(card: JsonObject): JsonObject {
+function withReassignedLabels(card: JsonObject): JsonObject {
   const { convertedProperties, properties, ...others } = asObject(card.vCard)
-  const origins = originsOf(asObject(convertedProperties))
-  const labelled = [...origins].filter(([, all]) => all.some(({ member }) => member === 'label'))
-  if (labelled.length === 0) return withoutEmptied(card)
-  const isLong = countOf(card) + labelled.flatMap(([, all]) => all).length / 2 > MOST_IN_ORDER
-  const after = { ...card }
+  const conversions = conversionsByMap(asObject(convertedProperties))
+  const labelled = [...conversions].filter(([, all]) => all.some(({ member }) => member === 'label'))
+  if (labelled.length === 0) return withoutEmptyEntries(card)
+  const isLong = countValues(card) + labelled.flatMap(([, all]) => all).length / 2 > MAX_ORDERED_VALUES
+  const result = { ...card }
   const converted = { ...asObject(convertedProperties) }
   const rows = Array.isArray(properties) ? [...properties] : []
   for (const [map, all] of labelled) {
     for (const { id, member } of all) delete converted[pathOf(map, id, member)]
-    const read = withNextLabels(map, asObject(card[map]), all)
-    after[map] = Object.fromEntries(isLong ? read.entries.reverse() : read.entries)
-    Object.assign(converted, read.converted)
-    rows.push(...read.rows)
+    const reassigned = assignNextLabels(map, asObject(card[map]), all)
+    result[map] = Object.fromEntries(isLong ? reassigned.entries.reverse() : reassigned.entries)
+    Object.assign(converted, reassigned.converted)
+    rows.push(...reassigned.rows)
   }
-  return withoutEmptied({ ...after, vCard: { ...others, convertedProperties: converted, properties: rows } })
+  return withoutEmptyEntries({ ...result, vCard: { ...others, convertedProperties: converted, properties: rows } })
 }
 
 /** Of an entry that was taken out singly an empty line stays. */
-function withoutEmptied(card: JsonObject): JsonObject {
-  const isEmptied = (entry: unknown) => isObject(entry) && Object.keys(entry).length === 0
+function withoutEmptyEntries(card: JsonObject): JsonObject {
+  const isEmpty = (entry: unknown) => isObject(entry) && Object.keys(entry).length === 0
   const rows: unknown[] = []
-  const maps = Object.keys(LINES).flatMap((map) => {
+  const maps = Object.keys(PROPERTY_NAMES).flatMap((map) => {
     const entries = Object.entries(asObject(card[map]))
-    const left = entries.filter(([, entry]) => !isEmptied(entry))
-    for (const [id, entry] of entries) if (isEmptied(entry)) rows.push([LINES[map], { 'prop-id': id }, 'unknown', []])
-    return left.length < entries.length ? [[map, Object.fromEntries(left)]] : []
+    const remaining = entries.filter(([, entry]) => !isEmpty(entry))
+    for (const [id, entry] of entries) if (isEmpty(entry)) rows.push([PROPERTY_NAMES[map], { 'prop-id': id }, 'unknown', []])
+    return remaining.length < entries.length ? [[map, Object.fromEntries(remaining)]] : []
   })
   if (rows.length === 0) return card
   const { properties, ...others } = asObject(card.vCard)
@@ -65,73 +65,73 @@ function withoutEmptied(card: JsonObject): JsonObject {
 }
 
 /** Of an entry whose line has no place for its label, the text becomes the label of nothing. */
-function withoutMistaken(card: JsonObject): JsonObject {
+function withoutUnsupportedLabels(card: JsonObject): JsonObject {
   const { convertedProperties, properties, ...others } = asObject(card.vCard)
   const converted = { ...asObject(convertedProperties) }
   const rows = Array.isArray(properties) ? [...properties] : []
-  const after = { ...card }
-  for (const [map, all] of originsOf(converted))
-    for (const { id, kept } of all.filter(({ member }) => member === 'label')) {
-      if (WITHOUT_LABELS.includes(map)) {
-        const { [id]: entry, ...left } = asObject(after[map])
+  const result = { ...card }
+  for (const [map, all] of conversionsByMap(converted))
+    for (const { id, property: property } of all.filter(({ member }) => member === 'label')) {
+      if (MAPS_WITHOUT_LABELS.includes(map)) {
+        const { [id]: entry, ...remaining } = asObject(result[map])
         const { label, kind: _, ...content } = asObject(entry)
         if (label === undefined) continue
-        if (Object.keys(left).length > 0) after[map] = left
-        else delete after[map]
+        if (Object.keys(remaining).length > 0) result[map] = remaining
+        else delete result[map]
         for (const each of all) if (each.id === id) delete converted[pathOf(map, id, each.member)]
-        const parameters = { ...asObject(kept.parameters), 'prop-id': id }
+        const parameters = { ...asObject(property.parameters), 'prop-id': id }
         rows.push([LABEL, parameters, 'unknown', Object.values(content).find((value) => typeof value === 'string')])
       } else if (['addresses', 'anniversaries'].includes(map)) delete converted[pathOf(map, id, 'label')]
     }
-  return { ...after, vCard: { ...others, convertedProperties: converted, properties: rows } }
+  return { ...result, vCard: { ...others, convertedProperties: converted, properties: rows } }
 }
 
-function withLabelLines(card: JsonObject): JsonObject {
+function withMergedLabels(card: JsonObject): JsonObject {
   const { convertedProperties, properties, ...others } = asObject(card.vCard)
   const converted = { ...asObject(convertedProperties) }
-  const origins = [...originsOf(converted)].flatMap(([map, all]) => all.map((origin) => ({ map, ...origin })))
-  const after = { ...card }
-  const left = (Array.isArray(properties) ? properties : []).filter((row) => {
+  const conversions = [...conversionsByMap(converted)].flatMap(([map, all]) => all.map((conversion) => ({ map, ...conversion })))
+  const result = { ...card }
+  const remaining = (Array.isArray(properties) ? properties : []).filter((row) => {
     const [name, parameters, , text] = Array.isArray(row) ? row : []
     const { group } = asObject(parameters)
-    const own = name === LABEL && group !== undefined && origins.find((origin) => groupOf(origin) === group)
-    if (!own) return true
-    const { map, id } = own
-    const entries = asObject(after[map])
+    const match = name === LABEL && group !== undefined && conversions.find((conversion) => groupOf(conversion) === group)
+    if (!match) return true
+    const { map, id } = match
+    const entries = asObject(result[map])
     const entry = asObject(entries[id])
     if (entry.label !== undefined) return true
-    after[map] = { ...entries, [id]: { ...entry, label: text } }
+    result[map] = { ...entries, [id]: { ...entry, label: text } }
     converted[pathOf(map, id, 'label')] = { name: LABEL, parameters: { group } }
     return false
   })
-  return { ...after, vCard: { ...others, convertedProperties: converted, properties: left } }
+  return { ...result, vCard: { ...others, convertedProperties: converted, properties: remaining } }
 }
 
-function withNextLabels(map: string, before: JsonObject, origins: Origin[]) {
-  const left = origins.toSorted((a, b) => (a.id === b.id ? (a.member < b.member ? -1 : 1) : a.id < b.id ? -1 : 1))
-  const take = (isMeant: (origin: Origin) => boolean) => {
-    const origin = left.find(isMeant)
-    if (origin) left.splice(left.indexOf(origin), 1)
-    return origin
+function assignNextLabels(map: string, entriesBefore: JsonObject, conversions: Conversion[]) {
+  const remaining = conversions.toSorted((a, b) => (a.id === b.id ? (a.member < b.member ? -1 : 1) : a.id < b.id ? -1 : 1))
+  const take = (isMatch: (origin: Conversion) => boolean) => {
+    const conversion = remaining.find(isMatch)
+    if (conversion) remaining.splice(remaining.indexOf(conversion), 1)
+    return conversion
   }
   const entries: [string, JsonObject][] = []
   const labels: { group: unknown; text: unknown }[] = []
   const groups = new Map<unknown, string>()
   const converted: JsonObject = {}
   const rows: unknown[] = []
-  for (const [id, entry] of Object.entries(before)) {
+  for (const [id, entry] of Object.entries(entriesBefore)) {
     const { label, ...others } = asObject(entry)
-    const isApart = label !== undefined && origins.some((origin) => origin.id === id && origin.member === 'label')
-    if (isApart) labels.push({ group: groupOf(take(({ member }) => member === 'label')), text: label })
-    const origin = take((each) => each.id === id)
+    const hasSeparateLabel = label !== undefined && conversions.some((conversion) => conversion.id === id && conversion.member === 'label')
+    if (hasSeparateLabel) labels.push({ group: groupOf(take(({ member }) => member === 'label')), text: label })
+    const conversion = take((each) => each.id === id)
     const value = Object.values(others).find((member) => typeof member === 'string')
-    const group = groupOf(origin)
-    if (origin?.kept.name === LABEL) labels.push({ group, text: value ?? [] })
-    else if (value === undefined) rows.push([LINES[map] ?? map, { 'prop-id': id, group }, 'unknown', []])
+    const group = groupOf(conversion)
+    if (conversion?.property.name === LABEL) labels.push({ group, text: value ?? [] })
+    else if (value === undefined) rows.push([PROPERTY_NAMES[map] ?? map, { 'prop-id': id, group }, 'unknown', []])
     else {
-      entries.push([id, isApart || label === undefined ? others : { ...others, label }])
+      entries.push([id, hasSeparateLabel || label === undefined ? others : { ...others, label }])
       if (group !== undefined && !groups.has(group)) groups.set(group, id)
-      if (origin) converted[pathOf(map, id, origin.member)] = origin.kept
+      if (conversion) converted[pathOf(map, id, conversion.member)] = conversion.property
     }
   }
   for (const { group, text } of labels) {
@@ -146,12 +146,12 @@ function withNextLabels(map: string, before: JsonObject, origins: Origin[]) {
 }
 
 /** By the maps of a card. */
-function originsOf(converted: JsonObject): Map<string, Origin[]> {
-  const all = Object.entries(converted).flatMap(([path, kept]) => {
+function conversionsByMap(converted: JsonObject): Map<string, Conversion[]> {
+  const all = Object.entries(converted).flatMap(([path, property]) => {
     const [map = '', id, member, ...deeper] = path.split('/').map(unescapePointer)
     return id === undefined || member === undefined || deeper.length > 0
       ? []
-      : { map, id, member, kept: asObject(kept) }
+      : { map, id, member, property: asObject(property) }
   })
   return Map.groupBy(all, ({ map }) => map)
 }
@@ -160,11 +160,11 @@ function pathOf(...steps: string[]): string {
   return steps.map(escapePointer).join('/')
 }
 
-function groupOf(origin: Origin | undefined): unknown {
-  return asObject(origin?.kept.parameters).group
+function groupOf(conversion: Conversion | undefined): unknown {
+  return asObject(conversion?.property.parameters).group
 }
 
-function countOf(card: JsonObject): number {
+function countValues(card: JsonObject): number {
   return Object.values(card).reduce<number>(
     (count, value) => count + (isObject(value) ? Object.keys(value).length : 1),
     0,

@@ -6,42 +6,42 @@ const altIdOf = ({ parameters }: VcardLine) => (parameters.get('altid') ?? param
 const languageOf = ({ parameters }: VcardLine) => parameters.get('language')?.[0]?.toLowerCase()
 
 /** A vCard in its own language, and again in each of the others that some of its lines have. */
-interface Versions {
+interface LanguageVersions {
   language: string | undefined
   lines: VcardLine[]
   others: Map<string, VcardLine[]>
 }
 
 /** Lines with one ALTID say the same in several languages (RFC 6350, section 5.4). */
-export function versions(all: readonly VcardLine[]): Versions {
-  const own = all.find(({ name }) => name === 'language')?.value
-  const language = own?.toLowerCase() ?? commonLanguage(all)
-  const isOwn = (line: VcardLine) => [undefined, language].includes(languageOf(line))
+export function splitByLanguage(all: readonly VcardLine[]): LanguageVersions {
+  const cardLanguage = all.find(({ name }) => name === 'language')?.value
+  const language = cardLanguage?.toLowerCase() ?? commonLanguage(all)
+  const isOriginal = (line: VcardLine) => [undefined, language].includes(languageOf(line))
   const isSame = (one: VcardLine, other: VcardLine) => one.name === other.name && altIdOf(one) === altIdOf(other)
-  const originalOf = (line: VcardLine) =>
-    isOwn(line) || altIdOf(line) === undefined ? undefined : all.find((other) => isOwn(other) && isSame(other, line))
-  const translated = all.filter(originalOf)
+  const findOriginal = (line: VcardLine) =>
+    isOriginal(line) || altIdOf(line) === undefined ? undefined : all.find((other) => isOriginal(other) && isSame(other, line))
+  const translated = all.filter(findOriginal)
   const lines = all.filter((line) => !translated.includes(line))
   const others = [...new Set(translated.map((line) => languageOf(line)!))].map((other): [string, VcardLine[]] => [
     other,
-    lines.map((line) => translated.find((each) => languageOf(each) === other && originalOf(each) === line) ?? line),
+    lines.map((line) => translated.find((each) => languageOf(each) === other && findOriginal(each) === line) ?? line),
   ])
-  return { language: own === undefined ? language : undefined, lines, others: new Map(others) }
+  return { language: cardLanguage === undefined ? language : undefined, lines, others: new Map(others) }
 }
 
 /** The language of most lines that name one, if several do. */
 function commonLanguage(lines: readonly VcardLine[]): string | undefined {
-  const named = lines.map(languageOf).filter((language) => language !== undefined)
-  const count = (language: string) => named.filter((other) => other === language).length
-  return named.length < 2 ? undefined : named.toSorted((a, b) => count(b) - count(a))[0]
+  const languages = lines.map(languageOf).filter((language) => language !== undefined)
+  const count = (language: string) => languages.filter((other) => other === language).length
+  return languages.length < 2 ? undefined : languages.toSorted((a, b) => count(b) - count(a))[0]
 }
 
 /** What a translated card says otherwise, by its path. */
-export function differences(original: JsonObject, translated: JsonObject, above = ''): [string, unknown][] {
+export function compareMembers(original: JsonObject, translated: JsonObject, pathPrefix = ''): [string, unknown][] {
   return Object.entries(translated).flatMap(([name, value]): [string, unknown][] => {
-    const before = original[name]
-    const path = above + escapePointer(name)
-    if (isObject(value) && isObject(before)) return differences(before, value, `${path}/`)
-    return JSON.stringify(value) === JSON.stringify(before) ? [] : [[path, value]]
+    const originalValue = original[name]
+    const path = pathPrefix + escapePointer(name)
+    if (isObject(value) && isObject(originalValue)) return compareMembers(originalValue, value, `${path}/`)
+    return JSON.stringify(value) === JSON.stringify(originalValue) ? [] : [[path, value]]
   })
 }

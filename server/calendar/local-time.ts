@@ -27,7 +27,7 @@ export function formatLocalTime(time: Temporal.PlainDateTime | Temporal.ZonedDat
   return (time instanceof Temporal.ZonedDateTime ? time.toPlainDateTime() : time).toString({ smallestUnit: 'second' })
 }
 
-/** The current time as JSCalendar has it for changes. */
+/** The current time in UTC, in the format of JSCalendar. */
 export function utcNow(): string {
   return Temporal.Now.instant().toString({ smallestUnit: 'second' })
 }

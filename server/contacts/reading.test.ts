@@ -312,7 +312,7 @@ describe('the contact list', () => {
     const [first, second] = cards.all()
     cards.remove(first!.id)
     second!.content = person('Newer')
-    cards.changed(second!.id)
+    cards.recordUpdate(second!.id)
     const found = await listContacts(contacts, { ...defaultListOptions, query: 'new' })
     expect([names(found).toSorted(), found.building, found.sourceTotal]).toEqual([['New', 'Newer'], false, 5020])
     const gone = String(first!.content.uid)

@@ -8,17 +8,17 @@ import { FileStaging } from './staging/file-staging.ts'
 import { stagingRoutes } from './staging/staging-routes.ts'
 import { fileWritingRoutes } from './writing/writing-routes.ts'
 
-const TIDYING = 5 * 60_000
+const PRUNE_INTERVAL_MS = 5 * 60_000
 
 export function files({ vault, now }: AppContext): Feature {
   const staging = vault?.store('file-staging', (directory, key) => new FileStaging(directory, key, { now }))
   const folders = vault?.store('file-folders', (directory, key) => new FileFolderJournal(directory, key, now))
-  const tidy = () => {
-    // A disk that fails now is told to whoever uploads.
+  const prune = () => {
+    // If the disk fails, the next upload reports it.
     for (const store of [staging, folders]) store?.prune().catch(() => {})
   }
-  tidy()
-  const tidying = setInterval(tidy, TIDYING).unref()
+  prune()
+  const timer = setInterval(prune, PRUNE_INTERVAL_MS).unref()
   return {
     routes: [
       ...fileBrowsingRoutes,
@@ -32,6 +32,6 @@ export function files({ vault, now }: AppContext): Feature {
       const isAvailable = vault !== undefined && server.mailActions === true && jmap.fileAccounts.length > 0
       return { fileStagesAvailable: isAvailable, fileFoldersAvailable: isAvailable }
     },
-    close: () => clearInterval(tidying),
+    close: () => clearInterval(timer),
   }
 }

@@ -1,41 +1,42 @@
 import type { FileKind } from '../../shared/files/files.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { Failure } from '../lib/failure.ts'
-import type { AccessShift } from './access-shift.ts'
+import type { AccessDiff } from './access-diff.ts'
 
-/** Bytes that the mail server holds, for a file that is to have them. */
+/** Contents that were sent to the mail server, and will be saved as a file. */
 export interface UploadedFile {
   blobId: string
   sha256: string
   size: number
   mediaType: string
-  /** When the file was changed last, where that is known. */
+  /** When the file was last modified, if known. */
   modified?: string
 }
 
+/** The name of an item and the folder that contains it. */
 export interface Place {
   name: string
-  /** Null for the top. */
+  /** Null at the top level. */
   parentId: string | null
 }
 
-export interface Reviewed {
+export interface ReviewedItem {
   id: string
-  /** As the user saw it. */
+  /** The revision that the user has seen. */
   revision: string
 }
 
-/** One change of the file storage, whoever asks for it. */
+/** A change of one file or folder. */
 export type FileChange =
   | ({ kind: 'folder' } & Place)
   | ({ kind: 'upload'; content: UploadedFile } & Place)
-  | ({ kind: 'replace'; content: UploadedFile } & Reviewed & Place)
-  | ({ kind: 'update' } & Reviewed & Place)
-  | ({ kind: 'delete' } & Reviewed)
-  | ({ kind: 'copy' } & Reviewed & Place)
+  | ({ kind: 'replace'; content: UploadedFile } & ReviewedItem & Place)
+  | ({ kind: 'update' } & ReviewedItem & Place)
+  | ({ kind: 'delete' } & ReviewedItem)
+  | ({ kind: 'copy' } & ReviewedItem & Place)
 
-/** What a node shows of a change, but for its bytes. */
-export interface Shape {
+/** The properties that show whether a change was made, except for the contents. */
+export interface ComparedProperties {
   kind: FileKind
   name: string
   parentId: string | null
@@ -45,47 +46,50 @@ export interface Shape {
   executable: boolean
 }
 
-/** Principal to rights. */
+/** Rights by principal id, as in the `shareWith` property. */
 export type Access = Record<string, JsonObject>
 
 /**
- * A change that was checked and is ready to be sent. It is plain JSON: who has to find its result after a restart stores
- * it before it is sent.
+ * A change that was checked and can be sent. It is plain JSON, so it can be stored before that, in order to find out
+ * after a restart whether the change was made.
  */
 export interface PreparedFileWrite {
   change: FileChange
-  /** Before anything was read that it was decided from. */
+  /** The state before anything was read that the change is based on. */
   state: string
   create?: JsonObject
   update?: JsonObject
-  /** How the node has to read afterwards; nothing after a deletion. */
-  desired?: Shape
-  /** Of the bytes that the file has to hold. */
+  /** The expected properties after the change. Undefined for a deletion. */
+  desired?: ComparedProperties
+  /** The hash of the expected contents. */
   sha256?: string
-  /** The user may add to the folder, and see nothing of it. */
+  /** The user may add items to the folder, but not read it. */
   unseen?: true
-  /** Set once the mail server has named the new item. */
+  /** Set as soon as the mail server has returned the id of the new item. */
   createdId?: string
-  /** Where the access to the item follows from that to others: what it is decided from. */
+  /**
+   * Ids of the items from which the new access was derived. If one of them changes, the change has to be prepared
+   * again.
+   */
   between?: string[]
-  /** Who loses and who gains access with what moves. */
-  shift?: AccessShift
+  /** How the access changes because the item is moved. */
+  shift?: AccessDiff
 }
 
-/** Somebody else has changed the very items first: nothing was written, and the same can be prepared anew. */
-export class Overtaken extends Failure {
+/** Somebody else has changed the same items first. Nothing was written, and the change can be prepared again. */
+export class WriteConflict extends Failure {
   constructor() {
-    super(409, 'FILES_CHANGED', CHANGED)
+    super(409, 'FILES_CHANGED', CHANGED_MESSAGE)
   }
 }
 
-const CHANGED = 'Files changed. Refresh and review the item before saving again.'
+const CHANGED_MESSAGE = 'Files changed. Refresh and review the item before saving again.'
 
-export function reviewOutdated(): Failure {
-  return new Failure(409, 'FILES_CHANGED', CHANGED)
+export function itemChanged(): Failure {
+  return new Failure(409, 'FILES_CHANGED', CHANGED_MESSAGE)
 }
 
-export function uncertain(): Failure {
+export function outcomeUnknown(): Failure {
   return new Failure(
     409,
     'FILE_SAVE_UNCERTAIN',

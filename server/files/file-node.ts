@@ -1,8 +1,8 @@
 import type { FileKind } from '../../shared/files/files.ts'
-import { type JsonObject, isObject, isNonEmptyString } from '../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { revisionOf } from '../lib/revision.ts'
 
-/** A file or folder as the mail server tells it, in either form of the standard. */
+/** A file or folder as the mail server returns it, in the current or the legacy form of the standard. */
 export interface FileNode extends JsonObject {
   id: string
   parentId?: string | null
@@ -10,8 +10,8 @@ export interface FileNode extends JsonObject {
 
 const KINDS: Record<string, FileKind> = { directory: 'folder', file: 'file', symlink: 'link' }
 
-/** Servers of the older form say `nodeType` and `type` where others say `@type` and `mediaType`. */
-export function isOlderForm(node: JsonObject): boolean {
+/** The legacy form has `nodeType` and `type` instead of `@type` and `mediaType`. */
+export function isLegacyForm(node: JsonObject): boolean {
   return !node['@type'] && Boolean(node.nodeType)
 }
 
@@ -24,7 +24,7 @@ export function mediaTypeOf(node: JsonObject): string {
   return typeof type === 'string' ? type : ''
 }
 
-/** Names the content, name and place of a node. Reading and sharing it leave this as it is. */
+/** Identifies the content, name and folder of a node. It doesn't change when the node is read or shared. */
 export function fileRevision(node: FileNode): string {
   return revisionOf(
     [
@@ -44,20 +44,22 @@ export function fileRevision(node: FileNode): string {
 }
 
 /**
- * Names the content alone. Whoever replaces it may quote this in place of the other: then renaming or moving the file
- * comes in between without harm.
+ * Identifies only the content. Requests to replace it may contain this instead of the file revision. Then they still
+ * succeed if the file was renamed or moved in the meantime.
  */
 export function contentRevision({ id, blobId, size }: FileNode): string {
   return revisionOf([id, blobId ?? null, size ?? null])
 }
 
-/** Principal to rights; nothing where the user may not know them. */
+/** Rights by principal id. Undefined if the user isn't allowed to see them. */
 export function accessOf(node: JsonObject | undefined): Record<string, JsonObject> | undefined {
   return isObject(node?.shareWith) ? (node.shareWith as Record<string, JsonObject>) : undefined
 }
 
 export function isFileNode(value: unknown): value is FileNode {
   return (
-    isObject(value) && isNonEmptyString(value.id) && (value.parentId === null || value.parentId === undefined || isNonEmptyString(value.parentId))
+    isObject(value) &&
+    isNonEmptyString(value.id) &&
+    (value.parentId === null || value.parentId === undefined || isNonEmptyString(value.parentId))
   )
 }

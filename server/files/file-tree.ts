@@ -1,36 +1,36 @@
 import type { FileAccount } from '../../shared/accounts/session.ts'
 import { FILE_RIGHTS, type FileItem, type FileRight, type FolderName } from '../../shared/files/files.ts'
 import { isObject, isWholeNumber } from '../../shared/lib/json.ts'
-import { shortText } from '../jmap/responses.ts'
 import { decodeFileName } from '../jmap/file-names.ts'
 import { isId } from '../jmap/ids.ts'
+import { shortText } from '../jmap/responses.ts'
 import { Failure } from '../lib/failure.ts'
-import { type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from './file-node.ts'
+import { type FileNode, fileKind, fileRevision, isLegacyForm, mediaTypeOf } from './file-node.ts'
 
-const DEEPEST = 256
+const MAX_DEPTH = 256
 
-/** What the connection allows beside the rights to each file. */
-interface FileAbilities {
+/** What the connection allows, regardless of the rights to each file. */
+interface ConnectionAbilities {
   account: FileAccount
   writable: boolean
-  uploads: boolean
-  downloads: boolean
+  canUpload: boolean
+  canDownload: boolean
 }
 
-/** Some files and folders with all folders above them, as one answer has told them. */
+/** Files and folders from one response, together with all folders above them. */
 export class FileTree {
   readonly #nodes: Map<string, FileNode>
-  readonly #abilities: FileAbilities
-  /** Of many changes in one folder, each asks about that. */
+  readonly #abilities: ConnectionAbilities
+  /** Cached, since many changes in the same folder need its rights. */
   readonly #items = new WeakMap<FileNode, FileItem>()
 
-  constructor(nodes: FileNode[], abilities: FileAbilities) {
+  constructor(nodes: FileNode[], abilities: ConnectionAbilities) {
     this.#nodes = new Map(nodes.map((node) => [node.id, node]))
     this.#abilities = abilities
   }
 
-  /** The same with what another answer of the same moment has told. */
-  with(other: FileTree): FileTree {
+  /** Adds the nodes of another response for the same state. */
+  merge(other: FileTree): FileTree {
     return new FileTree([...this.#nodes.values(), ...other.#nodes.values()], this.#abilities)
   }
 
@@ -38,35 +38,39 @@ export class FileTree {
     return this.#nodes.get(id ?? '')
   }
 
-  /** The folder that shows an item; null at the top, which for a shared item is where the shared part begins. */
-  placeOf({ parentId }: FileNode): string | null {
-    const isCut = !this.#abilities.account.personal && !this.find(parentId)
-    return isCut ? null : (parentId ?? null)
+  /**
+   * The folder in which the user sees an item. Null at the top level, which in other people's accounts also contains
+   * the shared items themselves.
+   */
+  parentIdOf({ parentId }: FileNode): string | null {
+    const isSharedRoot = !this.#abilities.account.personal && !this.find(parentId)
+    return isSharedRoot ? null : (parentId ?? null)
   }
 
-  /** The folders above, from the top down. */
+  /** The folders that contain a node, starting at the top level. */
   ancestors(node: FileNode): FileNode[] {
-    const above = this.#above(node)
-    if (above) return above
+    const ancestors = this.#findAncestors(node)
+    if (ancestors) return ancestors
     throw new Failure(502, 'INVALID_FILE_PATH', 'The folder path is incomplete. Refresh or open Files again.')
   }
 
-  /** Whether a folder above it has gone or cannot be read. */
-  isStranded(node: FileNode): boolean {
-    return this.#above(node) === undefined
+  /** Whether a folder above it was deleted or can't be read. */
+  hasMissingAncestor(node: FileNode): boolean {
+    return this.#findAncestors(node) === undefined
   }
 
-  #above(node: FileNode): FileNode[] | undefined {
-    const above: FileNode[] = []
-    const met = new Set([node.id])
-    for (let id = this.placeOf(node); id !== null; ) {
+  #findAncestors(node: FileNode): FileNode[] | undefined {
+    const ancestors: FileNode[] = []
+    const seenIds = new Set([node.id])
+    for (let id = this.parentIdOf(node); id !== null; ) {
       const parent = this.find(id)
-      if (!parent || fileKind(parent) !== 'folder' || met.has(id) || above.length === DEEPEST) return undefined
-      met.add(id)
-      above.unshift(parent)
-      id = this.placeOf(parent)
+      if (!parent || fileKind(parent) !== 'folder' || seenIds.has(id) || ancestors.length === MAX_DEPTH)
+        return undefined
+      seenIds.add(id)
+      ancestors.unshift(parent)
+      id = this.parentIdOf(parent)
     }
-    return above
+    return ancestors
   }
 
   breadcrumbs(folder: FileNode): FolderName[] {
@@ -80,20 +84,21 @@ export class FileTree {
   }
 
   #describe(node: FileNode): FileItem {
-    const { account, writable, uploads, downloads } = this.#abilities
+    const { account, writable, canUpload, canDownload } = this.#abilities
     const kind = fileKind(node)
     const rights = this.#rights(node)
     const role = typeof node.role === 'string' ? node.role.slice(0, 80) : null
     const size = isWholeNumber(node.size) ? node.size : null
     const isChangeable = writable && !role
-    // Older servers have one right for all changes: without it, those to contents and to sharing alone do nothing.
-    const isOthers = isOlderForm(node) && !account.personal
-    const mayWrite = !isOthers || rights.mayRename
+    // Legacy servers only have one right for all changes. Without `mayRename`, the rights to change contents and to
+    // share have no effect.
+    const isSharedLegacyNode = isLegacyForm(node) && !account.personal
+    const mayWrite = !isSharedLegacyNode || rights.mayRename
     const shareable =
       isChangeable && mayWrite && isObject(node.myRights) && rights.mayShare && Object.hasOwn(node, 'shareWith')
     return {
       id: node.id,
-      parentId: this.placeOf(node),
+      parentId: this.parentIdOf(node),
       name: shortText(decodeFileName(node.name)) || 'Unnamed item',
       kind,
       size,
@@ -103,27 +108,30 @@ export class FileTree {
       role,
       rights,
       shareable,
-      ...(isOthers && !shareable && { keepsPeople: true }),
-      replaceable: isChangeable && mayWrite && kind === 'file' && rights.mayRead && rights.mayModifyContent && uploads,
-      downloadable: downloads && rights.mayRead && kind === 'file' && isId(node.blobId) && size !== null,
+      ...(isSharedLegacyNode && !shareable && { keepsAccess: true }),
+      replaceable:
+        isChangeable && mayWrite && kind === 'file' && rights.mayRead && rights.mayModifyContent && canUpload,
+      downloadable: canDownload && rights.mayRead && kind === 'file' && isId(node.blobId) && size !== null,
       revision: fileRevision(node),
     }
   }
 
   #rights(node: FileNode): Record<FileRight, boolean> {
-    const above = this.ancestors(node).reverse()
-    const told = [node, ...above].map(({ myRights }) => myRights).filter(isObject)
-    const own = told[0] ?? {}
-    // Older servers tell only what was granted on the node itself, and yet open what lies in a folder that may be read.
-    const inherits = isOlderForm(node) && told.some(({ mayRead }) => mayRead === true)
-    // Newer ones tell no rights of files at the top, which only their owner sees.
+    const ancestors = this.ancestors(node).reverse()
+    const knownRights = [node, ...ancestors].map(({ myRights }) => myRights).filter(isObject)
+    const ownRights = knownRights[0] ?? {}
+    // Legacy servers only return the rights that were granted for the node itself. But everyone who can read a folder
+    // can also read what it contains.
+    const inheritsRead = isLegacyForm(node) && knownRights.some(({ mayRead }) => mayRead === true)
+    // Other servers don't return the rights for files at the top level, which only their owner can see.
     const { personal } = this.#abilities.account
-    const owns = told.length === 0 && !node.parentId && personal && ['file', 'link'].includes(fileKind(node))
-    const allowed = (right: FileRight) =>
-      own[right] === true ||
-      (right === 'mayRead' && inherits) ||
-      (owns && right !== 'mayAddChildren' && right !== 'mayShare')
-    return Object.fromEntries(FILE_RIGHTS.map((right) => [right, allowed(right)])) as Record<FileRight, boolean>
+    const isOwnFile =
+      knownRights.length === 0 && !node.parentId && personal && ['file', 'link'].includes(fileKind(node))
+    const isGranted = (right: FileRight) =>
+      ownRights[right] === true ||
+      (right === 'mayRead' && inheritsRead) ||
+      (isOwnFile && right !== 'mayAddChildren' && right !== 'mayShare')
+    return Object.fromEntries(FILE_RIGHTS.map((right) => [right, isGranted(right)])) as Record<FileRight, boolean>
   }
 }
 

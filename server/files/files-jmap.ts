@@ -1,16 +1,16 @@
 import type { FileAccount } from '../../shared/accounts/session.ts'
 import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
-import { type JsonObject, isObject, asObject, isNonEmptyString, isWholeNumber } from '../../shared/lib/json.ts'
+import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../shared/lib/json.ts'
 import { BLOB, FILES } from '../jmap/capabilities.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
 import { isId } from '../jmap/ids.ts'
-import { type ReadRules, type ReadCall, readCall } from '../jmap/read-call.ts'
+import { type ReadCall, type ReadRules, readCall } from '../jmap/read-call.ts'
 import { Failure } from '../lib/failure.ts'
+import type { FileCoordinator } from './coordination/file-coordinator.ts'
 import { isFileNode } from './file-node.ts'
 import { FileTree } from './file-tree.ts'
-import type { FileTurns } from './turns/file-turns.ts'
 
-const MOST_NODES = 4000
+const MAX_NODES = 4000
 
 const DENIED = [403, 'FILE_PERMISSION', 'This account does not permit reading these files.'] as const
 const readRules: ReadRules = {
@@ -32,10 +32,10 @@ const readRules: ReadRules = {
 
 export interface ReadFiles {
   tree: FileTree
-  /** Guards a write that builds on what was read. */
+  /** The state for a write that is based on these nodes. */
   state: string
-  /** Those that the mail server says are not there. */
-  missing: string[]
+  /** The requested ids that don't exist. */
+  missingIds: string[]
 }
 
 /** Reads the file storage of one account. */
@@ -43,26 +43,26 @@ export class FilesJmap {
   readonly connection: JmapConnection
   readonly account: FileAccount
   readonly call: ReadCall
-  /** Present where changes wait for the editors of documents. */
-  readonly turns?: FileTurns
+  /** Undefined if there is no document editor, for which changes would have to wait. */
+  readonly coordinator?: FileCoordinator
 
-  constructor(connection: JmapConnection, accountId: unknown, turns?: FileTurns) {
+  constructor(connection: JmapConnection, accountId: unknown, coordinator?: FileCoordinator) {
     const { fileAccounts, capabilities } = connection.session
     const account = fileAccounts.find(({ id }) => id === accountId)
     if (!account || !capabilities.includes(FILES))
       throw new Failure(403, 'FILES_UNAVAILABLE', 'File storage is unavailable for this account.')
     this.connection = connection
     this.account = account
-    this.turns = turns
+    this.coordinator = coordinator
     this.call = readCall(connection, account.id, readRules)
   }
 
-  /** Names the account among those of all mail servers. */
+  /** Identifies the account among those of all mail servers. */
   get address(): { serverUrl: string; accountId: string } {
     return { serverUrl: this.connection.server.sessionUrl, accountId: this.account.id }
   }
 
-  /** What the mail server says of files in this account. */
+  /** The account's capability for files. */
   get capability(): JsonObject {
     const capability = this.connection.session.accountCapabilities[this.account.id]?.[FILES]
     return asObject(capability)
@@ -76,7 +76,7 @@ export class FilesJmap {
     return this.connection.session.uploadUrl !== null
   }
 
-  /** Most bytes of one file. */
+  /** The maximum size of a file, in bytes. */
   get uploadLimit(): number {
     const { maxSizeUpload } = this.connection.session.coreLimits
     return isWholeNumber(maxSizeUpload, 1) ? maxSizeUpload : ATTACHMENT_LIMIT
@@ -87,26 +87,26 @@ export class FilesJmap {
       throw new Failure(403, 'FILE_WRITES_DISABLED', 'File changes are unavailable for this connection.')
   }
 
-  /** Reads items with all folders above them; `ids` may come from an answer that is still under way. */
+  /** Reads nodes together with all folders above them. `ids` can be a result reference. */
   async get(ids: unknown): Promise<ReadFiles> {
-    const answer = await this.call('FileNode/get', { ids, fetchParents: true })
-    const { list, state, notFound } = answer
-    // Items that were read in portions share their folders.
+    const response = await this.call('FileNode/get', { ids, fetchParents: true })
+    const { list, state, notFound } = response
+    // If the nodes were read in several batches, folders occur more than once.
     const nodes = Array.isArray(list)
       ? [...new Map(list.map((node) => [isObject(node) ? node.id : node, node])).values()]
       : []
-    if (!Array.isArray(list) || nodes.length > MOST_NODES || !isNonEmptyString(state) || !nodes.every(isFileNode))
+    if (!Array.isArray(list) || nodes.length > MAX_NODES || !isNonEmptyString(state) || !nodes.every(isFileNode))
       throw invalidFiles('The server returned invalid file details.')
-    return { tree: this.treeOf(nodes), state, missing: Array.isArray(notFound) ? notFound.filter(isId) : [] }
+    return { tree: this.createTree(nodes), state, missingIds: Array.isArray(notFound) ? notFound.filter(isId) : [] }
   }
 
-  treeOf(nodes: ConstructorParameters<typeof FileTree>[0]): FileTree {
+  createTree(nodes: ConstructorParameters<typeof FileTree>[0]): FileTree {
     const { account, writable, canUpload, connection } = this
     return new FileTree(nodes, {
       account,
       writable,
-      uploads: canUpload,
-      downloads: connection.session.downloadUrl !== null,
+      canUpload,
+      canDownload: connection.session.downloadUrl !== null,
     })
   }
 }

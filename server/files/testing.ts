@@ -1,16 +1,16 @@
 import type { SeedFile } from '../../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
-import { readOnly } from '../../mailserver/store/files.ts'
+import { READ_ONLY_RIGHTS } from '../../mailserver/store/files.ts'
 import { basicAuthorization, type Fetcher } from '../jmap/protocol.ts'
-import { withChanges, connectionFor } from '../jmap/testing.ts'
+import { connectionFor, withChanges } from '../jmap/testing.ts'
 import { FilesJmap } from './files-jmap.ts'
 
 export const ANN = { login: 'ann@example.org', password: 'secret' }
 export const BOB = { login: 'bob@example.org', password: 'secret' }
 
-export const READ = readOnly
+export const READ = READ_ONLY_RIGHTS
 
-/** Ann has the files; Bob sees what she shares. */
+/** Ann owns the files. Bob only sees what she shares. */
 export function fileServer(files: SeedFile[], newerFiles = false): Promise<MailServer> {
   return startMailServer({
     rateLimits: false,
@@ -25,26 +25,29 @@ export function fileServer(files: SeedFile[], newerFiles = false): Promise<MailS
   })
 }
 
-/** Ann's files, as one of the users reaches them. */
+/** Ann's files, as one of the users can access them. */
 export async function filesOf(server: MailServer, user = ANN): Promise<FilesJmap> {
   return new FilesJmap(await connectionFor(server, user), server.account(ANN.login).id)
 }
 
-/** The same while another program saves `path` after nearly every answer: whatever was read is old by then. */
+/**
+ * Like `filesOf`, but another program saves `path` after most responses, so everything that was read is already
+ * outdated.
+ */
 export async function busyFilesOf(server: MailServer, path: string): Promise<FilesJmap> {
   const { files } = server.account(ANN.login)
-  let answers = 0
+  let responses = 0
   const fetcher: Fetcher = async (...request) => {
-    const answer = await fetch(...request)
-    // Seven falls on another step of the work each time.
-    if (++answers % 7 > 0) files.change(files.find(path)!, { modified: Date.now() })
-    return answer
+    const response = await fetch(...request)
+    // Every seventh response is an exception, which is a different step of the work each time.
+    if (++responses % 7 > 0) files.change(files.find(path)!, { modified: Date.now() })
+    return response
   }
   const { connection, account } = await filesOf(server)
   return new FilesJmap(withChanges(connection, { fetcher }), account.id)
 }
 
-/** What the mail server gives a user who asks it directly for a blob of Ann's. */
+/** The status of a direct request to the mail server for a blob in Ann's account. */
 export async function blobStatus(server: MailServer, user: typeof ANN, blobId: string | null): Promise<number> {
   const url = `${server.url}/jmap/download/${server.account(ANN.login).id}/${blobId}/x`
   const headers = { authorization: basicAuthorization(user.login, user.password) }

@@ -35,7 +35,7 @@ async function currentTarget(basis?: Basis) {
 function changeMeanwhile(id: string, maxTimes = Number.POSITIVE_INFINITY) {
   let times = 0
   mail.faults.meanwhile = (method) => {
-    if (method === 'ContactCard/set' && times++ < maxTimes) contacts.cards.changed(id)
+    if (method === 'ContactCard/set' && times++ < maxTimes) contacts.cards.recordUpdate(id)
   }
 }
 

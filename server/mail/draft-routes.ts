@@ -1,16 +1,16 @@
 import { receiveFile } from '../http/body.ts'
 import { body, csrf, noIdleLimit, originCheck, uploadGate } from '../http/guards.ts'
-import { type Guard, type Route, get, type SignedInExchange, post } from '../http/route.ts'
+import { type Guard, get, post, type Route, type SignedInExchange } from '../http/route.ts'
 import { Failure } from '../lib/failure.ts'
 import { DraftJmap } from './drafts/draft-jmap.ts'
 import { ScheduledJmap } from './sending/scheduled-jmap.ts'
 import { SubmissionJmap, sendStatus } from './sending/submission-jmap.ts'
 
 /** In bytes. Enough for a message with both a formatted and a plain body. */
-const DRAFT_LIMIT = 1_048_576
+const MAX_DRAFT_BYTES = 1_048_576
 
 export function draftRoutes(): Route[] {
-  const draftLock = lockedAccounts()
+  const draftLock = accountLock()
   return [
     get('api/draft', [noIdleLimit], ({ mailServer, query }) =>
       new DraftJmap(mailServer, query.get('accountId')).load(query.get('id')),
@@ -20,8 +20,8 @@ export function draftRoutes(): Route[] {
       [
         originCheck,
         csrf('Reconnect before saving a draft.'),
-        body(DRAFT_LIMIT),
-        draftsOf(({ body }) => body.accountId),
+        body(MAX_DRAFT_BYTES),
+        requireDrafts(({ body }) => body.accountId),
         draftLock,
         noIdleLimit,
       ],
@@ -32,7 +32,7 @@ export function draftRoutes(): Route[] {
       [
         originCheck,
         csrf('Reconnect before attaching a file.'),
-        draftsOf(({ query }) => query.get('accountId')),
+        requireDrafts(({ query }) => query.get('accountId')),
         uploadGate('UPLOAD_BUSY'),
         noIdleLimit,
       ],
@@ -62,9 +62,9 @@ export function draftRoutes(): Route[] {
 }
 
 /** Rejects requests for accounts in which drafts can't be saved. */
-function draftsOf(account: (exchange: SignedInExchange) => unknown): Guard<SignedInExchange> {
+function requireDrafts(getAccountId: (exchange: SignedInExchange) => unknown): Guard<SignedInExchange> {
   return (exchange) => {
-    new DraftJmap(exchange.mailServer, account(exchange))
+    new DraftJmap(exchange.mailServer, getAccountId(exchange))
   }
 }
 
@@ -72,13 +72,13 @@ function draftsOf(account: (exchange: SignedInExchange) => unknown): Guard<Signe
  * Allows one save per account at a time. Parallel ones would make each other fail, since each save checks that no mail
  * has changed meanwhile.
  */
-function lockedAccounts(): Guard<SignedInExchange> {
-  const saving = new Set<string>()
+function accountLock(): Guard<SignedInExchange> {
+  const lockedKeys = new Set<string>()
   return ({ session, body }) => {
     const key = JSON.stringify([session.server.id, body.accountId])
-    if (saving.has(key)) throw new Failure(409, 'DRAFT_BUSY', 'Another draft is saving. Retry shortly.')
-    saving.add(key)
-    return () => void saving.delete(key)
+    if (lockedKeys.has(key)) throw new Failure(409, 'DRAFT_BUSY', 'Another draft is saving. Retry shortly.')
+    lockedKeys.add(key)
+    return () => void lockedKeys.delete(key)
   }
 }
 

@@ -1,6 +1,6 @@
 import type { AppContext, Feature } from '../app-context.ts'
 import { draftRoutes } from './draft-routes.ts'
-import { keepsPrivateDocuments } from './organising/inbox-document.ts'
+import { supportsPrivateDocuments } from './organising/inbox-document.ts'
 import { organisingRoutes } from './organising/organising-routes.ts'
 import { downloadRoutes } from './reading/download-routes.ts'
 import { readingRoutes } from './reading/reading-routes.ts'
@@ -33,7 +33,7 @@ export function mail({ vault, now }: AppContext): Feature {
       ...importRoutes(imports, now),
     ],
     sessionFacts({ server, jmap }) {
-      const documentAccounts = jmap.accounts.map(({ id }) => id).filter((id) => keepsPrivateDocuments(jmap, id))
+      const documentAccounts = jmap.accounts.map(({ id }) => id).filter((id) => supportsPrivateDocuments(jmap, id))
       const drafts = server.drafts === true
       const mailActions = server.mailActions === true
       return {

@@ -1,4 +1,4 @@
-import { type JsonObject, isObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { encodedWords, fold, foldPieces, headerText, isPlain } from './write.ts'
 
 type Write = (name: string, value: never) => string

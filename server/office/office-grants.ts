@@ -1,39 +1,48 @@
 import { createHmac, randomBytes } from 'node:crypto'
 import type { Sessions } from '../accounts/sessions.ts'
-import type { FileAddress, OfficeLock } from '../files/turns/document-locks.ts'
-import type { FileTurns } from '../files/turns/file-turns.ts'
+import type { FileAddress, OfficeLock } from '../files/coordination/document-locks.ts'
+import type { FileCoordinator } from '../files/coordination/file-coordinator.ts'
 import { isSameUser } from '../http/same-user.ts'
 import { Failure } from '../lib/failure.ts'
 import { revisionOf } from '../lib/revision.ts'
 import type { SignInSession } from '../session-types.ts'
 
 const GRANT_TTL = 8 * 60 * 60_000
-/** Editors save when the last person has closed the document, some ten seconds later. */
-const LAST_SAVE = 60_000
-/** Of one person. */
-const MOST_GRANTS = 1000
-const MOST_SENT = 20
+/** Editors save a document about ten seconds after the last user has closed it. */
+const LAST_SAVE_MS = 60_000
+/** Per user. */
+const MAX_GRANTS = 1000
+const MAX_SENT = 20
 
-/** What an editor may do for somebody with one document. */
+/** Gives an editor access to one document with the sign-in of a user. */
 export interface OfficeGrant {
-  /** The sign-in in whose name it is done. */
+  /** The sign-in that is used for requests to the mail server. */
   session: SignInSession
   accountId: string
   nodeId: string
-  /** Its name, folder and type when it was opened, for what is saved while nobody can ask. */
+  /**
+   * The name, folder and type of the document when it was opened. Needed to store a save while the mail server is
+   * unavailable.
+   */
   name: string
   parentId: string | null
   mediaType: string
-  /** The contents that the editor knows. It moves on with what editors save here, and with nothing else. */
+  /**
+   * The contents that the editor has loaded. Updated when an editor saves the document here, but not after other
+   * changes.
+   */
   revision: string
   writable: boolean
-  /** Whether it may put further documents beside this one. */
+  /** Whether the editor may save copies in the same folder. */
   relativeWritable: boolean
-  /** Names the document to the editor: the same for all who have it open. */
+  /** Identifies the document in requests of the editor. The same for all users who have it open. */
   fileId: string
-  /** Whoever signs in again goes on until then. */
+  /** Until then, a user whose sign-in has expired can continue after signing in again. */
   ends: number
-  /** Contents that were sent to the mail server since: one of them may have arrived without an answer. */
+  /**
+   * Contents that were sent to the mail server since the last confirmed save. If the response was lost, the document
+   * may contain one of them.
+   */
   sent: SentContent[]
   /** How often the document was saved since it was opened. */
   saves: number
@@ -52,38 +61,42 @@ export interface OfficeAccess {
 
 type NewGrant = Omit<OfficeGrant, 'fileId' | 'ends' | 'sent' | 'saves'>
 
-/** The documents that are open in editors, and who opened them. It all ends with the process; tokens are not kept. */
+/**
+ * The documents that are open in editors, and the users who have opened them. Only kept in memory, and without the
+ * tokens themselves.
+ */
 export class OfficeGrants {
-  readonly turns: FileTurns
+  readonly coordinator: FileCoordinator
   readonly #sessions: Pick<Sessions, 'values'>
   readonly #now: () => number
-  /** Other names for the documents after each start. */
+  /** Generated at each start, so the ids of documents differ from those before. */
   readonly #key = randomBytes(32)
   /** By the hash of their token. */
   readonly #grants = new Map<string, OfficeGrant>()
-  /** What makes the token of a repeated request again. */
+  /** For repeated requests: the token can be computed again from the nonce. */
   readonly #reusable = new Map<string, { nonce: string; hash: string }>()
 
-  constructor(sessions: Pick<Sessions, 'values'>, turns: FileTurns, now: () => number) {
+  constructor(sessions: Pick<Sessions, 'values'>, coordinator: FileCoordinator, now: () => number) {
     this.#sessions = sessions
-    this.turns = turns
+    this.coordinator = coordinator
     this.#now = now
   }
 
-  /** Opens a document for an editor. The same `reuseKey` gives the same token again, while that one holds unchanged. */
-  issue(wanted: NewGrant, { ends = this.#now() + GRANT_TTL, reuseKey = '' } = {}): OfficeAccess {
+  /**
+   * Opens a document for an editor. With the same `reuseKey`, returns the same token again, unless the revision has
+   * changed since.
+   */
+  issue(newGrant: NewGrant, { ends = this.#now() + GRANT_TTL, reuseKey = '' } = {}): OfficeAccess {
     this.#prune()
-    const expires = Math.min(ends, wanted.session.expires)
-    const { session, accountId, nodeId, revision } = wanted
+    const expires = Math.min(ends, newGrant.session.expires)
+    const { session, accountId, nodeId, revision } = newGrant
     const fileId = this.#digest([session.server.sessionUrl, accountId, nodeId])
-    const binding = revisionOf([reuseKey, session.csrf, fileId, wanted.writable, wanted.relativeWritable])
-    const known = reuseKey ? this.#reusable.get(binding) : undefined
-    const again = known && this.#grants.get(known.hash)
-    if (again?.revision === revision) return { token: this.#digest([binding, known!.nonce]), fileId, expires }
+    const binding = revisionOf([reuseKey, session.csrf, fileId, newGrant.writable, newGrant.relativeWritable])
+    const reusable = reuseKey ? this.#reusable.get(binding) : undefined
+    const existing = reusable && this.#grants.get(reusable.hash)
+    if (existing?.revision === revision) return { token: this.#digest([binding, reusable!.nonce]), fileId, expires }
 
-    if (
-      this.#grants.values().reduce((sum, grant) => sum + Number(isSameUser(grant.session, session)), 0) >= MOST_GRANTS
-    )
+    if (this.#grants.values().reduce((sum, grant) => sum + Number(isSameUser(grant.session, session)), 0) >= MAX_GRANTS)
       throw new Failure(
         429,
         'OFFICE_SESSION_LIMIT',
@@ -91,19 +104,19 @@ export class OfficeGrants {
       )
     const nonce = randomBytes(32).toString('base64url')
     const token = reuseKey ? this.#digest([binding, nonce]) : nonce
-    this.#grants.set(revisionOf(token), { ...wanted, fileId, ends, sent: [], saves: 0 })
+    this.#grants.set(revisionOf(token), { ...newGrant, fileId, ends, sent: [], saves: 0 })
     if (reuseKey) this.#reusable.set(binding, { nonce, hash: revisionOf(token) })
     return { token, fileId, expires }
   }
 
-  /** The grant of a token, for the document that it was made for. */
+  /** Returns the grant for a token. Throws if the token is for another document, or if the sign-in has ended. */
   resolve(token: string, fileId: string): OfficeGrant {
     const grant = this.find(token, fileId)
     this.assertActive(grant)
     return grant
   }
 
-  /** The same when its sign-in is over. */
+  /** Like `resolve`, but accepts a sign-in that has ended. */
   find(token: string, fileId: string): OfficeGrant {
     const grant = this.#grants.get(revisionOf(token))
     if (grant?.fileId === fileId) return grant
@@ -114,65 +127,71 @@ export class OfficeGrants {
     this.#grants.delete(revisionOf(token))
   }
 
-  /** Asked before each step, since a sign-in may end between two of them. */
+  /** Called before each step, since the sign-in may end between two of them. */
   assertActive(grant: OfficeGrant): void {
-    const holder = this.#holder(grant)
-    if (!holder) throw sessionEnded()
-    grant.session = holder
+    const session = this.#findSession(grant)
+    if (!session) throw sessionEnded()
+    grant.session = session
   }
 
-  /** A live sign-in of the same person, if this one is over. */
-  successor(session: SignInSession): SignInSession | undefined {
-    const isLive = (each: SignInSession) => !each.ended && each.expires > this.#now()
-    if (isLive(session)) return session
+  /**
+   * Returns the sign-in if it is active, otherwise another one of the same user. Returns undefined if the user has
+   * signed out.
+   */
+  activeSession(session: SignInSession): SignInSession | undefined {
+    const isActive = (each: SignInSession) => !each.ended && each.expires > this.#now()
+    if (isActive(session)) return session
     if (session.ended?.why === 'signed-out') return undefined
-    return Iterator.from(this.#sessions.values()).find((other) => isSameUser(other, session) && isLive(other))
+    return Iterator.from(this.#sessions.values()).find((other) => isSameUser(other, session) && isActive(other))
   }
 
   lockOf(grant: OfficeGrant): OfficeLock | undefined {
-    return this.turns.locks.find(addressOf(grant))
+    return this.coordinator.locks.find(addressOf(grant))
   }
 
-  /** After a save, all who had the document as it was before have it as it is now. */
+  /** Called after a save. Updates the grants of everybody who had the previous version open. */
   commitRevision({ fileId, revision }: OfficeGrant, next: string): void {
-    for (const grant of this.#having(fileId, revision))
+    for (const grant of this.#findGrants(fileId, revision))
       Object.assign(grant, { revision: next, sent: [], saves: grant.saves + 1 })
   }
 
-  /** The same for a save that was made earlier and had no answer. */
+  /** Like `commitRevision`, for an earlier save whose response was lost. */
   settleRevision({ fileId, revision }: OfficeGrant, next: string): void {
-    for (const grant of this.#having(fileId, revision)) Object.assign(grant, { revision: next, sent: [] })
+    for (const grant of this.#findGrants(fileId, revision)) Object.assign(grant, { revision: next, sent: [] })
   }
 
-  /** Notes contents before they are written: should the answer get lost, they are known again. */
-  noteSent({ fileId, revision }: OfficeGrant, content: SentContent): void {
-    for (const grant of this.#having(fileId, revision)) grant.sent = [content, ...grant.sent].slice(0, MOST_SENT)
+  /** Called before contents are written, so that they can be recognised if the response is lost. */
+  addSent({ fileId, revision }: OfficeGrant, content: SentContent): void {
+    for (const grant of this.#findGrants(fileId, revision)) grant.sent = [content, ...grant.sent].slice(0, MAX_SENT)
   }
 
-  #having(fileId: string, revision: string): OfficeGrant[] {
+  #findGrants(fileId: string, revision: string): OfficeGrant[] {
     return Array.from(this.#grants.values()).filter((grant) => grant.fileId === fileId && grant.revision === revision)
   }
 
-  /** Whoever signs in again goes on. After the end an editor may still save what it has, until it lets the document go. */
-  #holder(grant: OfficeGrant): SignInSession | undefined {
+  /**
+   * Returns an active sign-in of the user. After that, an editor that still has the lock may save once more with the
+   * old one.
+   */
+  #findSession(grant: OfficeGrant): SignInSession | undefined {
     const { session, ends } = grant
-    const next = this.#now() < ends ? this.successor(session) : undefined
-    if (next) return next
-    return this.#mayStillSave(grant) ? session : undefined
+    const activeSession = this.#now() < ends ? this.activeSession(session) : undefined
+    if (activeSession) return activeSession
+    return this.#canStillSave(grant) ? session : undefined
   }
 
-  #mayStillSave(grant: OfficeGrant): boolean {
+  #canStillSave(grant: OfficeGrant): boolean {
     const { writable, ends, session } = grant
     const end = Math.min(ends, session.expires, session.ended?.at ?? ends)
-    const isKnown = session.ended?.why !== 'refused'
-    return writable && isKnown && this.#now() < end + LAST_SAVE && this.lockOf(grant) !== undefined
+    const isAccepted = session.ended?.why !== 'refused'
+    return writable && isAccepted && this.#now() < end + LAST_SAVE_MS && this.lockOf(grant) !== undefined
   }
 
-  /** Those whose sign-in has run out stay: their people may sign in again. */
+  /** Grants with an expired sign-in remain, since the user may sign in again. */
   #prune(): void {
     for (const [hash, grant] of this.#grants) {
-      const isOver = this.#now() >= grant.ends || grant.session.ended?.why === 'signed-out'
-      if (isOver && !this.lockOf(grant)) this.#grants.delete(hash)
+      const hasEnded = this.#now() >= grant.ends || grant.session.ended?.why === 'signed-out'
+      if (hasEnded && !this.lockOf(grant)) this.#grants.delete(hash)
     }
     for (const [binding, { hash }] of this.#reusable) if (!this.#grants.has(hash)) this.#reusable.delete(binding)
   }

@@ -1,24 +1,24 @@
 import { body, csrf, originCheck } from '../http/guards.ts'
-import { type Route, get, post } from '../http/route.ts'
+import { get, post, type Route } from '../http/route.ts'
 import { Failure } from '../lib/failure.ts'
-import type { Launcher } from './launch.ts'
+import type { Launcher } from './launcher.ts'
 
-const LAUNCH_BYTES = 8192
+const MAX_LAUNCH_BYTES = 8192
 
-/** The page asks them also where documents have no editor. */
+/** Also needed if there is no document editor, since the page calls them anyway. */
 export function officeRoutes(launcher?: Launcher): Route[] {
-  const editor = () => {
+  const requiresEditor = () => {
     if (!launcher)
       throw new Failure(503, 'OFFICE_EDITOR_UNAVAILABLE', 'An editor and recovery storage must be configured first.')
   }
   return [
-    get('api/office-options', [editor], ({ query, mailServer }) => {
-      const { connectionId, connectionVersion, ...given } = Object.fromEntries(query)
-      return launcher!.officeOptions(mailServer, given)
+    get('api/office-options', [requiresEditor], ({ query, mailServer }) => {
+      const { connectionId, connectionVersion, ...input } = Object.fromEntries(query)
+      return launcher!.officeOptions(mailServer, input)
     }),
     post(
       'api/office-launch',
-      [originCheck, csrf('Reload before opening the editor.'), editor, body(LAUNCH_BYTES)],
+      [originCheck, csrf('Reload before opening the editor.'), requiresEditor, body(MAX_LAUNCH_BYTES)],
       ({ session, mailServer, body }) => launcher!.launchOffice(session, mailServer, body),
     ),
   ]

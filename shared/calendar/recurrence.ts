@@ -11,7 +11,7 @@ interface RuleWindow {
   excluding?: boolean
 }
 
-/** The frequencies above daily, with their periods in seconds. */
+/** The frequencies that are higher than daily, with the length of their periods in seconds. */
 const SHORT_PERIODS = new Map([
   ['hourly', 3600],
   ['minutely', 60],
@@ -76,7 +76,7 @@ interface Series {
   daysToMatch: (day: number) => number
 }
 
-/** Matches a rule whose frequency is daily or lower. */
+/** Yields the times of a rule that repeats daily or less often. */
 function* timesOfDays({ rule, first, interval, countStep, daysToMatch }: Series, [since, latest]: Span) {
   const { indexOf, firstDay } = periods(rule)
   const times = timesWithin(rule, first, DAY)
@@ -98,7 +98,7 @@ function* timesOfDays({ rule, first, interval, countStep, daysToMatch }: Series,
   }
 }
 
-/** Matches a rule that repeats hourly or more often. */
+/** Yields the times of a rule that repeats hourly or more often. */
 function* timesOfUnits({ rule, first, interval, countStep, daysToMatch }: Series, unit: number, [since, latest]: Span) {
   const [hours, minutes, seconds] = [rule.byHour, rule.byMinute, rule.bySecond].map(numbers)
   const start = Math.floor(first / unit)

@@ -1,6 +1,6 @@
 import type { ShareAction, SharePeople, ShareResult } from '../accounts/sharing.ts'
-import type { FileExportResponses, FileExportRequests } from './file-exports.ts'
-import type { FileUploadResponses, FileUploadRequests } from './file-uploads.ts'
+import type { FileExportRequests, FileExportResponses } from './file-exports.ts'
+import type { FileUploadRequests, FileUploadResponses } from './file-uploads.ts'
 import type {
   FileAction,
   FileActionOutcome,
@@ -11,7 +11,7 @@ import type {
   FileShareDetail,
   UploadReceipt,
 } from './files.ts'
-import type { FolderUploadResponses, FolderUploadRequests } from './folder-uploads.ts'
+import type { FolderUploadRequests, FolderUploadResponses } from './folder-uploads.ts'
 
 export interface FileResponses extends FileExportResponses, FileUploadResponses, FolderUploadResponses {
   files: FilePage

@@ -1,9 +1,9 @@
 import type { ExportTicket } from '../mail/mail-transfer.ts'
 
-/** `count` and `bytes` are of its files alone. */
+/** A prepared archive. `count` and `bytes` only include its files. */
 export interface FileExportTicket extends ExportTicket {
   folders: number
-  /** Entries that got a name in the archive which is not their own. */
+  /** The number of entries that have a different name in the archive. */
   renamed: number
 }
 

@@ -1,48 +1,51 @@
 import type { FileActionResult } from './files.ts'
 
-/** What is staged goes in pieces of so many bytes; only the last may be shorter. */
+/** The size of each chunk of an upload, in bytes. Only the last one may be shorter. */
 export const FILE_CHUNK_SIZE = 4_194_304
 
-/** A file that is uploaded in pieces, and where it is to go. */
+/** A file that is uploaded in chunks, and its destination. */
 export interface StagedFile {
   name: string
   mediaType: string
   /** In bytes. */
   size: number
-  /** Null for the top. */
+  /** Null for the top level. */
   parentId: string | null
-  /** In milliseconds, as the user's computer tells it: with the size, it shows which file to go on with. */
+  /**
+   * In milliseconds, as the user's computer reports it. Together with the size, it identifies the file when the upload
+   * is resumed.
+   */
   lastModified: number
-  /** The file whose contents it is to take the place of, as the user saw it. */
+  /** The file whose contents are replaced, with the revision that the user has seen. */
   replacement?: { id: string; revision: string }
 }
 
 /**
- * "receiving" until all bytes are there, "preparing" while they go on to the mail server, "pending" while nobody knows
- * whether that has the file, "saved" or "rejected" for good.
+ * "receiving" until the mail server has the whole file, "preparing" until it is being saved, "pending" until the
+ * outcome is known, then "saved" or "rejected".
  */
 export type StagePhase = 'receiving' | 'preparing' | 'pending' | 'saved' | 'rejected'
 
-export interface Refusal {
+export interface UploadError {
   status: number
   code: string
   message: string
 }
 
-/** An upload that can be gone on with after a break. */
+/** An upload that can be resumed. */
 export interface UploadStage extends StagedFile {
   id: string
-  /** Bytes that are there for good. */
+  /** The number of bytes that are stored. */
   received: number
-  /** When it lapses if nobody goes on with it, in milliseconds. */
+  /** When it is deleted unless it is continued, in milliseconds. */
   expires: number
   chunkSize: number
   complete: boolean
   phase: StagePhase
-  /** Once it is saved. */
+  /** Set once the file is saved. */
   result?: FileActionResult
-  /** Once it is rejected, or when the last try to save it was refused. */
-  error?: Refusal
+  /** Set if the upload was rejected, or if the last attempt to save it failed. */
+  error?: UploadError
 }
 
 export interface StagedChunk {
@@ -54,7 +57,7 @@ export interface StagedChunk {
 
 export interface StageEvidence {
   item: UploadStage
-  /** What the page compares its file with before it goes on. */
+  /** The page compares them with its file before it resumes the upload. */
   chunks: StagedChunk[]
 }
 

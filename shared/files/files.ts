@@ -18,25 +18,28 @@ export type FileSort = (typeof FILE_SORTS)[number]
 /** A file or folder as the page shows it. */
 export interface FileItem {
   id: string
-  /** The folder that it lies in; null at the top. */
+  /** The folder that contains it. Null at the top level. */
   parentId: string | null
   name: string
   kind: FileKind
-  /** In bytes; null for what is no file. */
+  /** In bytes. Null unless it is a file. */
   size: number | null
   mediaType: string
   created: string
   modified: string
-  /** What the mail server uses it for; such items are left as they are. */
+  /** What the mail server uses it for. Such items can't be changed. */
   role: string | null
-  /** What the user may do with it, from whichever folder that comes. */
+  /** What the user may do with it, including rights that a folder above it provides. */
   rights: Record<FileRight, boolean>
   shareable: boolean
-  /** It stays open to the same people when the user moves it, since he may not change who they are. */
-  keepsPeople?: true
+  /** If the user moves it, the same people keep their access, since the user isn't allowed to change that. */
+  keepsAccess?: true
   replaceable: boolean
   downloadable: boolean
-  /** Names its content, name and place: whoever changes or downloads it quotes what was reviewed. */
+  /**
+   * Identifies its content, name and folder. Requests to change or download the item contain the revision that the user
+   * has seen.
+   */
   revision: string
 }
 
@@ -49,26 +52,29 @@ export interface FilePage {
   writable: boolean
   mayCreate: boolean
   canUpload: boolean
-  /** Most bytes of one upload. */
+  /** The maximum size of an upload, in bytes. */
   uploadLimit: number
   items: FileItem[]
-  /** The folder itself; null at the top. */
+  /** The folder itself. Null at the top level. */
   folder: FileItem | null
-  /** The user sees that the folder is there, and nothing of what lies in it. */
-  isClosed?: true
-  /** From the top down, with the folder itself. */
+  /** The user can see that the folder exists, but not its contents. */
+  isUnreadable?: true
+  /** From the top level down to the folder itself. */
   breadcrumbs: FolderName[]
-  /** Where this page ends: the next one quotes it, whatever has changed in between. */
+  /**
+   * Identifies the end of this page. The request for the next one contains it, and still works if the folder has
+   * changed meanwhile.
+   */
   queryState: string
   total: number | null
-  /** Where the next page begins; null on the last one. */
+  /** Where the next page starts. Null on the last page. */
   nextPosition: number | null
-  /** The orders that the mail server can list in. */
+  /** The sort orders that the mail server supports. */
   sortOptions: FileSort[]
 }
 
 export interface FileListOptions {
-  /** Absent or empty for the top. */
+  /** Undefined or empty for the top level. */
   parentId?: string
   query?: string
   sort?: FileSort
@@ -78,58 +84,58 @@ export interface FileListOptions {
 }
 
 export interface CollectedFile extends FileItem {
-  /** From the top down. */
+  /** The folders that contain it, starting at the top level. */
   ancestorIds: string[]
 }
 
 export interface FileCollection {
   items: CollectedFile[]
-  /** Those that are gone, or no longer open to the user. */
+  /** The ids of items that were deleted or are no longer shared with the user. */
   unavailable: string[]
   writable: boolean
   uploadLimit: number
 }
 
-interface OnItem {
+interface ReviewedItem {
   operationId: string
   id: string
-  /** The item's as it was reviewed. */
+  /** The revision that the user has reviewed. */
   revision: string
 }
 
-interface Placed {
+interface Destination {
   name: string
-  /** The folder that the item is to lie in; null for the top. */
+  /** The destination folder. Null for the top level. */
   parentId: string | null
 }
 
-/** One change. A repeated request with the same `operationId` finds its own result and changes nothing twice. */
+/** A change. If the page repeats a request with the same `operationId`, the change isn't made again. */
 export type FileAction =
-  | ({ kind: 'folder'; operationId: string } & Placed)
-  | ({ kind: 'upload'; operationId: string; uploadId: string } & Placed)
-  | ({ kind: 'replace'; uploadId: string } & OnItem & Placed)
-  /** Renames and moves. */
-  | ({ kind: 'update' } & OnItem & Placed)
-  /** Folders only when they are empty. */
-  | ({ kind: 'delete' } & OnItem)
-  /** One item: what lies in a folder is copied one by one. */
-  | ({ kind: 'copy' } & OnItem & Placed)
+  | ({ kind: 'folder'; operationId: string } & Destination)
+  | ({ kind: 'upload'; operationId: string; uploadId: string } & Destination)
+  | ({ kind: 'replace'; uploadId: string } & ReviewedItem & Destination)
+  /** Renames or moves an item. */
+  | ({ kind: 'update' } & ReviewedItem & Destination)
+  /** Deletes a file or an empty folder. */
+  | ({ kind: 'delete' } & ReviewedItem)
+  /** Copies one item, without the contents of a folder. */
+  | ({ kind: 'copy' } & ReviewedItem & Destination)
 
 export interface FileActionResult {
   id: string
-  /** It was there already: an earlier request has done it. */
+  /** An earlier request has already made the change. */
   unchanged?: true
-  /** What was to be deleted is gone. */
+  /** The item that should be deleted no longer exists. */
   unavailable?: true
 }
 
-/** What became of one action of several. */
+/** The result of one of several actions. */
 export type FileActionOutcome = FileActionResult | { status: number; code: string; message: string }
 
-/** Most actions in one request. */
-export const MOST_FILE_ACTIONS = 200
+/** Per request. */
+export const MAX_FILE_ACTIONS = 200
 
-/** A file that has reached the mail server, but lies in no folder until an action names its `uploadId`. */
+/** A file that was sent to the mail server, but isn't in any folder yet. An action saves it by its `uploadId`. */
 export interface UploadReceipt {
   uploadId: string
   name: string
@@ -139,10 +145,10 @@ export interface UploadReceipt {
 
 export interface FileShareDetail extends ShareDetail {
   kind: FileKind
-  /** Who is to replace contents needs the right to rename, too. */
+  /** Whether people who may replace contents also need the right to rename. */
   contentNeedsRename: boolean
-  /** What the rights mean on this mail server where that surprises, or empty. */
+  /** Explains rights that have surprising effects on this mail server. Otherwise empty. */
   inheritanceNotice: string
-  /** The folders above that are shared themselves, from the top down. */
+  /** The shared folders that also give access to the item, starting at the top level. */
   inherited: FolderName[]
 }

@@ -1,53 +1,53 @@
 import type { UploadStage } from './file-uploads.ts'
 import type { FileActionResult } from './files.ts'
 
-interface EntryPlace {
-  /** Made by the page; also the id of the file's staged upload. */
+interface EntryPath {
+  /** Created by the page. A file's staged upload has the same id. */
   id: string
-  /** From the uploaded folder down, with "/" between the names. */
+  /** Starts with the name of the uploaded folder, with "/" between the names. */
   path: string
 }
 
 export type FolderPlanEntry =
-  | ({ kind: 'folder' } & EntryPlace)
-  | ({ kind: 'file'; size: number; mediaType: string; lastModified: number } & EntryPlace)
+  | ({ kind: 'folder' } & EntryPath)
+  | ({ kind: 'file'; size: number; mediaType: string; lastModified: number } & EntryPath)
 
-/** A folder that is uploaded with all that is in it. */
+/** A folder that is uploaded with its contents. */
 export interface FolderPlan {
-  /** Where it is to lie; null for the top. */
+  /** The destination folder. Null for the top level. */
   parentId: string | null
-  /** The folder itself first, and every folder before its contents. */
+  /** Starts with the uploaded folder. Each folder comes before its contents. */
   entries: FolderPlanEntry[]
 }
 
-/** Most entries of one plan. */
-export const MOST_FOLDER_ENTRIES = 1000
+/** Per uploaded folder. */
+export const MAX_FOLDER_ENTRIES = 1000
 
 export interface FolderEntryProgress {
-  /** "pending" from the first step until it is clear that the mail server has it. */
+  /** "pending" from the first attempt until the mail server has confirmed it. */
   phase: 'pending' | 'saved' | 'skipped'
-  /** Of a file: the staged upload that carries its bytes. */
+  /** For a file: the staged upload with its contents. */
   stageId?: string
-  /** Once it is saved. */
+  /** Set once it is saved. */
   result?: FileActionResult
 }
 
 export interface FolderUploadView {
   id: string
-  /** Another one after each step: who skips or discards quotes it. */
+  /** Changes with each step. Requests to skip an entry or to discard the upload contain it. */
   revision: string
   /** In milliseconds. */
   created: number
   updated: number
   plan: FolderPlan
-  /** By the ids of the entries; nothing for those that nobody has begun. */
+  /** By entry id. Entries that haven't been started are missing. */
   progress: Record<string, FolderEntryProgress>
 }
 
-/** What has become of one entry. */
+/** The progress of an entry after one step. */
 export interface FolderStep {
   progress: FolderEntryProgress
-  /** Of a file: its staged upload, which the page goes on with until all bytes are there. */
+  /** For a file: its staged upload. The page sends the chunks that are still missing. */
   stage?: UploadStage
 }
 
@@ -67,7 +67,7 @@ export interface FolderUploadRequests {
   'file-folder-discard': { accountId: string; id: string; revision: string }
 }
 
-/** The path of the folder that an entry lies in; empty for the root. */
-export function folderOf(path: string): string {
+/** Returns the path of the folder that contains an entry. Empty for the uploaded folder itself. */
+export function parentPath(path: string): string {
   return path.slice(0, Math.max(path.lastIndexOf('/'), 0))
 }

@@ -6,7 +6,7 @@ export interface OfficeOptions {
   savedAt?: number
 }
 
-/** A document that waits to be opened: the page posts the token to the address, in a frame. */
+/** What the page needs to open a document. It posts the access token to the URL in an iframe. */
 export interface OfficeLaunch {
   name: string
   action: 'view' | 'edit'
@@ -27,7 +27,7 @@ export interface OfficeRequests {
     id: string
     revision: string
     action: 'view' | 'edit'
-    /** The user's, for the editor's own words. */
+    /** The user's language, for the interface of the editor. */
     language?: string
   }
 }

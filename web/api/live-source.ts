@@ -200,7 +200,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     ...(offers('mail:share') && {
       mailboxSharing: {
         load: (id, signal) => get('mailbox-sharing', { id }, signal),
-        people: (id, words, signal) => get('mailbox-people', { id, query: words }, signal),
+        people: (id, query, signal) => get('mailbox-people', { id, query }, signal),
         save: action('mailbox-share'),
       },
     }),

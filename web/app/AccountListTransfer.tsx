@@ -7,27 +7,27 @@ import { FileButton } from '../ui/FileButton.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { useTask } from '../ui/use-task.ts'
 import { ACCOUNT_LIST_BYTES, exportAccountList, type ListedAccount, parseAccountList } from './account-list.ts'
-import { MOST_CONNECTIONS } from './connection-state.ts'
+import { MAX_CONNECTIONS } from './connection-state.ts'
 import './account-list-transfer.css'
 
 interface AccountListTransferProps {
   sessions: PublicSession[]
   /** The configured mail servers. */
-  choices: { id: string; label: string }[]
+  servers: { id: string; label: string }[]
   busy: boolean
   onConnect(serverId: string, username: string): void
 }
 
 const LIMIT = { maxBytes: ACCOUNT_LIST_BYTES, tooLarge: 'Account-list files must be smaller than 32 KiB.' }
 
-/** Takes the list of mailboxes to another installation. Nobody is signed in by it. */
-export function AccountListTransfer({ sessions, choices, busy, onConnect }: AccountListTransferProps) {
+/** Exports and imports the list of mailboxes, to set up another installation. Importing it doesn't sign in to them. */
+export function AccountListTransfer({ sessions, servers, busy, onConnect }: AccountListTransferProps) {
   const [accounts, setAccounts] = useState<ListedAccount[]>([])
-  const { busy: reading, error, run } = useTask()
+  const { busy: isReading, error, run } = useTask()
 
   const exportList = () =>
     run(async () => {
-      const list = new Blob([exportAccountList(sessions, choices)], { type: 'application/json' })
+      const list = new Blob([exportAccountList(sessions, servers)], { type: 'application/json' })
       downloadBlob('tavro-accounts.json', list)
     }, 'The account list could not be exported.')
   const importList = ([file]: File[]) => {
@@ -52,13 +52,13 @@ export function AccountListTransfer({ sessions, choices, busy, onConnect }: Acco
         <FileButton
           label="Account list file"
           accept=".json,application/json"
-          disabled={busy || reading}
+          disabled={busy || isReading}
           onFiles={importList}
         >
           Import account list
         </FileButton>
       </div>
-      {reading && <StatusLine busy>Reading account list...</StatusLine>}
+      {isReading && <StatusLine busy>Reading account list...</StatusLine>}
       {error && <Alert className="connection-error">{error}</Alert>}
       {accounts.length > 0 && (
         <>
@@ -70,7 +70,7 @@ export function AccountListTransfer({ sessions, choices, busy, onConnect }: Acco
               key={JSON.stringify(account)}
               account={account}
               sessions={sessions}
-              choices={choices}
+              servers={servers}
               busy={busy}
               onConnect={onConnect}
             />
@@ -88,11 +88,11 @@ interface ImportedAccountProps extends AccountListTransferProps {
   account: ListedAccount
 }
 
-function ImportedAccount({ account, sessions, choices, busy, onConnect }: ImportedAccountProps) {
+function ImportedAccount({ account, sessions, servers, busy, onConnect }: ImportedAccountProps) {
   const { username, serverLabel } = account
-  // Never guessed: the same id can name another server here.
+  // Not preselected, because the same id can belong to another server in this installation.
   const [serverId, setServerId] = useState('')
-  const connected = sessions.some((session) => session.serverId === serverId && session.username === username)
+  const isConnected = sessions.some((session) => session.serverId === serverId && session.username === username)
   return (
     <div className="imported-account">
       <strong>{username}</strong>
@@ -104,7 +104,7 @@ function ImportedAccount({ account, sessions, choices, busy, onConnect }: Import
         onChange={(event) => setServerId(event.target.value)}
       >
         <option value="">Choose a server</option>
-        {choices.map(({ id, label }) => (
+        {servers.map(({ id, label }) => (
           <option key={id} value={id}>
             {label}
           </option>
@@ -112,10 +112,10 @@ function ImportedAccount({ account, sessions, choices, busy, onConnect }: Import
       </select>
       <button
         type="button"
-        disabled={busy || !serverId || connected || sessions.length >= MOST_CONNECTIONS}
+        disabled={busy || !serverId || isConnected || sessions.length >= MAX_CONNECTIONS}
         onClick={() => onConnect(serverId, username)}
       >
-        {connected ? 'Already connected' : 'Sign in to this mailbox'}
+        {isConnected ? 'Already connected' : 'Sign in to this mailbox'}
       </button>
     </div>
   )

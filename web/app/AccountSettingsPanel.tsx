@@ -6,37 +6,37 @@ import { Avatar } from '../ui/Avatar.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow, SettingsSelectRow } from '../ui/SettingsRow.tsx'
 import { AccountTransfer } from './AccountTransfer.tsx'
-import { MOST_CONNECTIONS } from './connection-state.ts'
 import {
   capabilityNote,
-  chosenStartup,
-  healthWords,
+  healthLabels,
   IDLE_OPTIONS,
+  parseStartupValue,
   serverLabel,
   startupOptions,
   startupValue,
-} from './connection-words.ts'
+} from './connection-labels.ts'
+import { MAX_CONNECTIONS } from './connection-state.ts'
 import { type Connections, useConnections } from './connections.ts'
 import { SignOutButton } from './SignOutButton.tsx'
 import { useIdleMinutes } from './use-idle-sign-out.ts'
 import './account-settings-panel.css'
 
-interface PanelProps {
+interface AccountSettingsPanelProps {
   connections: Connections
 }
 
-/** The signed-in mailboxes, as a section of the settings. */
-export function AccountSettingsPanel({ connections }: PanelProps) {
+/** The account section of the settings, while a user is signed in. */
+export function AccountSettingsPanel({ connections }: AccountSettingsPanelProps) {
   const { active, signInError, startupError } = useConnections(connections)
   useEffect(() => {
-    // The names of the servers may never have been asked for.
+    // The server names are needed for the list, but may not have been loaded yet.
     if (!connections.state.config) connections.loadConfig()
   }, [connections])
   if (!active) return null
   return (
     <>
       <Mailboxes connections={connections} active={active} />
-      <DeviceChoices connections={connections} />
+      <DeviceSettings connections={connections} />
       <StorageSettingsBlock />
       <SettingsBlock title="Moving to a new computer" scope="device" className="settings-transfer">
         <AccountTransfer connections={connections} />
@@ -51,7 +51,7 @@ export function AccountSettingsPanel({ connections }: PanelProps) {
   )
 }
 
-function Mailboxes({ connections, active }: PanelProps & { active: PublicSession }) {
+function Mailboxes({ connections, active }: AccountSettingsPanelProps & { active: PublicSession }) {
   const { accountId, busy, sessions } = useConnections(connections)
   return (
     <SettingsBlock title="Signed-in mailboxes" scope="device">
@@ -71,7 +71,7 @@ function Mailboxes({ connections, active }: PanelProps & { active: PublicSession
       <SettingsRow label="Add a mailbox" note="Your other mailboxes stay signed in">
         <button
           type="button"
-          disabled={busy || sessions.length >= MOST_CONNECTIONS}
+          disabled={busy || sessions.length >= MAX_CONNECTIONS}
           onClick={() => connections.add('settings')}
         >
           Add mailbox
@@ -82,10 +82,10 @@ function Mailboxes({ connections, active }: PanelProps & { active: PublicSession
   )
 }
 
-function MailboxRow({ connections, session }: PanelProps & { session: PublicSession }) {
+function MailboxRow({ connections, session }: AccountSettingsPanelProps & { session: PublicSession }) {
   const state = useConnections(connections)
   const { username } = session
-  const health = healthWords(state, session)
+  const health = healthLabels(state, session)
   return (
     <div className="settings-mailbox">
       <Avatar name={username}>{username[0]?.toUpperCase()}</Avatar>
@@ -114,7 +114,7 @@ function MailboxRow({ connections, session }: PanelProps & { session: PublicSess
   )
 }
 
-function DeviceChoices({ connections }: PanelProps) {
+function DeviceSettings({ connections }: AccountSettingsPanelProps) {
   const state = useConnections(connections)
   const idleMinutes = useIdleMinutes()
   return (
@@ -125,7 +125,7 @@ function DeviceChoices({ connections }: PanelProps) {
         value={startupValue(state.startupMailbox)}
         options={startupOptions(state)}
         disabled={state.busy}
-        onChange={(value) => connections.chooseStartupMailbox(chosenStartup(value))}
+        onChange={(value) => connections.chooseStartupMailbox(parseStartupValue(value))}
       />
       <SettingsSelectRow
         label="Sign out when idle"

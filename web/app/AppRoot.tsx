@@ -7,7 +7,7 @@ import { useUnsavedWork } from '../ui/use-unsaved-work.ts'
 import { isExpired } from './connection-state.ts'
 import { type Connections, useConnections } from './connections.ts'
 import { IdleWarningDialog } from './IdleWarningDialog.tsx'
-import { shownSource, waitingSource, workspaceKey } from './live-sources.ts'
+import { currentSource, suspendedSource, workspaceKey } from './live-sources.ts'
 import { ConnectionNotifications } from './notifications/ConnectionNotifications.tsx'
 import { showNotice } from './notifications/show-notice.ts'
 import { UpdateNotice } from './UpdateNotice.tsx'
@@ -29,13 +29,15 @@ const NotificationSettings = lazyComponent(
   'Opening settings...',
 )
 
-/** The page: the mail of the chosen mailbox, or the way to sign in to one. `sample` is there to look at meanwhile. */
+/** The root component: shows the selected mailbox or, if no user is signed in, `sample` and the sign-in dialog. */
 export function AppRoot({ connections, sample }: { connections: Connections; sample?: MailSource | undefined }) {
   const state = useConnections(connections)
   useEffect(preventFileDrops, [])
-  const signedIn = state.sessions.some((session) => !isExpired(state, session))
-  const { warning, stay } = useIdleSignOut(signedIn || state.waiting !== null, () => connections.signOutAll())
-  useUnsavedWork(state.waiting !== null)
+  const isSignedIn = state.sessions.some((session) => !isExpired(state, session))
+  const { warning, staySignedIn } = useIdleSignOut(isSignedIn || state.suspended !== null, () =>
+    connections.signOutAll(),
+  )
+  useUnsavedWork(state.suspended !== null)
 
   if (state.starting) {
     return (
@@ -44,14 +46,14 @@ export function AppRoot({ connections, sample }: { connections: Connections; sam
       </p>
     )
   }
-  const shown = shownSource(state) ?? sample
-  const source = shown ?? waitingSource(state)
+  const visibleSource = currentSource(state) ?? sample
+  const source = visibleSource ?? suspendedSource(state)
   return (
     <ConnectionNotifications connections={connections}>
-      {!shown && <div className="signin-ground" aria-hidden="true" />}
+      {!visibleSource && <div className="signin-ground" aria-hidden="true" />}
       <UpdateNotice />
       {source && (
-        <Activity mode={shown ? 'visible' : 'hidden'}>
+        <Activity mode={visibleSource ? 'visible' : 'hidden'}>
           <WorkspaceShell
             key={source.mode === 'live' ? workspaceKey(state, source) : 'sample'}
             source={source}
@@ -69,13 +71,13 @@ export function AppRoot({ connections, sample }: { connections: Connections; sam
                   }
                 : undefined
             }
-            onFree={state.notice && !state.busy ? (offered) => showNotice(connections, offered) : undefined}
+            showNotification={state.notice && !state.busy ? (commands) => showNotice(connections, commands) : undefined}
           />
         </Activity>
       )}
-      {(state.dialogOpen || !shown) && <ConnectionDialog connections={connections} />}
+      {(state.dialogOpen || !visibleSource) && <ConnectionDialog connections={connections} />}
       {warning !== null && (
-        <IdleWarningDialog seconds={warning} onStay={stay} onSignOut={() => connections.signOutAll(true)} />
+        <IdleWarningDialog seconds={warning} onStay={staySignedIn} onSignOut={() => connections.signOutAll(true)} />
       )}
     </ConnectionNotifications>
   )

@@ -23,7 +23,7 @@ const ConnectionView = lazyComponent(
   'Opening settings...',
 )
 
-/** Signs in, adds a mailbox, or shows those that are there. With nobody signed in it is the whole page. */
+/** The dialog for signing in and for managing signed-in mailboxes. Fills the whole page if no user is signed in. */
 export function ConnectionDialog({ connections }: { connections: Connections }) {
   const titleId = useId()
   const state = useConnections(connections)
@@ -37,7 +37,7 @@ export function ConnectionDialog({ connections }: { connections: Connections }) 
 
   return (
     <Modal
-      className={`connection-dialog scroller ${variant(state, isPage)}`.trimEnd()}
+      className={`connection-dialog scroller ${variantClass(state, isPage)}`.trimEnd()}
       labelledBy={titleId}
       busy={busy}
       onClose={isPage ? undefined : close}
@@ -45,7 +45,7 @@ export function ConnectionDialog({ connections }: { connections: Connections }) 
       <header>
         <BrandLockup />
         {!isPage && <IconButton name="x" label="Close account settings" disabled={busy} onClick={close} />}
-        <h1 id={titleId}>{title(state)}</h1>
+        <h1 id={titleId}>{dialogTitle(state)}</h1>
       </header>
       <Notices connections={connections} />
       {active && !adding ? (
@@ -53,7 +53,7 @@ export function ConnectionDialog({ connections }: { connections: Connections }) 
       ) : (
         <>
           {!adding && <SavedConnections connections={connections} />}
-          {/* Another mailbox to sign in to is another form. */}
+          {/* A different preset resets the form. */}
           <SignInForm key={JSON.stringify([adding, form])} connections={connections} />
         </>
       )}
@@ -67,19 +67,19 @@ export function ConnectionDialog({ connections }: { connections: Connections }) 
   )
 }
 
-/** What happened to the mailboxes before the dialog opened. */
+/** Messages about mailboxes that were signed out or couldn't be opened. */
 function Notices({ connections }: { connections: Connections }) {
   const { active, connectionError, idleNotice, pendingSignOuts } = useConnections(connections)
-  const leaving = pendingSignOuts.length > 0
+  const isSigningOut = pendingSignOuts.length > 0
   return (
     <>
       {connectionError && (
-        <Alert className="connection-error" onRetry={leaving ? () => connections.finishSignOuts() : undefined}>
+        <Alert className="connection-error" onRetry={isSigningOut ? () => connections.finishSignOuts() : undefined}>
           {connectionError}
         </Alert>
       )}
-      {leaving && !connectionError && <StatusLine busy>Signing out…</StatusLine>}
-      {idleNotice && !active && !leaving && (
+      {isSigningOut && !connectionError && <StatusLine busy>Signing out…</StatusLine>}
+      {idleNotice && !active && !isSigningOut && (
         <p role="status" className="connection-note idle-notice">
           {idleNotice}
         </p>
@@ -88,7 +88,7 @@ function Notices({ connections }: { connections: Connections }) {
   )
 }
 
-/** It stands below the form: brought into view, because on a small screen nobody would see it. */
+/** Scrolls into view, because it is below the form and may be outside of a small screen. */
 function SignInError({ children }: { children: string }) {
   return (
     <p role="alert" className="connection-error" ref={showInView}>
@@ -97,13 +97,13 @@ function SignInError({ children }: { children: string }) {
   )
 }
 
-function variant({ active, adding }: ConnectionState, isPage: boolean): string {
+function variantClass({ active, adding }: ConnectionState, isPage: boolean): string {
   if (isPage) return 'signin-page'
   if (adding) return 'connection-adding'
   return active ? 'connection-wide' : ''
 }
 
-function title({ active, adding }: ConnectionState): string {
+function dialogTitle({ active, adding }: ConnectionState): string {
   if (adding) return 'Add a mailbox'
   return active ? 'Your connection' : 'Connect your mailbox'
 }

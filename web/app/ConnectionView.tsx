@@ -3,8 +3,8 @@ import { AccountSelect } from '../ui/AccountSelect.tsx'
 import { Alert } from '../ui/Alert.tsx'
 import { Field } from '../ui/Field.tsx'
 import { AccountTransfer } from './AccountTransfer.tsx'
-import { MOST_CONNECTIONS } from './connection-state.ts'
-import { capabilityNote, chosenStartup, IDLE_OPTIONS, startupOptions, startupValue } from './connection-words.ts'
+import { capabilityNote, IDLE_OPTIONS, parseStartupValue, startupOptions, startupValue } from './connection-labels.ts'
+import { MAX_CONNECTIONS } from './connection-state.ts'
 import { type Connections, useConnections } from './connections.ts'
 import { SavedConnections } from './SavedConnections.tsx'
 import { SignOutButton } from './SignOutButton.tsx'
@@ -15,7 +15,7 @@ interface ConnectionViewProps {
   active: PublicSession
 }
 
-/** What a signed-in person sees of the own mailboxes, and sets for them. */
+/** The signed-in mailboxes and their settings in the connection dialog. */
 export function ConnectionView({ connections, active }: ConnectionViewProps) {
   const { accountId, busy, sessions } = useConnections(connections)
   const chooseAccount = (id: string) => {
@@ -34,7 +34,7 @@ export function ConnectionView({ connections, active }: ConnectionViewProps) {
         <button
           type="button"
           className="primary"
-          disabled={busy || sessions.length >= MOST_CONNECTIONS}
+          disabled={busy || sessions.length >= MAX_CONNECTIONS}
           onClick={() => connections.add('connections')}
         >
           Add another mailbox
@@ -42,7 +42,7 @@ export function ConnectionView({ connections, active }: ConnectionViewProps) {
         <SignOutButton connections={connections} />
       </div>
       <div className="connection-column">
-        <DeviceChoices connections={connections} />
+        <DeviceSettings connections={connections} />
       </div>
       <div className="connection-column">
         <AccountTransfer connections={connections} />
@@ -51,7 +51,7 @@ export function ConnectionView({ connections, active }: ConnectionViewProps) {
   )
 }
 
-function DeviceChoices({ connections }: { connections: Connections }) {
+function DeviceSettings({ connections }: { connections: Connections }) {
   const state = useConnections(connections)
   const idleMinutes = useIdleMinutes()
   return (
@@ -60,7 +60,7 @@ function DeviceChoices({ connections }: { connections: Connections }) {
         <select
           value={startupValue(state.startupMailbox)}
           disabled={state.busy}
-          onChange={(event) => connections.chooseStartupMailbox(chosenStartup(event.target.value))}
+          onChange={(event) => connections.chooseStartupMailbox(parseStartupValue(event.target.value))}
         >
           <Options options={startupOptions(state)} />
         </select>

@@ -1,8 +1,8 @@
-import { healthWords, serverLabel } from './connection-words.ts'
+import { healthLabels, serverLabel } from './connection-labels.ts'
 import { type Connections, useConnections } from './connections.ts'
 import './saved-connections.css'
 
-/** The signed-in mailboxes, to go from one to another. */
+/** The list of signed-in mailboxes, for switching between them. */
 export function SavedConnections({ connections }: { connections: Connections }) {
   const state = useConnections(connections)
   const { active, busy, sessions } = state
@@ -10,7 +10,7 @@ export function SavedConnections({ connections }: { connections: Connections }) 
   return (
     <section className="saved-connections" aria-label="Signed-in mailboxes">
       {sessions.map((session) => {
-        const health = healthWords(state, session)
+        const health = healthLabels(state, session)
         return (
           <button
             key={session.connectionId}
@@ -22,7 +22,7 @@ export function SavedConnections({ connections }: { connections: Connections }) 
             <strong>{session.username}</strong>
             <span>{serverLabel(state, session)}</span>
             <span className="connection-health" data-state={health.state}>
-              {health.offer}
+              {health.actionLabel}
             </span>
             <span aria-hidden="true">{session === active ? '✓' : '→'}</span>
           </button>

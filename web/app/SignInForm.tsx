@@ -5,10 +5,10 @@ import { CheckField, Field } from '../ui/Field.tsx'
 import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { type Connections, useConnections } from './connections.ts'
+import { focusEmptyField } from './focus-empty-field.ts'
 import { emailDomain } from './providers/provider-settings.ts'
 import { savedBridge, useMailBridge } from './providers/use-mail-bridge.ts'
 import { useOtherProvider } from './providers/use-other-provider.ts'
-import { takeFocus } from './take-focus.ts'
 
 const AppPasswordGuide = lazyComponent(
   () => import('./providers/AppPasswordGuide.tsx').then((part) => part.AppPasswordGuide),
@@ -61,8 +61,8 @@ interface ServerFormProps {
   config: PublicConfig
 }
 
-/** What one can sign in to beside the configured servers. */
-const OTHER: PublicServer = {
+/** Choices that are available in addition to the configured servers. */
+const OTHER_PROVIDER: PublicServer = {
   id: 'other',
   label: 'Other mail provider',
   password: true,
@@ -71,40 +71,41 @@ const OTHER: PublicServer = {
   mailActions: true,
   drafts: true,
 }
-const BRIDGE: PublicServer = { ...OTHER, id: 'bridge', label: 'Proton Mail (Bridge)' }
+const MAIL_BRIDGE: PublicServer = { ...OTHER_PROVIDER, id: 'bridge', label: 'Proton Mail (Bridge)' }
 
 function ServerForm({ connections, config }: ServerFormProps) {
-  const { busy, form, browserSignIn, waiting } = useConnections(connections)
-  const [chosen, setChosen] = useState(form.serverId)
-  /** The domain whose bridge was left by hand for another way to its mail. */
-  const [unbridged, setUnbridged] = useState('')
+  const { busy, form, browserSignIn, suspended } = useConnections(connections)
+  const [selectedId, setSelectedId] = useState(form.serverId)
+  /** The domain for which the user chose another provider than the saved mail bridge. */
+  const [nonBridgeDomain, setNonBridgeDomain] = useState('')
   const [username, setUsername] = useState(form.username)
   const [password, setPassword] = useState('')
-  const [stay, setStay] = useState(true)
-  const remember = stay && config.persistentSignIn
+  const [isRemembered, setRemembered] = useState(true)
+  const remember = isRemembered && config.persistentSignIn
   const privateHosts = config.privateHosts === true
   const servers = [
     ...config.servers,
-    ...(config.otherProvider ? [OTHER] : []),
-    ...(config.otherProvider && config.localBridge ? [BRIDGE] : []),
+    ...(config.otherProvider ? [OTHER_PROVIDER] : []),
+    ...(config.otherProvider && config.localBridge ? [MAIL_BRIDGE] : []),
   ]
   const bridge = useMailBridge(username)
   const other = useOtherProvider(username, {
     privateHosts,
-    onPreset: setChosen,
-    onBridge: servers.includes(BRIDGE) ? () => setChosen(BRIDGE.id) : undefined,
+    onPreset: setSelectedId,
+    onBridge: servers.includes(MAIL_BRIDGE) ? () => setSelectedId(MAIL_BRIDGE.id) : undefined,
   })
-  const server = serverFor(servers, chosen, unbridged === emailDomain(username) ? '' : username)
+  const server = findServer(servers, selectedId, nonBridgeDomain === emailDomain(username) ? '' : username)
   if (!server) return <StatusLine>No mail servers are configured on this preview.</StatusLine>
 
-  const provider = server === OTHER ? other.settings : server === BRIDGE ? bridge.settings : undefined
-  const ready = server !== OTHER || other.reviewing
-  // The sign-in ended while somebody was writing: the next words are none of a password.
-  const ref = waiting ? undefined : takeFocus
+  const provider = server === OTHER_PROVIDER ? other.settings : server === MAIL_BRIDGE ? bridge.settings : undefined
+  const isReady = server !== OTHER_PROVIDER || other.isReviewing
+  // If the session expired while the user was writing, the focus must not move to the password field, where the next
+  // words would end up.
+  const ref = suspended ? undefined : focusEmptyField
   const signIn = async (event: FormEvent) => {
     event.preventDefault()
-    if (!ready) return other.find()
-    const serverId = server === BRIDGE ? OTHER.id : server.id
+    if (!isReady) return other.find()
+    const serverId = server === MAIL_BRIDGE ? OTHER_PROVIDER.id : server.id
     await connections.signIn({ serverId, remember, username, password, ...(provider && { provider }) })
     setPassword('')
   }
@@ -113,9 +114,9 @@ function ServerForm({ connections, config }: ServerFormProps) {
     setPassword('')
   }
   const chooseServer = (id: string) => {
-    other.leave()
-    setChosen(id)
-    setUnbridged(id === OTHER.id ? emailDomain(username) : '')
+    other.cancelLookup()
+    setSelectedId(id)
+    setNonBridgeDomain(id === OTHER_PROVIDER.id ? emailDomain(username) : '')
     connections.clearSignInError()
   }
 
@@ -127,25 +128,25 @@ function ServerForm({ connections, config }: ServerFormProps) {
           yet.
         </p>
       )}
-      {server.appPassword && server !== OTHER && server !== BRIDGE && (
+      {server.appPassword && server !== OTHER_PROVIDER && server !== MAIL_BRIDGE && (
         <AppPasswordGuide provider={server.guide} label={server.label} />
       )}
       {server.password && <Username ref={ref} server={server} value={username} onChange={setUsername} />}
-      {server === BRIDGE && <BridgeSettingsForm bridge={bridge} busy={busy} />}
-      {server === OTHER && <ProviderSettingsForm provider={other} busy={busy} privateHosts={privateHosts} />}
-      {server === OTHER && ready && <AppPasswordGuide provider={other.guide} label="your mail provider" />}
-      {server.password && ready && <Password ref={ref} server={server} value={password} onChange={setPassword} />}
-      {config.persistentSignIn && ready && (
+      {server === MAIL_BRIDGE && <BridgeSettingsForm bridge={bridge} busy={busy} />}
+      {server === OTHER_PROVIDER && <ProviderSettingsForm provider={other} busy={busy} privateHosts={privateHosts} />}
+      {server === OTHER_PROVIDER && isReady && <AppPasswordGuide provider={other.guide} label="your mail provider" />}
+      {server.password && isReady && <Password ref={ref} server={server} value={password} onChange={setPassword} />}
+      {config.persistentSignIn && isReady && (
         <CheckField
           label="Keep me signed in for 30 days"
-          checked={stay}
-          onChange={(event) => setStay(event.target.checked)}
+          checked={isRemembered}
+          onChange={(event) => setRemembered(event.target.checked)}
         />
       )}
-      {server.password && ready && (
+      {server.password && isReady && (
         <button
           type="submit"
-          disabled={busy || ((server === OTHER || server === BRIDGE) && !provider)}
+          disabled={busy || ((server === OTHER_PROVIDER || server === MAIL_BRIDGE) && !provider)}
           aria-busy={busy}
         >
           {busy ? 'Connecting…' : submitLabel(server)}
@@ -172,21 +173,22 @@ function ServerForm({ connections, config }: ServerFormProps) {
   return (
     <form onSubmit={signIn}>
       <ServerChoice servers={servers} server={server} desktop={config.desktop} onChange={chooseServer} />
-      {browserSignIn ? <BrowserWait onCancel={() => connections.cancelBrowserSignIn()} /> : fields}
+      {browserSignIn ? <BrowserSignInStatus onCancel={() => connections.cancelBrowserSignIn()} /> : fields}
     </form>
   )
 }
 
-function serverFor(servers: PublicServer[], chosen: string, username: string): PublicServer | undefined {
-  // A mailbox that was signed in to with settings of its own has an id that is in no list.
-  const wanted = chosen.startsWith('custom-') ? OTHER.id : chosen
-  const server = servers.find(({ id }) => id === wanted) ?? servers[0]
-  const hasBridge = server === OTHER && servers.includes(BRIDGE) && savedBridge(emailDomain(username)) !== undefined
-  return hasBridge ? BRIDGE : server
+function findServer(servers: PublicServer[], selectedId: string, username: string): PublicServer | undefined {
+  // The server id of a mailbox with custom provider settings isn't in the list.
+  const serverId = selectedId.startsWith('custom-') ? OTHER_PROVIDER.id : selectedId
+  const server = servers.find(({ id }) => id === serverId) ?? servers[0]
+  const hasBridge =
+    server === OTHER_PROVIDER && servers.includes(MAIL_BRIDGE) && savedBridge(emailDomain(username)) !== undefined
+  return hasBridge ? MAIL_BRIDGE : server
 }
 
-/** The mail server's own page is open elsewhere. */
-function BrowserWait({ onCancel }: { onCancel(): void }) {
+/** Shown while the mail server's sign-in page is open in the user's browser. */
+function BrowserSignInStatus({ onCancel }: { onCancel(): void }) {
   return (
     <>
       <StatusLine busy>Finish signing in in your browser. Tavro will open your mailbox here.</StatusLine>
@@ -200,7 +202,7 @@ function BrowserWait({ onCancel }: { onCancel(): void }) {
 interface ServerChoiceProps {
   servers: PublicServer[]
   server: PublicServer
-  /** The desktop application lets its user name more of them. */
+  /** Users of the desktop app can add more servers. */
   desktop: boolean
   onChange(id: string): void
 }
@@ -243,7 +245,7 @@ function Username({ ref, server, value, onChange }: CredentialProps) {
     <Field label={server.appPassword ? 'Email address' : 'Email or username'}>
       <input
         ref={ref}
-        type={server === OTHER || server === BRIDGE ? 'email' : 'text'}
+        type={server === OTHER_PROVIDER || server === MAIL_BRIDGE ? 'email' : 'text'}
         name="username"
         autoComplete="username"
         autoCapitalize="none"
@@ -258,7 +260,7 @@ function Username({ ref, server, value, onChange }: CredentialProps) {
 }
 
 function Password({ ref, server, value, onChange }: CredentialProps) {
-  const label = server === BRIDGE ? 'Bridge password' : server.appPassword ? 'App password' : 'Password'
+  const label = server === MAIL_BRIDGE ? 'Bridge password' : server.appPassword ? 'App password' : 'Password'
   return (
     <Field label={label}>
       <input

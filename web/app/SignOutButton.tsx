@@ -8,29 +8,32 @@ interface SignOutButtonProps {
   className?: string
 }
 
-/** Asks first while changes wait for the mail server: they were shown as done, and would be lost. */
+/**
+ * Asks for confirmation if there are changes that the mail server hasn't received yet. They were shown as done, but
+ * would be lost.
+ */
 export function SignOutButton({ connections, className }: SignOutButtonProps) {
   const { busy } = useConnections(connections)
-  const [asking, setAsking] = useState(false)
+  const [isConfirming, setConfirming] = useState(false)
   const signOut = () => {
-    setAsking(false)
+    setConfirming(false)
     connections.signOut()
   }
-  const ask = async () => {
+  const onSignOut = async () => {
     if (!(await finishPendingWork())) return
-    if (hasUnsavedWork()) setAsking(true)
+    if (hasUnsavedWork()) setConfirming(true)
     else signOut()
   }
-  if (!asking) {
+  if (!isConfirming) {
     return (
-      <button type="button" className={className} disabled={busy} onClick={ask}>
+      <button type="button" className={className} disabled={busy} onClick={onSignOut}>
         Sign out
       </button>
     )
   }
   return (
     <Confirmation label="Unsaved changes" question="Some changes are not saved yet and would be lost.">
-      <button type="button" onClick={() => setAsking(false)}>
+      <button type="button" onClick={() => setConfirming(false)}>
         Stay signed in
       </button>
       <button type="button" className="danger" disabled={busy} onClick={signOut}>

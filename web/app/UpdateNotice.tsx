@@ -3,11 +3,11 @@ import { updateAction, useIsPageOutdated } from '../lib/page-version.ts'
 import { IconButton } from '../ui/IconButton.tsx'
 import './update-notice.css'
 
-/** Offers the new page when the server was updated under the open one. Who is busy with something reloads later. */
+/** Offers to reload the page after the server was updated. Can be dismissed, to finish other work first. */
 export function UpdateNotice() {
-  const outdated = useIsPageOutdated()
-  const [dismissed, setDismissed] = useState(false)
-  if (!outdated || dismissed) return null
+  const isOutdated = useIsPageOutdated()
+  const [isDismissed, setDismissed] = useState(false)
+  if (!isOutdated || isDismissed) return null
   const { label, run } = updateAction()
   return (
     <div role="status" className="update-notice">

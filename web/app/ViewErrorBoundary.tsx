@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { ErrorBoundary } from '../ui/ErrorBoundary.tsx'
 
-/** Says so when a screen fails to draw, instead of leaving an empty page. */
+/** Shows an error message instead of an empty page if rendering fails. */
 export function ViewErrorBoundary({ children }: { children: ReactNode }) {
   return <ErrorBoundary fallback={() => <FailedView />}>{children}</ErrorBoundary>
 }

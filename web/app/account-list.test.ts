@@ -4,7 +4,7 @@ import { exportAccountList, parseAccountList } from './account-list.ts'
 const entry = { serverId: 'home', serverLabel: 'Home', username: ' mira' }
 const file = { format: 'tavro-account-list', version: 1, accounts: [entry] }
 
-test('what one installation writes, another reads', () => {
+test('imports an exported list', () => {
   const sessions = [
     { serverId: 'home', username: 'mira' },
     { serverId: 'work', username: 'mira' },
@@ -19,15 +19,15 @@ test('what one installation writes, another reads', () => {
 })
 
 test.each([
-  ['a field more', { ...file, token: 'x' }],
-  ['a field more in an entry', { ...file, accounts: [{ ...entry, password: 'x' }] }],
+  ['an unknown property', { ...file, token: 'x' }],
+  ['an unknown property in an entry', { ...file, accounts: [{ ...entry, password: 'x' }] }],
   ['another version', { ...file, version: 2 }],
-  ['nobody', { ...file, accounts: [] }],
-  ['a mailbox twice', { ...file, accounts: [entry, { ...entry, serverLabel: 'Again' }] }],
+  ['no mailboxes', { ...file, accounts: [] }],
+  ['a duplicate mailbox', { ...file, accounts: [entry, { ...entry, serverLabel: 'Again' }] }],
   ['a blank name', { ...file, accounts: [{ ...entry, username: '  ' }] }],
   ['a line break in a name', { ...file, accounts: [{ ...entry, username: 'mira\n' }] }],
   ['eleven mailboxes', { ...file, accounts: Array.from({ length: 11 }, (_, n) => ({ ...entry, username: `u${n}` })) }],
-  ['a list', [file]],
-])('a file with %s is refused', (_, wrong) => {
+  ['an array at the top level', [file]],
+])('rejects a file with %s', (_, wrong) => {
   expect(() => parseAccountList(JSON.stringify(wrong))).toThrow('Choose a Tavro account-list file')
 })

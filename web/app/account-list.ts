@@ -15,10 +15,12 @@ interface ServerChoice {
 const ACCOUNT_LIST_LIMIT = 10
 export const ACCOUNT_LIST_BYTES = 32_768
 
-const REFUSED =
+const INVALID_FILE =
   'Choose a Tavro account-list file containing up to 10 mailbox identities. Passwords and session data cannot be imported.'
 
-/** The file that names the signed-in mailboxes, so that another installation can offer to sign in to them. */
+/**
+ * Returns the file that lists the signed-in mailboxes, from which another installation can offer to sign in to them.
+ */
 export function exportAccountList(
   sessions: Pick<PublicSession, 'serverId' | 'username'>[],
   servers: ServerChoice[],
@@ -26,7 +28,7 @@ export function exportAccountList(
   const accounts = new Map<string, ListedAccount>()
   for (const { serverId, username } of sessions) {
     const serverLabel = servers.find(({ id }) => id === serverId)?.label || serverId
-    const key = identity({ serverId, username })
+    const key = identityKey({ serverId, username })
     if (!accounts.has(key)) accounts.set(key, { serverId, serverLabel, username })
   }
   const file = { format: 'tavro-account-list', version: 1, accounts: [...accounts.values()] }
@@ -35,45 +37,47 @@ export function exportAccountList(
   return text
 }
 
-/** The mailboxes that a file names. A file with anything else in it is refused: it may hold what must not travel. */
+/**
+ * Returns the mailboxes listed in a file. A file with any other content is rejected, since it may contain credentials.
+ */
 export function parseAccountList(text: string): ListedAccount[] {
-  if (new TextEncoder().encode(text).length > ACCOUNT_LIST_BYTES) throw new Error(REFUSED)
-  const accounts = accountsOf(parsed(text))
-  const identities = new Set(accounts.map(identity))
+  if (new TextEncoder().encode(text).length > ACCOUNT_LIST_BYTES) throw new Error(INVALID_FILE)
+  const accounts = readAccounts(parseJson(text))
+  const identities = new Set(accounts.map(identityKey))
   if (!accounts.length || accounts.length > ACCOUNT_LIST_LIMIT || identities.size < accounts.length)
-    throw new Error(REFUSED)
+    throw new Error(INVALID_FILE)
   return accounts
 }
 
-function parsed(text: string): unknown {
+function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
-    throw new Error(REFUSED)
+    throw new Error(INVALID_FILE)
   }
 }
 
-function accountsOf(file: unknown): ListedAccount[] {
-  const { format, version, accounts } = exactly(file, ['format', 'version', 'accounts'])
-  if (format !== 'tavro-account-list' || version !== 1 || !Array.isArray(accounts)) throw new Error(REFUSED)
+function readAccounts(file: unknown): ListedAccount[] {
+  const { format, version, accounts } = requireKeys(file, ['format', 'version', 'accounts'])
+  if (format !== 'tavro-account-list' || version !== 1 || !Array.isArray(accounts)) throw new Error(INVALID_FILE)
   return accounts.map((account) => {
-    const { serverId, serverLabel, username } = exactly(account, ['serverId', 'serverLabel', 'username'])
-    return { serverId: name(serverId), serverLabel: name(serverLabel), username: name(username) }
+    const { serverId, serverLabel, username } = requireKeys(account, ['serverId', 'serverLabel', 'username'])
+    return { serverId: requireName(serverId), serverLabel: requireName(serverLabel), username: requireName(username) }
   })
 }
 
-function exactly<Key extends string>(value: unknown, keys: Key[]): Record<Key, unknown> {
-  const fits = typeof value === 'object' && value !== null && !Array.isArray(value)
-  if (!fits || Object.keys(value).length !== keys.length || !keys.every((key) => Object.hasOwn(value, key)))
-    throw new Error(REFUSED)
+function requireKeys<Key extends string>(value: unknown, keys: Key[]): Record<Key, unknown> {
+  const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value)
+  if (!isRecord || Object.keys(value).length !== keys.length || !keys.every((key) => Object.hasOwn(value, key)))
+    throw new Error(INVALID_FILE)
   return value as Record<Key, unknown>
 }
 
-function name(value: unknown): string {
-  if (!isNonEmptyLine(value, 512) || !value.trim()) throw new Error(REFUSED)
+function requireName(value: unknown): string {
+  if (!isNonEmptyLine(value, 512) || !value.trim()) throw new Error(INVALID_FILE)
   return value
 }
 
-function identity({ serverId, username }: Pick<ListedAccount, 'serverId' | 'username'>): string {
+function identityKey({ serverId, username }: Pick<ListedAccount, 'serverId' | 'username'>): string {
   return JSON.stringify([serverId, username])
 }

@@ -2,12 +2,12 @@ import type { PublicSession } from '../../shared/accounts/session.ts'
 import { apiGetJson, connectionApi, isSessionExpired, withConnection } from '../api/request.ts'
 import { signOutPush } from './notifications/push/push-calls.ts'
 
-/** The session of a connection, as the mail server describes it now; without an id, of the one that the server prefers. */
+/** Loads the current session of a connection from the mail server. Without an id, the server chooses the connection. */
 export function readSession(connectionId?: string, signal?: AbortSignal): Promise<PublicSession> {
   return apiGetJson<'session'>(withConnection('session?refresh=1', connectionId), { signal })
 }
 
-/** The connections that this browser has; none when nobody is signed in. */
+/** Loads the connections of this browser. Returns an empty list if no user is signed in. */
 export async function readConnections(signal?: AbortSignal): Promise<PublicSession[]> {
   try {
     return (await apiGetJson('connections', { signal })).items
@@ -17,7 +17,7 @@ export async function readConnections(signal?: AbortSignal): Promise<PublicSessi
   }
 }
 
-/** Signs out at the server. A connection that is gone, or signed in anew, counts as signed out. */
+/** Signs out of the server. Also succeeds if the connection has expired or was replaced by a new sign-in. */
 export async function logOut(session: PublicSession): Promise<void> {
   const { connectionId, connectionVersion, csrf } = session
   await signOutPush(session)

@@ -4,11 +4,11 @@ import {
   connectionList,
   initialState,
   isExpired,
-  leftAll,
-  listed,
-  noticed,
-  opened,
-  signedOut,
+  withHealthNotice,
+  withListedSessions,
+  withOpenedSession,
+  withoutAllSessions,
+  withoutSession,
 } from './connection-state.ts'
 
 const session = (connectionId: string, username: string, connectionVersion = `${connectionId}-1`) =>
@@ -18,63 +18,67 @@ const session = (connectionId: string, username: string, connectionVersion = `${
   }) as PublicSession
 const mira = session('default', 'mira')
 const jonas = session('second', 'jonas')
-const signedIn = opened(opened(initialState(null, []), jonas), mira)
-const expiryOf = ({ connectionId, connectionVersion }: PublicSession) => ({ connectionId, connectionVersion })
+const initial = withOpenedSession(withOpenedSession(initialState(null, []), jonas), mira)
+const expiryNotice = ({ connectionId, connectionVersion }: PublicSession) => ({ connectionId, connectionVersion })
 
-test('an expired sign-in is asked for again when its mail was shown, and stays listed', () => {
-  const other = noticed(signedIn, expiryOf(jonas))
-  expect(other.active).toBe(mira)
-  expect(isExpired(other, jonas)).toBe(true)
+test('asks to sign in again when the visible mailbox expires, and keeps expired ones in the list', () => {
+  const afterOther = withHealthNotice(initial, expiryNotice(jonas))
+  expect(afterOther.active).toBe(mira)
+  expect(isExpired(afterOther, jonas)).toBe(true)
 
-  const own = noticed(signedIn, expiryOf(mira))
-  expect(own).toMatchObject({ active: null, dialogOpen: true, form: { serverId: 'home', username: 'mira' } })
-  const refreshed = listed(noticed(own, { ...expiryOf(mira), status: 'ready' }), [jonas])
+  const afterOwn = withHealthNotice(initial, expiryNotice(mira))
+  expect(afterOwn).toMatchObject({ active: null, dialogOpen: true, form: { serverId: 'home', username: 'mira' } })
+  const refreshed = withListedSessions(withHealthNotice(afterOwn, { ...expiryNotice(mira), status: 'ready' }), [jonas])
   expect(refreshed.sessions).toEqual([jonas, mira])
   expect(isExpired(refreshed, mira)).toBe(true)
 })
 
-test('unsaved work waits for its mailbox and account, until somebody signs in or everybody out', () => {
-  const inShared = { ...signedIn, accountId: 'shared' }
-  const ended = noticed(inShared, expiryOf(mira), true)
-  expect(ended.waiting).toEqual({ session: mira, accountId: 'shared' })
-  const again = session('default', 'mira', 'default-2')
-  expect(opened(ended, again)).toMatchObject({ active: again, accountId: 'shared', waiting: null })
-  expect(opened(ended, jonas)).toMatchObject({ accountId: 'a', waiting: null })
-  expect(leftAll(ended).waiting).toBeNull()
-  expect(signedOut(ended, mira).waiting).toBeNull()
-  expect(noticed(inShared, expiryOf(mira)).waiting).toBeNull()
+test('keeps the mailbox and account with unsaved work until the next sign-in or sign-out', () => {
+  const inShared = { ...initial, accountId: 'shared' }
+  const expired = withHealthNotice(inShared, expiryNotice(mira), true)
+  expect(expired.suspended).toEqual({ session: mira, accountId: 'shared' })
+  const newSession = session('default', 'mira', 'default-2')
+  expect(withOpenedSession(expired, newSession)).toMatchObject({
+    active: newSession,
+    accountId: 'shared',
+    suspended: null,
+  })
+  expect(withOpenedSession(expired, jonas)).toMatchObject({ accountId: 'a', suspended: null })
+  expect(withoutAllSessions(expired).suspended).toBeNull()
+  expect(withoutSession(expired, mira).suspended).toBeNull()
+  expect(withHealthNotice(inShared, expiryNotice(mira)).suspended).toBeNull()
 })
 
-test('a late refusal of the sign-in before changes nothing', () => {
-  const renewed = opened(signedIn, session('default', 'mira', 'default-2'))
-  expect(noticed(renewed, expiryOf(mira))).toBe(renewed)
+test('ignores an expiry notice for a previous sign-in', () => {
+  const renewed = withOpenedSession(initial, session('default', 'mira', 'default-2'))
+  expect(withHealthNotice(renewed, expiryNotice(mira))).toBe(renewed)
 })
 
-test('a list that says nothing new keeps the records, so that no mail loads again', () => {
-  const refreshed = listed(signedIn, structuredClone([mira, jonas]))
+test('keeps the session objects if nothing has changed, so that mail is not loaded again', () => {
+  const refreshed = withListedSessions(initial, structuredClone([mira, jonas]))
   expect(refreshed.active).toBe(mira)
   expect(connectionList(refreshed)).toEqual([jonas, mira])
   expect(connectionList(refreshed)[1]).toBe(mira)
 })
 
-test('an account that is shared no longer is left, but not while something is written there', () => {
+test('leaves an account that is no longer shared, except while there is unsaved work', () => {
   const shared = { ...mira, accounts: [...mira.accounts, { id: 'shared' }] } as PublicSession
-  const inShared = opened(signedIn, shared, 'shared')
-  expect(listed(inShared, [structuredClone(shared), jonas]).accountId).toBe('shared')
-  expect(listed(inShared, [mira, jonas], true).accountId).toBe('shared')
-  expect(listed(inShared, [mira, jonas]).accountId).toBe('a')
+  const inShared = withOpenedSession(initial, shared, 'shared')
+  expect(withListedSessions(inShared, [structuredClone(shared), jonas]).accountId).toBe('shared')
+  expect(withListedSessions(inShared, [mira, jonas], true).accountId).toBe('shared')
+  expect(withListedSessions(inShared, [mira, jonas]).accountId).toBe('a')
 })
 
-test('another mailbox that took the place of the shown one does not slip in', () => {
+test('does not switch to another mailbox that was signed in under the same connection', () => {
   const stranger = session('default', 'astrid', 'default-9')
-  expect(listed(signedIn, [stranger, jonas]).active).toBe(mira)
+  expect(withListedSessions(initial, [stranger, jonas]).active).toBe(mira)
 })
 
-test('leaving hides everything and keeps what the server has to confirm, without secrets', () => {
-  const left = leftAll(signedIn)
-  expect(left).toMatchObject({ active: null, sessions: [] })
-  expect(left.pendingSignOuts).toEqual([expiryOf(jonas), expiryOf(mira)])
-  // The shown mailbox was signed out in another tab: what this one keeps of it goes, too.
-  const unlisted = listed(signedIn, [jonas])
-  expect(leftAll(unlisted).pendingSignOuts).toEqual(left.pendingSignOuts)
+test('signing out removes all mailboxes and keeps the unconfirmed sign-outs, without secrets', () => {
+  const signedOut = withoutAllSessions(initial)
+  expect(signedOut).toMatchObject({ active: null, sessions: [] })
+  expect(signedOut.pendingSignOuts).toEqual([expiryNotice(jonas), expiryNotice(mira)])
+  // If the visible mailbox was signed out in another tab, it is signed out here as well.
+  const unlisted = withListedSessions(initial, [jonas])
+  expect(withoutAllSessions(unlisted).pendingSignOuts).toEqual(signedOut.pendingSignOuts)
 })

@@ -1,62 +1,65 @@
 import type { PublicConfig, PublicSession } from '../../shared/accounts/session.ts'
 import {
   type ConnectionHealth,
-  isForSession,
   connectionHealthKey,
   type HealthNotice,
+  isForSession,
   updateHealth,
 } from '../api/connection-health.ts'
 import type { ClickedNotice } from './notifications/connection-alerts.ts'
 import type { PendingSignOut } from './pending-sign-outs.ts'
 import { type StartupMailbox, sameMailboxIdentity } from './startup-mailbox.ts'
 
-/** What the page knows of the mailboxes that this browser is signed in to, and of the dialog that manages them. */
+/** The state of the signed-in mailboxes and of the dialog that manages them. */
 export interface ConnectionState {
   starting: boolean
-  /** One sign-in, sign-out or switch runs at a time. */
+  /** Whether a sign-in, sign-out or switch is running. There is only one at a time. */
   busy: boolean
-  /** Ends the sign-in that waits for the system's browser. */
+  /** Cancels the sign-in that was started in the system's browser. */
   browserSignIn: AbortController | null
   /** The connection whose mail is shown. */
   active: PublicSession | null
-  /** The chosen account of the active connection. */
+  /** The selected account of the active connection. */
   accountId: string
-  /** The sign-in ended under unsaved work: that waits, hidden, for the same mailbox to be signed in to again. */
-  waiting: { session: PublicSession; accountId: string } | null
-  /** The mail of all accounts is wished to be shown as one. */
+  /**
+   * A mailbox whose session expired while it had unsaved work. Its workspace stays hidden until the user signs in to
+   * the same mailbox again.
+   */
+  suspended: { session: PublicSession; accountId: string } | null
+  /** Whether the user wants to see the mail of all accounts together. */
   allInboxes: boolean
-  /** All connections, in display order; expired ones stay until they are signed in again. */
+  /** All connections, in display order. Expired ones stay in the list until the user signs in again. */
   sessions: PublicSession[]
   health: ReadonlyMap<string, ConnectionHealth>
   pendingSignOuts: PendingSignOut[]
   startupMailbox: StartupMailbox | null
 
-  /** A notification was clicked, and what it is about is not shown yet. */
+  /** The clicked notification whose item hasn't been opened yet. */
   notice: PendingNotice | null
 
-  /** The mail servers that one can sign in to, as last heard. */
+  /** The public configuration with the available mail servers, if it has been loaded. */
   config: PublicConfig | null
   configFailed: boolean
   dialogOpen: boolean
-  /** The dialog asks for one more mailbox; its back button leads to where that was wished. */
+  /** Set while the dialog adds a mailbox: where its back button leads. */
   adding: 'connections' | 'settings' | null
-  /** What the sign-in form starts with. A new record starts the form again. */
+  /** The initial values of the sign-in form. A new object resets the form. */
   form: SignInPreset
 
   connectionError: string
   signInError: string
-  /** Why nobody is signed in any more. */
+  /** Why the user was signed out. */
   idleNotice: string
   startupError: string
 }
 
 export interface PendingNotice {
   session: PublicSession
-  target: ClickedNotice | SharedThing
+  target: ClickedNotice | SharedItem
 }
 
-/** What somebody has shared lies in this account. */
-export interface SharedThing {
+/** An item that was shared with the user, and the account that it is in. */
+export interface SharedItem {
   kind: 'shared'
   objectType: 'FileNode' | 'AddressBook' | 'Calendar'
   accountId: string
@@ -67,8 +70,8 @@ export interface SignInPreset {
   username: string
 }
 
-/** The server refuses more of them in one browser. */
-export const MOST_CONNECTIONS = 10
+/** The server's limit per browser. */
+export const MAX_CONNECTIONS = 10
 
 export const EMPTY_FORM: SignInPreset = { serverId: '', username: '' }
 
@@ -83,7 +86,7 @@ export function initialState(
     browserSignIn: null,
     active: null,
     accountId: '',
-    waiting: null,
+    suspended: null,
     allInboxes,
     sessions: [],
     health: new Map(),
@@ -106,43 +109,44 @@ export function isExpired({ health }: ConnectionState, session: PublicSession): 
   return health.get(connectionHealthKey(session)) === 'expired'
 }
 
-/** The active connection last, as the lists of accounts have it. */
+/** All connections, with the active one last as in the lists of accounts. */
 export function connectionList({ active, sessions }: ConnectionState): PublicSession[] {
   return active ? [...sessions.filter(({ connectionId }) => connectionId !== active.connectionId), active] : []
 }
 
-/** The mailboxes that the page holds something of: also the shown one when the server lists it no longer. */
-export function everySession({ active, sessions }: ConnectionState): PublicSession[] {
+/** All sessions, including the active one if the server no longer lists it. */
+export function allSessions({ active, sessions }: ConnectionState): PublicSession[] {
   return active && !sessions.includes(active) ? [...sessions, active] : sessions
 }
 
-/** With only one account there is nothing to show together. */
+/** Whether mail of all accounts is shown together, which requires more than one. */
 export function showsAllInboxes(state: ConnectionState): boolean {
   return state.allInboxes && connectionList(state).flatMap(({ accounts }) => accounts).length > 1
 }
 
-/** Whether the mailbox that a clicked notification is about is the shown one. */
-export function showsMailboxOf(state: ConnectionState, { session, target }: PendingNotice): boolean {
+/** Whether the mailbox of a clicked notification is currently shown. */
+export function isNoticeMailboxOpen(state: ConnectionState, { session, target }: PendingNotice): boolean {
   const { active, accountId } = state
   if (!active || connectionHealthKey(active) !== connectionHealthKey(session) || showsAllInboxes(state)) return false
   return 'kind' in target || accountId === target.accountId
 }
 
-/** A connection was signed in or switched to: its mail is shown from now on. */
-export function opened(state: ConnectionState, session: PublicSession, accountId?: string): ConnectionState {
-  const active = held(state, session)
+/** Returns the state after signing in or switching to a connection, which becomes the active one. */
+export function withOpenedSession(state: ConnectionState, session: PublicSession, accountId?: string): ConnectionState {
+  const active = findExisting(state, session)
   const others = state.sessions.filter((one) => !sameConnection(one, session))
   const sessions = state.sessions.includes(active) ? state.sessions : [...others, active]
   const health = new Map(state.health).set(connectionHealthKey(active), 'ready')
-  const { waiting, notice } = state
-  const isNoticed = notice && sameMailboxIdentity(notice.session, session)
-  const waitingAccount = waiting && sameMailboxIdentity(waiting.session, session) ? waiting.accountId : undefined
+  const { suspended, notice } = state
+  const isNoticeForSession = notice && sameMailboxIdentity(notice.session, session)
+  const suspendedAccountId =
+    suspended && sameMailboxIdentity(suspended.session, session) ? suspended.accountId : undefined
   return {
     ...withSessions({ ...state, health }, sessions),
     active,
-    accountId: accountId ?? waitingAccount ?? active.primaryAccountId,
-    waiting: null,
-    notice: isNoticed ? { ...notice, session: active } : notice,
+    accountId: accountId ?? suspendedAccountId ?? active.primaryAccountId,
+    suspended: null,
+    notice: isNoticeForSession ? { ...notice, session: active } : notice,
     adding: null,
     connectionError: '',
     idleNotice: '',
@@ -150,28 +154,33 @@ export function opened(state: ConnectionState, session: PublicSession, accountId
 }
 
 /**
- * The server told which connections there are. Expired ones, which it has forgotten, stay listed to be renewed. An account
- * that is shared no longer is left for the user's own, unless something there would be lost.
+ * Returns the state with the connections listed by the server. Expired ones, which it no longer lists, are kept. If the
+ * current account is no longer shared with the user, their primary account is shown instead, unless there is unsaved
+ * work.
  */
-export function listed(state: ConnectionState, items: PublicSession[], isWorkHeld = false): ConnectionState {
+export function withListedSessions(
+  state: ConnectionState,
+  items: PublicSession[],
+  isMailboxBusy = false,
+): ConnectionState {
   const expired = state.sessions.filter(
     (session) => isExpired(state, session) && !items.some((item) => sameConnection(item, session)),
   )
-  const sessions = [...items.map((item) => held(state, item)), ...expired]
-  const renewed = sessions.find((session) => state.active && sameSignIn(session, state.active))
-  const isGone = renewed && !isWorkHeld && !renewed.accounts.some(({ id }) => id === state.accountId)
+  const sessions = [...items.map((item) => findExisting(state, item)), ...expired]
+  const updated = sessions.find((session) => state.active && sameSignIn(session, state.active))
+  const isAccountGone = updated && !isMailboxBusy && !updated.accounts.some(({ id }) => id === state.accountId)
   return {
     ...withSessions(state, sessions),
-    active: renewed ?? state.active,
-    accountId: isGone ? renewed.primaryAccountId : state.accountId,
+    active: updated ?? state.active,
+    accountId: isAccountGone ? updated.primaryAccountId : state.accountId,
   }
 }
 
 /**
- * A request told how its connection fares. When the sign-in behind the shown mail has ended, the user is asked for it;
- * among all inboxes the others go on.
+ * Returns the state after a change of a connection's health. If the active session has expired, the user is asked to
+ * sign in again. While all inboxes are shown together, the other mailboxes stay available.
  */
-export function noticed(state: ConnectionState, notice: HealthNotice, isWorkHeld = false): ConnectionState {
+export function withHealthNotice(state: ConnectionState, notice: HealthNotice, isMailboxBusy = false): ConnectionState {
   const { active } = state
   const health = updateHealth(state.health, state.sessions, notice)
   if (notice.status || !active || !isForSession(notice, active) || showsAllInboxes(state))
@@ -182,7 +191,7 @@ export function noticed(state: ConnectionState, notice: HealthNotice, isWorkHeld
     health,
     active: null,
     accountId: '',
-    waiting: isWorkHeld ? { session: active, accountId: state.accountId } : null,
+    suspended: isMailboxBusy ? { session: active, accountId: state.accountId } : null,
     adding: null,
     dialogOpen: true,
     form: { serverId, username },
@@ -190,25 +199,26 @@ export function noticed(state: ConnectionState, notice: HealthNotice, isWorkHeld
 }
 
 /**
- * The one among the sign-ins of this browser that a tab without any goes on with: of the mailbox that it asks for, or the
- * first when it asks for none and leaves the user no choice.
+ * Returns the session that a signed-out tab should join after a sign-in in another tab: the one for the mailbox that
+ * this tab is asking for. If it isn't asking for a specific mailbox, the first one, unless the user has other mailboxes
+ * to choose from.
  */
-export function signInToJoin(state: ConnectionState, items: PublicSession[]): PublicSession | undefined {
-  const live = items.filter((item) => !isExpired(state, item))
-  const wanted = state.waiting?.session ?? state.form
-  if (wanted.username) return live.find((item) => sameMailboxIdentity(wanted, item))
-  return state.sessions.every((session) => isExpired(state, session)) ? live[0] : undefined
+export function findSessionToJoin(state: ConnectionState, items: PublicSession[]): PublicSession | undefined {
+  const validSessions = items.filter((item) => !isExpired(state, item))
+  const mailbox = state.suspended?.session ?? state.form
+  if (mailbox.username) return validSessions.find((item) => sameMailboxIdentity(mailbox, item))
+  return state.sessions.every((session) => isExpired(state, session)) ? validSessions[0] : undefined
 }
 
-export function signedOut(state: ConnectionState, session: PublicSession): ConnectionState {
+export function withoutSession(state: ConnectionState, session: PublicSession): ConnectionState {
   const sessions = state.sessions.filter(({ connectionId }) => connectionId !== session.connectionId)
-  const left = { active: null, accountId: '', waiting: null, allInboxes: false, form: EMPTY_FORM }
-  return { ...withSessions(state, sessions), ...left }
+  const cleared = { active: null, accountId: '', suspended: null, allInboxes: false, form: EMPTY_FORM }
+  return { ...withSessions(state, sessions), ...cleared }
 }
 
-/** Hides all mail at once; what the server has not confirmed yet stays to be repeated. */
-export function leftAll(state: ConnectionState): ConnectionState {
-  const leaving = everySession(state).map(({ connectionId, connectionVersion }) => ({
+/** Returns the state after signing out of all mailboxes. The sign-outs stay pending until the server confirms them. */
+export function withoutAllSessions(state: ConnectionState): ConnectionState {
+  const newSignOuts = allSessions(state).map(({ connectionId, connectionVersion }) => ({
     connectionId,
     connectionVersion,
   }))
@@ -216,28 +226,31 @@ export function leftAll(state: ConnectionState): ConnectionState {
     ...withSessions(state, []),
     active: null,
     accountId: '',
-    waiting: null,
+    suspended: null,
     allInboxes: false,
     adding: null,
     form: EMPTY_FORM,
     signInError: '',
     dialogOpen: true,
-    pendingSignOuts: [...state.pendingSignOuts, ...leaving],
+    pendingSignOuts: [...state.pendingSignOuts, ...newSignOuts],
   }
 }
 
-/** Somebody may have signed in to another mailbox under the same connection: that is not followed silently. */
+/**
+ * Whether both sessions are for the same mailbox. After another user has signed in under the same connection, the page
+ * must not switch to their mailbox silently.
+ */
 function sameSignIn(one: PublicSession, other: PublicSession): boolean {
   return one.connectionId === other.connectionId && sameMailboxIdentity(one, other)
 }
 
-/** The same connection, or another sign-in to the same mailbox, which replaces it. */
+/** Whether one session replaces the other: same connection, or another sign-in to the same mailbox. */
 function sameConnection(one: PublicSession, other: PublicSession): boolean {
   return one.connectionId === other.connectionId || sameMailboxIdentity(one, other)
 }
 
-/** The record that the page has already, when nothing in it changed: another one would load all mail again. */
-function held(state: ConnectionState, session: PublicSession): PublicSession {
+/** Returns the existing object if nothing has changed, because a new one would reload all mail. */
+function findExisting(state: ConnectionState, session: PublicSession): PublicSession {
   const text = JSON.stringify(session)
   return state.sessions.find((one) => JSON.stringify(one) === text) ?? session
 }

@@ -15,31 +15,34 @@ const jonas = session('j'.repeat(22), 'jonas')
 afterEach(() => vi.unstubAllGlobals())
 
 test.each([
-  ['unsaved work that waits for its mailbox stays', true, undefined],
-  ['without any, the mailbox of the notification opens', false, 'jonas'],
-])('a notification of another mailbox is clicked after the sign-in has ended: %s', async (_, isHeld, shown) => {
-  vi.stubGlobal('fetch', async (url: string) =>
-    Response.json(url.includes('/connections') ? { items: [mira, jonas] } : mira),
-  )
-  const connections = new Connections()
-  const end = connections.start()
-  await vi.waitFor(() => expect(connections.state).toMatchObject({ starting: false, active: mira }))
-  const release = isHeld ? addUnsavedWork() : () => {}
-  reportExpired(mira)
-  connections.openNotice(jonas, { scope: 's', accountId: 'a', id: 'message' })
-  // Whatever would open the mailbox has had its time.
-  await new Promise((resolve) => setTimeout(resolve))
-  expect(connections.state.active?.username).toBe(shown)
-  expect(connections.state.waiting?.session).toEqual(isHeld ? mira : undefined)
-  release()
-  end()
-})
+  ['keeps the mailbox with unsaved work', true, undefined],
+  ['opens the mailbox of the notification if there is no unsaved work', false, 'jonas'],
+])(
+  'when a notification of another mailbox is clicked after the session has expired, %s',
+  async (_, hasUnsavedWork, username) => {
+    vi.stubGlobal('fetch', async (url: string) =>
+      Response.json(url.includes('/connections') ? { items: [mira, jonas] } : mira),
+    )
+    const connections = new Connections()
+    const stop = connections.start()
+    await vi.waitFor(() => expect(connections.state).toMatchObject({ starting: false, active: mira }))
+    const release = hasUnsavedWork ? addUnsavedWork() : () => {}
+    reportExpired(mira)
+    connections.openNotice(jonas, { scope: 's', accountId: 'a', id: 'message' })
+    // Gives the page time to open the mailbox.
+    await new Promise((resolve) => setTimeout(resolve))
+    expect(connections.state.active?.username).toBe(username)
+    expect(connections.state.suspended?.session).toEqual(hasUnsavedWork ? mira : undefined)
+    release()
+    stop()
+  },
+)
 
-test('what others share or take back is shown when nothing is being written any more', async () => {
+test('updates the shared accounts once there is no unsaved work', async () => {
   let accounts = mira.accounts
   vi.stubGlobal('fetch', async (url: string) => {
-    const now = { ...mira, accounts }
-    return Response.json(url.includes('/connections') ? { items: [now] } : now)
+    const current = { ...mira, accounts }
+    return Response.json(url.includes('/connections') ? { items: [current] } : current)
   })
   const connections = new Connections()
   const end = connections.start()
@@ -47,13 +50,13 @@ test('what others share or take back is shown when nothing is being written any 
   await connections.showAllInboxes()
   accounts = [...accounts, { ...accounts[0]!, id: 'shared' }]
   const release = addUnsavedWork()
-  const renewed = connections.renew(mira)
+  const refresh = connections.refreshAccounts(mira)
   await new Promise((resolve) => setTimeout(resolve, 50))
   expect(connections.state.active?.accounts).toHaveLength(1)
   release()
-  await renewed
+  await refresh
   expect(connections.state.active?.accounts).toHaveLength(2)
-  // Who looked at one mailbox still does.
+  // The user was viewing a single mailbox and still is.
   expect(connections.state.allInboxes).toBe(false)
   end()
 })

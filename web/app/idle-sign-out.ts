@@ -1,6 +1,6 @@
 import { readStored, writeStored } from '../lib/browser-storage.ts'
 
-/** Minutes without activity after which this device signs out; 0 for never. */
+/** The choices in minutes without activity. 0 means never. */
 export const IDLE_SIGNOUT_CHOICES = [0, 15, 30, 60, 240, 480]
 const IDLE_ACTIVITY_WRITE_MS = 10_000
 export const IDLE_SIGNOUT_CHANGED = 'tavro-idle-signout-changed'
@@ -17,11 +17,11 @@ export function idleChoiceLabel(minutes: number): string {
 }
 
 export function readIdleMinutes(): number {
-  const minutes = storedNumber(IDLE_MINUTES_KEY)
+  const minutes = readNumber(IDLE_MINUTES_KEY)
   return IDLE_SIGNOUT_CHOICES.includes(minutes) ? minutes : 0
 }
 
-/** Throws when the browser refuses to store it; the choice before then holds. */
+/** Throws if the browser can't store it. The previous choice then stays in effect. */
 export function writeIdleMinutes(minutes: number): void {
   if (!IDLE_SIGNOUT_CHOICES.includes(minutes)) throw new Error('Choose one of the listed times.')
   if (minutes) localStorage.setItem(IDLE_MINUTES_KEY, String(minutes))
@@ -29,9 +29,9 @@ export function writeIdleMinutes(minutes: number): void {
   window.dispatchEvent(new Event(IDLE_SIGNOUT_CHANGED))
 }
 
-/** When the user was last active in any tab of this device; 0 when nobody knows. */
+/** The time of the user's last activity in any tab of this browser, or 0 if unknown. */
 export function readLastActivity(): number {
-  return Math.max(0, storedNumber(LAST_ACTIVITY_KEY))
+  return Math.max(0, readNumber(LAST_ACTIVITY_KEY))
 }
 
 type IdlePhase = { name: 'active' } | { name: 'warning'; remaining: number } | { name: 'expired' }
@@ -44,69 +44,69 @@ export function idlePhase(now: number, lastActivity: number, minutes: number): I
 }
 
 export interface IdleWatch {
-  /** The user answered the warning. */
-  stay(): void
+  /** Called when the user confirms in the warning dialog that they are still there. */
+  staySignedIn(): void
   stop(): void
 }
 
 /**
- * Counts the time without activity, together with the other tabs: all of them read the same last moment and so warn and
- * expire together. `warn` hears the seconds left, or null when nothing threatens.
+ * Measures the time without activity across all tabs. They share the time of the last activity, so they all warn and
+ * expire at the same time. `warn` is called with the remaining seconds, or with null while there is no warning.
  */
 export function watchIdle(minutes: number, warn: (seconds: number | null) => void, expire: () => void): IdleWatch {
-  const end = new AbortController()
-  let own = 0
-  let written = 0
-  let warning = false
-  let expired = false
+  const controller = new AbortController()
+  let lastOwnActivity = 0
+  let lastWritten = 0
+  let isWarning = false
+  let hasExpired = false
 
   const record = (force: boolean) => {
-    own = Date.now()
-    if (!force && own - written < IDLE_ACTIVITY_WRITE_MS) return
-    written = own
-    // Where the browser refuses, this tab still counts its own activity.
-    writeStored(LAST_ACTIVITY_KEY, String(own))
+    lastOwnActivity = Date.now()
+    if (!force && lastOwnActivity - lastWritten < IDLE_ACTIVITY_WRITE_MS) return
+    lastWritten = lastOwnActivity
+    // If the browser can't store it, this tab still tracks its own activity.
+    writeStored(LAST_ACTIVITY_KEY, String(lastOwnActivity))
   }
   const check = () => {
-    const phase = idlePhase(Date.now(), Math.max(own, readLastActivity()), minutes)
-    warning = phase.name === 'warning'
+    const phase = idlePhase(Date.now(), Math.max(lastOwnActivity, readLastActivity()), minutes)
+    isWarning = phase.name === 'warning'
     warn(phase.name === 'warning' ? Math.ceil(phase.remaining / 1000) : null)
-    if (phase.name === 'expired' && !expired) {
-      expired = true
+    if (phase.name === 'expired' && !hasExpired) {
+      hasExpired = true
       expire()
     }
     return phase
   }
-  const active = () => {
-    // During the warning only its button counts: a nudged mouse is nobody.
-    if (!warning && check().name === 'active') record(false)
+  const onActivity = () => {
+    // During the warning only its button counts as activity, because anything can nudge a mouse.
+    if (!isWarning && check().name === 'active') record(false)
   }
-  const storage = ({ key }: StorageEvent) => {
+  const onStorage = ({ key }: StorageEvent) => {
     if (key === LAST_ACTIVITY_KEY) check()
   }
 
   record(true)
-  const options = { signal: end.signal, capture: true, passive: true }
-  for (const event of ACTIVITY_EVENTS) document.addEventListener(event, active, options)
+  const options = { signal: controller.signal, capture: true, passive: true }
+  for (const event of ACTIVITY_EVENTS) document.addEventListener(event, onActivity, options)
   document.addEventListener('visibilitychange', check, options)
-  window.addEventListener('focus', check, { signal: end.signal })
-  window.addEventListener('storage', storage, { signal: end.signal })
+  window.addEventListener('focus', check, { signal: controller.signal })
+  window.addEventListener('storage', onStorage, { signal: controller.signal })
   const timer = setInterval(check, 1000)
 
   return {
-    stay() {
+    staySignedIn() {
       record(true)
       check()
     },
     stop() {
-      end.abort()
+      controller.abort()
       clearInterval(timer)
       warn(null)
     },
   }
 }
 
-function storedNumber(key: string): number {
+function readNumber(key: string): number {
   const number = Number(readStored(key))
   return Number.isFinite(number) ? number : 0
 }

@@ -1,11 +1,11 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import { initialState, opened } from './connection-state.ts'
-import { loadAllInboxes, shownSource, workspaceKey } from './live-sources.ts'
+import { initialState, withOpenedSession } from './connection-state.ts'
+import { currentSource, loadAllInboxes, workspaceKey } from './live-sources.ts'
 
 beforeAll(loadAllInboxes)
 
-/** The first account is the user's own, the others are shared with them. */
+/** The first account belongs to the user. The others are shared with them. */
 const session = (username: string, accountIds: string[]) => {
   const accounts = accountIds.map((id) => ({ id, name: id, readOnly: false, capabilities: [] }))
   const connection = { connectionId: username, connectionVersion: `${username}-1`, serverId: 'home' }
@@ -14,21 +14,24 @@ const session = (username: string, accountIds: string[]) => {
 }
 
 test.each([
-  ['once, when its owner is signed in too', ['ada'], ['ada', 'ben']],
-  ['where nobody else has it', ['cy'], ['ada', 'ben', 'cy']],
-])('among all inboxes a shared mailbox is listed %s', (_, others, expected) => {
-  const state = opened(opened(initialState(null, []), session('other', others)), session('ben', ['ben', 'ada']))
-  // Also when it is the shared one that was looked at before.
+  ['once if its owner is signed in as well', ['ada'], ['ada', 'ben']],
+  ['for the user it is shared with otherwise', ['cy'], ['ada', 'ben', 'cy']],
+])('in the combined inboxes, a shared mailbox is listed %s', (_, sharedAccounts, expected) => {
+  const state = withOpenedSession(
+    withOpenedSession(initialState(null, []), session('other', sharedAccounts)),
+    session('ben', ['ben', 'ada']),
+  )
+  // The result doesn't depend on which account was viewed before.
   for (const accountId of ['ben', 'ada']) {
-    const source = shownSource({ ...state, allInboxes: true, accountId })
+    const source = currentSource({ ...state, allInboxes: true, accountId })
     expect(source?.unified?.sources.map((one) => one.accountId).sort()).toEqual(expected)
   }
 })
 
-test('what somebody shares joins all inboxes without ending what is under way there', () => {
+test('adds a newly shared mailbox to the combined inboxes without recreating the workspace', () => {
   const keys = [['ada'], ['ada', 'cy']].map((others) => {
-    const state = { ...opened(initialState(null, []), session('ben', ['ben', ...others])), allInboxes: true }
-    const source = shownSource(state)!
+    const state = { ...withOpenedSession(initialState(null, []), session('ben', ['ben', ...others])), allInboxes: true }
+    const source = currentSource(state)!
     expect(source.unified?.sources).toHaveLength(1 + others.length)
     return workspaceKey(state, source)
   })

@@ -2,7 +2,10 @@ import { isObject } from '../../shared/lib/json.ts'
 import { readStoredList, writeStored } from '../lib/browser-storage.ts'
 import { isConnectionId } from './startup-mailbox.ts'
 
-/** A sign-out that the server has not confirmed. A later sign-in of the connection has another version and is not meant. */
+/**
+ * A sign-out that the server hasn't confirmed. The version identifies the sign-in, so that a later one under the same
+ * connection isn't affected.
+ */
 export interface PendingSignOut {
   connectionId: string
   connectionVersion: string
@@ -10,31 +13,31 @@ export interface PendingSignOut {
 
 const KEY = 'tavro:pending-sign-outs'
 
-export function isSignInOf(one: PendingSignOut, other: PendingSignOut): boolean {
+export function isSameConnection(one: PendingSignOut, other: PendingSignOut): boolean {
   return one.connectionId === other.connectionId && one.connectionVersion === other.connectionVersion
 }
 
-/** They outlive the page: a reload must not bring back mail that the user signed out of. */
+/** They are stored, so that mail doesn't appear again after a reload. */
 export function readPendingSignOuts(): PendingSignOut[] {
   return readStoredList(KEY).filter(isPendingSignOut)
 }
 
-/** Beside those of other tabs, which may know other mailboxes. */
-export function keepPendingSignOuts(pending: PendingSignOut[]): void {
-  write([...pending, ...othersThan(pending)])
+/** Keeps the ones stored by other tabs. */
+export function storePendingSignOuts(pending: PendingSignOut[]): void {
+  writePending([...pending, ...otherPendingSignOuts(pending)])
 }
 
-export function dropPendingSignOut(done: PendingSignOut): void {
-  write(othersThan([done]))
+export function removePendingSignOut(confirmed: PendingSignOut): void {
+  writePending(otherPendingSignOuts([confirmed]))
 }
 
-/** What only other tabs know of. One of them may have gone before the server confirmed its sign-outs. */
-export function othersThan(known: PendingSignOut[]): PendingSignOut[] {
-  return readPendingSignOuts().filter((one) => !known.some((other) => isSignInOf(one, other)))
+/** Returns the pending sign-outs stored by other tabs, which may have been closed before the server confirmed them. */
+export function otherPendingSignOuts(excluded: PendingSignOut[]): PendingSignOut[] {
+  return readPendingSignOuts().filter((one) => !excluded.some((other) => isSameConnection(one, other)))
 }
 
-/** Where the browser refuses, they are still repeated while this page is open. */
-function write(pending: PendingSignOut[]): void {
+/** If the browser can't store them, they are still retried while this page is open. */
+function writePending(pending: PendingSignOut[]): void {
   writeStored(KEY, pending.length ? JSON.stringify(pending) : null)
 }
 

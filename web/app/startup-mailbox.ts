@@ -2,7 +2,7 @@ import type { PublicSession } from '../../shared/accounts/session.ts'
 import { isNonEmptyLine } from '../../shared/lib/json.ts'
 import { readStoredObject, writeStored } from '../lib/browser-storage.ts'
 
-/** The mailbox that the user wants to see first, on this device. */
+/** The mailbox to open when Tavro starts on this device. */
 export interface StartupMailbox {
   connectionId: string
   serverId: string
@@ -27,7 +27,7 @@ export function readStartupMailbox(): StartupMailbox | null {
   return { connectionId, serverId, username, accountId }
 }
 
-/** False when the browser refused to store it. */
+/** Returns false if the browser can't store it. */
 export function saveStartupMailbox(mailbox: StartupMailbox | null): boolean {
   return writeStored(KEY, mailbox && JSON.stringify(mailbox))
 }
@@ -36,7 +36,7 @@ export function sameMailboxIdentity(one: Identity, other: Identity): boolean {
   return one.serverId === other.serverId && one.username === other.username
 }
 
-/** The account to open in the session, when it is the wanted one and still has that account. */
+/** Returns the account to open if the session is for the startup mailbox and still has that account. */
 export function startupAccountFor(mailbox: StartupMailbox | null, session: PublicSession): string | undefined {
   if (mailbox?.connectionId !== session.connectionId || !sameMailboxIdentity(mailbox, session)) return undefined
   return session.accounts.find(({ id }) => id === mailbox.accountId)?.id

@@ -3,9 +3,9 @@ import { onPreferenceChange } from '../ui/stored-preference.ts'
 import { IDLE_MINUTES_KEY, IDLE_SIGNOUT_CHANGED, type IdleWatch, readIdleMinutes, watchIdle } from './idle-sign-out.ts'
 
 interface IdleSignOut {
-  /** Whole seconds until everybody is signed out, during the warning. */
+  /** The remaining seconds, or null while there is no warning. */
   warning: number | null
-  stay(): void
+  staySignedIn(): void
 }
 
 export function useIdleSignOut(enabled: boolean, onExpiry: () => void): IdleSignOut {
@@ -20,13 +20,13 @@ export function useIdleSignOut(enabled: boolean, onExpiry: () => void): IdleSign
     return () => watch.current?.stop()
   }, [enabled, minutes])
 
-  return { warning, stay: useCallback(() => watch.current?.stay(), []) }
+  return { warning, staySignedIn: useCallback(() => watch.current?.staySignedIn(), []) }
 }
 
 export function useIdleMinutes(): number {
-  return useSyncExternalStore(followIdleMinutes, readIdleMinutes)
+  return useSyncExternalStore(subscribeToIdleMinutes, readIdleMinutes)
 }
 
-function followIdleMinutes(listener: () => void): () => void {
+function subscribeToIdleMinutes(listener: () => void): () => void {
   return onPreferenceChange(IDLE_SIGNOUT_CHANGED, IDLE_MINUTES_KEY, listener)
 }

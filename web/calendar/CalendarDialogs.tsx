@@ -1,7 +1,6 @@
 import { CalendarExportDialog } from '../events/CalendarExportDialog.tsx'
 import { EventDialog } from '../events/EventDialog.tsx'
 import { useStore } from '../lib/use-store.ts'
-import { isAddedCalendarId, isBirthdayEvent, isSubscribedEvent } from './added-calendars.ts'
 import { BirthdayEventDialog } from './birthdays/BirthdayEventDialog.tsx'
 import { BirthdaysDialog } from './birthdays/BirthdaysDialog.tsx'
 import type { CalendarDialog } from './calendar-dialog.ts'
@@ -14,8 +13,9 @@ import { TaskDetailDialog } from './tasks/TaskDetailDialog.tsx'
 import { TaskEditorDialog } from './tasks/TaskEditorDialog.tsx'
 import { CalendarImportDialog } from './transfer/CalendarImportDialog.tsx'
 import { useCalendar } from './use-calendar.ts'
+import { isBirthdayEvent, isSubscribedEvent, isVirtualCalendarId } from './virtual-calendars.ts'
 
-/** What lies over the calendar: one dialog at a time. */
+/** Renders the open dialog. */
 export function CalendarDialogs() {
   const dialog = useStore(useCalendar(), (state) => state.dialog)
   return dialog && <OpenDialog {...dialog} />
@@ -23,30 +23,31 @@ export function CalendarDialogs() {
 
 function OpenDialog(dialog: CalendarDialog) {
   const calendar = useCalendar()
-  const { accountId: account, zone, date, calendarId } = useStore(calendar, ({ place }) => place)
+  const { accountId: account, zone, date, calendarId } = useStore(calendar, ({ selection }) => selection)
   const calendars = useStore(calendar, (state) => state.calendars)
   const { source } = calendar
   if (!source) return null
-  const shared = { source, account, calendars, onClose: calendar.close }
-  const place = { ...shared, zone, navigationScope: calendar.scope }
+  const commonProps = { source, account, calendars, onClose: calendar.closeDialog }
+  const editorProps = { ...commonProps, zone, navigationScope: calendar.scope }
   switch (dialog.kind) {
     case 'event': {
       const { event } = dialog
-      if (isSubscribedEvent(event)) return <SubscribedEventDialog event={event} zone={zone} onClose={calendar.close} />
-      if (isBirthdayEvent(event)) return <BirthdayEventDialog {...event} onClose={calendar.close} />
+      if (isSubscribedEvent(event))
+        return <SubscribedEventDialog event={event} zone={zone} onClose={calendar.closeDialog} />
+      if (isBirthdayEvent(event)) return <BirthdayEventDialog {...event} onClose={calendar.closeDialog} />
       return (
         <EventDialog
-          key={keyOf(account, event)}
-          {...shared}
+          key={dialogKey(account, event)}
+          {...commonProps}
           timeZone={zone}
           navigationScope={calendar.scope}
           event={event}
           reminderTarget={dialog.reminder}
           initialAction={dialog.action}
-          onEdit={calendar.mayEdit(event) ? () => calendar.openDialog({ kind: 'edit-event', event }) : undefined}
+          onEdit={calendar.canEdit(event) ? () => calendar.openDialog({ kind: 'edit-event', event }) : undefined}
           onReminders={
-            calendar.mayRemind(event)
-              ? () => calendar.openDialog({ kind: 'event-reminders', event, inDetails: true })
+            calendar.canChangeReminders(event)
+              ? () => calendar.openDialog({ kind: 'event-reminders', event, returnsToDetails: true })
               : undefined
           }
         />
@@ -55,16 +56,18 @@ function OpenDialog(dialog: CalendarDialog) {
     case 'edit-event':
       return (
         <EventEditor
-          key={keyOf(account, dialog.event)}
-          {...place}
+          key={dialogKey(account, dialog.event)}
+          {...editorProps}
           event={dialog.event}
           timeChange={dialog.timeChange}
           date={dialog.date ?? date}
-          initialMinutes={dialog.minutes}
+          initialMinutes={dialog.startMinute}
           initialDuration={dialog.duration}
           initialCalendar={calendarId}
           onSaved={(_, deleted) =>
-            deleted ? calendar.saved('Event deleted.') : calendar.saved('Event saved.', dialog.timeChange)
+            deleted
+              ? calendar.closeAfterSaving('Event deleted.')
+              : calendar.closeAfterSaving('Event saved.', dialog.timeChange)
           }
         />
       )
@@ -72,11 +75,11 @@ function OpenDialog(dialog: CalendarDialog) {
       const { task } = dialog
       return (
         <TaskDetailDialog
-          key={JSON.stringify([keyOf(account, task), task.due, task.start])}
-          {...place}
+          key={JSON.stringify([dialogKey(account, task), task.due, task.start])}
+          {...editorProps}
           task={task}
           reminderTarget={dialog.reminder}
-          onChanged={() => calendar.saved('Task status saved.')}
+          onChanged={() => calendar.closeAfterSaving('Task status saved.')}
           onEdit={(reference) => calendar.openDialog({ kind: 'edit-task', task: reference })}
         />
       )
@@ -86,34 +89,34 @@ function OpenDialog(dialog: CalendarDialog) {
       return (
         <TaskEditorDialog
           key={JSON.stringify([account, task?.id, task?.uid, task && 'occurrence' in task && task.occurrence])}
-          {...place}
+          {...editorProps}
           task={task}
           date={date}
           initialCalendar={calendarId}
-          onSaved={(deleted) => calendar.saved(deleted ? 'Task deleted.' : 'Task saved.')}
+          onSaved={(deleted) => calendar.closeAfterSaving(deleted ? 'Task deleted.' : 'Task saved.')}
         />
       )
     }
     case 'import':
-      return <CalendarImportDialog {...shared} zone={zone} calendarId={calendarId} onChanged={calendar.refresh} />
+      return <CalendarImportDialog {...commonProps} zone={zone} calendarId={calendarId} onChanged={calendar.refresh} />
     case 'export':
       return (
         <CalendarExportDialog
-          {...shared}
-          calendars={calendars.filter(({ id }) => !isAddedCalendarId(id))}
+          {...commonProps}
+          calendars={calendars.filter(({ id }) => !isVirtualCalendarId(id))}
           calendarId={calendarId}
         />
       )
     case 'event-reminders': {
-      const { event, inDetails } = dialog
+      const { event, returnsToDetails } = dialog
       return (
         <EventRemindersDialog
-          key={keyOf(account, event)}
+          key={dialogKey(account, event)}
           source={source}
           account={account}
           event={event}
-          onClose={inDetails ? () => calendar.open(event) : calendar.close}
-          onSaved={() => calendar.saved('Reminders saved.')}
+          onClose={returnsToDetails ? () => calendar.openEvent(event) : calendar.closeDialog}
+          onSaved={() => calendar.closeAfterSaving('Reminders saved.')}
         />
       )
     }
@@ -122,8 +125,8 @@ function OpenDialog(dialog: CalendarDialog) {
         <CalendarManagerDialog
           source={source}
           account={account}
-          onClose={calendar.close}
-          onChanged={calendar.calendarChanged}
+          onClose={calendar.closeDialog}
+          onChanged={calendar.handleCalendarChange}
         />
       )
     case 'subscriptions':
@@ -132,14 +135,14 @@ function OpenDialog(dialog: CalendarDialog) {
           key={account}
           api={source.feeds}
           account={account}
-          onClose={calendar.close}
+          onClose={calendar.closeDialog}
           onChanged={calendar.refresh}
         />
       ) : null
     case 'birthdays': {
       const { contacts } = calendar.birthdays
       return contacts ? (
-        <BirthdaysDialog contacts={contacts} initialYear={Number(date.slice(0, 4))} onClose={calendar.close} />
+        <BirthdaysDialog contacts={contacts} initialYear={Number(date.slice(0, 4))} onClose={calendar.closeDialog} />
       ) : null
     }
     default:
@@ -147,7 +150,7 @@ function OpenDialog(dialog: CalendarDialog) {
   }
 }
 
-/** Nothing of one event's dialog may reach another's. */
-function keyOf(account: string, item?: { id: string; uid: string; recurrenceId?: string | null }): string {
+/** Each event gets its own key, so that no state of one dialog is reused for another event. */
+function dialogKey(account: string, item?: { id: string; uid: string; recurrenceId?: string | null }): string {
   return JSON.stringify([account, item?.id, item?.uid, item?.recurrenceId])
 }

@@ -7,17 +7,17 @@ import { SearchField } from '../ui/SearchField.tsx'
 import { useShellSlots } from '../ui/ShellSlot.tsx'
 import { BirthdayFilters } from './birthdays/BirthdayFilters.tsx'
 import { calendarTools } from './calendar-actions.ts'
+import { TimeZoneSelect } from './TimeZoneSelect.tsx'
 import { useCalendar } from './use-calendar.ts'
 import { CalendarWeatherSettings } from './weather/CalendarWeatherSettings.tsx'
-import { ZoneSelect } from './ZoneSelect.tsx'
 import '../ui/navigation.css'
 
-/** Which calendars are shown, from when, and on whose clock. */
-export function CalendarFilters({ folded }: { folded: boolean }) {
+/** Selects the displayed calendars, date and time zone. */
+export function CalendarFilters({ isCollapsible }: { isCollapsible: boolean }) {
   const calendar = useCalendar()
-  const { calendarId, zone } = useStore(calendar, ({ place }) => place)
-  const chosen = useStore(calendar, ({ calendars }) => calendars.find(({ id }) => id === calendarId)?.name)
-  if (!folded) {
+  const { calendarId, zone } = useStore(calendar, ({ selection }) => selection)
+  const selectedName = useStore(calendar, ({ calendars }) => calendars.find(({ id }) => id === calendarId)?.name)
+  if (!isCollapsible) {
     return (
       <div className="calendar-filters">
         <h2>CALENDARS & FILTERS</h2>
@@ -30,7 +30,7 @@ export function CalendarFilters({ folded }: { folded: boolean }) {
       <summary>
         Calendars & filters{' '}
         <small>
-          {chosen ?? 'Visible calendars'} · {zone.replaceAll('_', ' ')}
+          {selectedName ?? 'Visible calendars'} · {zone.replaceAll('_', ' ')}
         </small>
       </summary>
       <Filters />
@@ -40,37 +40,40 @@ export function CalendarFilters({ folded }: { folded: boolean }) {
 
 function Filters() {
   const calendar = useCalendar()
-  const { accountId, calendarId, zone, date, view, query, showCompleted } = useStore(calendar, ({ place }) => place)
+  const { accountId, calendarId, zone, date, view, query, showCompleted } = useStore(
+    calendar,
+    ({ selection }) => selection,
+  )
   const readable = useStore(calendar, (state) => state.calendars).filter(({ myRights }) => myRights.mayReadItems)
   const accounts = calendar.source?.accounts ?? []
-  const forTasks = view === 'tasks'
+  const isTaskView = view === 'tasks'
   return (
     <>
       <AccountSelect
         label="Calendar account"
         accounts={accounts}
         value={accountId}
-        onChange={(id) => calendar.showAccount(id)}
+        onChange={(id) => calendar.selectAccount(id)}
       />
       <Field label="Calendar">
         <select
           aria-label="Calendar filter"
           value={calendarId}
-          onChange={(event) => calendar.show({ calendarId: event.target.value })}
+          onChange={(event) => calendar.select({ calendarId: event.target.value })}
         >
           <option value="">Visible calendars</option>
           <NamedOptions items={readable} />
         </select>
       </Field>
       <Field label="Time zone">
-        <ZoneSelect
+        <TimeZoneSelect
           label="Calendar time zone"
           value={zone}
-          none={null}
-          onChange={(wanted) => wanted && calendar.show({ zone: wanted })}
+          emptyLabel={null}
+          onChange={(next) => next && calendar.select({ zone: next })}
         />
       </Field>
-      {!forTasks && (
+      {!isTaskView && (
         <Field label="Date">
           <input
             type="date"
@@ -78,16 +81,16 @@ function Filters() {
             min="0001-01-01"
             max="9998-12-31"
             value={date}
-            onChange={({ target }) => target.value && target.validity.valid && calendar.show({ date: target.value })}
+            onChange={({ target }) => target.value && target.validity.valid && calendar.select({ date: target.value })}
           />
         </Field>
       )}
-      <Field label={forTasks ? 'Find a task' : 'Find an event'}>
+      <Field label={isTaskView ? 'Find a task' : 'Find an event'}>
         <SearchField
-          label={forTasks ? 'Search tasks' : 'Search events'}
-          placeholder={forTasks ? 'Search all tasks' : 'Search this view'}
+          label={isTaskView ? 'Search tasks' : 'Search events'}
+          placeholder={isTaskView ? 'Search all tasks' : 'Search this view'}
           value={query}
-          onChange={(words) => calendar.show({ query: words })}
+          onChange={(text) => calendar.select({ query: text })}
         />
       </Field>
       <Tools />
@@ -95,7 +98,7 @@ function Filters() {
       <CheckField
         label="Show completed and cancelled tasks"
         checked={showCompleted}
-        onChange={({ target }) => calendar.show({ showCompleted: target.checked })}
+        onChange={({ target }) => calendar.select({ showCompleted: target.checked })}
       />
       <BirthdayFilters />
       <CalendarWeatherSettings />
@@ -106,9 +109,9 @@ function Filters() {
 function Tools() {
   const calendar = useCalendar()
   const slots = useShellSlots()
-  // What is allowed depends on everything that the calendar knows.
+  // Any part of the state can affect which tools are allowed.
   useStore(calendar, (state) => state)
-  const act = (run: () => void) => {
+  const runTool = (run: () => void) => {
     slots?.closeNavigation()
     run()
   }
@@ -117,7 +120,7 @@ function Tools() {
       {calendarTools(calendar)
         .filter(({ allowed }) => allowed)
         .map(({ id, icon, label, run }) => (
-          <NavigationEntry key={id} icon={icon} name={label} onOpen={() => act(run)} />
+          <NavigationEntry key={id} icon={icon} name={label} onOpen={() => runTool(run)} />
         ))}
     </div>
   )

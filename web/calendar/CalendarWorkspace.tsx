@@ -34,29 +34,29 @@ const VIEWS: { value: CalendarView; label: string }[] = [
 ]
 
 interface CalendarWorkspaceProps {
-  /** Shows what another part of the page asked for. */
-  wanted?: (calendar: Calendar) => void
+  /** A command from another section, for example to show an event. */
+  pendingCommand?: (calendar: Calendar) => void
 }
 
-export function CalendarWorkspace({ wanted }: CalendarWorkspaceProps) {
+export function CalendarWorkspace({ pendingCommand }: CalendarWorkspaceProps) {
   const workspace = useWorkspace()
   const [calendar] = useState(() => new Calendar(workspace))
   useEffect(() => calendar.start(), [calendar])
   useEffect(() => {
-    wanted?.(calendar)
-  }, [calendar, wanted])
+    pendingCommand?.(calendar)
+  }, [calendar, pendingCommand])
   useEffect(() => onCalendarChanged(calendar.refresh), [calendar])
-  const available = useStore(calendar, () => calendar.source !== undefined)
-  return <CalendarContext value={calendar}>{available ? <CalendarPage /> : <CalendarUnavailable />}</CalendarContext>
+  const isAvailable = useStore(calendar, () => calendar.source !== undefined)
+  return <CalendarContext value={calendar}>{isAvailable ? <CalendarPage /> : <CalendarUnavailable />}</CalendarContext>
 }
 
 function CalendarUnavailable() {
-  const live = useSource().mode === 'live'
+  const isLive = useSource().mode === 'live'
   return (
     <section className={`${CLASS.calendarWorkspace} panel`}>
       <EmptyState icon="calendar-days" title="Calendar">
         <p>
-          {live
+          {isLive
             ? 'This connection does not advertise an accessible calendar account.'
             : 'Connect an account to browse its calendars.'}
         </p>
@@ -68,41 +68,41 @@ function CalendarUnavailable() {
 
 function CalendarPage() {
   const calendar = useCalendar()
-  const shown = useSection() === 'calendar'
-  const hasColumn = useShellSlots() !== null
-  const view = useStore(calendar, ({ place }) => place.view)
+  const isVisible = useSection() === 'calendar'
+  const hasSidebar = useShellSlots() !== null
+  const view = useStore(calendar, ({ selection }) => selection.view)
   const positionKey = useStore(calendar, () => calendar.positionKey)
-  const wide = useStore(calendar, (state) => state.wide)
+  const isWide = useStore(calendar, (state) => state.isWide)
   const page = useRef<HTMLElement>(null)
   useLayoutEffect(() => {
-    const sizes = new ResizeObserver(([entry]) => calendar.fit(entry!.contentRect.width))
-    sizes.observe(page.current!)
-    return () => sizes.disconnect()
+    const resizeObserver = new ResizeObserver(([entry]) => calendar.adaptToWidth(entry!.contentRect.width))
+    resizeObserver.observe(page.current!)
+    return () => resizeObserver.disconnect()
   }, [calendar])
-  // A deleted event takes the focus with it only once its day is read again.
+  // A deleted event disappears only when its day has reloaded. Then the focus needs a new place.
   useFocusNeighbor(page)
   const error = useStore(calendar, (state) => state.calendarsError)
   const views = (
     <SegmentedControl
       label="Calendar view"
-      options={wide ? VIEWS : VIEWS.filter(({ value }) => value !== 'week')}
+      options={isWide ? VIEWS : VIEWS.filter(({ value }) => value !== 'week')}
       value={view}
-      onChange={(wanted) => calendar.showView(wanted)}
+      onChange={(next) => calendar.selectView(next)}
     />
   )
   return (
     <section ref={page} className={`${CLASS.calendarWorkspace} panel`} aria-label="Calendar workspace">
       <header className="calendar-header">
         <CalendarTitle />
-        <ShellSlot area="action" active={shown}>
+        <ShellSlot area="action" active={isVisible}>
           <NewItemButton />
         </ShellSlot>
-        <TimeButtons />
-        <ShellSlot area="tools" active={shown}>
+        <NavigationButtons />
+        <ShellSlot area="tools" active={isVisible}>
           {views}
         </ShellSlot>
-        <ShellSlot area="navigation" active={shown}>
-          <CalendarFilters folded={!hasColumn} />
+        <ShellSlot area="navigation" active={isVisible}>
+          <CalendarFilters isCollapsible={!hasSidebar} />
         </ShellSlot>
       </header>
       <ReminderBanner />
@@ -120,8 +120,8 @@ function CalendarPage() {
 
 function CalendarTitle() {
   const calendar = useCalendar()
-  const { view, date } = useStore(calendar, ({ place }) => place)
-  const month = useStore(calendar, (state) => state.month)
+  const { view, date } = useStore(calendar, ({ selection }) => selection)
+  const month = useStore(calendar, (state) => state.displayedMonth)
   const title = () => {
     if (view === 'agenda') return 'Agenda'
     if (view === 'tasks') return 'Tasks'
@@ -138,9 +138,9 @@ function CalendarTitle() {
 
 function NewItemButton() {
   const calendar = useCalendar()
-  const allowed = useStore(calendar, () => calendar.canWriteEvents)
-  const view = useStore(calendar, ({ place }) => place.view)
-  if (!allowed) return null
+  const isAllowed = useStore(calendar, () => calendar.canWriteEvents)
+  const view = useStore(calendar, ({ selection }) => selection.view)
+  if (!isAllowed) return null
   return (
     <button
       type="button"
@@ -153,7 +153,7 @@ function NewItemButton() {
   )
 }
 
-/** A clicked reminder that could not be shown. */
+/** Shown if the event or task of a clicked reminder couldn't be opened. */
 function ReminderBanner() {
   const calendar = useCalendar()
   const error = useStore(calendar, ({ reminderError }) => reminderError)
@@ -176,9 +176,9 @@ function ReminderBanner() {
   )
 }
 
-function TimeButtons() {
+function NavigationButtons() {
   const calendar = useCalendar()
-  const { view, date } = useStore(calendar, ({ place }) => place)
+  const { view, date } = useStore(calendar, ({ selection }) => selection)
   const today = useToday()
   return (
     <div className="calendar-steps">

@@ -3,24 +3,27 @@ import { Alert } from '../ui/Alert.tsx'
 import type { LoadedEvents } from './loading/loaded-events.ts'
 import { useCalendar } from './use-calendar.ts'
 
-/** More would leave no room for the calendar; the next one takes the place of one that was removed. */
-const MOST = 2
+/** More alerts would leave no room for the calendar. Once a series is removed, the next one is shown. */
+const MAX_ALERTS = 2
 
-/** Series that the mail server cannot list with the others, which anybody can send. Their details can remove them. */
+/**
+ * Reports series that repeat so often that the mail server can't list them. Anybody can send such an invitation. The
+ * user can remove it in the event details.
+ */
 export function LeftOutSeries({ events }: { events: LoadedEvents }) {
   const calendar = useCalendar()
   const windows = useStore(events, (state) => state.windows)
-  const series = new Map(windows.flatMap(({ page }) => page?.leftOut ?? []).map((each) => [each.id, each]))
-  return [...series.values()].slice(0, MOST).map((each) => (
+  const series = new Map(windows.flatMap(({ page }) => page?.leftOut ?? []).map((event) => [event.id, event]))
+  return [...series.values()].slice(0, MAX_ALERTS).map((event) => (
     <Alert
-      key={each.id}
+      key={event.id}
       action={
-        <button type="button" onClick={() => calendar.open(each)}>
-          Open “{each.title}”
+        <button type="button" onClick={() => calendar.openEvent(event)}>
+          Open “{event.title}”
         </button>
       }
     >
-      “{each.title}” repeats so often that it cannot be shown with your other events. Open it to remove it from your
+      “{event.title}” repeats so often that it cannot be shown with your other events. Open it to remove it from your
       calendar.
     </Alert>
   ))

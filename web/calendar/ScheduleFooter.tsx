@@ -11,32 +11,32 @@ import '../ui/list-footer.css'
 interface ScheduleFooterProps {
   events: LoadedEvents
   index: DayIndex
-  /** The days in sight, where more are loaded. */
-  days?: string[]
-  /** Which days are counted, where that is not plain. */
-  place?: string
+  /** The visible days, if more are loaded. Only their events are counted. */
+  visibleDays?: string[]
+  /** Says which days are counted, for example " on selected day". */
+  countSuffix?: string
 }
 
-/** How much is shown, and on whose clock. */
-export function ScheduleFooter({ events, index, days, place = '' }: ScheduleFooterProps) {
+/** Shows the number of events and tasks, and the time zone. */
+export function ScheduleFooter({ events, index, visibleDays, countSuffix = '' }: ScheduleFooterProps) {
   const calendar = useCalendar()
-  const zone = useStore(calendar, (state) => state.place.zone)
+  const zone = useStore(calendar, (state) => state.selection.zone)
   const { loading, error } = useStore(events, (state) => state)
-  const hasMore = !loading && !events.complete
-  const shown = (all: EventSummary[], byDay: ReadonlyMap<string, EventSummary[]>) =>
-    days ? new Set(days.flatMap((day) => byDay.get(day)?.map(({ id }) => id) ?? [])).size : all.length
-  const eventCount = shown(index.allEvents, index.events)
-  const taskCount = shown(index.allTasks, index.tasks)
+  const hasMore = !loading && !events.isComplete
+  const countItems = (items: EventSummary[], byDay: ReadonlyMap<string, EventSummary[]>) =>
+    visibleDays ? new Set(visibleDays.flatMap((day) => byDay.get(day)?.map(({ id }) => id) ?? [])).size : items.length
+  const eventCount = countItems(index.allEvents, index.events)
+  const taskCount = countItems(index.allTasks, index.tasks)
   const tasks = taskCount > 0 ? ` · ${pluralize(taskCount, 'task')}` : ''
   return (
     <footer className="list-footer">
       <span role="status">
         {loading ? 'Loading events...' : `${pluralize(eventCount, 'event')}${tasks}`}
-        {place}
+        {countSuffix}
         {hasMore && ' · More events have not loaded yet'}
       </span>
       {hasMore && !error && (
-        <button type="button" className="link" onClick={events.more}>
+        <button type="button" className="link" onClick={events.loadMore}>
           Load more events
         </button>
       )}
@@ -45,12 +45,12 @@ export function ScheduleFooter({ events, index, days, place = '' }: ScheduleFoot
   )
 }
 
-/** What is missing among the events, and why. */
-export function LoadFailure({ events }: { events: LoadedEvents }) {
+/** Explains why events are missing. */
+export function LoadError({ events }: { events: LoadedEvents }) {
   const error = useStore(events, (state) => state.error)
   const hasSome = useStore(events, ({ windows }) => windows.some(({ page }) => page?.items.length))
   const calendarsError = useStore(useCalendar(), (state) => state.calendarsError)
-  // Whoever tells of the calendars offers to read everything again.
+  // The workspace already shows this error, with a button that reloads everything.
   if (!error || calendarsError) return <LeftOutSeries events={events} />
   return (
     <Alert onRetry={events.refresh}>

@@ -2,26 +2,26 @@ import type { EventSummary } from '../../shared/calendar/calendar.ts'
 import { copyText } from '../lib/copy-text.ts'
 import { type Action, toMenu } from '../ui/action.ts'
 import type { ContextMenuAction } from '../ui/context-menu.ts'
-import { isAddedCalendarId, isBirthdayEvent, isSubscribedEvent } from './added-calendars.ts'
 import type { Calendar } from './calendar-store.ts'
+import { isBirthdayEvent, isSubscribedEvent, isVirtualCalendarId } from './virtual-calendars.ts'
 
-/** The menu of an event, wherever it is shown. */
+/** The context menu of an event. */
 export function eventMenu(calendar: Calendar, event: EventSummary): ContextMenuAction[] {
-  if (isSubscribedEvent(event)) return [details('Subscribed event details', calendar, event)]
-  if (isBirthdayEvent(event)) return [details('Birthday details', calendar, event)]
+  if (isSubscribedEvent(event)) return [detailsAction('Subscribed event details', calendar, event)]
+  if (isBirthdayEvent(event)) return [detailsAction('Birthday details', calendar, event)]
   return toMenu(eventActions(calendar, event))
 }
 
-function details(label: string, calendar: Calendar, event: EventSummary): ContextMenuAction {
-  return { label, run: () => calendar.open(event) }
+function detailsAction(label: string, calendar: Calendar, event: EventSummary): ContextMenuAction {
+  return { label, run: () => calendar.openEvent(event) }
 }
 
 function eventActions(calendar: Calendar, event: EventSummary): Action[] {
   const { account, notices } = calendar.workspace
   const { draftsEnabled, uploadsEnabled } = account.state.writingOptions ?? {}
   const copyTitle = async () => {
-    const copied = await copyText(event.title, notices.notify, 'Could not copy the event title.')
-    if (copied) notices.notify('Event title copied.')
+    const isCopied = await copyText(event.title, notices.notify, 'Could not copy the event title.')
+    if (isCopied) notices.notify('Event title copied.')
   }
   return [
     {
@@ -29,8 +29,8 @@ function eventActions(calendar: Calendar, event: EventSummary): Action[] {
       label: 'Edit event',
       icon: 'pen-line',
       group: 'edit',
-      allowed: calendar.mayEdit(event),
-      // Whether a meeting of somebody else can be edited here, its details tell.
+      allowed: calendar.canEdit(event),
+      // The event details decide whether a meeting organized by someone else can be edited.
       run: () =>
         calendar.openDialog(event.isOrigin ? { kind: 'edit-event', event } : { kind: 'event', event, action: 'edit' }),
     },
@@ -47,7 +47,7 @@ function eventActions(calendar: Calendar, event: EventSummary): Action[] {
       label: 'Change reminders',
       icon: 'bell',
       group: 'organize',
-      allowed: calendar.mayRemind(event),
+      allowed: calendar.canChangeReminders(event),
       run: () => calendar.openDialog({ kind: 'event-reminders', event }),
     },
     {
@@ -69,7 +69,7 @@ function eventActions(calendar: Calendar, event: EventSummary): Action[] {
   ]
 }
 
-/** What is done with calendars as a whole. */
+/** The tools below the list of calendars. */
 export function calendarTools(calendar: Calendar): Action[] {
   return [
     {
@@ -109,7 +109,7 @@ export function calendarTools(calendar: Calendar): Action[] {
       label: 'Export calendar',
       icon: 'download',
       group: 'share',
-      allowed: !isAddedCalendarId(calendar.state.place.calendarId),
+      allowed: !isVirtualCalendarId(calendar.state.selection.calendarId),
       run: () => calendar.openDialog({ kind: 'export' }),
     },
   ]

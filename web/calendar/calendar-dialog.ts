@@ -4,33 +4,33 @@ import type { CalendarReminderNotice } from '../api/reminder-notices.ts'
 import type { EventDialogAction } from '../events/EventDialog.tsx'
 import type { EventMoveDraft } from './event-move.ts'
 
-/** The one dialog of the calendar that is open. */
+/** The dialog that is open in the calendar. Only one can be open at a time. */
 export type CalendarDialog =
-  /** With the reminder that led to it, or with what its context menu asked for. */
+  /** `reminder` is the clicked reminder that opened the event, `action` was selected in its context menu. */
   | { kind: 'event'; event: EventSummary; reminder?: CalendarReminderNotice; action?: EventDialogAction }
   | ({ kind: 'edit-event' } & EventEditorRequest)
-  /** `inDetails` when they were open before, and are to come back. */
-  | { kind: 'event-reminders'; event: EventSummary; inDetails?: boolean }
+  /** `returnsToDetails` is set if the reminders were opened from the event details. */
+  | { kind: 'event-reminders'; event: EventSummary; returnsToDetails?: boolean }
   | { kind: 'task'; task: TaskSummary; reminder?: CalendarReminderNotice }
-  /** Without a task a new one begins. */
+  /** Without `task`, the dialog creates one. */
   | { kind: 'edit-task'; task?: TaskSummary | TaskReference }
   | { kind: 'subscriptions' | 'birthdays' | 'manage-calendars' | 'import' | 'export' }
 
-/** Without an event a new one begins. */
+/** Opens the event editor. Without `event`, it creates one. */
 export interface EventEditorRequest {
   event?: EventSummary
-  /** The selected one when it is missing. */
+  /** The date of a new event. Defaults to the selected date. */
   date?: string
-  /** After midnight. */
-  minutes?: number
+  /** In minutes after midnight. */
+  startMinute?: number
   duration?: number
-  /** The event was moved in a grid. */
+  /** Set if the event was moved or resized in the time grid. */
   timeChange?: EventMoveDraft
 }
 
 export interface TaskReference {
   id: string
   uid: string
-  /** One date of a series. */
+  /** Undefined for the whole series. */
   occurrence?: Omit<TaskAddress, 'uid'>
 }

@@ -1,116 +1,115 @@
 import type { CalendarItem, CalendarRights, EventSummary } from '../../shared/calendar/calendar.ts'
-import { initialAccount } from '../api/initial-account.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
+import { initialAccount } from '../api/initial-account.ts'
 import { fetchCalendarAlertDetail } from '../api/reminder-detail.ts'
 import type { ClickedReminder } from '../api/reminder-notices.ts'
 import { allowsEvent, canWriteAccount, hasOwnReminders, isCalendarWritable } from '../events/calendar-rights.ts'
 import { shiftDateByView, stepMonthKeepingDay, todayInZone, visibleDays } from '../lib/calendar-dates.ts'
-import { eventTiming } from '../lib/event-timing.ts'
-import { reuseIfEqual } from '../lib/reuse-if-equal.ts'
-import { localTimeZone } from '../lib/local-date-time.ts'
 import { errorMessage } from '../lib/error-message.ts'
-import { pollWhileVisible } from '../lib/poll-while-visible.ts'
+import { eventTiming } from '../lib/event-timing.ts'
+import { localTimeZone } from '../lib/local-date-time.ts'
 import { memoizeLast } from '../lib/memoize-last.ts'
+import { pollWhileVisible } from '../lib/poll-while-visible.ts'
+import { reuseIfEqual } from '../lib/reuse-if-equal.ts'
 import { Store } from '../lib/store.ts'
 import { openNavigationMemory } from '../ui/navigation-memory.ts'
 import { workspaceScope } from '../workspace/account.ts'
 import type { Workspace } from '../workspace/workspace.ts'
-import { isAddedCalendarId } from './added-calendars.ts'
 import { ContactBirthdays } from './birthdays/contact-birthdays.ts'
 import { withContactBirthdays } from './birthdays/with-contact-birthdays.ts'
 import type { CalendarDialog } from './calendar-dialog.ts'
 import type { EventMoveDraft } from './event-move.ts'
 import { type FeedNotice, withSubscribedFeeds } from './feeds/subscribed-feeds.ts'
 import { type ItemFilter, itemFilter } from './loading/day-index.ts'
+import { isVirtualCalendarId } from './virtual-calendars.ts'
 
 export type CalendarView = 'today' | 'month' | 'three-day' | 'week' | 'agenda' | 'tasks'
 
-/** What is shown of the calendars. */
-export interface CalendarPlace {
+/** What the user has selected to see. */
+export interface CalendarSelection {
   accountId: string
-  /** Its clock is the one that all times are told on. */
+  /** The time zone in which all times are displayed. */
   zone: string
   date: string
-  /** What day it was when it was shown last. */
+  /** The current date when the selection was last updated. It shows when a new day has begun. */
   today: string
   view: CalendarView
-  /** Empty for all that are visible. */
+  /** Empty to show all visible calendars. */
   calendarId: string
   query: string
   showCompleted: boolean
 }
 
 interface CalendarState {
-  place: CalendarPlace
-  /** A day of the month that the month sheet has in view. */
-  month: string
-  /** Of the shown account, in their order. */
+  selection: CalendarSelection
+  /** Any date of the month that the month view shows. */
+  displayedMonth: string
+  /** The calendars of the selected account, sorted. */
   calendars: CalendarItem[]
   calendarsReady: boolean
   calendarsError: string
-  /** Rises when there is something new: what is shown is read again. */
-  refreshes: number
-  /** Rises when events were changed here, which concerns nothing else. */
-  changes: number
-  /** Rises when subscribed calendars, too, are to be asked again. */
-  rounds: number
-  /** What is to be said of subscribed calendars, by account. */
+  /** Incremented to reload the calendars and all displayed events. */
+  reloadCount: number
+  /** Incremented when the user has changed events or tasks, to reload only those. */
+  changeCount: number
+  /** Incremented to refresh subscribed calendars as well. */
+  refreshCount: number
+  /** Messages about subscribed calendars, by account. */
   feedNotices: Record<string, FeedNotice[]>
-  /** Rises when a button has led to a date, also to the one that was chosen before. */
-  resets: number
-  /** There is room for a week. */
-  wide: boolean
-  /** What lies over the calendar. */
+  /** Incremented when the views have to scroll to the selected date, even if it hasn't changed. */
+  scrollResetCount: number
+  /** Whether there is room for the week view. */
+  isWide: boolean
   dialog: CalendarDialog | null
-  /** The last event that was dragged, once it is saved: it is drawn there before it is read again. */
-  moved?: EventMoveDraft
-  /** A clicked one, until what it is about is shown. */
-  reminder: ClickedReminder | null
-  /** Why that cannot be shown. */
+  /** The last saved drag. The event is shown at its new time until the events have been reloaded. */
+  savedMove?: EventMoveDraft
+  /** The clicked reminder, until its event or task is shown. */
+  pendingReminder: ClickedReminder | null
   reminderError: string
 }
 
-const WEEK_WIDTH = 600
-const MINUTE = 60_000
+const MIN_WEEK_WIDTH = 600
+const MINUTE_MS = 60_000
 const UNKNOWN_COLOR = '#9cccf1'
 
-/** The calendars of the sign-in: which days of them are shown, and how. */
+/** The state of the calendar section: what is selected, loaded and open. */
 export class Calendar extends Store<CalendarState> {
   readonly workspace: Workspace
   readonly scope: string
   readonly #filter = memoizeLast(itemFilter)
   readonly birthdays: ContactBirthdays
   #deviceZone = localTimeZone()
-  readonly #withAdded = memoizeLast((source: CalendarSource) => {
+  readonly #withVirtualCalendars = memoizeLast((source: CalendarSource) => {
     const withFeeds = withSubscribedFeeds(source, {
       clock: this.workspace.environment.clock,
-      round: () => this.state.rounds,
-      tell: (accountId, notices) => this.set({ feedNotices: { ...this.state.feedNotices, [accountId]: notices } }),
-      arrived: this.#reload,
+      refreshCount: () => this.state.refreshCount,
+      setNotices: (accountId, notices) =>
+        this.set({ feedNotices: { ...this.state.feedNotices, [accountId]: notices } }),
+      onLateEvents: this.#reload,
     })
-    return withContactBirthdays(withFeeds, () => this.birthdays.shown)
+    return withContactBirthdays(withFeeds, () => this.birthdays.visible)
   })
 
   constructor(workspace: Workspace) {
     const { source } = workspace.account.state
     const scope = workspaceScope(source)
-    const memory = openNavigationMemory<CalendarPlace>(scope, 'calendar')
-    const place = placeOf(memory.saved, source.calendar)
+    const memory = openNavigationMemory<CalendarSelection>(scope, 'calendar')
+    const selection = initialSelection(memory.saved, source.calendar)
     super(
       {
-        place,
-        month: place.date,
+        selection,
+        displayedMonth: selection.date,
         calendars: [],
         calendarsReady: false,
         calendarsError: '',
-        refreshes: 0,
-        changes: 0,
-        rounds: 0,
+        reloadCount: 0,
+        changeCount: 0,
+        refreshCount: 0,
         feedNotices: {},
-        resets: 0,
-        wide: true,
+        scrollResetCount: 0,
+        isWide: true,
         dialog: null,
-        reminder: null,
+        pendingReminder: null,
         reminderError: '',
       },
       workspace.account,
@@ -119,7 +118,7 @@ export class Calendar extends Store<CalendarState> {
     this.scope = scope
     this.birthdays = new ContactBirthdays(workspace, this.#reload)
     this.effect(
-      () => [this.state.place],
+      () => [this.state.selection],
       (place) => memory.save(place),
     )
     this.effect(
@@ -127,216 +126,219 @@ export class Calendar extends Store<CalendarState> {
       () => this.birthdays.start(),
     )
     this.effect(
-      () => [this.state.place.zone],
+      () => [this.state.selection.zone],
       () => {
-        this.#keepDay()
-        return pollWhileVisible(workspace.environment, MINUTE, this.#keepDay)
+        this.#updateToday()
+        return pollWhileVisible(workspace.environment, MINUTE_MS, this.#updateToday)
       },
     )
-    let connected = this.source
+    let lastSource = this.source
     this.effect(
       () => [this.source],
       (source) => {
-        if (source !== connected) this.#sessionChanged()
-        connected = source
+        if (source !== lastSource) this.#handleSessionChange()
+        lastSource = source
       },
     )
     this.effect(
-      () => [this.source, this.state.place.accountId, this.state.refreshes],
+      () => [this.source, this.state.selection.accountId, this.state.reloadCount],
       (source, accountId) => (source ? this.#loadCalendars(source, accountId) : undefined),
     )
     this.effect(
       () => [this.source !== undefined && !this.state.dialog],
-      // Nobody tells when a calendar has changed.
-      (canRefresh) => (canRefresh ? pollWhileVisible(workspace.environment, MINUTE, this.refresh) : undefined),
+      // The page isn't notified when a calendar has changed.
+      (canRefresh) => (canRefresh ? pollWhileVisible(workspace.environment, MINUTE_MS, this.refresh) : undefined),
     )
     this.effect(
-      () => [this.state.reminder, this.source?.connectionVersion, this.state.dialog === null],
+      () => [this.state.pendingReminder, this.source?.connectionVersion, this.state.dialog === null],
       () => this.#openReminder(),
     )
   }
 
   /**
-   * The user's calendars, and those that Tavro adds. The same object for as long as the sign-in lasts, whatever comes of
-   * these. Absent in the sample mailbox and for accounts without calendars.
+   * The calendars of the mail server together with Tavro's virtual calendars. The object stays the same when virtual
+   * calendars change. Undefined in the sample mailbox and for accounts without calendars.
    */
   get source(): CalendarSource | undefined {
     const { calendar } = this.workspace.account.state.source
-    return calendar?.accounts.length ? this.#withAdded(calendar) : undefined
+    return calendar?.accounts.length ? this.#withVirtualCalendars(calendar) : undefined
   }
 
-  /** Names what is shown but for its date: places in it are remembered under this name. */
+  /** Identifies the selection except for its date. Scroll positions are remembered under this key. */
   get positionKey(): string {
-    const { accountId, zone, calendarId, query, showCompleted } = this.state.place
+    const { accountId, zone, calendarId, query, showCompleted } = this.state.selection
     return JSON.stringify([accountId, zone, calendarId, query, showCompleted])
   }
 
-  /** Which events and tasks are shown of those that were read. */
+  /** Decides which of the loaded events and tasks are shown. */
   get filter(): ItemFilter {
-    const { calendars, place } = this.state
-    return this.#filter(calendars, place.calendarId, place.showCompleted)
+    const { calendars, selection } = this.state
+    return this.#filter(calendars, selection.calendarId, selection.showCompleted)
   }
 
   get today(): string {
-    return todayInZone(this.state.place.zone)
+    return todayInZone(this.state.selection.zone)
   }
 
   colorOf({ calendarIds }: EventSummary): string {
     return this.state.calendars.find(({ id }) => calendarIds.includes(id))?.color ?? UNKNOWN_COLOR
   }
 
-  namesOf({ calendarIds }: EventSummary): string[] {
+  calendarNamesOf({ calendarIds }: EventSummary): string[] {
     return this.state.calendars.filter(({ id }) => calendarIds.includes(id)).map(({ name }) => name)
   }
 
-  show(changes: Partial<CalendarPlace>): void {
-    this.set({ place: { ...this.state.place, ...changes } })
-  }
-
-  /** "Today" leads to today, too; from other days of a grid it leads there within the grid. */
-  showView(view: CalendarView): void {
-    if (view !== 'today') this.show({ view })
-    else this.show(this.isAway ? { date: this.today } : { view, date: this.today })
-  }
-
-  /** A grid shows other days than today. */
-  get isAway(): boolean {
-    const { date, view } = this.state.place
-    return (view === 'week' || view === 'three-day') && !visibleDays(date, view).includes(this.today)
-  }
-
-  /** A week needs room. */
-  fit(width: number): void {
-    // A section that is hidden has no width, and comes back as it was.
-    if (!width) return
-    const wide = width >= WEEK_WIDTH
-    if (wide !== this.state.wide) this.set({ wide })
-    if (!wide && this.state.place.view === 'week') this.show({ view: 'three-day' })
+  select(changes: Partial<CalendarSelection>): void {
+    this.set({ selection: { ...this.state.selection, ...changes } })
   }
 
   /**
-   * Whoever looks at today still does so when the day has turned, and on the clock of the device also after a journey.
-   * Who chose another day or zone stays there.
+   * Selecting "Today" also selects today's date. If the week or 3-day view shows other days, it stays open and only
+   * moves to today.
    */
-  #keepDay = (): void => {
-    const before = this.#deviceZone
+  selectView(view: CalendarView): void {
+    if (view !== 'today') this.select({ view })
+    else this.select(this.isAwayFromToday ? { date: this.today } : { view, date: this.today })
+  }
+
+  /** Whether the week or 3-day view is open and doesn't include today. */
+  get isAwayFromToday(): boolean {
+    const { date, view } = this.state.selection
+    return (view === 'week' || view === 'three-day') && !visibleDays(date, view).includes(this.today)
+  }
+
+  /** Replaces the week view by the 3-day view if there isn't enough room. */
+  adaptToWidth(width: number): void {
+    // A hidden section has no width. It keeps its view.
+    if (!width) return
+    const isWide = width >= MIN_WEEK_WIDTH
+    if (isWide !== this.state.isWide) this.set({ isWide })
+    if (!isWide && this.state.selection.view === 'week') this.select({ view: 'three-day' })
+  }
+
+  /**
+   * Moves to the new day at midnight, and to the device's new time zone after a journey. Keeps a date or time zone that
+   * the user has selected.
+   */
+  #updateToday = (): void => {
+    const previousZone = this.#deviceZone
     this.#deviceZone = localTimeZone()
-    if (this.#deviceZone !== before && this.state.place.zone === before) this.show({ zone: this.#deviceZone })
+    if (this.#deviceZone !== previousZone && this.state.selection.zone === previousZone)
+      this.select({ zone: this.#deviceZone })
     const { today } = this
-    const { place } = this.state
-    if (place.today !== today) this.show({ today, ...(place.date === place.today && { date: today }) })
+    const { selection } = this.state
+    if (selection.today !== today) this.select({ today, ...(selection.date === selection.today && { date: today }) })
   }
 
-  /** In another account there are other calendars. */
-  showAccount(accountId: string): void {
+  selectAccount(accountId: string): void {
     this.set({ calendars: [], calendarsReady: false, calendarsError: '' })
-    this.show({ accountId, calendarId: '' })
+    this.select({ accountId, calendarId: '' })
   }
 
-  /** It may reach other accounts, and read what the one before could not. */
-  #sessionChanged(): void {
+  /** The new session may have access to other accounts, and may load what failed before. */
+  #handleSessionChange(): void {
     const { source } = this
-    const { accountId } = this.state.place
-    if (!source?.accounts.some(({ id }) => id === accountId)) this.showAccount(initialAccount(source)?.id ?? '')
+    const { accountId } = this.state.selection
+    if (!source?.accounts.some(({ id }) => id === accountId)) this.selectAccount(initialAccount(source)?.id ?? '')
     this.#reload()
   }
 
   step(direction: 1 | -1): void {
-    const { date, view } = this.state.place
+    const { date, view } = this.state.selection
     if (view === 'tasks') return
     this.goTo(
       view === 'month'
-        ? stepMonthKeepingDay(date, this.state.month, direction)
+        ? stepMonthKeepingDay(date, this.state.displayedMonth, direction)
         : shiftDateByView(date, view === 'today' ? 'day' : view, direction),
     )
   }
 
   goTo(date: string): void {
     this.batch(() => {
-      this.show({ date })
-      this.set({ resets: this.state.resets + 1 })
+      this.select({ date })
+      this.set({ scrollResetCount: this.state.scrollResetCount + 1 })
     })
   }
 
   refresh = (): void => {
     this.batch(() => {
-      this.set({ rounds: this.state.rounds + 1 })
+      this.set({ refreshCount: this.state.refreshCount + 1 })
       this.#reload()
       this.birthdays.list.refresh()
     })
   }
 
-  #reload = (): void => this.set({ refreshes: this.state.refreshes + 1 })
+  #reload = (): void => this.set({ reloadCount: this.state.reloadCount + 1 })
 
-  open = (event: EventSummary): void => this.openDialog({ kind: 'event', event })
+  openEvent = (event: EventSummary): void => this.openDialog({ kind: 'event', event })
 
   openDialog(dialog: CalendarDialog): void {
     this.set({ dialog })
   }
 
-  close = (): void => this.set({ dialog: null })
+  closeDialog = (): void => this.set({ dialog: null })
 
-  /** The open dialog has written something, and is done. */
-  saved(notice: string, moved?: EventMoveDraft): void {
+  /** Closes the dialog after it has saved a change. */
+  closeAfterSaving(notice: string, savedMove?: EventMoveDraft): void {
     this.batch(() => {
-      this.close()
-      this.set({ moved, changes: this.state.changes + 1 })
+      this.closeDialog()
+      this.set({ savedMove, changeCount: this.state.changeCount + 1 })
     })
     this.workspace.notices.notify(notice, 'nav')
   }
 
-  calendarChanged = (id: string, deleted: boolean): void => {
-    if (deleted && id === this.state.place.calendarId) this.show({ calendarId: '' })
+  handleCalendarChange = (id: string, deleted: boolean): void => {
+    if (deleted && id === this.state.selection.calendarId) this.select({ calendarId: '' })
     this.refresh()
   }
 
   get canWriteAccount(): boolean {
-    return canWriteAccount(this.source, this.state.place.accountId)
+    return canWriteAccount(this.source, this.state.selection.accountId)
   }
 
-  /** New events and tasks can be made here. */
+  /** Whether new events and tasks can be created in the selected calendars. */
   get canWriteEvents(): boolean {
-    const { calendars, place } = this.state
-    return !isAddedCalendarId(place.calendarId) && this.canWriteAccount && calendars.some(isCalendarWritable)
+    const { calendars, selection } = this.state
+    return !isVirtualCalendarId(selection.calendarId) && this.canWriteAccount && calendars.some(isCalendarWritable)
   }
 
-  mayEdit(event: EventSummary): boolean {
+  canEdit(event: EventSummary): boolean {
     const allows = ({ mayWriteAll, mayWriteOwn }: CalendarRights) => mayWriteAll || mayWriteOwn
     return this.canWriteEvents && allowsEvent(event, this.state.calendars, allows)
   }
 
-  mayRemind(event: EventSummary): boolean {
+  canChangeReminders(event: EventSummary): boolean {
     const allows = ({ mayUpdatePrivate, mayWriteAll }: CalendarRights) => mayUpdatePrivate || mayWriteAll
-    const isOwn = this.source !== undefined && hasOwnReminders(this.source, this.state.place.accountId)
+    const isOwn = this.source !== undefined && hasOwnReminders(this.source, this.state.selection.accountId)
     return isOwn && this.canWriteAccount && allowsEvent(event, this.state.calendars, allows)
   }
 
-  /** Begins what the shown view is about. */
-  addItem = (): void => this.openDialog({ kind: this.state.place.view === 'tasks' ? 'edit-task' : 'edit-event' })
+  /** Opens the form for a new event, or for a new task in the task view. */
+  addItem = (): void => this.openDialog({ kind: this.state.selection.view === 'tasks' ? 'edit-task' : 'edit-event' })
 
-  /** Shows an event on its day, whatever was shown before. */
+  /** Shows an event and its day, whatever is selected. */
   showEvent(accountId: string, event: EventSummary): void {
-    this.#reveal(accountId, 'today', event, { kind: 'event', event })
+    this.#showItem(accountId, 'today', event, { kind: 'event', event })
   }
 
-  /** The same for what a reminder is about, as soon as no dialog is open. */
+  /** Shows the event or task of a reminder as soon as no dialog is open. */
   showReminder(reminder: ClickedReminder): void {
-    this.set({ reminder, reminderError: '' })
+    this.set({ pendingReminder: reminder, reminderError: '' })
   }
 
   retryReminder = (): void => {
-    const { reminder } = this.state
-    if (reminder) this.showReminder({ ...reminder })
+    const { pendingReminder } = this.state
+    if (pendingReminder) this.showReminder({ ...pendingReminder })
   }
 
-  dismissReminder = (): void => this.set({ reminder: null, reminderError: '' })
+  dismissReminder = (): void => this.set({ pendingReminder: null, reminderError: '' })
 
-  #reveal(accountId: string, view: CalendarView, item: EventSummary, dialog: CalendarDialog): void {
-    const { place } = this.state
-    const date = eventTiming(item, place.zone)?.firstDay ?? this.today
+  #showItem(accountId: string, view: CalendarView, item: EventSummary, dialog: CalendarDialog): void {
+    const { selection } = this.state
+    const date = eventTiming(item, selection.zone)?.firstDay ?? this.today
     this.batch(() => {
-      if (accountId !== place.accountId) this.showAccount(accountId)
-      this.show({ view, calendarId: '', query: '' })
+      if (accountId !== selection.accountId) this.selectAccount(accountId)
+      this.select({ view, calendarId: '', query: '' })
       this.goTo(date)
       this.openDialog(dialog)
     })
@@ -344,55 +346,55 @@ export class Calendar extends Store<CalendarState> {
 
   #openReminder(): (() => void) | undefined {
     const { source } = this
-    const { reminder, dialog } = this.state
-    if (!source || !reminder || dialog) return undefined
+    const { pendingReminder, dialog } = this.state
+    if (!source || !pendingReminder || dialog) return undefined
     this.set({ reminderError: '' })
     return this.request(
-      (signal) => this.#findReminder(source, reminder, signal),
-      (reveal) => reveal(),
+      (signal) => this.#loadReminder(source, pendingReminder, signal),
+      (show) => show(),
       (error) => this.set({ reminderError: errorMessage(error, 'The reminder could not open.') }),
     )
   }
 
-  /** Gives what shows it. */
-  async #findReminder(source: CalendarSource, reminder: ClickedReminder, signal: AbortSignal): Promise<() => void> {
+  /** Returns a function that shows the event or task. */
+  async #loadReminder(source: CalendarSource, reminder: ClickedReminder, signal: AbortSignal): Promise<() => void> {
     const { accountId } = reminder
-    const { zone } = this.state.place
+    const { zone } = this.state.selection
     const { accounts, connectionId, connectionVersion } = source
     if (!accounts.some(({ id }) => id === accountId)) throw new Error('This calendar account is no longer available.')
-    const about = await fetchCalendarAlertDetail(reminder, 'open', signal, connectionId, connectionVersion, zone)
-    if (!about.item) throw new Error('This reminder no longer points to an available event.')
+    const detail = await fetchCalendarAlertDetail(reminder, 'open', signal, connectionId, connectionVersion, zone)
+    if (!detail.item) throw new Error('This reminder no longer points to an available event.')
     return () =>
       this.batch(() => {
         this.dismissReminder()
-        if (about.kind === 'task')
-          this.#reveal(accountId, 'tasks', about.item, { kind: 'task', task: about.item, reminder })
-        else this.#reveal(accountId, 'today', about.item, { kind: 'event', event: about.item, reminder })
+        if (detail.kind === 'task')
+          this.#showItem(accountId, 'tasks', detail.item, { kind: 'task', task: detail.item, reminder })
+        else this.#showItem(accountId, 'today', detail.item, { kind: 'event', event: detail.item, reminder })
       })
   }
 
   #loadCalendars(source: CalendarSource, accountId: string): () => void {
     return this.request(
       (signal) => source.calendars(accountId, signal),
-      (items) => this.#calendarsCame(items),
+      (items) => this.#setCalendars(items),
       (error) => this.set({ calendarsError: errorMessage(error, 'Calendars could not load.') }),
     )
   }
 
-  #calendarsCame(items: CalendarItem[]): void {
+  #setCalendars(items: CalendarItem[]): void {
     const sorted = items.toSorted((a, b) => a.sortOrder - b.sortOrder || a.name.localeCompare(b.name))
     const calendars = reuseIfEqual(this.state.calendars, sorted)
-    const { calendarId } = this.state.place
+    const { calendarId } = this.state.selection
     const isReadable = calendars.some(({ id, myRights }) => id === calendarId && myRights.mayReadItems)
     this.batch(() => {
       this.set({ calendars, calendarsReady: true, calendarsError: '' })
-      if (calendarId && !isReadable) this.show({ calendarId: '' })
+      if (calendarId && !isReadable) this.select({ calendarId: '' })
     })
   }
 }
 
-/** Where the user was, unless that account has gone. */
-function placeOf(saved: CalendarPlace | undefined, source: CalendarSource | undefined): CalendarPlace {
+/** Restores the last selection if its account is still available. */
+function initialSelection(saved: CalendarSelection | undefined, source: CalendarSource | undefined): CalendarSelection {
   if (saved && source?.accounts.some(({ id }) => id === saved.accountId)) return saved
   const zone = localTimeZone()
   const today = todayInZone(zone)

@@ -1,32 +1,39 @@
 interface SnapOptions {
   axis: 'x' | 'y'
-  /** Steps that are in sight at once. */
-  visible: number
-  /** Steps before those, and as many after them. */
-  beyond: number
-  onMove?(offset: number): void
-  /** The user has left it so many steps away; what it shows is to move by as many, and then `center`. */
+  /** The number of visible steps. A step is a day or a week. */
+  visibleSteps: number
+  /** The number of steps before the visible ones, and also after them. */
+  hiddenSteps: number
+  onScroll?(offset: number): void
+  /**
+   * Called when scrolling has ended `offset` steps from the middle. The caller then renders the content around that
+   * position and calls `center`.
+   */
   onSettle(offset: number): void
-  /** Something else is being done with the surface, which turns no page. */
+  /** Whether the element is used for something else, such as a drag. Then it doesn't settle. */
   isBusy?(): boolean
 }
 
-const QUIET_AFTER = 180
-/** A finger that moved this far to the side wanted to turn the page. */
-const SWIPE = 60
+const SCROLL_END_TIMEOUT_MS = 180
+/** In pixels. Shorter movements don't count as swipes. */
+const MIN_SWIPE_DISTANCE = 60
 
-/** A surface that seems endless: it shows other days after each move, and is back in its middle in the same moment. */
+/**
+ * Lets the user scroll endlessly through days or weeks. Only a few steps before and after the visible ones are
+ * rendered. When scrolling ends, the caller renders other days, and the scroll position returns to the middle, which
+ * the user doesn't notice.
+ */
 export class SnapScroller {
   readonly #options: SnapOptions
   #element: HTMLElement | undefined
-  #touched = false
-  /** The user scrolls, and not the page itself. */
-  #moved = false
+  #isTouched = false
+  /** Whether the user has caused the scrolling, and not the page. */
+  #isUserScrolling = false
   #timer = 0
-  /** Where the finger was put down, and how far the surface was on its way then. */
-  #from = { x: 0, offset: 0 }
-  /** Steps that were swiped while there was nothing left to scroll. */
-  #more = 0
+  /** Where a touch began, and how far the element was scrolled at that moment. */
+  #touchStart = { x: 0, offset: 0 }
+  /** Steps of swipes for which there was nothing left to scroll. */
+  #extraSteps = 0
 
   constructor(options: SnapOptions) {
     this.#options = options
@@ -34,25 +41,25 @@ export class SnapScroller {
 
   attach(element: HTMLElement): () => void {
     this.#element = element
-    const end = new AbortController()
-    const options = { passive: true, signal: end.signal }
-    const reportsEnd = 'onscrollend' in element
-    const settleSoon = () => {
+    const controller = new AbortController()
+    const options = { passive: true, signal: controller.signal }
+    const supportsScrollEnd = 'onscrollend' in element
+    const scheduleSettle = () => {
       clearTimeout(this.#timer)
-      this.#timer = window.setTimeout(() => this.#settle(), QUIET_AFTER)
+      this.#timer = window.setTimeout(() => this.#settle(), SCROLL_END_TIMEOUT_MS)
     }
-    const lifted = ({ changedTouches }: TouchEvent) => {
-      this.#touched = false
+    const handleTouchEnd = ({ changedTouches }: TouchEvent) => {
+      this.#isTouched = false
       this.#countSwipe(changedTouches[0]!.clientX)
-      settleSoon()
+      scheduleSettle()
     }
     element.addEventListener(
       'scroll',
       ({ target }) => {
         if (target !== element) return
-        this.#options.onMove?.(this.#offset)
-        if (reportsEnd) clearTimeout(this.#timer)
-        else settleSoon()
+        this.#options.onScroll?.(this.#offset)
+        if (supportsScrollEnd) clearTimeout(this.#timer)
+        else scheduleSettle()
       },
       options,
     )
@@ -60,94 +67,95 @@ export class SnapScroller {
     element.addEventListener(
       'touchstart',
       ({ touches }) => {
-        this.#from = { x: touches[0]!.clientX, offset: this.#offset }
-        this.#touched = true
-        this.#moved = true
+        this.#touchStart = { x: touches[0]!.clientX, offset: this.#offset }
+        this.#isTouched = true
+        this.#isUserScrolling = true
         clearTimeout(this.#timer)
       },
       options,
     )
-    element.addEventListener('touchend', lifted, options)
-    element.addEventListener('touchcancel', lifted, options)
+    element.addEventListener('touchend', handleTouchEnd, options)
+    element.addEventListener('touchcancel', handleTouchEnd, options)
     element.addEventListener(
       'wheel',
       ({ deltaX, shiftKey }) => {
-        if (this.#options.axis === 'y' || deltaX || shiftKey) this.#moved = true
+        if (this.#options.axis === 'y' || deltaX || shiftKey) this.#isUserScrolling = true
       },
       options,
     )
     element.addEventListener(
       'pointerdown',
       ({ target, button }) => {
-        // A scrollbar, or the wheel pressed down.
-        if (target === element || button === 1) this.#moved = true
+        // The user has grabbed the scrollbar, or scrolls with the middle button.
+        if (target === element || button === 1) this.#isUserScrolling = true
       },
       options,
     )
-    // Also when a section that was hidden is shown again.
-    let step = 0
-    const sizes = new ResizeObserver(() => {
-      // A line more or less beside it disturbs no swipe.
-      if (step === this.#step) return
-      step = this.#step
+    // Also centers the element when a hidden section is shown again.
+    let lastStepSize = 0
+    const resizeObserver = new ResizeObserver(() => {
+      // If only the other dimension has changed, don't interrupt a swipe.
+      if (lastStepSize === this.#stepSize) return
+      lastStepSize = this.#stepSize
       this.center()
     })
-    sizes.observe(element)
+    resizeObserver.observe(element)
     return () => {
-      end.abort()
-      sizes.disconnect()
+      controller.abort()
+      resizeObserver.disconnect()
       clearTimeout(this.#timer)
     }
   }
 
   center(): void {
     clearTimeout(this.#timer)
-    this.#moved = false
-    this.#more = 0
+    this.#isUserScrolling = false
+    this.#extraSteps = 0
     this.#scrollTo(0, 'instant')
   }
 
-  /** So many steps away from the middle, wherever it is on its way to. */
-  go(steps: number): void {
-    this.#moved = true
+  /** Scrolls to this number of steps from the middle, even if it is still scrolling. */
+  scrollBy(steps: number): void {
+    this.#isUserScrolling = true
     this.#scrollTo(steps, matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth')
   }
 
-  get #step(): number {
+  get #stepSize(): number {
     const { clientWidth = 0, clientHeight = 0 } = this.#element ?? {}
     if (!this.#element || !clientWidth) return 0
     const size = this.#options.axis === 'x' ? clientWidth : clientHeight
-    // What stands still at its edge takes no part.
-    const edge = Number.parseFloat(getComputedStyle(this.#element).scrollPaddingLeft) || 0
-    return (size - edge) / this.#options.visible
+    // The sticky column at the edge doesn't scroll.
+    const padding = Number.parseFloat(getComputedStyle(this.#element).scrollPaddingLeft) || 0
+    return (size - padding) / this.#options.visibleSteps
   }
 
   get #offset(): number {
-    const { axis, beyond } = this.#options
+    const { axis, hiddenSteps } = this.#options
     const { scrollLeft = 0, scrollTop = 0 } = this.#element ?? {}
-    if (!this.#step) return 0
-    const steps = Math.round((axis === 'x' ? scrollLeft : scrollTop) / this.#step) - beyond
-    return Math.min(beyond, Math.max(-beyond, steps))
+    if (!this.#stepSize) return 0
+    const steps = Math.round((axis === 'x' ? scrollLeft : scrollTop) / this.#stepSize) - hiddenSteps
+    return Math.min(hiddenSteps, Math.max(-hiddenSteps, steps))
   }
 
   #scrollTo(steps: number, behavior: ScrollBehavior): void {
-    const place = (this.#options.beyond + steps) * this.#step
-    this.#element?.scrollTo({ [this.#options.axis === 'x' ? 'left' : 'top']: place, behavior })
+    const position = (this.#options.hiddenSteps + steps) * this.#stepSize
+    this.#element?.scrollTo({ [this.#options.axis === 'x' ? 'left' : 'top']: position, behavior })
   }
 
-  /** Swipes follow each other faster than pages come to rest. */
+  /** Users often swipe again before the last page has come to rest. Those swipes are counted and added when it has. */
   #countSwipe(x: number): void {
-    const { axis, visible, beyond } = this.#options
-    const direction = Math.sign(this.#from.offset)
-    const isOnItsWay = Math.abs(this.#from.offset) > beyond / 2
-    if (axis === 'x' && isOnItsWay && (this.#from.x - x) * direction > SWIPE) this.#more += direction * visible
+    const { axis, visibleSteps, hiddenSteps } = this.#options
+    const direction = Math.sign(this.#touchStart.offset)
+    const wasScrolling = Math.abs(this.#touchStart.offset) > hiddenSteps / 2
+    if (axis === 'x' && wasScrolling && (this.#touchStart.x - x) * direction > MIN_SWIPE_DISTANCE)
+      this.#extraSteps += direction * visibleSteps
   }
 
   #settle(): void {
-    if (this.#touched || !this.#step || this.#options.isBusy?.()) return
+    if (this.#isTouched || !this.#stepSize || this.#options.isBusy?.()) return
     const offset = this.#offset
-    if (offset && this.#moved) this.#options.onSettle(offset + this.#more)
+    if (offset && this.#isUserScrolling) this.#options.onSettle(offset + this.#extraSteps)
     else if (offset) this.center()
-    this.#moved = false
+    this.#isUserScrolling = false
   }
 }

@@ -12,7 +12,7 @@ import { LoadedEvents } from './loading/loaded-events.ts'
 
 export const CalendarContext = createContext<Calendar | null>(null)
 
-const MINUTE_HALVED = 30_000
+const CLOCK_INTERVAL_MS = 30_000
 
 export function useCalendar(): Calendar {
   const calendar = useContext(CalendarContext)
@@ -20,21 +20,21 @@ export function useCalendar(): Calendar {
   return calendar
 }
 
-/** Opens the menu of an event where it was clicked. */
+/** Returns a function that opens the context menu of an event. */
 export function useEventContextMenu(): (clicked: MouseEvent, event: EventSummary) => void {
   const calendar = useCalendar()
   return (clicked, event) => openContextMenu(clicked, eventMenu(calendar, event))
 }
 
-/** Reads events for as long as the component is there. */
+/** Loads events while the component is mounted. */
 export function useLoadedEvents(
   windows: () => EventWindow[],
-  failure: string,
-  portions?: number,
-  pages?: (source: CalendarSource) => PageSource,
+  fallbackError: string,
+  maxBatches?: number,
+  toPageSource?: (source: CalendarSource) => PageSource,
 ): LoadedEvents {
   const calendar = useCalendar()
-  const [events] = useState(() => new LoadedEvents(calendar, windows(), failure, portions, pages))
+  const [events] = useState(() => new LoadedEvents(calendar, windows(), fallbackError, maxBatches, toPageSource))
   useEffect(() => events.start(), [events])
   return events
 }
@@ -42,58 +42,58 @@ export function useLoadedEvents(
 export function useDayIndex(windows: EventWindow[]): DayIndex {
   const calendar = useCalendar()
   const filter = useStore(calendar, () => calendar.filter)
-  const zone = useStore(calendar, ({ place }) => place.zone)
+  const zone = useStore(calendar, ({ selection }) => selection.zone)
   return useMemo(() => indexDays(windows, filter, zone), [windows, filter, zone])
 }
 
-/** The same for one stretch of days. The one before stays until something of the next is there. */
+/** Loads the events of a range. When the range changes, the previous events stay visible until new ones have loaded. */
 export function useEventRange({ after, before }: DateRange): LoadedEvents {
   return useEventWindows([{ after, before, page: null }])
 }
 
-/** The same for several stretches, the most important first. */
-export function useEventWindows(windows: EventWindow[], portions?: number): LoadedEvents {
-  const events = useLoadedEvents(() => windows, 'Events could not load.', portions)
+/** Loads several ranges, the most important first. */
+export function useEventWindows(windows: EventWindow[], maxBatches?: number): LoadedEvents {
+  const events = useLoadedEvents(() => windows, 'Events could not load.', maxBatches)
   const { after, before } = windows[0]!
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the others lie around the first
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the other windows follow from the first
   useEffect(() => {
-    const [wanted] = events.state.reading.windows
-    if (wanted?.after !== after || wanted.before !== before) events.follow(windows)
+    const [requested] = events.state.plan.windows
+    if (requested?.after !== after || requested.before !== before) events.showWhenLoaded(windows)
   }, [events, after, before])
   return events
 }
 
-/** How far the events of a day are known. */
-export interface Schedule {
+/** Whether the events of a range have loaded. */
+export interface ScheduleStatus {
   busy: boolean
   failed: boolean
   incomplete: boolean
 }
 
-export function useSchedule(events: LoadedEvents, { after }: DateRange): Schedule {
+export function useScheduleStatus(events: LoadedEvents, { after }: DateRange): ScheduleStatus {
   const calendar = useCalendar()
   const calendarsReady = useStore(calendar, (state) => state.calendarsReady)
   const calendarsError = useStore(calendar, (state) => state.calendarsError)
   const { windows, loading, error } = useStore(events, (state) => state)
   const failed = Boolean(error || calendarsError)
-  const isThere = calendarsReady && windows[0]?.after === after && windows[0].page !== null
-  const incomplete = !events.complete
-  // What is read once more stays true until then.
-  return { busy: !failed && (!isThere || (loading && incomplete)), failed, incomplete }
+  const isLoaded = calendarsReady && windows[0]?.after === after && windows[0].page !== null
+  const incomplete = !events.isComplete
+  // Complete events remain valid while they are being reloaded.
+  return { busy: !failed && (!isLoaded || (loading && incomplete)), failed, incomplete }
 }
 
-/** Milliseconds since the epoch, looked at twice a minute. */
+/** Returns the current time in milliseconds since the epoch. Updates twice a minute. */
 export function useNow(): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), MINUTE_HALVED)
+    const timer = setInterval(() => setNow(Date.now()), CLOCK_INTERVAL_MS)
     return () => clearInterval(timer)
   }, [])
   return now
 }
 
-/** The date on the clock that is shown, also after midnight. */
+/** Returns today's date in the displayed time zone. Updates after midnight. */
 export function useToday(): string {
   useNow()
-  return useStore(useCalendar(), ({ place }) => todayInZone(place.zone))
+  return useStore(useCalendar(), ({ selection }) => todayInZone(selection.zone))
 }

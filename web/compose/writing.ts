@@ -54,7 +54,7 @@ export class Writing extends Store<WritingState> {
     this.#offerHandOvers()
     this.effect(
       () => [this.state.intent !== null && !this.state.isHidden],
-      (composing) => workspace.navigation.set({ isComposing: composing }),
+      (isComposing) => workspace.navigation.set({ isComposing }),
     )
     // After signing in again, reopen the message that was being written when the session ended.
     this.effect(

@@ -1,6 +1,6 @@
 import { useContactAccount } from './use-contacts.ts'
 
-/** Whose contacts a dialog is about, for those who have several accounts of them. */
+/** Shows the account that a dialog is about, if there are several with contacts. */
 export function AccountLine() {
   return <AccountName {...useContactAccount()} />
 }

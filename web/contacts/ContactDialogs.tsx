@@ -48,11 +48,15 @@ const RelatedEventsDialog = lazyComponent(
   { noPreload: true },
 )
 
-const MergeDialog = lazyComponent(() => import('./merge/MergeDialog.tsx').then((part) => part.MergeDialog), 'Opening...', {
-  noPreload: true,
-})
+const MergeDialog = lazyComponent(
+  () => import('./merge/MergeDialog.tsx').then((part) => part.MergeDialog),
+  'Opening...',
+  {
+    noPreload: true,
+  },
+)
 
-/** What was opened about contacts, in whatever section. */
+/** The open contact dialogs. They are also visible in other sections. */
 export function ContactDialogs() {
   const contacts = useContacts()
   const { dialog, transfer } = useStore(contacts, (state) => state)
@@ -83,7 +87,7 @@ function OpenedDialog({ dialog, onClose: close }: { dialog: ContactDialog; onClo
     case 'merge':
       return <MergeDialog selection={dialog.selection} onClose={close} />
     case 'export':
-      return <TransferDialog selection={dialog.selection} besideImport onClose={close} />
+      return <TransferDialog selection={dialog.selection} isImportRunning onClose={close} />
     case 'share':
       return <ShareContactDialog contact={dialog.contact} onClose={close} />
   }

@@ -10,7 +10,10 @@ const ContactsWorkspace = lazyComponent(
   'Opening contacts...',
 )
 
-/** The contacts: there from the first visit on, and for other workspaces that want one shown. */
+/**
+ * The contacts workspace, which is loaded at the first visit. Other workspaces can open contacts and dialogs before
+ * that.
+ */
 export function ContactsSection() {
   const workspace = useWorkspace()
   const [contacts] = useState(() => new Contacts(workspace))

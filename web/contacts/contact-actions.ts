@@ -7,7 +7,7 @@ type ContactActionId = 'write' | 'edit' | 'share' | 'export' | 'mail' | 'events'
 
 const MAX_MERGED = 10
 
-/** What can be done with a contact: its pane and its row offer the same. */
+/** The actions for a contact, in its row and in its details. */
 export function contactActions(
   contacts: Contacts,
   contact: ContactSummary,
@@ -68,7 +68,7 @@ export function contactActions(
   }
 }
 
-/** What can be done with several contacts. */
+/** The actions for several selected contacts. */
 export function selectionActions(contacts: Contacts, selection: ContactSummary[]): Action[] {
   const hasSelection = selection.length > 0
   return [
@@ -99,14 +99,14 @@ export function selectionActions(contacts: Contacts, selection: ContactSummary[]
   ]
 }
 
-/** Only people and organizations, and not too many. */
+/** Whether the selected contacts can be merged: two to ten people or organizations. */
 export function mayMerge(contacts: Contacts, selection: ContactSummary[]): boolean {
   const isMergeable = ({ kind }: ContactSummary) => kind === 'individual' || kind === 'org'
   const isValidSelection = selection.length >= 2 && selection.length <= MAX_MERGED && selection.every(isMergeable)
   return isValidSelection && contacts.writable && contacts.source?.merge !== undefined
 }
 
-/** What is done with contacts as a whole. */
+/** Actions that are not about individual contacts. */
 export function contactTools(contacts: Contacts): Action[] {
   return [
     {

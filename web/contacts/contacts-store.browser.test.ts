@@ -21,7 +21,7 @@ const ann: ContactSummary = {
   addressBookIds: [],
 }
 
-const ANSWER = { items: [ann], total: 1, nextPosition: null, state: 's', queryState: 'q' }
+const PAGE = { items: [ann], total: 1, nextPosition: null, state: 's', queryState: 'q' }
 
 function testContacts(card: ContactsSource['card'], books: ContactsSource['books'] = async () => []) {
   const members: Partial<ContactsSource> = {
@@ -29,7 +29,7 @@ function testContacts(card: ContactsSource['card'], books: ContactsSource['books
     primaryAccountId: 'own',
     card,
     books,
-    list: async () => ANSWER,
+    list: async () => PAGE,
   }
   const workspace = testWorkspace({ contacts: members as ContactsSource }, undefined, pageEnvironment)
   const contacts = new Contacts(workspace)
@@ -38,7 +38,7 @@ function testContacts(card: ContactsSource['card'], books: ContactsSource['books
   return contacts
 }
 
-test('a contact of another account takes nothing along that was picked in this one', async () => {
+test('opening a contact in another account clears the selection', async () => {
   const contacts = testContacts(async () => ann)
   contacts.set({ selection: [ann] })
   const { openContact } = contacts.workspace.commands.state
@@ -53,7 +53,7 @@ test('a contact of another account takes nothing along that was picked in this o
   await vi.waitFor(() => expect(contacts.state.open).toBe(ann))
 })
 
-test('an open contact that was deleted closes without a complaint', async () => {
+test('an open contact that was deleted is closed without an error', async () => {
   const contacts = testContacts(async () => {
     throw new ApiError(404, 'CONTACT_GONE', 'This contact is no longer available.')
   })
@@ -62,13 +62,13 @@ test('an open contact that was deleted closes without a complaint', async () => 
   await vi.waitFor(() => expect(contacts.state).toMatchObject({ open: null, opening: null, openingError: '' }))
 })
 
-test('an open contact that others change stays while it cannot be read, and shows the change afterwards', async () => {
+test('an open contact that was changed elsewhere stays open until it can be loaded again', async () => {
   const changed = { ...ann, name: 'Ann Berg' }
   const card = vi.fn(async () => changed).mockRejectedValueOnce(new ApiError(429, 'RATE_LIMITED', 'Busy.'))
   const contacts = testContacts(card)
   await vi.waitFor(() => expect(contacts.list.state.rows).toEqual([ann]))
   contacts.open(ann)
-  contacts.source!.list = async () => ({ ...ANSWER, state: 't' })
+  contacts.source!.list = async () => ({ ...PAGE, state: 't' })
   window.dispatchEvent(new Event('online'))
   await vi.waitFor(() => expect(card).toHaveBeenCalledOnce())
   await vi.waitFor(() => expect(contacts.state).toMatchObject({ open: ann, opening: null, openingError: '' }))
@@ -76,36 +76,36 @@ test('an open contact that others change stays while it cannot be read, and show
   await vi.waitFor(() => expect(contacts.state.open).toBe(changed))
 })
 
-test('address books that could not load are there as soon as the mail server answers again', async () => {
+test('address books that failed to load are loaded again automatically', async () => {
   const books = vi.fn(async () => []).mockRejectedValueOnce(new ApiError(429, 'RATE_LIMITED', 'Busy.'))
   const contacts = testContacts(async () => ann, books)
   await vi.waitFor(() => expect(contacts.state.booksError).toBe('Busy.'))
   window.dispatchEvent(new Event('online'))
-  // Photos and details are not asked for again with them.
+  // Photos and details are not loaded again.
   await vi.waitFor(() => expect(contacts.state).toMatchObject({ booksError: '', booksLoaded: true, revision: 0 }))
 })
 
-test('one new contact after the other goes to the address book that is shown', () => {
+test('the selected address book stays selected for the next new contact', () => {
   const contacts = testContacts(async () => ann)
-  const made = newContact([], '', 'individual')
+  const newForm = newContact([], '', 'individual')
   contacts.show({ bookId: 'team', query: 'ann' })
-  contacts.handleSaved('b', { ...made, addressBookIds: ['team'] })
+  contacts.handleSaved('b', { ...newForm, addressBookIds: ['team'] })
   expect(contacts.state.view).toMatchObject({ bookId: 'team', query: '' })
-  contacts.handleSaved('b', { ...made, addressBookIds: ['own'] })
+  contacts.handleSaved('b', { ...newForm, addressBookIds: ['own'] })
   expect(contacts.state.view.bookId).toBe('')
 })
 
-test('shift picks all contacts from the last one on, in both directions', () => {
+test('shift selects a range of contacts in both directions', () => {
   const contacts = testContacts(async () => ann)
   const rows = ['a', 'b', 'c', 'd', 'e'].map((id) => ({ ...ann, id }))
   contacts.list.set({ rows })
   contacts.set({ selection: [] })
-  const picked = () => contacts.state.selection?.map(({ id }) => id).join('')
+  const selectedIds = () => contacts.state.selection?.map(({ id }) => id).join('')
   contacts.toggleSelected(rows[3]!)
   contacts.toggleSelected(rows[1]!, true)
-  expect(picked()).toBe('cdb')
+  expect(selectedIds()).toBe('cdb')
   contacts.toggleSelected(rows[4]!, true)
-  expect(picked()).toBe('bcde')
+  expect(selectedIds()).toBe('bcde')
   contacts.toggleSelected(rows[2]!)
-  expect(picked()).toBe('bde')
+  expect(selectedIds()).toBe('bde')
 })

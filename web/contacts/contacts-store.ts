@@ -1,40 +1,40 @@
 import type { AddressBookItem, ContactPage, ContactSummary } from '../../shared/contacts/contacts.ts'
-import { initialAccount } from '../api/initial-account.ts'
 import { findContactByAddress, loadContactPage } from '../api/contact-pages.ts'
 import type { ContactsSource } from '../api/contacts-source.ts'
+import { initialAccount } from '../api/initial-account.ts'
 import { ApiError } from '../api/request.ts'
 import { errorMessage } from '../lib/error-message.ts'
 import { pollWhileVisible } from '../lib/poll-while-visible.ts'
 import { Store } from '../lib/store.ts'
 import { openNavigationMemory } from '../ui/navigation-memory.ts'
 import { workspaceScope } from '../workspace/account.ts'
-import type { WorkspaceCommands } from '../workspace/workspace-commands.ts'
 import { type Listing, PagedList } from '../workspace/paged-list.ts'
 import type { Workspace } from '../workspace/workspace.ts'
-import type { ContactForm } from './editor/contact-form.ts'
+import type { WorkspaceCommands } from '../workspace/workspace-commands.ts'
 import { type ContactsView, NO_FILTERS } from './contacts-view.ts'
+import type { ContactForm } from './editor/contact-form.ts'
 
 interface ContactsState {
   view: ContactsView
-  /** Letters between the rows of a sorted list. */
+  /** Whether a sorted list has alphabetical headings. */
   grouped: boolean
-  /** Of the shown account. */
+  /** The address books of the current account. */
   books: AddressBookItem[]
   booksLoaded: boolean
   booksError: string
-  /** The contact beside the list. */
+  /** The contact that is displayed next to the list. */
   open: ContactSummary | null
-  /** Several contacts are being picked; in their order. */
+  /** The selected contacts, in the order in which they were selected. Null if the checkboxes are hidden. */
   selection: ContactSummary[] | null
-  /** One that was asked for by its id, until it is there. */
+  /** The contact that is being loaded to open it. */
   opening: ContactTarget | null
   openingError: string
-  /** The server still reads the contacts of a sorted or searched list. */
+  /** The progress while the server loads the contacts of a sorted list or a search. */
   preparing: Pick<ContactPage, 'scanned' | 'sourceTotal'> | null
   dialog: ContactDialog | null
-  /** Contacts are brought in from a file, or taken out as one; an import can be put aside and go on. */
+  /** The open import or export. A running import can be hidden. */
   transfer: { selection?: ContactSummary[]; isHidden?: boolean } | null
-  /** Rises when contacts have changed, so that what is shown of them is asked for again. */
+  /** Increased when contacts have changed, so that components load them again. */
   revision: number
 }
 
@@ -42,25 +42,25 @@ export type ContactDialog =
   | { name: 'options' }
   | { name: 'books' }
   | { name: 'share'; contact: ContactSummary }
-  /** Beside an import that was put aside. */
+  /** An export while an import is running in the background. */
   | { name: 'export'; selection: ContactSummary[] }
   | { name: 'bulk'; selection: ContactSummary[] }
   | { name: 'duplicates' }
   | { name: 'merge'; selection?: ContactSummary[] }
   | { name: 'related-mail'; contact: ContactSummary }
   | { name: 'related-events'; contact: ContactSummary }
-  /** Without an id it makes a new contact. */
+  /** Without an id, the editor creates a contact. */
   | { name: 'editor'; id?: string; kind: 'individual' | 'group'; fields?: Partial<ContactForm> }
 
 interface ContactTarget {
   accountId: string
   id: string
   uid?: string
-  /** It is open already, and stays when it cannot be read now. */
+  /** Whether the contact is already open. If so, it stays open if it can't be loaded. */
   isReload?: boolean
 }
 
-/** Where the user was, while the page stays open. */
+/** The user's position, which is remembered until the page is closed. */
 interface SavedView extends Pick<ContactsState, 'view' | 'grouped'> {
   openId: string | null
 }
@@ -70,13 +70,13 @@ const PRELOAD_DELAY_MS = 3000
 const SYNC_INTERVAL_MS = 60_000
 export const MAX_SELECTED = 200
 
-/** The contacts of the sign-in: which are listed, and the open one. */
+/** The contacts workspace: the list, the open contact and the dialogs. */
 export class Contacts extends Store<ContactsState> {
   readonly workspace: Workspace
   readonly list: PagedList<ContactSummary, ContactPage>
-  /** Others have changed contacts since the open one was read. */
+  /** Whether contacts have changed since the open one was loaded. */
   #isOutdated = false
-  /** How often address books were asked for again by themselves. */
+  /** The number of automatic attempts to load the address books. */
   #bookRetries = 0
 
   constructor(workspace: Workspace) {
@@ -108,7 +108,7 @@ export class Contacts extends Store<ContactsState> {
       errorMessages: { first: 'Contacts could not load.', more: 'More contacts could not load.' },
     })
     let wasVisited = false
-    /** Nothing is read before somebody wants to see it. */
+    /** Contacts are loaded only when the user opens this section. */
     const isVisited = () => {
       wasVisited ||= workspace.navigation.state.section === 'contacts'
       return wasVisited
@@ -142,7 +142,8 @@ export class Contacts extends Store<ContactsState> {
     )
     this.effect(
       () => [workspace.navigation.state.section === 'contacts'],
-      (isShown) => (isShown ? pollWhileVisible(workspace.environment, SYNC_INTERVAL_MS, () => this.#sync()) : undefined),
+      (isShown) =>
+        isShown ? pollWhileVisible(workspace.environment, SYNC_INTERVAL_MS, () => this.#sync()) : undefined,
     )
     this.effect(
       () => [isVisited() && this.source, this.state.opening],
@@ -157,13 +158,13 @@ export class Contacts extends Store<ContactsState> {
     }
   }
 
-  /** Absent in the sample mailbox and for accounts without contacts. */
+  /** Undefined for the sample mailbox and accounts without contacts. */
   get source(): ContactsSource | undefined {
     const { contacts } = this.workspace.account.state.source
     return contacts?.accounts.length ? contacts : undefined
   }
 
-  /** Whether contacts of the shown account may be changed at all. */
+  /** Whether contacts in the current account can be changed. */
   get writable(): boolean {
     const account = this.source?.accounts.find(({ id }) => id === this.state.view.accountId)
     return this.source?.writable === true && account?.readOnly === false
@@ -178,13 +179,13 @@ export class Contacts extends Store<ContactsState> {
     return this.writable && addressBookIds.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite))
   }
 
-  /** Shows other contacts. What is open closes, unless it is shown for itself. */
+  /** Changes the list and closes the open contact. */
   show(changes: Partial<ContactsView>): void {
     const view = { ...this.state.view, ...changes }
     this.set({ view, open: null, selection: null, opening: null, openingError: '' })
   }
 
-  /** In another account there are other books and categories. */
+  /** Resets the address book and category, which don't exist in other accounts. */
   showAccount(accountId: string, changes?: Partial<ContactsView>): void {
     if (accountId !== this.state.view.accountId) this.set({ books: [], booksLoaded: false })
     this.show({ accountId, bookId: '', category: '', uncategorized: false, ...changes })
@@ -199,19 +200,22 @@ export class Contacts extends Store<ContactsState> {
     this.set({ open: null, opening: null, openingError: '' })
   }
 
-  /** Opens a contact that need not be in the list. */
+  /** Opens a contact that may not be in the list. */
   openById(target: ContactTarget): void {
     this.set({ opening: target, openingError: '' })
   }
 
-  /** After a change of contacts: asks again for all that is shown. */
+  /** Loads everything again after contacts were changed. */
   refresh = (): void => {
     const { open, revision, view } = this.state
     this.set({ revision: revision + 1, ...(open && { opening: { accountId: view.accountId, id: open.id } }) })
     this.reload()
   }
 
-  /** Shows what was saved. A new contact stands in the whole list, or in the book that the next one goes to as well. */
+  /**
+   * Opens the saved contact. If it is new, the list shows all contacts, or still the same address book if the contact
+   * is in it.
+   */
   handleSaved(id: string, newContact?: ContactForm): void {
     const { bookId } = this.state.view
     if (newContact)
@@ -231,7 +235,7 @@ export class Contacts extends Store<ContactsState> {
     this.workspace.notices.notify('Contact deleted.', 'nav')
   }
 
-  /** Takes contacts out as a file, also while others are still brought in. */
+  /** If an import is running, the export opens in another dialog. */
   export(selection: ContactSummary[]): void {
     this.set(this.state.transfer ? { dialog: { name: 'export', selection } } : { transfer: { selection } })
   }
@@ -241,33 +245,35 @@ export class Contacts extends Store<ContactsState> {
     this.refresh()
   }
 
-  /** Picks a contact, or lets it go; `through` takes all between it and the one that was picked last, too. */
+  /**
+   * Selects or deselects a contact. With `isRange`, selects all contacts between the last selected one and this one.
+   */
   toggleSelected(contact: ContactSummary, isRange = false): void {
     const { selection } = this.state
     if (!selection) return
     const range = isRange ? this.#range(selection.at(-1), contact) : [contact]
-    const others = selection.filter((one) => !range.some(({ id }) => id === one.id))
+    const others = selection.filter((other) => !range.some(({ id }) => id === other.id))
     const isDeselected = !isRange && others.length < selection.length
     this.set({ selection: isDeselected ? others : [...others, ...range].slice(0, MAX_SELECTED) })
   }
 
-  /** The contacts from one to another, which comes last: there the next range begins. */
+  /** The contacts from one to another. The latter is at the end, because the next range starts there. */
   #range(from: ContactSummary | undefined, to: ContactSummary): ContactSummary[] {
     const { rows } = this.list.state
-    const [first, last] = [from, to].map((one) => rows.findIndex(({ id }) => id === one?.id)).sort((a, b) => a - b)
+    const [first, last] = [from, to].map((end) => rows.findIndex(({ id }) => id === end?.id)).sort((a, b) => a - b)
     const rowsBetween = first! < 0 ? [] : rows.slice(first, last! + 1)
     return [...rowsBetween.filter(({ id }) => id !== to.id), to]
   }
 
   selectLoaded = (): void => this.set({ selection: this.list.state.rows.slice(0, MAX_SELECTED) })
 
-  /** What is in a book that is gone, or new, is seen in the whole list. */
+  /** Shows all address books, since the current one may be deleted and new ones should be visible. */
   handleBooksChange = (): void => {
     if (this.state.view.bookId) this.show({ bookId: '' })
     this.refresh()
   }
 
-  /** The list alone, as long as it is. */
+  /** Loads the list again, with as many contacts as before. */
   reload = (): void => {
     const { view } = this.state
     const listing = this.#listing()
@@ -277,13 +283,13 @@ export class Contacts extends Store<ContactsState> {
       this.list.reload(this.list.state.rows.length, () => this.state.view === view).catch(() => this.list.open(listing))
   }
 
-  /** Other devices and colleagues change contacts, too. */
+  /** Loads changes by other devices and users. */
   async #sync(): Promise<void> {
     if (this.state.booksError) {
       this.#bookRetries++
       this.set({ booksError: '' })
     }
-    // Rows say only a part of what can change.
+    // The rows can't be compared, because they don't contain all fields of the contacts.
     const previousState = this.list.state.lastPage?.state
     await this.list.sync()
     const { open, opening, view } = this.state
@@ -315,7 +321,7 @@ export class Contacts extends Store<ContactsState> {
       const match = await findContactByAddress(source, email, this.lifetime)
       if (match) workspace.commands.state.openContact?.(match.accountId, match.contact.id)
       else {
-        const { blankEmail } = await import('./editor/contact-form.ts')
+        const { createEmail: blankEmail } = await import('./editor/contact-form.ts')
         const fields = { name: name === email ? '' : name, emails: [{ ...blankEmail(), address: email }] }
         this.set({ dialog: { name: 'editor', kind: 'individual', fields } })
       }
@@ -330,7 +336,7 @@ export class Contacts extends Store<ContactsState> {
     const { accountId, ...query } = view
     const { clock } = this.workspace.environment
     const onProgress = (preparing: ContactPage) => {
-      // A list that is shown stays until the new one is there.
+      // A complete list stays visible until the new one is ready.
       if (this.state.view !== view || this.list.state.position) return
       this.set({ preparing })
       if (preparing.items.length > 0) this.list.set({ rows: preparing.items, outdated: false })
@@ -339,10 +345,13 @@ export class Contacts extends Store<ContactsState> {
     return {
       name: JSON.stringify(view),
       page: async ({ position, queryState }, signal = this.lifetime) => {
-        // A later page is one of the same prepared list.
+        // Later pages belong to the same sorted list on the server.
         const continuation = position ? { position, queryState, state: lastPage?.state, viewId: lastPage?.viewId } : {}
         try {
-          lastPage = await loadContactPage(source, accountId, { ...query, ...continuation }, signal, { clock, onProgress })
+          lastPage = await loadContactPage(source, accountId, { ...query, ...continuation }, signal, {
+            clock,
+            onProgress,
+          })
           return lastPage
         } finally {
           if (this.state.view === view && this.state.preparing) this.set({ preparing: null })
@@ -351,10 +360,10 @@ export class Contacts extends Store<ContactsState> {
     }
   }
 
-  /** Has the server read the contacts while nobody waits, so that the first search of the day finds them at once. */
+  /** Lets the server load all contacts in advance, so that the first search is fast. */
   #preload(): void {
     const { source, lifetime } = this
-    // What fails here is read when it is wanted.
+    // Errors are ignored, because the contacts are loaded again when they are needed.
     if (source) loadContactPage(source, this.state.view.accountId, { sort: 'closest' }, lifetime).catch(() => {})
   }
 
@@ -371,7 +380,7 @@ export class Contacts extends Store<ContactsState> {
     )
   }
 
-  #loadContact(source: ContactsSource, { accountId, id, uid, isReload: isAgain }: ContactTarget): (() => void) | undefined {
+  #loadContact(source: ContactsSource, { accountId, id, uid, isReload }: ContactTarget): (() => void) | undefined {
     if (!source.accounts.some((account) => account.id === accountId)) {
       this.set({ openingError: 'This contact account is no longer available.' })
       return undefined
@@ -380,17 +389,17 @@ export class Contacts extends Store<ContactsState> {
       (signal) => source.card(accountId, id, uid, signal),
       (contact) => this.open(contact),
       (error) => {
-        // One that was open and has been deleted, or merged into another, just closes.
+        // If the open contact was deleted or merged into another one, just close it.
         const isDeleted = error instanceof ApiError && error.code === 'CONTACT_GONE' && this.state.open?.id === id
         if (isDeleted) this.close()
-        else if (isAgain) this.set({ opening: null })
+        else if (isReload) this.set({ opening: null })
         else this.set({ openingError: errorMessage(error, 'This contact could not open.'), open: null })
       },
     )
   }
 }
 
-/** What was remembered, unless its account is gone. */
+/** The saved position, unless its account no longer exists. */
 function restoreView(
   saved: SavedView | undefined,
   contacts?: ContactsSource,

@@ -1,9 +1,9 @@
 import type { ContactSort, ContactSummary } from '../../shared/contacts/contacts.ts'
 
-/** Which contacts are listed, and how. */
+/** The filters and the order of the contact list. */
 export interface ContactsView {
   accountId: string
-  /** Empty for the address books that the user subscribed to. */
+  /** Empty for all subscribed address books. */
   bookId: string
   query: string
   kind: '' | 'group'
@@ -24,7 +24,7 @@ export const CONTACT_SORT_LABELS: Record<ContactSort, string> = {
   'surname-desc': 'Last name Z to A',
 }
 
-/** The letter under which a contact stands in a sorted list. */
+/** The alphabetical heading of a contact in a sorted list. */
 export function headingOf({ name, givenName, familyName }: ContactSummary, sort: ContactSort): string {
   const isGiven = sort.startsWith('given')
   const text = ((isGiven && givenName) || (sort.startsWith('surname') && familyName) || name).trim()
@@ -36,7 +36,7 @@ export function headingOf({ name, givenName, familyName }: ContactSummary, sort:
   return firstLetter
 }
 
-/** What says most about a contact beside its name. */
+/** The line below the name of a contact. */
 export function contactSubtitle({ kind, emails, organizations, phones }: ContactSummary): string {
   if (kind === 'group') return 'Contact group'
   return emails[0]?.address || organizations[0] || phones[0]?.number || ''

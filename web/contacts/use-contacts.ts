@@ -11,7 +11,7 @@ export function useContacts(): Contacts {
   return contacts
 }
 
-/** The source and the account that are shown, for components that are only there when there are some. */
+/** The source and the current account. Only for components that are mounted if there are contacts. */
 export function useContactAccount(): { source: ContactsSource; accountId: string } {
   const contacts = useContacts()
   const accountId = useStore(contacts, ({ view }) => view.accountId)

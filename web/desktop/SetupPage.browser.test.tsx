@@ -18,7 +18,7 @@ const settings = {
 
 afterEach(() => vi.unstubAllGlobals())
 
-/** The application's answers, one after the other. */
+/** The desktop app's responses, in this order. */
 function mockResponses(...responses: [status: number, body: object][]) {
   const fetchMock = vi.fn<typeof fetch>(async () => {
     const [status, body] = responses.shift()!
@@ -28,7 +28,7 @@ function mockResponses(...responses: [status: number, body: object][]) {
   return fetchMock
 }
 
-test('the page asks where the mail is, and shows why a choice was refused until another is made', async () => {
+test('loads the providers, and shows why a choice was rejected until another one is made', async () => {
   const fetchMock = mockResponses([500, {}], [200, settings], [400, { message: 'Not this one.' }])
   await render(<SetupPage />)
   const ownServer = page.getByRole('radio', { name: /My own mail server/ })
@@ -38,7 +38,7 @@ test('the page asks where the mail is, and shows why a choice was refused until 
   await expect.element(page.getByText('sign-ins last for this session only.')).toBeVisible()
   expect(page.getByText('Back to Tavro').query()).toBeNull()
   expect(page.getByText('Broken').query()).toBeNull()
-  // Two entries of one provider are one name.
+  // Entries that differ only in parentheses are listed once.
   await page.getByRole('radio', { name: 'More providers Zoho Mail', exact: true }).click()
   await page.getByRole('combobox').selectOptions('zoho-pro')
   await page.getByRole('button', { name: 'Continue to sign in' }).click()
@@ -51,7 +51,7 @@ test('the page asks where the mail is, and shows why a choice was refused until 
   await expect.element(page.getByLabelText('Mail server address')).toHaveValue('https://mail.test/jmap')
 })
 
-test('an address can be typed as in the example, and an email address is told apart', async () => {
+test('accepts an address without a scheme, and rejects an email address', async () => {
   const fetchMock = mockResponses([200, settings], [400, {}])
   await render(<SetupPage />)
   await page.getByLabelText('Mail server address').fill('mira@example.com')
@@ -68,6 +68,6 @@ test.each([
   ['//elsewhere.example/?a', '/?connect=1'],
   ['/?next=https://elsewhere.example', '/?connect=1'],
   [undefined, '/?connect=1'],
-])('after the choice, %s leads to %s', (next, address) => {
+])('after the choice, %s opens %s', (next, address) => {
   expect(nextPage(next)).toBe(address)
 })

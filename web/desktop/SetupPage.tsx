@@ -35,7 +35,7 @@ const NOTES: Record<string, string> = {
     'Proton Mail works with mail apps only through Proton Bridge, which must be running on this computer. The next screen asks for the Bridge password and for the certificate that Proton Bridge exports.',
 }
 
-/** The first screen of the desktop application: where the user's mail lives. */
+/** The first page of the desktop app, where users choose their mail server or provider. */
 export function SetupPage() {
   const [settings, setSettings] = useState<DesktopSettings | null>(null)
   const [failed, setFailed] = useState(false)
@@ -58,14 +58,16 @@ export function SetupPage() {
         </Alert>
       )}
       <footer>
-        <StatusLine busy={!settings && !failed}>{settings ? storageNote(settings) : !failed && LOADING_MESSAGE}</StatusLine>
+        <StatusLine busy={!settings && !failed}>
+          {settings ? storageNote(settings) : !failed && LOADING_MESSAGE}
+        </StatusLine>
         {settings && (settings.started ?? settings.address !== '') && <a href="/">Back to Tavro</a>}
       </footer>
     </main>
   )
 }
 
-/** Nothing can be chosen until the settings are there. */
+/** Disabled until the settings are loaded. */
 function SetupForm({ settings }: { settings: DesktopSettings | null }) {
   const providers = (settings?.providers ?? []).filter(
     ({ id, label }) => typeof id === 'string' && typeof label === 'string',
@@ -156,8 +158,8 @@ interface KindChoiceProps {
   onChoose(kind: string): void
 }
 
-function KindChoice({ providers, selectedKind: selectedKind, disabled, onChoose }: KindChoiceProps) {
-  const more = providers.filter(({ featured }) => !featured)
+function KindChoice({ providers, selectedKind, disabled, onChoose }: KindChoiceProps) {
+  const otherProviders = providers.filter(({ featured }) => !featured)
   return (
     <fieldset className="setup-kinds" disabled={disabled}>
       <legend>Kind of mailbox</legend>
@@ -171,12 +173,18 @@ function KindChoice({ providers, selectedKind: selectedKind, disabled, onChoose 
       {providers
         .filter(({ featured }) => featured)
         .map(({ id, label }) => (
-          <Tile key={id} name={label} detail={DETAILS[id]} checked={selectedKind === id} onChoose={() => onChoose(id)} />
+          <Tile
+            key={id}
+            name={label}
+            detail={DETAILS[id]}
+            checked={selectedKind === id}
+            onChoose={() => onChoose(id)}
+          />
         ))}
-      {more.length > 0 && (
+      {otherProviders.length > 0 && (
         <Tile
           name="More providers"
-          detail={joinNames(more)}
+          detail={joinNames(otherProviders)}
           wide
           checked={selectedKind === MORE_PROVIDERS}
           onChoose={() => onChoose(MORE_PROVIDERS)}
@@ -230,17 +238,17 @@ function storageNote({ rememberAvailable }: DesktopSettings): string {
     : 'This computer’s key store is unavailable, so sign-ins last for this session only.'
 }
 
-/** Nobody types what every address begins with. */
+/** Adds `https://` if the input has no scheme. */
 function withScheme(input: string): string {
   return input.includes('://') ? input : `https://${input.trim()}`
 }
 
-/** As a server's, it would be one with a user name in it. */
+/** As a URL, it would be a host name with a user name. */
 function isEmailAddress(input: string): boolean {
   return /^[^/@]+@[^/@]+$/.test(input.trim())
 }
 
-/** Several entries of one provider differ in parentheses only. */
+/** Entries of the same provider differ only in a suffix in parentheses, which is removed. */
 function joinNames(providers: Provider[]): string {
   return [...new Set(providers.map(({ label }) => label.replace(/\s*\([^)]*\)$/, '')))].join(', ')
 }
@@ -250,7 +258,10 @@ function providerNote(id: string, providers: Provider[]): string {
   return NOTES[id] ?? `Sign in with your ${label} address and an app password. The next screen shows how to create one.`
 }
 
-/** It never leads out of the application. */
+/**
+ * Returns the address of the next page. Anything but a relative address within the app is replaced with the sign-in
+ * page.
+ */
 export function nextPage(next: unknown): string {
   return typeof next === 'string' && /^\/\?[\w=&%-]+$/.test(next) ? next : '/?connect=1'
 }

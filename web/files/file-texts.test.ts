@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import type { MailServer } from '../../mailserver/server.ts'
-import { filePage } from '../../server/files/browsing/file-page.ts'
+import { readFilePage } from '../../server/files/browsing/file-page.ts'
 import { ANN, BOB, fileServer, filesOf, READ } from '../../server/files/testing.ts'
 import { moveNotice } from './file-texts.ts'
 
@@ -21,7 +21,7 @@ test.each([
   const seeds = ['Team', 'Team/Plans', 'Team/plan.txt'].map((path) => ({ path, shareWith }))
   server = await fileServer([...seeds.slice(0, 2), { ...seeds[2]!, content: 'plan' }], isNewer)
   const parentId = server.account(ANN.login).files.find('Team')!.id
-  const { items } = await filePage(await filesOf(server, user), { parentId })
+  const { items } = await readFilePage(await filesOf(server, user), { parentId })
   const folders = items.filter(({ kind }) => kind === 'folder')
   expect([folders.length, items.length]).toEqual([1, 2])
   expect(moveNotice(folders)).toMatch(said[0]!)

@@ -20,7 +20,7 @@ export function pathText(breadcrumbs: FolderName[]): string {
 
 /** For who moves what he may not share, and so sees nothing of who can open it. */
 export function moveNotice(items: FileItem[]): string {
-  if (!items.some(({ keepsPeople }) => keepsPeople)) return ''
+  if (!items.some(({ keepsAccess: keepsPeople }) => keepsPeople)) return ''
   // Whoever may read a folder opens each file in it.
   const others = items.every(({ kind }) => kind === 'folder') ? ', and nobody else' : ''
   return `Whoever can open an item now still can there${others}; a copy is only for the people of the new folder.`

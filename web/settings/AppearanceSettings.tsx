@@ -62,7 +62,7 @@ function StyleChoice({ style, onStyle }: AppearanceSettingsProps) {
 }
 
 interface ChoiceProps {
-  /** Says whether the browser stored a choice. */
+  /** Called after each change, with whether the browser could store it. */
   onStored(stored: boolean): void
 }
 

@@ -9,7 +9,7 @@ interface DesktopAppSettingsProps {
   onChange(info: DesktopAppInfo): void
 }
 
-/** What the desktop application tells of itself, when the page runs in it. */
+/** Returns the desktop app's version and settings, or null in a browser or while they load. */
 export function useDesktopApp(): [DesktopAppInfo | null, (info: DesktopAppInfo) => void] {
   const [info, setInfo] = useState<DesktopAppInfo | null>(null)
   useEffect(() => {
@@ -30,7 +30,7 @@ export function useDesktopApp(): [DesktopAppInfo | null, (info: DesktopAppInfo) 
   return [info, setInfo]
 }
 
-/** Its window, its updates, and what it is connected to. */
+/** The settings of the desktop app: window, updates and mail server. */
 export function DesktopAppSettings({ info, onChange }: DesktopAppSettingsProps) {
   const [error, setError] = useState('')
   const [isChecking, setChecking] = useState(false)
@@ -51,7 +51,9 @@ export function DesktopAppSettings({ info, onChange }: DesktopAppSettingsProps) 
         <SettingsSwitchRow
           label="Keep running in the tray when closed"
           note={
-            info.hasTray ? 'New mail alerts keep arriving' : 'This desktop has no system tray, so closing the window quits Tavro'
+            info.hasTray
+              ? 'New mail alerts keep arriving'
+              : 'This desktop has no system tray, so closing the window quits Tavro'
           }
           checked={info.closeToTray}
           onChange={keepInTray}

@@ -25,12 +25,12 @@ import { useSectionSummaries } from './section-summaries.ts'
 import { matchingSections, SETTINGS_SECTIONS, type SectionKey, type SettingsSection } from './settings-sections.ts'
 import './settings-dialog.css'
 
-/** What the page around the workspaces adds while somebody is signed in. */
+/** The sections that are provided by the app while a mailbox is signed in. */
 export interface AccountSettings {
   name: string
   panel: ReactNode
   notifications: ReactNode
-  /** The dialog opened: what the panel shows may be old. */
+  /** Called when the dialog opens, so that the panel's data can be refreshed. */
   onOpen(): void
 }
 
@@ -42,19 +42,19 @@ interface SettingsDialogProps {
   onStyle(style: WorkspaceStyle): void
   account?: AccountSettings
   onSignIn?(): void
-  /** Brings mail in from files, which can go on when the settings are closed. */
+  /** Opens the mail import. It isn't part of this dialog, because an import continues after the settings are closed. */
   onImport(): void
   onClose(): void
 }
 
-/** A dialog that a panel opened above this one. */
+/** A dialog on top of this one, opened from a panel. */
 interface SubDialog {
   kind: 'sender' | 'add-sender' | 'templates' | 'folder' | 'replies' | 'rules' | 'export'
   folderId?: string
   senderId?: string
 }
 
-/** Up to this width the rail and the panel are two steps, as in the style sheet. */
+/** Up to this width, the section list and the panel are shown one at a time. Matches settings-dialog.css. */
 const TWO_STEP_MAX_WIDTH = 700
 
 export function SettingsDialog(props: SettingsDialogProps) {
@@ -94,7 +94,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
     if (wasPanelOpen.current === isPanelOpen) return
     wasPanelOpen.current = isPanelOpen
     if (window.innerWidth > TWO_STEP_MAX_WIDTH) return
-    // What had the focus is hidden now.
+    // The element that had the focus is now hidden.
     const selector = isPanelOpen ? '.settings-back' : '.settings-sections > [aria-current="true"]'
     panel.current?.parentElement?.querySelector<HTMLElement>(selector)?.focus()
   }, [isPanelOpen])
@@ -118,7 +118,13 @@ export function SettingsDialog(props: SettingsDialogProps) {
   return (
     <Modal className="tavro-settings" labelledBy="settings-title" onClose={goBack}>
       <div className={isPanelOpen ? 'settings-shell drilled' : 'settings-shell'}>
-        <SectionRail sections={sections} current={current.key} summaries={summaries} onChoose={selectSection} onClose={onClose} />
+        <SectionRail
+          sections={sections}
+          currentKey={current.key}
+          summaries={summaries}
+          onChoose={selectSection}
+          onClose={onClose}
+        />
         <section ref={panel} className="settings-panel scroller" aria-labelledby="settings-panel-title">
           <header>
             <IconButton
@@ -155,7 +161,7 @@ function NotificationsSignedOut() {
 function SubDialogContent({ kind, folderId, senderId, onClose }: SubDialog & { onClose(): void }) {
   const { rules, automaticReplies, accountName } = useSource()
   const { account } = useWorkspace()
-  /** What is told of the rules may no longer be so. */
+  /** The summary of rules and replies may be outdated. */
   const closeAndReload = () => {
     onClose()
     account.reload()
@@ -175,15 +181,15 @@ function SubDialogContent({ kind, folderId, senderId, onClose }: SubDialog & { o
 
 interface SectionRailProps {
   sections: SettingsSection[]
-  current: SectionKey
+  currentKey: SectionKey
   summaries: Record<SectionKey, string>
   onChoose(key: SectionKey): void
   onClose(): void
 }
 
-function SectionRail({ sections: all, current: shown, summaries, onChoose, onClose }: SectionRailProps) {
+function SectionRail({ sections, currentKey, summaries, onChoose, onClose }: SectionRailProps) {
   const [search, setSearch] = useState('')
-  const sections = matchingSections(all, search)
+  const matches = matchingSections(sections, search)
   return (
     <nav className="settings-rail" aria-label="Settings sections">
       <header>
@@ -201,14 +207,14 @@ function SectionRail({ sections: all, current: shown, summaries, onChoose, onClo
           onChange={(event) => setSearch(event.target.value)}
         />
       </div>
-      {sections.length > 0 ? (
+      {matches.length > 0 ? (
         <div className="settings-sections">
-          {sections.map((section) => (
+          {matches.map((section) => (
             <SectionButton
               key={section.key}
               section={section}
               summary={summaries[section.key]}
-              isCurrent={section.key === shown}
+              isCurrent={section.key === currentKey}
               onChoose={onChoose}
             />
           ))}
@@ -245,7 +251,7 @@ function SectionButton({ section, summary, isCurrent, onChoose }: SectionButtonP
   )
 }
 
-/** Whose settings these are: they close when that mailbox is signed out. */
+/** Refreshes the account's data when the dialog opens, and closes the dialog when the mailbox is signed out. */
 function useAccountLifecycle(account: AccountSettings | undefined, onClose: () => void): void {
   const onOpen = useEffectEvent(() => account?.onOpen())
   const onSignedOut = useEffectEvent(onClose)

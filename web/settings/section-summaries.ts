@@ -7,16 +7,21 @@ import { useSource } from '../workspace/use-workspace.ts'
 import type { SectionKey } from './settings-sections.ts'
 
 interface SummaryOptions {
-  /** The preference scope, where it is not that of the shown account. */
+  /** The preference scope, if it isn't that of the current account. */
   scope?: string
   style: WorkspaceStyle
-  /** The signed-in mailbox. */
+  /** The name of the signed-in mailbox. */
   account?: string
   undoSeconds: number
 }
 
-/** What each section is set to, in a line. */
-export function useSectionSummaries({ scope, style, account, undoSeconds }: SummaryOptions): Record<SectionKey, string> {
+/** Returns a one-line summary of the settings in each section. */
+export function useSectionSummaries({
+  scope,
+  style,
+  account,
+  undoSeconds,
+}: SummaryOptions): Record<SectionKey, string> {
   const source = useSource()
   const density = useStoredPreference(listDensity)
   const delay = useReadingPreference(readMarkReadDelay, scope || preferenceScope(source))

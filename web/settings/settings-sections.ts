@@ -16,11 +16,11 @@ export interface SettingsSection {
   key: SectionKey
   label: string
   icon: IconName
-  /** What people may look for it by, beside its label. */
+  /** Additional search terms besides the label. */
   keywords: string
 }
 
-/** In the order of the rail. */
+/** In display order. */
 export const SETTINGS_SECTIONS: SettingsSection[] = [
   {
     key: 'account',
@@ -88,5 +88,5 @@ export const SETTINGS_SECTIONS: SettingsSection[] = [
 
 export function matchingSections(sections: SettingsSection[], search: string): SettingsSection[] {
   const query = search.trim().toLowerCase()
-  return sections.filter(({ label, keywords: keywords }) => `${label} ${keywords}`.toLowerCase().includes(query))
+  return sections.filter(({ label, keywords }) => `${label} ${keywords}`.toLowerCase().includes(query))
 }

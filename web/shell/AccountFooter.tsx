@@ -9,15 +9,15 @@ import { SettingsButton } from './SettingsButton.tsx'
 import { useNarrow } from './use-narrow.ts'
 import './account-footer.css'
 
-const IDLE_AFTER = 4000
+const IDLE_DELAY_MS = 4000
 
-/** Whose mail this is, at the foot of the navigation column. */
+/** The signed-in user, at the bottom of the navigation column. */
 export function AccountFooter({ onAccount }: { onAccount?: () => void }) {
   const source = useSource()
   const { username } = source
   const { notify } = useWorkspace().notices
   const { contact, photo } = usePerson(useIdle() ? username : '')
-  const name = ownName(source, useWritingOptions(), contact?.name)
+  const name = displayName(source, useWritingOptions(), contact?.name)
   return (
     <div className="wb-account">
       <button
@@ -38,12 +38,12 @@ export function AccountFooter({ onAccount }: { onAccount?: () => void }) {
   )
 }
 
-/** The contacts are not looked through while the mail itself is on its way. */
+/** Becomes true after a delay, so that the search for the user's contact doesn't slow down the loading of mail. */
 function useIdle(): boolean {
   const { clock } = useWorkspace().environment
-  const [idle, setIdle] = useState(false)
-  useEffect(() => clock.after(IDLE_AFTER, () => setIdle(true)), [clock])
-  return idle
+  const [isIdle, setIdle] = useState(false)
+  useEffect(() => clock.after(IDLE_DELAY_MS, () => setIdle(true)), [clock])
+  return isIdle
 }
 
 function initialsOf(name: string): string {
@@ -52,11 +52,11 @@ function initialsOf(name: string): string {
   return letters.join('').toUpperCase() || '?'
 }
 
-/** The name under which the user writes, else the account's. */
-function ownName({ username, accountName }: MailSource, writingOptions?: WritingOptions, contactName = ''): string {
+/** Returns the name of the user's sender identity. Falls back to the contact's, then to the account's name. */
+function displayName({ username, accountName }: MailSource, writingOptions?: WritingOptions, contactName = ''): string {
   const identities = writingOptions?.identities ?? []
-  const own = identities.find(({ email }) => sameText(email, username)) ?? identities[0]
-  return own?.name.trim() || contactName.trim() || accountName
+  const identity = identities.find(({ email }) => sameText(email, username)) ?? identities[0]
+  return identity?.name.trim() || contactName.trim() || accountName
 }
 
 function sameText(one: string, other: string): boolean {

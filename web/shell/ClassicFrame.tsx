@@ -25,7 +25,7 @@ interface ClassicFrameProps {
   onSearch?: () => void
 }
 
-const GROUND = [
+const BACKGROUND_CLASSES = [
   CLASS.app,
   CLASS.workspace,
   CLASS.mailWorkspace,
@@ -36,20 +36,20 @@ const GROUND = [
   CLASS.dayLabel,
 ]
 
-/** The frame before the workbench, for those who keep it. */
+/** The layout that preceded the workbench, still available to users who prefer it. */
 export function ClassicFrame({ sidebar, children, onAccount, onSearch }: ClassicFrameProps) {
   const section = useSection()
-  const inMail = section === 'mail'
+  const isMail = section === 'mail'
   const accountName = useSource().accountName
   const { navigation } = useWorkspace()
   const sharingPending = useNotificationsEntry()?.sharingPending
-  const click = useBackgroundClick(GROUND)
+  const onBackgroundClick = useBackgroundClick(BACKGROUND_CLASSES)
   return (
     <>
       <ThemeBar />
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: only empty ground is clicked here */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: only clicks on the empty background count */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: Escape does the same */}
-      <div className={CLASS.app} onClick={click}>
+      <div className={CLASS.app} onClick={onBackgroundClick}>
         <ClassicSidebar onAccount={onAccount}>{sidebar}</ClassicSidebar>
         <main className={CLASS.workspace}>
           <header className={CLASS.topBar}>
@@ -63,9 +63,9 @@ export function ClassicFrame({ sidebar, children, onAccount, onSearch }: Classic
             <p className="breadcrumb">
               <span>{accountName}</span>
               <Icon name="chevron-right" />
-              <strong>{inMail ? <MailBreadcrumb /> : workspaceOf(section).name}</strong>
+              <strong>{isMail ? <MailBreadcrumb /> : workspaceOf(section).name}</strong>
             </p>
-            {inMail && <GlobalSearch onOptions={onSearch} />}
+            {isMail && <GlobalSearch onOptions={onSearch} />}
             <div className="top-actions">
               <ComposeButton placement="header" />
             </div>

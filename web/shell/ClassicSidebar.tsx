@@ -10,7 +10,7 @@ import { ComposeButton } from './ComposeButton.tsx'
 import { WORKSPACES } from './workspaces.ts'
 
 interface ClassicSidebarProps {
-  /** Absent in the sample mailbox. */
+  /** Undefined in the sample mailbox. */
   onAccount?(): void
   /** The navigation of the mail workspace. */
   children: ReactNode
@@ -20,14 +20,14 @@ interface ClassicSidebarProps {
 export function ClassicSidebar({ onAccount, children }: ClassicSidebarProps) {
   return (
     <aside className={CLASS.sidebar} aria-label="Mailbox navigation">
-      <SidebarHead onAccount={onAccount} />
+      <SidebarHeader onAccount={onAccount} />
       {children}
-      <SectionBar />
+      <SectionNavigation />
     </aside>
   )
 }
 
-function SidebarHead({ onAccount }: Pick<ClassicSidebarProps, 'onAccount'>) {
+function SidebarHeader({ onAccount }: Pick<ClassicSidebarProps, 'onAccount'>) {
   const { accountName, username } = useSource()
   const { navigation, notices } = useWorkspace()
   return (
@@ -54,7 +54,7 @@ function SidebarHead({ onAccount }: Pick<ClassicSidebarProps, 'onAccount'>) {
   )
 }
 
-function SectionBar() {
+function SectionNavigation() {
   const section = useSection()
   const { navigation } = useWorkspace()
   const openSettings = useOpenSettings()

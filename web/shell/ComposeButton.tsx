@@ -11,17 +11,17 @@ interface ComposeButtonProps {
 
 export function ComposeButton({ placement, className = '' }: ComposeButtonProps) {
   const { commands } = useWorkspace()
-  const write = useStore(commands, (offered) => offered.compose)
-  const place = placement === 'sidebar' ? 'compose' : 'header-compose'
+  const compose = useStore(commands, (state) => state.compose)
+  const placementClass = placement === 'sidebar' ? 'compose' : 'header-compose'
   return (
     <button
       type="button"
-      className={`${CLASS.compose} ${place} ${className}`.trimEnd()}
+      className={`${CLASS.compose} ${placementClass} ${className}`.trimEnd()}
       aria-label="Compose new message"
-      title={!write ? 'Draft writing is not enabled for this connection' : 'Compose new message (C)'}
+      title={!compose ? 'Draft writing is not enabled for this connection' : 'Compose new message (C)'}
       aria-keyshortcuts="C"
-      disabled={!write}
-      onClick={() => write?.()}
+      disabled={!compose}
+      onClick={() => compose?.()}
     >
       <Icon name="file-pen-line" />
       Compose

@@ -1,7 +1,7 @@
 import { IconButton } from '../ui/IconButton.tsx'
 import { useNotificationsEntry } from '../ui/notifications-entry.ts'
 
-/** Has a dot while sharing updates wait. */
+/** Opens the notifications. Shows a dot while sharing updates are waiting for review. */
 export function NotificationsButton() {
   const entry = useNotificationsEntry()
   if (!entry) return null

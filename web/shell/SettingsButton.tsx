@@ -1,7 +1,7 @@
 import { Settings } from 'lucide-react'
 import { useOpenSettings } from '../ui/open-settings.ts'
 
-/** Absent where there is no settings dialog to open. */
+/** Opens the settings. Renders nothing if the page has no settings dialog. */
 export function SettingsButton() {
   const openSettings = useOpenSettings()
   if (!openSettings) return null

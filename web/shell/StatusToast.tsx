@@ -3,27 +3,27 @@ import { useStore } from '../lib/use-store.ts'
 import { rowToFocus } from '../mail/workspace-focus.ts'
 import { useRestoreFocus } from '../ui/use-restore-focus.ts'
 import { useBusy, useWorkspace } from '../workspace/use-workspace.ts'
-import { toastCentre, toastPlacement } from './toast-placement.ts'
+import { toastCenter, toastPlacement } from './toast-placement.ts'
 import './status-toast.css'
 
-const NEIGHBOURS = '.app, .list-footer, .appnav, .reader-footer, .reader-pane, .inbox-pane'
+const ANCHOR_ELEMENTS = '.app, .list-footer, .appnav, .reader-footer, .reader-pane, .inbox-pane'
 
-/** The page's one short message: what was just done, and the way back while there is one. */
+/** A short message about the last action, with an undo button if it can be undone. */
 export function StatusToast() {
   const { notices } = useWorkspace()
   const { undo, notice, anchor, error: failure } = useStore(notices, (state) => state)
-  const busy = useBusy()
+  const isBusy = useBusy()
   const element = useRef<HTMLDivElement>(null)
-  // A failed change has a banner of its own, which has the word then.
+  // Errors are shown by `PersistentNotice` instead.
   const text = failure ? '' : undo?.text || notice
   usePlacement(element, text !== '', anchor === 'nav')
-  useRestoreFocus(element, busy, () => rowToFocus)
+  useRestoreFocus(element, isBusy, () => rowToFocus)
 
   return (
     <div ref={element} role="status" className={text ? 'toast visible' : 'toast'}>
       <span>{text}</span>
       {text && undo && (
-        <button type="button" title="Undo (Ctrl+Z)" aria-keyshortcuts="Control+Z" disabled={busy} onClick={undo.run}>
+        <button type="button" title="Undo (Ctrl+Z)" aria-keyshortcuts="Control+Z" disabled={isBusy} onClick={undo.run}>
           Undo
         </button>
       )}
@@ -31,30 +31,34 @@ export function StatusToast() {
   )
 }
 
-function usePlacement(element: RefObject<HTMLElement | null>, shown: boolean, anchoredToNavigation: boolean): void {
-  // After every render: a new text has a new width.
+function usePlacement(
+  element: RefObject<HTMLElement | null>,
+  isVisible: boolean,
+  isAnchoredToNavigation: boolean,
+): void {
+  // Runs after every render, because a new text changes the width.
   useLayoutEffect(() => {
     const toast = element.current
-    if (!toast || !shown) return
-    const place = () => {
-      const { dock, maxWidth, reference, bottom } = toastPlacement(anchoredToNavigation)
+    if (!toast || !isVisible) return
+    const updatePosition = () => {
+      const { dock, maxWidth, reference, bottom } = toastPlacement(isAnchoredToNavigation)
       toast.dataset.dock = dock
       toast.style.maxWidth = `${maxWidth}px`
       const { offsetWidth, offsetHeight } = toast
-      toast.style.left = `${toastCentre(offsetWidth, reference)}px`
+      toast.style.left = `${toastCenter(offsetWidth, reference)}px`
       toast.style.bottom = `${bottom(offsetHeight)}px`
     }
-    place()
-    const end = new AbortController()
-    const { signal } = end
-    const observer = new ResizeObserver(place)
-    for (const watched of [toast, ...document.querySelectorAll(NEIGHBOURS)]) observer.observe(watched)
-    window.addEventListener('resize', place, { signal })
-    // Only the page itself moves what the toast stands on, not a list that scrolls inside it.
-    document.addEventListener('scroll', place, { signal })
-    document.addEventListener('transitionend', place, { signal })
+    updatePosition()
+    const controller = new AbortController()
+    const { signal } = controller
+    const observer = new ResizeObserver(updatePosition)
+    for (const observed of [toast, ...document.querySelectorAll(ANCHOR_ELEMENTS)]) observer.observe(observed)
+    window.addEventListener('resize', updatePosition, { signal })
+    // The toast only moves when the page itself scrolls, so events of lists inside it aren't captured.
+    document.addEventListener('scroll', updatePosition, { signal })
+    document.addEventListener('transitionend', updatePosition, { signal })
     return () => {
-      end.abort()
+      controller.abort()
       observer.disconnect()
     }
   })

@@ -31,11 +31,11 @@ interface WorkbenchShellProps {
   children: ReactNode
   onAccount?: () => void
   onSearch?: () => void
-  /** A clicked notification is about to be shown. */
-  noticeWaits: boolean
+  /** Whether a clicked notification is waiting to be shown. */
+  hasPendingNotification: boolean
 }
 
-const GROUND = [
+const BACKGROUND_CLASSES = [
   'workbench-shell',
   CLASS.workbenchMain,
   CLASS.workbenchContent,
@@ -45,59 +45,59 @@ const GROUND = [
   CLASS.dayLabel,
 ]
 
-/** The frame of the page: title bar, navigation and content. In a narrow window the navigation is a drawer. */
-export function WorkbenchShell({ children, onAccount, onSearch, noticeWaits }: WorkbenchShellProps) {
+/** The page layout with title bar, navigation and content. In narrow windows, the navigation is a drawer. */
+export function WorkbenchShell({ children, onAccount, onSearch, hasPendingNotification }: WorkbenchShellProps) {
   const section = useSection()
-  const narrow = useNarrow()
-  const { open, show, close, closeButton, openButton } = useDrawer(narrow, section, noticeWaits)
-  const { slots, places } = useSlots(narrow, close)
-  const click = useBackgroundClick(GROUND)
+  const isNarrow = useNarrow()
+  const { open, show, close, closeButton, openButton } = useDrawer(isNarrow, section, hasPendingNotification)
+  const { slots, slotRefs } = useSlots(isNarrow, close)
+  const onBackgroundClick = useBackgroundClick(BACKGROUND_CLASSES)
   const navigation = useRef<HTMLElement>(null)
-  const place = section === 'mail' ? 'mailbox' : section
-  const inMail = section === 'mail'
+  const sectionName = section === 'mail' ? 'mailbox' : section
+  const isMail = section === 'mail'
 
-  const keyDown = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (!open || event.defaultPrevented || document.querySelector('dialog[open]')) return
-    const used = event.key === 'Tab' && cycleFocus(navigation.current!, event.shiftKey)
+    const hasMovedFocus = event.key === 'Tab' && cycleFocus(navigation.current!, event.shiftKey)
     if (event.key === 'Escape') close()
-    // The shortcuts of the page must not act on the same key.
-    if (used || event.key === 'Escape') event.preventDefault()
+    // Prevents the page's keyboard shortcuts from handling the same key.
+    if (hasMovedFocus || event.key === 'Escape') event.preventDefault()
   }
-  const actionClick = ({ target }: MouseEvent) => {
+  const onActionClick = ({ target }: MouseEvent) => {
     if (target instanceof Element && target.closest('button:enabled')) close()
   }
 
   return (
     <ShellSlotsContext value={slots}>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: keys and clicks of what lies inside arrive here */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: handles keys and clicks that bubble up from the content */}
       <div
-        className={['workbench-shell', open && 'nav-open', !narrow && 'has-titlebar'].filter(Boolean).join(' ')}
+        className={['workbench-shell', open && 'nav-open', !isNarrow && 'has-titlebar'].filter(Boolean).join(' ')}
         data-program={section}
-        onKeyDown={keyDown}
-        onClick={click}
+        onKeyDown={onKeyDown}
+        onClick={onBackgroundClick}
       >
-        {!narrow && (
+        {!isNarrow && (
           <header className="wb-titlebar">
             <Brand />
-            <div className="wb-titlebar-search" ref={places.search}>
-              {inMail && <GlobalSearch onOptions={onSearch} />}
+            <div className="wb-titlebar-search" ref={slotRefs.search}>
+              {isMail && <GlobalSearch onOptions={onSearch} />}
             </div>
             <div className="wb-titlebar-tools">
               <NotificationsButton />
             </div>
           </header>
         )}
-        {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: it is a dialog whenever it is modal */}
+        {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: aria-modal is only set together with the dialog role */}
         <aside
           ref={navigation}
           id={WORKSPACE_NAVIGATION_ID}
           className="wb-nav"
-          hidden={narrow && !open}
+          hidden={isNarrow && !open}
           role={open ? 'dialog' : undefined}
           aria-modal={open || undefined}
-          aria-label={`${place[0]!.toUpperCase()}${place.slice(1)} navigation`}
+          aria-label={`${sectionName[0]!.toUpperCase()}${sectionName.slice(1)} navigation`}
         >
-          {narrow && (
+          {isNarrow && (
             <div className="wb-brand-row">
               <Brand />
               <IconButton
@@ -110,17 +110,17 @@ export function WorkbenchShell({ children, onAccount, onSearch, noticeWaits }: W
             </div>
           )}
           <WorkspaceSwitcher />
-          {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside are what is pressed */}
-          {/* biome-ignore lint/a11y/useKeyWithClickEvents: a key on a button clicks it */}
-          <div ref={places.action} className={CLASS.workbenchActionSlot} onClick={actionClick}>
-            {inMail && <ComposeButton placement="sidebar" className={CLASS.workbenchPrimary} />}
+          {/* biome-ignore lint/a11y/noStaticElementInteractions: handles clicks on the buttons inside */}
+          {/* biome-ignore lint/a11y/useKeyWithClickEvents: pressing a key on a button triggers a click */}
+          <div ref={slotRefs.action} className={CLASS.workbenchActionSlot} onClick={onActionClick}>
+            {isMail && <ComposeButton placement="sidebar" className={CLASS.workbenchPrimary} />}
           </div>
-          <div ref={places.navigation} className="wb-nav-scroll" />
+          <div ref={slotRefs.navigation} className="wb-nav-scroll" />
           <AccountFooter onAccount={onAccount} />
         </aside>
         {open && <button type="button" className="wb-nav-overlay" aria-label="Dismiss navigation" onClick={close} />}
         <main className={CLASS.workbenchMain} inert={open}>
-          {narrow && (
+          {isNarrow && (
             <div className="wb-mobile-apps">
               <WorkspaceSwitcher />
             </div>
@@ -129,16 +129,16 @@ export function WorkbenchShell({ children, onAccount, onSearch, noticeWaits }: W
             <IconButton
               ref={openButton}
               name="panel-left"
-              label={`Show ${place} navigation`}
+              label={`Show ${sectionName} navigation`}
               className={CLASS.openNavigation}
               onClick={show}
             />
             <h1>{workspaceOf(section).title ?? <MailTitle />}</h1>
-            <div ref={places.tools} className="wb-header-tools">
-              {narrow && inMail && <GlobalSearch onOptions={onSearch} />}
+            <div ref={slotRefs.tools} className="wb-header-tools">
+              {isNarrow && isMail && <GlobalSearch onOptions={onSearch} />}
             </div>
-            <div ref={places.headerAction} className={CLASS.workbenchHeaderAction} hidden={!narrow}>
-              {inMail && <ComposeButton placement="header" className={CLASS.workbenchPrimary} />}
+            <div ref={slotRefs.headerAction} className={CLASS.workbenchHeaderAction} hidden={!isNarrow}>
+              {isMail && <ComposeButton placement="header" className={CLASS.workbenchPrimary} />}
             </div>
           </header>
           <div className={CLASS.workbenchContent}>{children}</div>
@@ -158,45 +158,51 @@ function Brand() {
   )
 }
 
-/** The navigation as a drawer: it takes the focus when it opens and gives it back to the button that opened it. */
-function useDrawer(narrow: boolean, section: string, noticeWaits: boolean) {
-  const [open, setOpen] = useState(false)
+/**
+ * Controls the navigation drawer. Opening it moves the focus into it, and closing it returns the focus to the button
+ * that opened it.
+ */
+function useDrawer(isNarrow: boolean, section: string, hasPendingNotification: boolean) {
+  const [isOpen, setOpen] = useState(false)
   const closeButton = useRef<HTMLButtonElement>(null)
   const openButton = useRef<HTMLButtonElement>(null)
   const wasOpen = useRef(false)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another section, a wide window or a clicked notification closes it
-  useEffect(() => setOpen(false), [narrow, section, noticeWaits])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: closes when the section or the window width changes, or when a notification was clicked
+  useEffect(() => setOpen(false), [isNarrow, section, hasPendingNotification])
   useLayoutEffect(() => {
-    if (open) closeButton.current?.focus()
+    if (isOpen) closeButton.current?.focus()
     else if (wasOpen.current) openButton.current?.focus({ preventScroll: true })
-    wasOpen.current = open
-  }, [open])
+    wasOpen.current = isOpen
+  }, [isOpen])
 
   const show = useCallback(() => setOpen(true), [])
   const close = useCallback(() => setOpen(false), [])
-  useCloseLayerOnBack(open && narrow, close)
-  return { open: open && narrow, show, close, closeButton, openButton }
+  useCloseLayerOnBack(isOpen && isNarrow, close)
+  return { open: isOpen && isNarrow, show, close, closeButton, openButton }
 }
 
-/** The places that the workspace inside fills, as elements: they are known only once they are in the page. */
-function useSlots(narrow: boolean, closeNavigation: () => void) {
+/**
+ * Returns the elements that the current workspace renders its controls into. They are state, because they exist only
+ * after the first render.
+ */
+function useSlots(isNarrow: boolean, closeNavigation: () => void) {
   const [navigation, setNavigation] = useState<Element | null>(null)
   const [search, setSearch] = useState<Element | null>(null)
   const [headerTools, setHeaderTools] = useState<Element | null>(null)
   const [action, setAction] = useState<Element | null>(null)
   const [headerAction, setHeaderAction] = useState<Element | null>(null)
-  const tools = narrow ? headerTools : search
+  const tools = isNarrow ? headerTools : search
   const slots = useMemo<ShellSlots>(
     () => ({ navigation, tools, actions: [action, headerAction], closeNavigation }),
     [navigation, tools, action, headerAction, closeNavigation],
   )
-  const places = {
+  const slotRefs = {
     navigation: setNavigation,
     search: setSearch,
     tools: setHeaderTools,
     action: setAction,
     headerAction: setHeaderAction,
   }
-  return { slots, places }
+  return { slots, slotRefs }
 }

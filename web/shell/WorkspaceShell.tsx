@@ -16,10 +16,10 @@ import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { type OpenSettings, OpenSettingsContext, type SettingsTarget } from '../ui/open-settings.ts'
 import { useBusy, useWorkspace, WorkspaceContext } from '../workspace/use-workspace.ts'
 import { ContextMenuHost } from './context-menu/ContextMenuHost.tsx'
+import { PendingNotification, type ShowNotification } from './PendingNotification.tsx'
 import { StatusToast } from './StatusToast.tsx'
 import { useSharedWorkspace } from './use-shared-workspace.ts'
 import { useWorkspaceStyle } from './use-workspace-style.ts'
-import { type ShowWhenFree, WaitingNotice } from './WaitingNotice.tsx'
 import { WorkbenchShell } from './WorkbenchShell.tsx'
 import '../ui/floating-bar.css'
 import './workspace-shell.css'
@@ -35,30 +35,36 @@ const SettingsDialog = lazyComponent(
 interface WorkspaceShellProps {
   source: MailSource
   onAccount?: () => void
-  /** Given where there are several inboxes that are not shown together yet. */
+  /** Defined if there are several inboxes that aren't shown together yet. */
   onAllInboxes?: () => void
-  /** Given while somebody is signed in. */
+  /** Defined while a user is signed in. */
   accountSettings?: AccountSettings
-  /** Given while a clicked notification waits to be shown. */
-  onFree?: ShowWhenFree
+  /** Defined while a clicked notification is waiting to be shown. */
+  showNotification?: ShowNotification
 }
 
-/** The workspaces of one mailbox, and what floats above them. */
-export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSettings, onFree }: WorkspaceShellProps) {
+/** The workspaces of a mailbox, with the dialogs, menus and notices above them. */
+export function WorkspaceShell({
+  source,
+  onAccount,
+  onAllInboxes,
+  accountSettings,
+  showNotification,
+}: WorkspaceShellProps) {
   const workspace = useSharedWorkspace(source)
   const [style, setStyle] = useWorkspaceStyle()
   const [settings, setSettings] = useState<SettingsTarget | null>(null)
-  const [searching, setSearching] = useState(false)
-  const [importing, setImporting] = useState<'shown' | 'hidden' | null>(null)
+  const [isSearching, setSearching] = useState(false)
+  const [importState, setImportState] = useState<'shown' | 'hidden' | null>(null)
   const openSearch = () => setSearching(true)
   const openSettings = useCallback<OpenSettings>((section, options) => setSettings({ section, ...options }), [])
-  const leaveDialogs = () => {
+  const closeAllDialogs = () => {
     closeDialogs()
-    // On a phone they would only go one step back.
+    // On phones, closing the settings dialog would only return to its section list.
     setSettings(null)
   }
   const hideImport = (isHidden: boolean) => {
-    setImporting(isHidden ? 'hidden' : 'shown')
+    setImportState(isHidden ? 'hidden' : 'shown')
     if (isHidden) setSettings(null)
   }
   const manageAccount = accountSettings ? () => openSettings('account') : onAccount
@@ -78,7 +84,11 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
               <FilesSection />
             </ClassicFrame>
           ) : (
-            <WorkbenchShell onAccount={manageAccount} onSearch={openSearch} noticeWaits={onFree !== undefined}>
+            <WorkbenchShell
+              onAccount={manageAccount}
+              onSearch={openSearch}
+              hasPendingNotification={showNotification !== undefined}
+            >
               <MailSidebar onAllInboxes={onAllInboxes} />
               <MailWorkspace />
               <CalendarSection />
@@ -89,8 +99,10 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
           <ComposeWorkspace />
           <StatusToast />
           <ContextMenuHost />
-          {onFree && <WaitingNotice onFree={onFree} onShow={leaveDialogs} />}
-          {searching && <MailSearchDialog onClose={() => setSearching(false)} />}
+          {showNotification && (
+            <PendingNotification showNotification={showNotification} onBeforeShow={closeAllDialogs} />
+          )}
+          {isSearching && <MailSearchDialog onClose={() => setSearching(false)} />}
           {settings && (
             <SettingsDialog
               key={`${settings.section}:${settings.domain}`}
@@ -101,60 +113,60 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
               onStyle={setStyle}
               account={accountSettings}
               onSignIn={onAccount}
-              onImport={() => setImporting('shown')}
+              onImport={() => setImportState('shown')}
               onClose={() => setSettings(null)}
             />
           )}
-          {importing && (
+          {importState && (
             <MailImportDialog
-              aside={{ isHidden: importing === 'hidden', setHidden: hideImport, showLabel: 'Show import' }}
-              onClose={() => setImporting(null)}
+              aside={{ isHidden: importState === 'hidden', setHidden: hideImport, showLabel: 'Show import' }}
+              onClose={() => setImportState(null)}
             />
           )}
-          <StandingNotice />
+          <PersistentNotice />
         </OpenSettingsContext>
       </MailProvider>
     </WorkspaceContext>
   )
 }
 
-/** What failed, else what needs to be seen to. It stays until the user has seen it. */
-function StandingNotice() {
+/** Shows the last error or, if there is none, a warning that needs attention. It stays until the user dismisses it. */
+function PersistentNotice() {
   const { account, notices } = useWorkspace()
   const { error: failure, fix, warnings, undo } = useStore(notices, (state) => state)
-  const busy = useBusy()
-  const [waiting] = warnings
-  const refresh = { label: 'Refresh mail', run: account.reload.bind(account) }
-  const shown = failure ? { text: failure, ...(fix ?? refresh) } : waiting
-  if (!shown) return null
-  const dismiss = () => (failure || !waiting ? notices.clearError() : notices.dismiss(waiting))
-  const act = () => {
+  const isBusy = useBusy()
+  const [warning] = warnings
+  const refreshAction = { label: 'Refresh mail', run: account.reload.bind(account) }
+  const notice = failure ? { text: failure, ...(fix ?? refreshAction) } : warning
+  if (!notice) return null
+  const dismiss = () => (failure || !warning ? notices.clearError() : notices.dismiss(warning))
+  const runAction = () => {
     dismiss()
-    shown.run()
+    notice.run()
   }
-  const takeBack = () => {
+  const runUndo = () => {
     dismiss()
     undo?.run()
   }
-  const refuse = () => {
+  const dismissAndIgnore = () => {
     dismiss()
-    if (!failure) waiting?.ignore?.()
+    if (!failure) warning?.ignore?.()
   }
   return (
     <div
       role={failure ? 'alert' : 'status'}
-      className={failure ? 'floating-bar standing-notice failed' : 'floating-bar standing-notice'}
+      className={failure ? 'floating-bar persistent-notice failed' : 'floating-bar persistent-notice'}
     >
-      <span>{shown.text}</span>
-      <button type="button" disabled={busy} onClick={act}>
-        {shown.label}
+      <span>{notice.text}</span>
+      <button type="button" disabled={isBusy} onClick={runAction}>
+        {notice.label}
       </button>
       {failure && undo && (
-        <button type="button" disabled={busy} onClick={takeBack}>
+        <button type="button" disabled={isBusy} onClick={runUndo}>
           Undo
         </button>
       )}
-      <IconButton name="x" label={failure ? 'Dismiss action error' : 'Dismiss notice'} onClick={refuse} />
+      <IconButton name="x" label={failure ? 'Dismiss action error' : 'Dismiss notice'} onClick={dismissAndIgnore} />
     </div>
   )
 }

@@ -1,6 +1,6 @@
 import { FOCUSABLE } from '../ui/focusable.ts'
 
-/** Keeps Tab inside an element: past the last control comes the first. True when it moved the focus. */
+/** Keeps Tab within an element by wrapping around at its first and last control. Returns true if it moved the focus. */
 export function cycleFocus(element: HTMLElement, backwards: boolean): boolean {
   const controls = [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
     (control) => control.getClientRects().length > 0 && !control.closest('details:not([open]) > :not(summary)'),

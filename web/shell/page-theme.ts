@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react'
 import { onPreferenceChange } from '../ui/stored-preference.ts'
 import { readSampleMailboxState, SAMPLE_STATE_KEY, writeSampleMailboxState } from '../workspace/sample-mailbox-state.ts'
 
-/** The themes of the classic frame. */
+/** The themes of the classic layout. */
 export const SAMPLE_THEMES = [
   { id: 'fernhold', title: 'Fernhold Night' },
   { id: 'tavro', title: 'Tavro Depth' },
@@ -11,16 +11,16 @@ export const SAMPLE_THEMES = [
 
 type SampleTheme = (typeof SAMPLE_THEMES)[number]['id']
 
-const CHANGED = 'tavro-theme-changed'
+const THEME_CHANGED = 'tavro-theme-changed'
 
-/** When the browser stores nothing, the theme before stays. */
+/** If the browser can't store the theme, the previous one stays. */
 export function setTheme(theme: SampleTheme): void {
   writeSampleMailboxState({ theme })
-  window.dispatchEvent(new Event(CHANGED))
+  window.dispatchEvent(new Event(THEME_CHANGED))
 }
 
 export function useTheme(): SampleTheme {
-  return useSyncExternalStore((listener) => onPreferenceChange(CHANGED, SAMPLE_STATE_KEY, listener), readTheme)
+  return useSyncExternalStore((listener) => onPreferenceChange(THEME_CHANGED, SAMPLE_STATE_KEY, listener), readTheme)
 }
 
 function readTheme(): SampleTheme {

@@ -1,29 +1,29 @@
-const NARROWEST = 220
-const WIDEST = 340
-const EDGE = 16
+const MIN_WIDTH = 220
+const MAX_WIDTH = 340
+const MARGIN = 16
 
 interface ToastPlacement {
   dock: 'strip' | ''
   maxWidth: number
-  /** The box that the toast stands on or in. */
+  /** The bounds of the element that the toast is placed on or in. */
   reference?: DOMRect
   bottom(height: number): number
 }
 
-/** Finds the part of the screen that the message belongs to: the list's footer, the app switcher, the reader. */
-export function toastPlacement(anchoredToNavigation: boolean): ToastPlacement {
-  const navigation = anchoredToNavigation ? visible('.appnav') : undefined
-  const footer = navigation ? undefined : visible('.list-footer')
+/** Finds the element that the message belongs to: the list footer, the app switcher or the reader. */
+export function toastPlacement(isAnchoredToNavigation: boolean): ToastPlacement {
+  const navigation = isAnchoredToNavigation ? findVisible('.appnav') : undefined
+  const footer = navigation ? undefined : findVisible('.list-footer')
   const strip = footer && !footer.classList.contains('has-bulk-actions') ? footer : undefined
-  const anchor = navigation ?? footer ?? visible('.reader-footer')
-  const pane = visible('.reader-pane') ?? visible('.inbox-pane')
+  const anchor = navigation ?? footer ?? findVisible('.reader-footer')
+  const pane = findVisible('.reader-pane') ?? findVisible('.inbox-pane')
   const reference = (anchor ?? pane)?.getBoundingClientRect()
   const { innerWidth, innerHeight } = window
-  const wanted = reference && (strip || navigation) ? Math.max(NARROWEST, reference.width - EDGE) : WIDEST
+  const preferredWidth = reference && (strip || navigation) ? Math.max(MIN_WIDTH, reference.width - MARGIN) : MAX_WIDTH
 
   return {
     dock: strip ? 'strip' : '',
-    maxWidth: Math.min(wanted, innerWidth - 2 * EDGE),
+    maxWidth: Math.min(preferredWidth, innerWidth - 2 * MARGIN),
     reference,
     bottom(height) {
       if (!reference) return 20
@@ -33,14 +33,14 @@ export function toastPlacement(anchoredToNavigation: boolean): ToastPlacement {
   }
 }
 
-/** Where the middle of the toast goes, so that it keeps its distance from both edges of the window. */
-export function toastCentre(width: number, reference?: DOMRect): number {
-  const middle = reference ? reference.left + reference.width / 2 : window.innerWidth / 2
-  const nearest = EDGE + width / 2
-  return Math.max(nearest, Math.min(middle, window.innerWidth - nearest))
+/** Returns the x position of the toast's center, keeping a margin to both edges of the window. */
+export function toastCenter(width: number, reference?: DOMRect): number {
+  const center = reference ? reference.left + reference.width / 2 : window.innerWidth / 2
+  const minCenter = MARGIN + width / 2
+  return Math.max(minCenter, Math.min(center, window.innerWidth - minCenter))
 }
 
-function visible(selector: string): Element | undefined {
+function findVisible(selector: string): Element | undefined {
   return [...document.querySelectorAll(selector)].find((element) => {
     const box = element.getBoundingClientRect()
     if (!box.width || !box.height || box.right <= 0 || box.left >= window.innerWidth) return false

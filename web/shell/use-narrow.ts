@@ -1,13 +1,13 @@
 import { useSyncExternalStore } from 'react'
 
-/** At this inner width and below, the navigation is a drawer. */
-const narrow = matchMedia('(max-width: 1000px)')
+/** Up to this window width, the navigation is a drawer. */
+const narrowQuery = matchMedia('(max-width: 1000px)')
 
 export function useNarrow(): boolean {
-  return useSyncExternalStore(subscribe, () => narrow.matches)
+  return useSyncExternalStore(subscribe, () => narrowQuery.matches)
 }
 
 function subscribe(listener: () => void): () => void {
-  narrow.addEventListener('change', listener)
-  return () => narrow.removeEventListener('change', listener)
+  narrowQuery.addEventListener('change', listener)
+  return () => narrowQuery.removeEventListener('change', listener)
 }

@@ -5,14 +5,17 @@ import type { Navigation } from '../workspace/navigation.ts'
 import { forgetTakenSection, takenSection } from '../workspace/taken-section.ts'
 import { Workspace } from '../workspace/workspace.ts'
 
-/** What the workspaces of a sign-in share. It outlives a new sign-in, which brings another source. */
+/**
+ * Returns the state shared by the workspaces of a mailbox. It is kept when the user signs in again, which creates
+ * another source.
+ */
 export function useSharedWorkspace(source: MailSource): Workspace {
   const [workspace] = useState(() => new Workspace(source, pageEnvironment, takenSection()))
   const { account, navigation } = workspace
-  // It stood still while nobody was signed in. Nothing may begin again with the sign-in before.
+  // The account was stopped while no user was signed in. It must not start again with the previous session.
   if (!account.isRunning) account.connect(source)
   useLayoutEffect(() => account.connect(source), [account, source])
-  useLayoutEffect(() => markSidebar(navigation), [navigation])
+  useLayoutEffect(() => syncSidebarClasses(navigation), [navigation])
   useEffect(() => {
     if (source.mode === 'live') forgetTakenSection()
   }, [source])
@@ -20,13 +23,13 @@ export function useSharedWorkspace(source: MailSource): Workspace {
   return workspace
 }
 
-/** Tells the style sheets how the sidebar stands. */
-function markSidebar(navigation: Navigation): () => void {
-  const mark = () => {
+/** Sets body classes for the style sheets according to the state of the sidebar. */
+function syncSidebarClasses(navigation: Navigation): () => void {
+  const update = () => {
     const { isSidebarOpen, sidebarCollapsed } = navigation.state
     document.body.classList.toggle('show-sidebar', isSidebarOpen)
     document.body.classList.toggle('sidebar-collapsed', sidebarCollapsed)
   }
-  mark()
-  return navigation.subscribe(mark)
+  update()
+  return navigation.subscribe(update)
 }

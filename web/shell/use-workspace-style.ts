@@ -6,15 +6,15 @@ import { isWorkspaceStyle, type WorkspaceStyle } from '../ui/workspace-styles.ts
 const KEY = 'tavro:workspace-style'
 const PARAMETER = 'workspace'
 
-/** The look of the page. The address can name one, which is then the user's choice. */
+/** Returns the workspace style and its setter. A style given in the URL is stored as the user's choice. */
 export function useWorkspaceStyle(): [WorkspaceStyle, (style: WorkspaceStyle) => void] {
-  const [style, setStyle] = useState(firstStyle)
+  const [style, setStyle] = useState(initialStyle)
 
   useLayoutEffect(() => {
     if (style === 'classic') return
     document.body.dataset.concept = style
     document.body.classList.add('connected-workbench')
-    nameInAddress(style)
+    updateUrl(style)
     writeStored(KEY, style)
     return () => {
       delete document.body.dataset.concept
@@ -25,14 +25,14 @@ export function useWorkspaceStyle(): [WorkspaceStyle, (style: WorkspaceStyle) =>
   return [style, setStyle]
 }
 
-function firstStyle(): WorkspaceStyle {
+function initialStyle(): WorkspaceStyle {
   const style = urlParameter(PARAMETER) ?? readStored(KEY)
   return isWorkspaceStyle(style) ? style : 'lucent'
 }
 
-function nameInAddress(style: WorkspaceStyle): void {
-  const address = new URL(location.href)
-  if (!address.searchParams.has(PARAMETER)) return
-  address.searchParams.set(PARAMETER, style)
-  history.replaceState(history.state, '', address)
+function updateUrl(style: WorkspaceStyle): void {
+  const url = new URL(location.href)
+  if (!url.searchParams.has(PARAMETER)) return
+  url.searchParams.set(PARAMETER, style)
+  history.replaceState(history.state, '', url)
 }

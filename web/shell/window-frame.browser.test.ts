@@ -4,7 +4,7 @@ import { installDesktopWindowFrame } from './window-frame.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-test('a window without a frame gets its buttons from the page, but not in full screen', async () => {
+test('adds window controls to a frameless window, except in full screen', async () => {
   let maximized = false
   vi.stubGlobal('fetch', async (_: string, { body }: RequestInit = {}) => {
     if (body === '{"action":"maximize"}') maximized = !maximized
@@ -14,7 +14,7 @@ test('a window without a frame gets its buttons from the page, but not in full s
   await page.getByRole('button', { name: 'Maximize' }).click()
   await expect.element(page.getByRole('button', { name: 'Restore' })).toBeVisible()
 
-  // A dialog takes the mouse from the rest of the page.
+  // A modal dialog makes the rest of the page inert.
   const dialog = document.body.appendChild(document.createElement('dialog'))
   dialog.showModal()
   await page.getByRole('button', { name: 'Restore' }).click()
@@ -23,21 +23,21 @@ test('a window without a frame gets its buttons from the page, but not in full s
   await page.getByRole('button', { name: 'Maximize' }).click()
 
   const root = document.documentElement
-  for (const full of [true, false]) {
-    root.toggleAttribute('data-desktop-full-screen', full)
+  for (const isFullScreen of [true, false]) {
+    root.toggleAttribute('data-desktop-full-screen', isFullScreen)
     window.dispatchEvent(new Event('tavro-desktop-layout'))
-    expect(page.getByRole('group', { name: 'Window' }).query() === null).toBe(full)
-    expect(root.classList.contains('desktop-window-controls-on')).toBe(!full)
+    expect(page.getByRole('group', { name: 'Window' }).query() === null).toBe(isFullScreen)
+    expect(root.classList.contains('desktop-window-controls-on')).toBe(!isFullScreen)
   }
   remove()
   expect(page.getByRole('group', { name: 'Window' }).query()).toBeNull()
 })
 
-test('where the system draws the frame, the page draws none', async () => {
-  const asked = vi.fn(async () => new Response('Not found', { status: 404 }))
-  vi.stubGlobal('fetch', asked)
+test('adds nothing if the system draws the window frame', async () => {
+  const fetchMock = vi.fn(async () => new Response('Not found', { status: 404 }))
+  vi.stubGlobal('fetch', fetchMock)
   installDesktopWindowFrame()
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce())
+  await vi.waitFor(() => expect(fetchMock).toHaveBeenCalledOnce())
   await new Promise((resolve) => setTimeout(resolve))
   expect(document.querySelector('.desktop-title-bar')).toBeNull()
 })

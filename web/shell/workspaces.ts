@@ -5,11 +5,11 @@ interface Workspace {
   id: WorkspaceSection
   name: string
   icon: IconName
-  /** The page's title there; mail has that of its folder. */
+  /** The page title. Undefined for mail, which shows the name of the folder. */
   title?: string
 }
 
-/** The sections of the page, in the order of the switcher. */
+/** The sections of the page, in display order. */
 export const WORKSPACES: Workspace[] = [
   { id: 'mail', name: 'Mail', icon: 'mail' },
   { id: 'calendar', name: 'Calendar', icon: 'calendar-days', title: 'Schedule' },

@@ -3,7 +3,7 @@ import { urlParameter } from '../lib/page-url.ts'
 import { MailProvider } from '../mail/MailProvider.tsx'
 import { useSharedWorkspace } from '../shell/use-shared-workspace.ts'
 import { WorkspaceContext } from '../workspace/use-workspace.ts'
-import { nameInAddress } from './address.ts'
+import { setUrlParameter } from './url-parameter.ts'
 import { ConceptWorkbench } from './concept/ConceptWorkbench.tsx'
 import { ConceptStudyProvider } from './concept/study-state.tsx'
 import { createReviewSource } from './review-source.ts'
@@ -27,7 +27,7 @@ export default function ConceptStudy() {
   const workspace = useSharedWorkspace(source)
   useLayoutEffect(() => {
     document.body.dataset.concept = concept.id
-    nameInAddress('concept', concept.id)
+    setUrlParameter('concept', concept.id)
     return () => {
       delete document.body.dataset.concept
     }

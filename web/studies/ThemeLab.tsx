@@ -3,12 +3,12 @@ import { urlParameter } from '../lib/page-url.ts'
 import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
 import { CheckField } from '../ui/Field.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
-import { nameInAddress } from './address.ts'
+import { setUrlParameter } from './url-parameter.ts'
 import { createReviewSource } from './review-source.ts'
 import {
-  ESTABLISHED,
-  neighbourOf,
-  startingId,
+  ORIGINAL_STYLE,
+  adjacentStyle,
+  initialStyle,
   THEME_LAB_BASE_PALETTE,
   THEME_LAB_STYLES,
   type ThemeLabStyle,
@@ -18,14 +18,14 @@ import './theme-lab.css'
 
 /** The page in other colours and shapes. */
 export default function ThemeLab() {
-  const [id, setId] = useState(() => startingId(urlParameter('theme-lab')))
-  const [sameColors, setSameColors] = useState(false)
+  const [id, setId] = useState(() => initialStyle(urlParameter('theme-lab')))
+  const [hasSameColors, setSameColors] = useState(false)
   const [source] = useState(createReviewSource)
   const style = THEME_LAB_STYLES.find((one) => one.id === id)
   useLayoutEffect(() => {
-    nameInAddress('theme-lab', id)
-    return dress(document.body, style, sameColors)
-  }, [id, style, sameColors])
+    setUrlParameter('theme-lab', id)
+    return applyStyle(document.body, style, hasSameColors)
+  }, [id, style, hasSameColors])
   return (
     <div className="review">
       <header className="review-bar">
@@ -37,21 +37,21 @@ export default function ThemeLab() {
           name="arrow-left"
           action="previous-theme"
           label="Previous theme"
-          onClick={() => setId(neighbourOf(id, -1))}
+          onClick={() => setId(adjacentStyle(id, -1))}
         />
         <select aria-label="Preview style" value={id} onChange={({ target }) => setId(Number(target.value))}>
-          <option value={ESTABLISHED}>Original · Glass + Depth</option>
+          <option value={ORIGINAL_STYLE}>Original · Glass + Depth</option>
           {THEME_LAB_STYLES.map(({ id, name }) => (
             <option key={id} value={id}>
               {String(id).padStart(2, '0')} · {name}
             </option>
           ))}
         </select>
-        <IconButton name="chevron-right" label="Next theme" onClick={() => setId(neighbourOf(id, 1))} />
+        <IconButton name="chevron-right" label="Next theme" onClick={() => setId(adjacentStyle(id, 1))} />
         <CheckField
           label="Same colors"
           disabled={!style}
-          checked={sameColors}
+          checked={hasSameColors}
           onChange={({ target }) => setSameColors(target.checked)}
         />
         <p>{style?.note ?? 'Your established blue theme'}</p>
@@ -65,7 +65,7 @@ export default function ThemeLab() {
 }
 
 /** Puts a style on the page. The result takes all of it off again. */
-function dress(body: HTMLElement, style: ThemeLabStyle | undefined, sameColors: boolean): () => void {
+function applyStyle(body: HTMLElement, style: ThemeLabStyle | undefined, sameColors: boolean): () => void {
   body.dataset.themeLab = style ? String(style.id) : 'original'
   if (style) body.dataset.styleStudy = style.style
   const classes = {
@@ -74,17 +74,17 @@ function dress(body: HTMLElement, style: ThemeLabStyle | undefined, sameColors: 
     'lab-dark-list': style && (sameColors || style.darkList),
     'lab-dark-reader': style && (sameColors || style.darkReader),
   }
-  for (const [name, on] of Object.entries(classes)) body.classList.toggle(name, on === true)
+  for (const [name, isSet] of Object.entries(classes)) body.classList.toggle(name, isSet === true)
   const colors = style ? Object.entries(sameColors ? THEME_LAB_BASE_PALETTE : style.colors) : []
-  for (const [name, color] of colors) body.style.setProperty(propertyOf(name), color)
+  for (const [name, color] of colors) body.style.setProperty(toCustomProperty(name), color)
   return () => {
     delete body.dataset.themeLab
     delete body.dataset.styleStudy
     body.classList.remove(...Object.keys(classes))
-    for (const [name] of colors) body.style.removeProperty(propertyOf(name))
+    for (const [name] of colors) body.style.removeProperty(toCustomProperty(name))
   }
 }
 
-function propertyOf(name: string): string {
+function toCustomProperty(name: string): string {
   return `--lab-${name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)}`
 }

@@ -36,7 +36,7 @@ export interface ThemeLabStyle {
 }
 
 export const THEME_LAB_STYLES: ThemeLabStyle[] = [
-  row(1, 'Precision', 'precision', 'Machined corners · inset controls · segmented dock', {
+  createStyle(1, 'Precision', 'precision', 'Machined corners · inset controls · segmented dock', {
     shell: '#142433',
     list: '#213747',
     cap: '#2d495b',
@@ -46,7 +46,7 @@ export const THEME_LAB_STYLES: ThemeLabStyle[] = [
     rail: '#355366',
     action: '#edb978',
   }),
-  row(2, 'Soft Sculpt', 'sculpt', 'Raised surfaces · soft squares · pressed selections', {
+  createStyle(2, 'Soft Sculpt', 'sculpt', 'Raised surfaces · soft squares · pressed selections', {
     shell: '#2a2633',
     ink: '#f4eff6',
     muted: '#c0b6c8',
@@ -67,7 +67,7 @@ export const THEME_LAB_STYLES: ThemeLabStyle[] = [
     actionInk: '#3a1f16',
     accent: '#dcb0e8',
   }),
-  row(3, 'Editorial', 'editorial', 'Ruled rows · square tabs · serif reading', {
+  createStyle(3, 'Editorial', 'editorial', 'Ruled rows · square tabs · serif reading', {
     shell: '#191715',
     ink: '#f3ede4',
     muted: '#b9afa2',
@@ -88,7 +88,7 @@ export const THEME_LAB_STYLES: ThemeLabStyle[] = [
     actionInk: '#1f0805',
     accent: '#f08a75',
   }),
-  row(4, 'Glasshouse', 'glass', 'Frosted layers · capsule controls · luminous edges', {
+  createStyle(4, 'Glasshouse', 'glass', 'Frosted layers · capsule controls · luminous edges', {
     shell: '#0d2b2a',
     list: '#1d4341',
     cap: '#2a5653',
@@ -102,7 +102,7 @@ export const THEME_LAB_STYLES: ThemeLabStyle[] = [
     actionInk: '#0f2f22',
     accent: '#8ee8d0',
   }),
-  row(7, 'Signal', 'signal', 'Chamfered buttons · etched grid · instrument panels', {
+  createStyle(7, 'Signal', 'signal', 'Chamfered buttons · etched grid · instrument panels', {
     shell: '#0c1210',
     list: '#161f1b',
     cap: '#22302a',
@@ -116,7 +116,7 @@ export const THEME_LAB_STYLES: ThemeLabStyle[] = [
     actionInk: '#2b1a00',
     accent: '#5ff0a0',
   }),
-  row(9, 'Contour', 'contour', 'Wireframe controls · fine rules · generous negative space', {
+  createStyle(9, 'Contour', 'contour', 'Wireframe controls · fine rules · generous negative space', {
     shell: '#101322',
     list: '#101322',
     cap: '#101322',
@@ -130,7 +130,7 @@ export const THEME_LAB_STYLES: ThemeLabStyle[] = [
     actionInk: '#14182a',
     accent: '#a9b7ff',
   }),
-  row(10, 'Titanium', 'titanium', 'Brushed metal · beveled keys · recessed panels', {
+  createStyle(10, 'Titanium', 'titanium', 'Brushed metal · beveled keys · recessed panels', {
     shell: '#2b2e31',
     ink: '#f2f3f4',
     muted: '#bbc0c4',
@@ -153,23 +153,23 @@ export const THEME_LAB_STYLES: ThemeLabStyle[] = [
   }),
 ]
 
-function row(id: number, name: string, style: string, note: string, colors: Partial<ThemeLabPalette>): ThemeLabStyle {
+function createStyle(id: number, name: string, style: string, note: string, colors: Partial<ThemeLabPalette>): ThemeLabStyle {
   const palette = { ...THEME_LAB_BASE_PALETTE, ...colors }
   return { id, name, style, note, light: false, darkList: true, darkReader: true, colors: palette }
 }
 
 /** The look that the page has anyway. */
-export const ESTABLISHED = 0
+export const ORIGINAL_STYLE = 0
 
-export function startingId(value: string | null): number {
+export function initialStyle(value: string | null): number {
   const id = Number(value)
-  return value && (id === ESTABLISHED || THEME_LAB_STYLES.some((style) => style.id === id)) ? id : 1
+  return value && (id === ORIGINAL_STYLE || THEME_LAB_STYLES.some((style) => style.id === id)) ? id : 1
 }
 
 /** The style before or after it, round and round. */
-export function neighbourOf(id: number, step: 1 | -1): number {
+export function adjacentStyle(id: number, step: 1 | -1): number {
   const ids = THEME_LAB_STYLES.map((style) => style.id)
-  const at = ids.indexOf(id)
-  if (at < 0) return ids.at(step > 0 ? 0 : -1)!
-  return ids.at((at + step) % ids.length)!
+  const index = ids.indexOf(id)
+  if (index < 0) return ids.at(step > 0 ? 0 : -1)!
+  return ids.at((index + step) % ids.length)!
 }

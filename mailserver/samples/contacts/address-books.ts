@@ -6,12 +6,12 @@ import { portrait } from './portrait.ts'
 
 const { mira, jonas, astrid, samira, tomasz, beatrix, yuki, helene, juergen, freya, pete, lotte } = people
 
-type Known = (typeof people)[keyof typeof people]
+type Contact = (typeof people)[keyof typeof people]
 
-const uidOf = ({ address }: Known) => `card-of-${address}`
+const uidOf = ({ address }: Contact) => `card-of-${address}`
 
 /** Somebody who also writes mail here. */
-function known(person: Known, more: JsonObject = {}): JsonObject {
+function createCard(person: Contact, more: JsonObject = {}): JsonObject {
   const [given = '', ...surname] = person.name.split(' ')
   return {
     '@type': 'Card',
@@ -55,51 +55,51 @@ const home = {
 }
 
 const family = [
-  known(mira, { anniversaries: birth(5, 17, 1984), addresses: home, media: photo(0, 3) }),
-  known(jonas, {
+  createCard(mira, { anniversaries: birth(5, 17, 1984), addresses: home, media: photo(0, 3) }),
+  createCard(jonas, {
     anniversaries: { ...birth(11, 2, 1981), w1: { kind: 'wedding', date: date(8, 22, 2009) } },
     addresses: home,
     media: photo(1, 5),
     phones: { p1: { number: '+44 7700 900114', features: { mobile: true } } },
   }),
-  known(astrid, { anniversaries: birth(2, 29, 1952), nicknames: { n1: { name: 'Mormor' } }, media: photo(0, 9) }),
+  createCard(astrid, { anniversaries: birth(2, 29, 1952), nicknames: { n1: { name: 'Mormor' } }, media: photo(0, 9) }),
 ]
 
 const others = [
-  known(samira, {
+  createCard(samira, {
     ...studio,
     titles: { t1: { name: 'Studio lead', organizationId: 'o1' } },
     phones: { p1: { number: '+44 7700 900201', features: { mobile: true } }, p2: { number: '+44 15394 32110' } },
     media: photo(1, 7),
   }),
-  known(tomasz, { ...studio, titles: { t1: { name: 'Plant specialist' } }, anniversaries: birth(9, 9) }),
-  known(beatrix, { ...studio, speakToAs: { pronouns: { p1: { pronouns: 'she/her' } } }, media: photo(4, 4) }),
-  known(yuki, {
+  createCard(tomasz, { ...studio, titles: { t1: { name: 'Plant specialist' } }, anniversaries: birth(9, 9) }),
+  createCard(beatrix, { ...studio, speakToAs: { pronouns: { p1: { pronouns: 'she/her' } } }, media: photo(4, 4) }),
+  createCard(yuki, {
     name: { components: ['田中', '由紀'].map((value, place) => ({ kind: place ? 'given' : 'surname', value })) },
     localizations: { en: { 'name/full': 'Yuki Tanaka' } },
     language: 'ja',
   }),
-  known(helene, {
+  createCard(helene, {
     organizations: { o1: { name: 'Pépinière du Lac' } },
     links: { l1: { uri: 'https://pepiniere-du-lac.example' } },
   }),
-  known(juergen, {
+  createCard(juergen, {
     organizations: { o1: { name: 'Natursteinwerk Weiß' } },
     vCard: { properties: [['x-customer', {}, 'text', '4711']] },
   }),
-  known(freya, { phones: { p1: { number: '+44 7700 900733' } }, keywords: { Rowing: true }, media: photo(0, 0) }),
-  known(pete, { keywords: { Rowing: true } }),
-  known(lotte, {
+  createCard(freya, { phones: { p1: { number: '+44 7700 900733' } }, keywords: { Rowing: true }, media: photo(0, 0) }),
+  createCard(pete, { keywords: { Rowing: true } }),
+  createCard(lotte, {
     keywords: { Rowing: true },
     onlineServices: { s1: { service: 'Mastodon', user: '@lotte', uri: 'https://social.example/@lotte' } },
   }),
-  known(people.ruben, {
+  createCard(people.ruben, {
     organizations: { o1: { name: 'Castellanos Homes' } },
     notes: { n1: { note: 'Landlord. Mondays to Thursdays.' } },
   }),
-  known(people.ines),
-  known(people.dmitri),
-  known(people.noa),
+  createCard(people.ines),
+  createCard(people.dmitri),
+  createCard(people.noa),
   // Not everybody is a person, and not every person has a name.
   {
     uid: 'boat-house',
@@ -126,8 +126,8 @@ const groups = [
 /** What an old phone left behind: people who are there already, written in its own way. */
 const fromPhone = [
   // The same card, copied by another program with its uid.
-  known(freya),
-  known(samira, {
+  createCard(freya),
+  createCard(samira, {
     uid: 'phone-1',
     name: { full: 'Samira Haddad' },
     emails: { k1: { address: 'Samira@Fernhill.example', label: 'Studio' } },
@@ -141,21 +141,21 @@ const fromPhone = [
       },
     },
   }),
-  known(pete, { uid: 'phone-2', name: { full: 'Abara, Pete' }, phones: { k1: { number: '+44 7700 900861' } } }),
-  known(lotte, {
+  createCard(pete, { uid: 'phone-2', name: { full: 'Abara, Pete' }, phones: { k1: { number: '+44 7700 900861' } } }),
+  createCard(lotte, {
     uid: 'phone-3',
     emails: { k1: { address: 'lotte.v@example.com' } },
     phones: { k1: { number: '+31 6 12345678' } },
   }),
-  known(people.ruben, { uid: 'phone-4', name: { full: 'Ruben (landlord)' } }),
-  known(jonas, { uid: 'phone-5', name: { full: 'Jonas' }, phones: { k1: { number: '07700900114' } } }),
-  known(people.ines, { uid: 'phone-6', notes: { k1: { note: 'Inês from the choir' } } }),
+  createCard(people.ruben, { uid: 'phone-4', name: { full: 'Ruben (landlord)' } }),
+  createCard(jonas, { uid: 'phone-5', name: { full: 'Jonas' }, phones: { k1: { number: '07700900114' } } }),
+  createCard(people.ines, { uid: 'phone-6', notes: { k1: { note: 'Inês from the choir' } } }),
 ]
 
-const pond = [people.gwen, people.ravi, people.marta, people.otto, people.sunniva].map((person) => known(person))
+const pond = [people.gwen, people.ravi, people.marta, people.otto, people.sunniva].map((person) => createCard(person))
 
 /** Mira's contacts fill the pages; the others have their family. */
-export function addressBooks(owner: Known, now: Date): SeedAddressBook[] {
+export function addressBooks(owner: Contact, now: Date): SeedAddressBook[] {
   if (owner !== mira) return [{ cards: [...family, groups[0]!] }]
   return [
     { name: 'Contacts', cards: [...family, ...others, ...groups, ...manyPeople(280, now)] },

@@ -1,6 +1,6 @@
 import { crc32, deflateSync } from 'node:zlib'
 
-const size = 80
+const SIZE = 80
 type Colour = [red: number, green: number, blue: number]
 type Shape = [x: number, y: number, width: number, height: number, colour: Colour]
 
@@ -27,7 +27,7 @@ const clothes: Colour[] = [
   [98, 82, 128],
   [54, 62, 70],
 ]
-const grounds: Colour[] = [
+const backgrounds: Colour[] = [
   [214, 226, 232],
   [232, 222, 206],
   [216, 228, 212],
@@ -35,58 +35,58 @@ const grounds: Colour[] = [
   [208, 214, 230],
 ]
 
-const drawn = new Map<number, string>()
+const cache = new Map<number, string>()
 
 /** A small painted head and shoulders as a data URI, the same for the same numbers. */
 export function portrait(skin: number, variant: number): string {
   const seed = variant * skins.length + skin
-  const uri = drawn.get(seed) ?? `data:image/png;base64,${png(painted(seed)).toString('base64')}`
-  drawn.set(seed, uri)
+  const uri = cache.get(seed) ?? `data:image/png;base64,${encodePng(paint(seed)).toString('base64')}`
+  cache.set(seed, uri)
   return uri
 }
 
-function painted(seed: number): Buffer {
-  const of = (colours: Colour[], turn: number) => colours[Math.floor(seed / turn) % colours.length]!
-  const hair = of(hairs, 2)
+function paint(seed: number): Buffer {
+  const pick = (colours: Colour[], divisor: number) => colours[Math.floor(seed / divisor) % colours.length]!
+  const hair = pick(hairs, 2)
   const isLong = seed % 3 === 0
   const shapes: Shape[] = [
     [40, 40, isLong ? 23 : 1, isLong ? 28 : 1, hair],
-    [40, 86, 32, 26, of(clothes, 1)],
-    [40, 58, 8, 12, of(skins, 1)],
+    [40, 86, 32, 26, pick(clothes, 1)],
+    [40, 58, 8, 12, pick(skins, 1)],
     [40, 32, 19, 18, hair],
-    [40, 38, 15, 18, of(skins, 1)],
+    [40, 38, 15, 18, pick(skins, 1)],
     [isLong ? 34 : 44, 22, 14, 7, hair],
   ]
-  const ground = of(grounds, 3)
-  const rows = Buffer.alloc(size * (size * 3 + 1))
-  for (let y = 0; y < size; y++) {
-    for (let x = 0; x < size; x++) {
-      let [red, green, blue] = ground
+  const background = pick(backgrounds, 3)
+  const rows = Buffer.alloc(SIZE * (SIZE * 3 + 1))
+  for (let y = 0; y < SIZE; y++) {
+    for (let x = 0; x < SIZE; x++) {
+      let [red, green, blue] = background
       for (const shape of shapes) {
-        const cover = coverOf(shape, x, y)
-        if (cover === 0) continue
+        const coverage = coverageOf(shape, x, y)
+        if (coverage === 0) continue
         const [shapeRed, shapeGreen, shapeBlue] = shape[4]
-        red += cover * (shapeRed - red)
-        green += cover * (shapeGreen - green)
-        blue += cover * (shapeBlue - blue)
+        red += coverage * (shapeRed - red)
+        green += coverage * (shapeGreen - green)
+        blue += coverage * (shapeBlue - blue)
       }
-      rows.set([red, green, blue], y * (size * 3 + 1) + 1 + x * 3)
+      rows.set([red, green, blue], y * (SIZE * 3 + 1) + 1 + x * 3)
     }
   }
   return rows
 }
 
 /** How much of a pixel an ellipse covers; its edge is one pixel wide and soft. */
-function coverOf([centreX, centreY, width, height]: Shape, x: number, y: number): number {
+function coverageOf([centreX, centreY, width, height]: Shape, x: number, y: number): number {
   const distance = Math.hypot((x - centreX) / width, (y - centreY) / height)
   return Math.min(1, Math.max(0, (1 - distance) * Math.min(width, height) + 0.5))
 }
 
 /** Rows of red, green and blue, each behind a byte that names its filter, as a PNG file. */
-function png(rows: Buffer): Buffer {
+function encodePng(rows: Buffer): Buffer {
   const header = Buffer.alloc(13)
-  header.writeUInt32BE(size, 0)
-  header.writeUInt32BE(size, 4)
+  header.writeUInt32BE(SIZE, 0)
+  header.writeUInt32BE(SIZE, 4)
   header.set([8, 2], 8)
   const chunk = (type: string, data: Buffer) => {
     const content = Buffer.concat([Buffer.from(type), data])

@@ -19,7 +19,8 @@ const KINDS: Record<string, FailureKind> = {
   CONTACTADMIN: 'busy',
 }
 /** What providers without response codes say when a sign-in has failed for a temporary reason. */
-const TEMPORARY_FAILURE = /too many|try again|temporar|not connected|unavailable|(system|server|internal) error|exceeded|throttl/i
+const TEMPORARY_FAILURE =
+  /too many|try again|temporar|not connected|unavailable|(system|server|internal) error|exceeded|throttl/i
 
 interface ImapFailure {
   code?: string

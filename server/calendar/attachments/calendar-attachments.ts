@@ -36,7 +36,7 @@ export class CalendarAttachments {
   readonly #readOnly: boolean
 
   constructor(connection: JmapConnection, accountId: unknown) {
-    this.#actions = new CalendarActions(connection, accountId, { looking: true })
+    this.#actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
     const account = connection.session.calendarAccounts.find(({ id }) => id === accountId)!
     this.#dav = new CalendarDav(connection, account)
     this.#readOnly = account.readOnly
@@ -52,7 +52,7 @@ export class CalendarAttachments {
     if (this.#readOnly) throw new Failure(403, 'CALENDAR_PERMISSION', 'This calendar is read-only.')
     if (bytes.length === 0) throw new Failure(400, 'ATTACHMENT_EMPTY', 'Choose a file that is not empty.')
     if (bytes.length > ATTACHMENT_LIMIT) throw tooLarge()
-    const path = await this.#dav.findEvent((await this.#event(id)).uid)
+    const path = await this.#dav.resource((await this.#event(id)).uid)
     const headers = {
       'content-type': MEDIA_TYPE.test(type) ? type : 'application/octet-stream',
       'content-disposition': `attachment; filename="${attachmentFileName(name)}"`,
@@ -75,7 +75,7 @@ export class CalendarAttachments {
         'ATTACHMENT_NOT_MANAGED',
         'This attachment was added by another app and cannot be removed here.',
       )
-    const path = await this.#dav.findEvent(event.uid)
+    const path = await this.#dav.resource(event.uid)
     const action = `action=attachment-remove&managed-id=${attachment.managedId}`
     const response = await this.#dav.request('POST', `${path}?${action}`)
     discardBody(response)

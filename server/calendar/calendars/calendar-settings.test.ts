@@ -1,5 +1,5 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
-import { CALENDAR_RIGHTS, newCalendar } from '../../../mailserver/store/calendars.ts'
+import { CALENDAR_RIGHTS, NEW_CALENDAR } from '../../../mailserver/store/calendars.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type {
@@ -119,7 +119,7 @@ describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }
 
   test('from a phone are visible without a subscription, until the user hides them or unsubscribes', async () => {
     const isStalwart = connection.isStalwart
-    const { id } = mail.account(anna.login).calendars.addCalendar({ ...newCalendar, name: 'Phone' })
+    const { id } = mail.account(anna.login).calendars.addCalendar({ ...NEW_CALENDAR, name: 'Phone' })
     const settings = async () => {
       const { isSubscribed, isVisible } = (await current(id)).item!
       return { isSubscribed, isVisible }
@@ -148,9 +148,9 @@ describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }
     await expect(manage({ kind: 'create', state, fields })).rejects.toMatchObject({ code })
   })
 
-  test('of somebody else can be listed when the ownerId shares only some of them', async () => {
+  test('of somebody else can be listed when the owner shares only some of them', async () => {
     const { calendars, id: ownerId } = mail.account(ben.login)
-    const club = calendars.addCalendar({ ...newCalendar, name: 'Club' })
+    const club = calendars.addCalendar({ ...NEW_CALENDAR, name: 'Club' })
     club.shareWith.set(accountId, { ...allRights(CALENDAR_RIGHTS, false), mayReadItems: true })
     const { items } = await new CalendarsJmap(await connectionFor(mail, anna), ownerId).calendars()
     expect(items.map(({ name }) => name)).toEqual(['Club'])

@@ -1,4 +1,4 @@
-import { applyOverride, isChangedDate, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { applyOverride, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import { asObject, isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
@@ -43,9 +43,9 @@ export function toIcalendar(
 
 /** Returns the component of an entry, and one for each changed occurrence. */
 function componentsOf(entry: JsonObject): Component[] {
-  const seriesMembers = Object.fromEntries(Object.entries(entry).filter(([name]) => !SERIES_MEMBERS.includes(name)))
+  const inheritedMembers = Object.fromEntries(Object.entries(entry).filter(([name]) => !SERIES_MEMBERS.includes(name)))
   const overrides = Object.entries(overridesOf(entry))
-  const exceptions = overrides.filter(([, patch]) => isChangedDate(patch))
+  const exceptions = overrides.filter(([, patch]) => hasOwnComponent(patch))
   const { recurrenceId, timeZone, recurrenceIdTimeZone = timeZone } = entry
   const recurrenceIdProperty = isNonEmptyString(recurrenceId)
     ? [dateProperty('RECURRENCE-ID', recurrenceId, { ...entry, timeZone: recurrenceIdTimeZone })]
@@ -56,10 +56,16 @@ function componentsOf(entry: JsonObject): Component[] {
     ...rdatesAndExdates(entry, overrides),
   ])
   const changedOccurrences = exceptions.map(([date, patch]) =>
-    componentOf(applyOverride(startingAt(seriesMembers, date), patch), [dateProperty('RECURRENCE-ID', date, entry)]),
+    componentOf(applyOverride(startingAt(inheritedMembers, date), patch), [dateProperty('RECURRENCE-ID', date, entry)]),
   )
   return [series, ...changedOccurrences]
 }
+
+/**
+ * Whether an exception is written as a component. `excluded: false` is, too: a program has restored this occurrence, and not
+ * all others support RDATE.
+ */
+const hasOwnComponent = (patch: JsonObject) => patch.excluded !== true && Object.keys(patch).length > 0
 
 /** Returns an entry with the times of one of its occurrences. */
 export function startingAt(entry: JsonObject, date: string): JsonObject {
@@ -207,7 +213,7 @@ function rdatesAndExdates(entry: JsonObject, overrides: [string, JsonObject][]):
 
 /** The changed occurrences that follow from the rule. */
 function regularStarts(entry: JsonObject, overrides: [string, JsonObject][]): Set<string> {
-  const changed = overrides.filter(([, patch]) => isChangedDate(patch))
+  const changed = overrides.filter(([, patch]) => hasOwnComponent(patch))
   const [from, to] = [
     changed.map(([date]) => date).sort()[0],
     changed
@@ -328,7 +334,9 @@ function geoProperties(place: [string, JsonObject] | undefined): Property[] {
   return place && latitude ? [property('GEO', `${latitude};${longitude}`, { JSID: [place[0]] })] : []
 }
 
-/** Other programs only support the name of one location. All others are written as components. */
+/**
+ * Other programs only support one location, and only its name. All others, and further details, are written as components.
+ */
 function locationComponents({ locations, mainLocationId }: JsonObject): Component[] {
   const mainLocation = mainLocationOf(locations, mainLocationId)
   return entriesOf(locations)
@@ -408,7 +416,7 @@ function jsonProperties(entry: JsonObject, component: Component): Property[] {
     comparable(Object.fromEntries(Object.entries(all).filter(([name]) => !IGNORED_MEMBERS.includes(name)))) ?? {}
   const properties = component.properties.filter(({ name }) => !RECURRENCE_PROPERTIES.includes(name))
   const { duration, ...rest } = entryOf({ ...component, properties }, new FileZones([]))
-  // A missing duration is calculated from the start.
+  // `entryOf` adds a duration to all-day events without one.
   const converted = comparableMembers(entry.duration ? { ...rest, duration } : rest)
   return patchBetween(comparableMembers(entry) as JsonObject, converted as JsonObject).map(([pointer, value]) =>
     property('JSPROP', escapeText(JSON.stringify(value)), { JSPTR: [pointer] }),

@@ -21,7 +21,7 @@ export function isTooNested(text: string): boolean {
   return false
 }
 
-/** JSPROP properties contain paths into the entry. They can create nested values, too. */
+/** JSPROP properties contain paths into the entry. They can create nested values, too, each building on another. */
 function hasDeepPath(line: string): boolean {
   return /^JSPROP/i.test(line) && line.split('/', MAX_PATH_STEPS).length === MAX_PATH_STEPS
 }

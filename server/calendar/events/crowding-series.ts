@@ -19,7 +19,7 @@ const RECURRENCE_PROPERTIES = ['recurrenceRule', 'recurrenceRules', 'recurrenceO
 const MAX_EVENTS = 10_000
 const MAX_SERIES = 200
 const HOUR_MS = 3_600_000
-/** So many occurrences are harmless, however short the range is. */
+/** This many occurrences are harmless, however short the range is. */
 const HARMLESS_COUNT = 100
 
 /**

@@ -27,7 +27,7 @@ export async function findDeclinedEvents(calendars: CalendarsJmap, listed: JsonO
     type !== 'Task' && isOrigin === false && status !== 'cancelled'
   const invitations = listed.filter(isInvitation)
   if (invitations.length === 0) return new Set()
-  const actions = new CalendarActions(calendars.connection, calendars.accountId, { looking: true })
+  const actions = new CalendarActions(calendars.connection, calendars.accountId, { allowReadOnly: true })
   const ids = [...new Set(invitations.map(seriesIdOf))]
   const oversized = oversizedListsOf(calendars.connection.session)
   const key = JSON.stringify([calendars.accountId, ids])

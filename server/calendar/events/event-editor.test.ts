@@ -394,7 +394,7 @@ describe.each(servers)('$name', (server) => {
       const { b, ...others } = event.content.participants as Record<string, JsonObject>
       const participants = { ...others, b: { ...b, participationStatus: 'tentative' } }
       event.content = { ...event.content, participants }
-      events.changed(id)
+      events.recordUpdate(id)
     }
     await save(edited(view, method === 'CANCEL' ? { ...longer, kind: 'delete' } : longer))
     const messages = mail.sent().slice(sent)

@@ -27,7 +27,7 @@ import {
   memberIds,
   type Snapshot,
 } from '../writing/calendar-actions.ts'
-import { eventEditorFields, eventFields } from './event-fields.ts'
+import { editable, eventFields } from './event-fields.ts'
 import { GuestNotifications } from './guest-notifications.ts'
 
 /**
@@ -138,7 +138,7 @@ export class EventEditor {
     await this.#actions.rights(base)
 
     const scope = requestedScope === 'occurrence' && row.recurrenceId ? 'occurrence' : 'series'
-    const fields = eventEditorFields(scope === 'occurrence' ? row : base)
+    const fields = editable(scope === 'occurrence' ? row : base)
     if (!fields.start || !fields.end)
       throw new Failure(
         422,

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { eventEditorFields } from './event-fields.ts'
+import { editable } from './event-fields.ts'
 
 test('joins the lines of titles and locations, and is fast even with thousands of spaces', () => {
   const blanks = ' '.repeat(60_000)
   const before = performance.now()
-  const { title, locations } = eventEditorFields({
+  const { title, locations } = editable({
     title: `One \n two${blanks}.`,
     locations: { a: { name: `Hall\r\nStreet 1` } },
   })

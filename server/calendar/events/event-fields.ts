@@ -28,7 +28,7 @@ export const singleLineTitle = ({ title }: JsonObject) => joinLines(textOr(title
 const locationName = ({ name }: JsonObject) => joinLines(textOr(name, ''), ', ')
 
 /** The fields of the editor for an event or one occurrence. */
-export function eventEditorFields(event: JsonObject): EventEditorFields {
+export function editable(event: JsonObject): EventEditorFields {
   return {
     attendees: attendeeView(event),
     title: singleLineTitle(event),
@@ -113,7 +113,7 @@ const isLocationList = (value: unknown): value is EventLocation[] =>
 export function eventFields(action: JsonObject, stored: JsonObject = {}): JsonObject {
   if (!hasBasicFields(action)) throw invalid('Enter a title, dates and at least one calendar.')
   const { title, allDay, calendarIds } = action
-  const before = eventEditorFields(stored)
+  const before = editable(stored)
   const times = timeMembers(action, before)
   if (!hasStatus(action)) throw invalid('Check the event visibility and status.')
   const { privacy, freeBusyStatus, status, isDraft } = action

@@ -204,12 +204,12 @@ export class CalendarAvailability {
   async #uncertainty({
     id,
     calendar,
-    needsRightsCheck: isClaimed,
+    needsRightsCheck,
   }: Person): Promise<'notShared' | 'permissionUnknown' | undefined> {
     if (calendar.mayGetAvailability === false) return 'notShared'
     if (id === this.#directory.currentUserPrincipalId) return undefined
     if (calendar.mayGetAvailability !== true) return 'permissionUnknown'
-    if (!isClaimed) return undefined
+    if (!needsRightsCheck) return undefined
     const accountId = String(calendar.accountId)
     if (!this.#connection.session.calendarAccounts.some((account) => account.id === accountId))
       return 'permissionUnknown'

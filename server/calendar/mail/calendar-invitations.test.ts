@@ -101,7 +101,7 @@ describe.each(servers)('$name', (server) => {
     const remind = (minutes: number) => {
       const trigger = { '@type': 'OffsetTrigger', offset: `-PT${minutes}M` }
       events.get(view.id)!.content.alerts = { 1: { '@type': 'Alert', trigger } }
-      events.changed(view.id)
+      events.recordUpdate(view.id)
     }
     remind(5)
     let isFirst = true

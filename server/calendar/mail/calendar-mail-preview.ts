@@ -78,7 +78,7 @@ export async function calendarMailPreview(
 
 /** Returns the addresses with which the user can respond to invitations; none if no response can be sent. */
 async function respondingAddresses({ connection, accountId }: CalendarsJmap): Promise<ReadonlySet<string>> {
-  const actions = new CalendarActions(connection, accountId, { looking: true })
+  const actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
   if (!actions.isWritable || connection.server.sending !== true) return new Set()
   return ownAddresses(await actions.identities().catch(() => []))
 }

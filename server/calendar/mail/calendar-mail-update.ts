@@ -187,7 +187,7 @@ export class CalendarMailUpdate {
     }
     await this.#actions.update(written, id, patch, { ...WRITE_FAILURES, rejected }).catch((error) => {
       if (!isRejected || !recurrenceId) throw error
-      // Some versions of Stalwart reject the time of the message in an exception. The update matters more.
+      // The mail server may have rejected the time of the message (`created`). Moving the occurrence matters more.
       return this.#actions.update(written, id, withoutMessageTime(patch, recurrenceId), WRITE_FAILURES)
     })
     const { saved } = await this.#actions.readBack(id, unverified)

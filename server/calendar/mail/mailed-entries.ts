@@ -47,13 +47,13 @@ export async function mailedEntries(
 ): Promise<MailedEntries> {
   if (!isCalendarId(messageId) || (partId && !isCalendarId(partId)))
     throw new Failure(400, 'INVALID_ID', 'Choose a calendar attachment.')
-  const message = mail.emailAnswer(messageId, { properties: PART_FILE_PROPERTIES })
+  const message = mail.emailResponse(messageId, { properties: PART_FILE_PROPERTIES })
   const shortTexts = readShortFiles(mail, message)
   const parts = calendarParts(objectIn(await message, messageId) ?? {}).filter(
     (part) => !partId || part.partId === partId,
   )
   checkFiles(parts)
-  if (!mail.offers(CALENDAR_PARSE))
+  if (!mail.supports(CALENDAR_PARSE))
     throw new Failure(
       422,
       'CALENDAR_PARSE_UNAVAILABLE',
@@ -133,7 +133,7 @@ async function parseFiles({ connection, account }: ReadOnlyJmap, blobIds: string
 
 /** Returns the texts of small attachments by blob id, if the mail server can return them together with the message. */
 async function readShortFiles(mail: ReadOnlyJmap, message: Promise<JsonObject>): Promise<Map<unknown, string>> {
-  if (!mail.offers(BLOB) || !mail.offers(CALENDAR_PARSE)) return new Map()
+  if (!mail.supports(BLOB) || !mail.supports(CALENDAR_PARSE)) return new Map()
   const ids = resultReference(message, '/list/*/attachments/*/blobId')
   const response = mail.call('Blob/get', { ids, properties: ['data:asText', 'size'], length: SHORT_FILE_BYTES })
   const { list } = await response.catch((): JsonObject => ({}))

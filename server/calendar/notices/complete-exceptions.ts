@@ -40,7 +40,7 @@ const progressOf = perSignIn((): Progress => ({ checked: new Map(), reminded: ne
  * these guests are added.
  */
 export async function completeExceptions(connection: JmapConnection, accountId: string): Promise<void> {
-  const actions = new CalendarActions(connection, accountId, { looking: true })
+  const actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
   const { call, isStalwart } = actions.calendars
   if (!isStalwart || !actions.isWritable || !actions.ownReminders) return
   const { checked, reminded } = progressOf(connection.session)

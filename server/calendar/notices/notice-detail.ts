@@ -56,7 +56,7 @@ export class CalendarNoticeDetail {
   readonly actions: CalendarActions
 
   constructor(connection: JmapConnection, accountId: unknown) {
-    this.actions = new CalendarActions(connection, accountId, { looking: true })
+    this.actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
   }
 
   /** Returns the event of a reminder. To notify the user, the reminder has to be active, but not to open the event. */

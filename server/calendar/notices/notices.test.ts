@@ -1,5 +1,5 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
-import { newCalendar } from '../../../mailserver/store/calendars.ts'
+import { NEW_CALENDAR } from '../../../mailserver/store/calendars.ts'
 import { anna } from '../../../mailserver/test-people.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { CalendarAlertNotice } from '../../../shared/calendar/reminders.ts'
@@ -96,7 +96,7 @@ describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change,
   })
 
   test('shows reminders of a calendar from a phone where this needs no subscription', async () => {
-    const calendar = mail.account(anna.login).calendars.addCalendar({ ...newCalendar, name: 'Phone' })
+    const calendar = mail.account(anna.login).calendars.addCalendar({ ...NEW_CALENDAR, name: 'Phone' })
     const calendarIds = { [calendar.id]: true }
     const id = await put({ title: 'Now', start: fromNow(3), alerts: alerts('-PT5M'), calendarIds })
     const { item } = await detail.resolve(noticeOf(id), 'notify', zone)

@@ -91,11 +91,11 @@ export class CalendarDav {
 
   /** Searches the whole calendar if necessary, because the first occurrence of a series may be excluded. */
   async #findEventNear(uid: string, day: Temporal.PlainDate): Promise<string> {
-    return this.findEvent(uid, day).catch(() => this.findEvent(uid))
+    return this.resource(uid, day).catch(() => this.resource(uid))
   }
 
   /** Returns the path of an event. It can't be derived from its JMAP id. */
-  async findEvent(uid: string, day?: Temporal.PlainDate): Promise<string> {
+  async resource(uid: string, day?: Temporal.PlainDate): Promise<string> {
     const resources = await this.#list('PROPFIND', this.#home, COLLECTIONS_QUERY)
     if (!resources) throw unavailable()
     for (const { href } of resources.filter(({ isCalendar }) => isCalendar)) {

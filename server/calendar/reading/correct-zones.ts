@@ -38,8 +38,8 @@ export async function correctZones(calendars: CalendarsJmap, entries: JsonObject
  */
 async function withDefinedZones(calendars: CalendarsJmap, entries: JsonObject[]): Promise<JsonObject[]> {
   const lacksZone = (entry: JsonObject) => mayHaveLostZone(entry) && tzidOf(entry) !== undefined
-  const undefinedZones = entries.filter(lacksZone)
-  if (undefinedZones.length === 0) return entries
+  const unresolved = entries.filter(lacksZone)
+  if (unresolved.length === 0) return entries
   const { session } = calendars.connection
   const [zones, definitions] = [knownZones(session), resolvedTzids(session)]
   const fileKey = (entry: JsonObject) => JSON.stringify([calendars.accountId, entry.uid, tzidOf(entry)])
@@ -49,7 +49,7 @@ async function withDefinedZones(calendars: CalendarsJmap, entries: JsonObject[])
     return tzid.startsWith('(') ? tzid : fileKey(entry)
   }
   const known = (entry: JsonObject) => zones.get(sharedKey(entry)) ?? zones.get(fileKey(entry))
-  const unread = undefinedZones.filter((entry) => !known(entry))
+  const unread = unresolved.filter((entry) => !known(entry))
   const keepZone = async (entry: JsonObject, { calendar }: DavFile) => {
     const resolveNear = (time: string) => {
       const parameters: Parameters<typeof resolveTzid> = [calendar.timeZones, tzidOf(entry)!, time]

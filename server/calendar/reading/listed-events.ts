@@ -214,8 +214,8 @@ function takeException(
 }
 
 /**
- * The same for an exception whose start is written in UTC or as a day, which Stalwart reads as midnight in UTC. The series
- * has that start, but the row another one. Returns undefined for all other rows.
+ * Does what `takeException` does for an exception whose start is written in UTC, or as a day, which Stalwart reads as midnight
+ * in UTC. The series has that start, but the row another one. Returns undefined for all other rows.
  */
 function takeExceptionInUtc(
   { utcStart, ...row }: JsonObject,

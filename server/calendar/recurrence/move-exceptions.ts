@@ -39,7 +39,10 @@ function withoutEndedOccurrences(before: JsonObject, after: JsonObject, override
   return Object.fromEntries(Object.entries(overrides).filter(([date]) => !previous!.has(date) || remaining!.has(date)))
 }
 
-/** Some servers also return times in an exception that are those of the series. Only these change. */
+/**
+ * Moves an exception with its occurrence. It keeps a time of its own, but some servers also return those that follow from the
+ * series, and these have to change.
+ */
 function movePatch(patch: OverridePatch, date: string, newStart: string, before: JsonObject): OverridePatch {
   const { start, due } = patch
   if (start !== undefined && start !== date) return patch

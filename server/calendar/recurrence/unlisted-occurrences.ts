@@ -9,7 +9,7 @@ import { occurrenceAt } from './series-occurrences.ts'
 /** The id of an occurrence to which the mail server gives none: that of its series, and the recurrenceId. */
 const UNLISTED_ID = /^(.+)\.(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d)$/
 
-/** For events that end in a time gap. An outsider's event can last thousands of years, each of which has a gap. */
+/** Longer events aren't checked: an outsider's event can last thousands of years, each of which skips an hour. */
 const MAX_DURATION = { years: 1 }
 
 export function isUnlistedId(id: unknown): id is string {

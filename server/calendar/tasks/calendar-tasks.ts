@@ -55,7 +55,7 @@ export class CalendarTasks {
   readonly #actions: CalendarActions
 
   constructor(connection: JmapConnection, accountId: unknown) {
-    this.#actions = new CalendarActions(connection, accountId, { looking: true })
+    this.#actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
   }
 
   async task(selectionId: unknown, address: UncheckedTaskAddress): Promise<TaskView> {

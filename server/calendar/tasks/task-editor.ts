@@ -93,7 +93,7 @@ export class TaskEditor {
   readonly #actions: CalendarActions
 
   constructor(connection: JmapConnection, accountId: unknown) {
-    this.#actions = new CalendarActions(connection, accountId, { looking: true })
+    this.#actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
   }
 
   /** `requestedId` is empty for a task that was just created, since the page only knows its UID. */

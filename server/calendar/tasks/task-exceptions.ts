@@ -54,7 +54,7 @@ function timesForStalwart(series: JsonObject, { due, alerts }: JsonObject): Json
 /** Every exception on Stalwart has a due time. It moves along with that of the series, unless it was changed. */
 export function withDueTimes(before: JsonObject, patch: JsonObject): JsonObject {
   const after: JsonObject = { ...before, ...patch }
-  if (!('due' in patch) || !before.due || !after.due || !after.recurrenceOverrides) return patch
+  if (!('due' in patch) || !before.due || !after.due || Object.keys(overridesOf(after)).length === 0) return patch
   const { recurrenceOverrides } = withOverrides(after, (exception, date) => {
     const follows = exception.due !== undefined && exception.due === dueAt(before, date)
     return follows ? { ...exception, due: dueAt(after, date) } : exception

@@ -101,7 +101,7 @@ export class TaskOccurrenceEditor {
   readonly #tasks: CalendarTasks
 
   constructor(connection: JmapConnection, accountId: unknown) {
-    this.#actions = new CalendarActions(connection, accountId, { looking: true })
+    this.#actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
     this.#tasks = new CalendarTasks(connection, accountId)
   }
 

@@ -49,7 +49,7 @@ export class CalendarExport {
   readonly #actions: CalendarActions
 
   constructor(connection: JmapConnection, accountId: unknown) {
-    this.#actions = new CalendarActions(connection, accountId, { looking: true })
+    this.#actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
   }
 
   async download(options: unknown): Promise<CalendarFileResult> {
@@ -150,7 +150,7 @@ export class CalendarExport {
     })
     if (!isStalwart) return list
     const complete: JsonObject[] = []
-    for (const entry of await Promise.all(list.map((entry) => this.#onOneClock(entry, snapshot.state)))) {
+    for (const entry of await Promise.all(list.map((entry) => this.#inSingleZone(entry, snapshot.state)))) {
       await yieldToEventLoop()
       complete.push(withStandardExceptions(entry))
     }
@@ -161,7 +161,7 @@ export class CalendarExport {
    * Converts exceptions to the time zone of their series, or they would be at the wrong time. A series with too many
    * occurrences to list is exported without that.
    */
-  #onOneClock(entry: JsonObject, state: string): Promise<JsonObject> {
+  #inSingleZone(entry: JsonObject, state: string): Promise<JsonObject> {
     return this.#actions.inSingleZone(entry, state, changed).catch((error) => {
       if (isCrowded(error)) return entry
       throw error

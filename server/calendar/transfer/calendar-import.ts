@@ -75,7 +75,7 @@ export class CalendarImport {
     this.#actions = new CalendarActions(connection, accountId)
   }
 
-  /** Reads the entries of a file. Each entry that cannot be imported has an error. `gone` stops reading. */
+  /** Reads the entries of a file. Each one that cannot be imported gets an error. Stops when `signal` is aborted. */
   async prepare(
     format: unknown,
     file: unknown,

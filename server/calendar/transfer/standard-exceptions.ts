@@ -24,7 +24,8 @@ export function withStandardExceptions(entry: JsonObject): JsonObject {
 }
 
 /**
- * The same for an entry of a file. If it has too many exceptions, it is left as it is and rejected during validation.
+ * Converts the exceptions of an entry from a file. If there are too many, it is returned as it is, and rejected during
+ * validation.
  */
 export function withStandardFileExceptions(entry: JsonObject): JsonObject {
   return hasTooManyExceptions(entry) ? entry : withStandardExceptions(entry)

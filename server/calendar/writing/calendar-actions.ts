@@ -94,10 +94,10 @@ export class CalendarActions {
   readonly #prefetchedForms = new Map<string, Promise<JsonObject>>()
   #calendarList: ReturnType<CalendarsJmap['calendars']> | undefined
 
-  /** Throws if the calendars of the account are read-only, unless `looking` says that nothing is changed yet. */
-  constructor(connection: JmapConnection, accountId: unknown, { looking = false } = {}) {
+  /** Throws if the calendars of the account are read-only, unless `allowReadOnly` is set. */
+  constructor(connection: JmapConnection, accountId: unknown, { allowReadOnly = false } = {}) {
     this.calendars = new CalendarsJmap(connection, accountId)
-    if (!looking) this.permitWriting()
+    if (!allowReadOnly) this.permitWriting()
   }
 
   get isWritable(): boolean {
@@ -151,7 +151,7 @@ export class CalendarActions {
 
   /**
    * Reads an entry again after a write, to check what the server has saved. `saved` is undefined if there is no such entry.
-   * If reading fails, nobody knows what became of the write: then this throws `unverified`, where given.
+   * If reading fails, the outcome of the write is unknown. Then this throws the error that `unverified` creates, if given.
    */
   async readBack(id: string, unverified?: () => Failure): Promise<{ saved: JsonObject | undefined; state: string }> {
     const { list, state } = await this.snapshot(id).catch((error) => {

@@ -60,9 +60,7 @@ function keepTzid(entry: JsonObject, change: JsonObject, stored: JsonObject): Js
   return {
     ...rest,
     ...(rule !== undefined && { recurrenceRule: isObject(rule) ? { ...rule, ...until } : rule }),
-    ...(recurrenceOverrides === undefined
-      ? Object.fromEntries(ranges)
-      : { recurrenceOverrides: written.recurrenceOverrides }),
+    ...(recurrenceOverrides === undefined ? Object.fromEntries(ranges) : { recurrenceOverrides: overridesOf(written) }),
     ...patchConverted(unchangedDates.map(([date]) => [`recurrenceOverrides/${date}`, { parameters: tzid }])),
   }
 }

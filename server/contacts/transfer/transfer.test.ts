@@ -1,7 +1,7 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { manyPeople } from '../../../mailserver/samples/contacts/many-people.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
-import { storedCard } from '../../../mailserver/store/stored-card.ts'
+import { toStoredCard } from '../../../mailserver/store/stored-card.ts'
 import { anna } from '../../../mailserver/test-people.ts'
 import { parseVcard } from '../../../mailserver/vcard/parse.ts'
 import type { ContactPreviewItem } from '../../../shared/contacts/contact-files.ts'
@@ -131,7 +131,7 @@ describe('an import', () => {
     const shared = stored.addBook({ name: 'Shared', description: null, sortOrder: 0, isSubscribed: true })
     shared.shareWith.set(mail.account(ben.login).id, rights)
     // Mail servers grant access to a card if its id is the same as that of an address book that the user may read.
-    const content = storedCard({ ...person('Secret'), uid: 'secret' })
+    const content = toStoredCard({ ...person('Secret'), uid: 'secret' })
     stored.cards.add({ id: shared.id, addressBookIds: new Set(['a']), content })
     const guest = new ContactImport(await connectionFor(mail, ben), accountId)
     const { records } = await guest.prepare('vcard', phoneCard('secret'))
@@ -367,7 +367,7 @@ describe('an export', () => {
       localizations: { de: { 'titles/t1/name': 'Bäcker' } },
       links: { l1: { uri: 'https://x.org/?a=1,2;3', kind: 'contact' } },
     }
-    const people = [...manyPeople(200, new Date('2026-01-01T00:00:00Z'))].map(storedCard)
+    const people = [...manyPeople(200, new Date('2026-01-01T00:00:00Z'))].map(toStoredCard)
     for (const { vCard: _, ...card } of [{ '@type': 'Card', version: '1.0', ...rich }, ...people] as JsonObject[])
       expect(reimport(contactVCard(card))).toEqual({ ...card, rows: [] })
   })
@@ -436,7 +436,7 @@ describe('an export', () => {
     const before = stored.cards.all()
     mail.faults.meanwhile = () => {
       stored.addCard(['a'], person('New'))
-      stored.cards.changed(before[20]!.id)
+      stored.cards.recordUpdate(before[20]!.id)
     }
     const texts: string[] = []
     let place: object = {}

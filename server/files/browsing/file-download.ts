@@ -7,7 +7,7 @@ import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { type FilesJmap, filesChanged } from '../files-jmap.ts'
 
-/** The stored bytes of a file that is still as the user saw it. */
+/** Finds the contents of a file, unless it has changed since the user has seen it. */
 export async function downloadInfo(files: FilesJmap, id: unknown, revision: unknown): Promise<StoredBlob> {
   if (!isId(id) || !isRevision(revision))
     throw new Failure(400, 'INVALID_FILE', 'Choose a file from the current folder.')
@@ -22,7 +22,7 @@ export async function downloadInfo(files: FilesJmap, id: unknown, revision: unkn
   return { accountId: files.account.id, blobId: node.blobId, name: attachmentName(item.name), size: item.size }
 }
 
-/** Opens a file, or a range of it; without headers the whole. */
+/** Opens a file, or only a range of it if the request headers ask for that. */
 export async function openFile(
   files: FilesJmap,
   { id, revision }: { id: unknown; revision: unknown },

@@ -4,8 +4,8 @@ import { decodeFileName } from '../../jmap/file-names.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 
-/** The ids of a page in their order, and where in the list they stand. */
-export interface FoundPage {
+/** The ids on a page, and where in the list it starts. */
+export interface IdPage {
   ids: string[]
   position: number
   total: number | null
@@ -16,43 +16,49 @@ export interface PageQuery extends Omit<FileListOptions, 'sort' | 'descending'> 
   limit: number
 }
 
-/** What is in a folder, or at the top. */
-export function placeFilter(parentId?: string): JsonObject {
+/** Matches the contents of a folder or of the top level. */
+export function folderFilter(parentId?: string): JsonObject {
   return parentId ? { parentId } : { isTopLevel: true }
 }
 
-/** Finds what can have the words in its name, and more: any character but these few is stored in one form or another. */
-export function namePattern(words: string): string {
-  return `*${words
+/**
+ * Creates a pattern for stored names, which may be encoded. Only letters, digits and a few other characters are never
+ * encoded, so all others are replaced by "*". As this may match too many names, use `nameMatcher` afterwards.
+ */
+export function namePattern(text: string): string {
+  return `*${text
     .trim()
     .normalize()
     .replace(/[^\w.~-]+/g, '*')}*`
 }
 
-/** Whether the name that people know has the words in it; "?" stands for any character, and "*" for any number of them. */
-export function hasWords(words = ''): (node: JsonObject) => boolean {
-  // One after the other: as a single expression, many of them could take forever.
-  const parts = words.trim().normalize().split('*')
+/**
+ * Returns a function that checks whether the decoded name of a node contains a text. "?" stands for any character, and
+ * "*" for any number of characters.
+ */
+export function nameMatcher(text = ''): (node: JsonObject) => boolean {
+  // The parts are matched separately, since a single expression with many of them could take forever.
+  const parts = text.trim().normalize().split('*')
   const expressions = parts.map((part) => new RegExp(RegExp.escape(part).replaceAll('\\?', '.'), 'gisu'))
   return ({ name }) => {
-    const known = decodeFileName(name).normalize()
+    const decoded = decodeFileName(name).normalize()
     let end = 0
     return expressions.every((expression) => {
       expression.lastIndex = end
-      const isFound = expression.test(known)
+      const isMatch = expression.test(decoded)
       end = expression.lastIndex
-      return isFound
+      return isMatch
     })
   }
 }
 
-/** The orders that the mail server can list in. */
+/** The sort orders that the mail server supports. */
 export function sortOptions({ capability }: FilesJmap): FileSort[] {
-  const offered = capability.fileNodeQuerySortOptions
-  return FILE_SORTS.filter((sort) => Array.isArray(offered) && offered.includes(sort))
+  const supported = capability.fileNodeQuerySortOptions
+  return FILE_SORTS.filter((sort) => Array.isArray(supported) && supported.includes(sort))
 }
 
-export function sortOf(files: FilesJmap, { sort = 'name', descending = false }: FileListOptions): JsonObject[] {
+export function parseSort(files: FilesJmap, { sort = 'name', descending = false }: FileListOptions): JsonObject[] {
   const options = sortOptions(files)
   if (!options.includes(sort))
     throw new Failure(400, 'FILE_SORT_UNAVAILABLE', 'This server does not support that file order.')

@@ -1,22 +1,22 @@
 import { replaceBidiControls } from '../../../shared/lib/plain-text.ts'
 import { avoidDeviceName, shortenFileName } from '../../jmap/attachment-name.ts'
 
-/** What some system forbids in names, or takes for more than a name. */
-const UNSAFE = /[\p{Cc}"*/:<>?\\|]/gu
+/** Characters that aren't allowed in file names on some system, or have a special meaning. */
+const UNSAFE_CHARACTERS = /[\p{Cc}"*/:<>?\\|]/gu
 
-/** The names of one folder of an archive, in lower case, each with the number that its next twin gets. */
+/** The names in one folder of an archive, in lower case. Each has the number that was given to its latest duplicate. */
 export type UsedNames = Map<string, number>
 
-/** A name that any system can unpack, beside those that the folder has already. */
+/** Returns a name that is valid on all systems, and that the folder doesn't contain yet. */
 export function archiveName(name: string, used: UsedNames): string {
-  const safe = replaceBidiControls(name.toWellFormed().normalize()).replace(UNSAFE, '_')
-  const free = avoidDeviceName(shortenFileName(safe).replace(/(?<![. ])[. ]+$/, '') || 'Unnamed')
-  const dot = free.lastIndexOf('.')
-  const [stem, ending] = dot > 0 ? [free.slice(0, dot), free.slice(dot)] : [free, '']
-  let number = used.get(free.toLowerCase()) ?? 1
-  let chosen = number === 1 ? free : ''
-  while (chosen === '' || used.has(chosen.toLowerCase())) chosen = `${stem} (${++number})${ending}`
-  used.set(free.toLowerCase(), number)
-  if (chosen !== free) used.set(chosen.toLowerCase(), 1)
-  return chosen
+  const safe = replaceBidiControls(name.toWellFormed().normalize()).replace(UNSAFE_CHARACTERS, '_')
+  const usable = avoidDeviceName(shortenFileName(safe).replace(/(?<![. ])[. ]+$/, '') || 'Unnamed')
+  const dot = usable.lastIndexOf('.')
+  const [stem, ending] = dot > 0 ? [usable.slice(0, dot), usable.slice(dot)] : [usable, '']
+  let number = used.get(usable.toLowerCase()) ?? 1
+  let unique = number === 1 ? usable : ''
+  while (unique === '' || used.has(unique.toLowerCase())) unique = `${stem} (${++number})${ending}`
+  used.set(usable.toLowerCase(), number)
+  if (unique !== usable) used.set(unique.toLowerCase(), 1)
+  return unique
 }

@@ -1,12 +1,12 @@
 import { ExportTickets } from '../../http/export-tickets.ts'
 import { body, csrf, downloadGate, longWork, noIdleLimit, originCheck } from '../../http/guards.ts'
 import { disconnectSignal } from '../../http/response.ts'
-import { type Route, get, type SignedInExchange, post } from '../../http/route.ts'
+import { get, post, type Route, type SignedInExchange } from '../../http/route.ts'
 import { sendArchive } from '../../http/send-download.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import { type FileExportManifest, FileExports } from './file-exports.ts'
 
-const SELECTION_BYTES = 524_288
+const MAX_SELECTION_BYTES = 524_288
 
 export function fileExportRoutes(now: () => number): Route[] {
   const tickets = new ExportTickets<FileExportManifest>(now)
@@ -19,7 +19,7 @@ export function fileExportRoutes(now: () => number): Route[] {
         downloadGate('DOWNLOAD_BUSY'),
         noIdleLimit,
         longWork,
-        body(SELECTION_BYTES),
+        body(MAX_SELECTION_BYTES),
       ],
       async (exchange) => {
         const { body, response, session } = exchange
@@ -40,8 +40,8 @@ export function fileExportRoutes(now: () => number): Route[] {
   ]
 }
 
-/** A mail server that counts requests is waited for: thousands of files need more than it takes in a minute. */
-function fileExports({ mailServer }: SignedInExchange<object>, accountId: unknown, patience: AbortSignal): FileExports {
-  mailServer.retryUntil = patience
+/** If the mail server limits requests, the export waits, since thousands of files need more than one minute allows. */
+function fileExports({ mailServer }: SignedInExchange<object>, accountId: unknown, signal: AbortSignal): FileExports {
+  mailServer.retryUntil = signal
   return new FileExports(new FilesJmap(mailServer, accountId))
 }

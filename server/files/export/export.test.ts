@@ -17,7 +17,7 @@ async function start(seeds: SeedFile[]): Promise<FileExports> {
 const stored = () => server.account(ANN.login).files
 const ids = (...paths: string[]) => paths.map((path) => stored().find(path)!.id)
 
-async function unpacked(bytes: Buffer): Promise<[string, string?][]> {
+async function unpack(bytes: Buffer): Promise<[string, string?][]> {
   const entries: Entry[] = await new ZipReader(new BlobReader(new Blob([new Uint8Array(bytes)]))).getEntries()
   return Promise.all(
     entries.map(async (entry) =>
@@ -26,7 +26,7 @@ async function unpacked(bytes: Buffer): Promise<[string, string?][]> {
   )
 }
 
-test('what is chosen comes with all that is in it, each file once, whatever others save meanwhile', async () => {
+test('exports selected items with their contents, each file once, while others are saving', async () => {
   const large = 'large '.repeat(400_000)
   const exports = await start([
     { path: 'A/Inner/empty', content: '' },
@@ -42,7 +42,7 @@ test('what is chosen comes with all that is in it, each file once, whatever othe
   const { stream, size } = await exports.open(manifest)
   const bytes = await buffer(stream)
   expect(bytes).toHaveLength(size)
-  expect(await unpacked(bytes)).toEqual([
+  expect(await unpack(bytes)).toEqual([
     ['A/'],
     ['A/Inner/'],
     ['A/Inner/empty', ''],
@@ -52,7 +52,7 @@ test('what is chosen comes with all that is in it, each file once, whatever othe
   ])
 })
 
-test('an archive of files that somebody has changed is refused, or never looks whole', async () => {
+test('rejects or interrupts the download if a file has changed', async () => {
   const exports = await start([{ path: 'A/a.txt', content: 'a'.repeat(3_000_000) }])
   const manifest = await exports.prepare(ids('A'))
   const { stream } = await exports.open(manifest)
@@ -61,32 +61,32 @@ test('an archive of files that somebody has changed is refused, or never looks w
   await expect(exports.open(manifest)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
 })
 
-test('a chosen file whose folder another program has just removed is not left out silently', async () => {
+test('reports a selected file whose folder was deleted', async () => {
   const exports = await start([
     { path: 'A/a.txt', content: 'a' },
     { path: 'b.txt', content: 'b' },
   ])
-  const chosen = ids('A/a.txt', 'b.txt')
+  const selected = ids('A/a.txt', 'b.txt')
   stored().remove(stored().find('A')!)
-  await expect(exports.prepare(chosen)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
+  await expect(exports.prepare(selected)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
 })
 
-test.each([false, true])('a guest gets what is shared, in the newer form: %s', async (isNewer) => {
+test.each([false, true])('lets a guest export shared items, current form: %s', async (isCurrentForm) => {
   server = await fileServer(
     [
       { path: 'A/a.txt', content: 'a' },
       { path: 'b.txt', content: 'b' },
     ],
-    isNewer,
+    isCurrentForm,
   )
   stored().find('A')!.shareWith.set(server.account(BOB.login).id, READ)
   const exports = new FileExports(await filesOf(server, BOB))
   const { stream } = await exports.open(await exports.prepare(ids('A')))
-  expect(await unpacked(await buffer(stream))).toEqual([['A/'], ['A/a.txt', 'a']])
+  expect(await unpack(await buffer(stream))).toEqual([['A/'], ['A/a.txt', 'a']])
   await expect(exports.prepare(ids('A', 'b.txt'))).rejects.toMatchObject({ code: 'FILES_CHANGED' })
 })
 
-test('more than an archive may hold is told before it is read', async () => {
+test('rejects too many items', async () => {
   const exports = await start(Array.from({ length: 10_000 }, (_, index) => ({ path: `A/${index}`, content: '' })))
   await expect(exports.prepare(ids('A'))).rejects.toMatchObject({ code: 'FILE_EXPORT_LIMIT' })
 })
@@ -112,7 +112,7 @@ test.each([
     ['. . ', 'aux.txt', 'E\u0301'],
     ['Unnamed', '_aux.txt', '\u00c9'],
   ],
-])('%j are unpacked as %j', (names, expected) => {
+])('changes the names %j to %j', (names, expected) => {
   const used = new Map()
   expect(names.map((name) => archiveName(name, used))).toEqual(expected)
 })

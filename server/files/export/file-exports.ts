@@ -11,24 +11,24 @@ import { batches } from '../../jmap/ids.ts'
 import { maxObjectsPerCall } from '../../jmap/limits.ts'
 import { Failure } from '../../lib/failure.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
-import { allNodes } from '../all-nodes.ts'
-import { chosenFiles } from '../browsing/chosen-files.ts'
+import { readFileCollection } from '../browsing/file-collection.ts'
 import { type FileNode, fileRevision } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
+import { readAllNodes } from '../read-all-nodes.ts'
 import { archiveName, type UsedNames } from './archive-name.ts'
 
 export const FILE_EXPORT_LIMIT = 10_000
-const DEEPEST = 128
-const LONGEST_PATH = 16_384
-const LARGEST_INDEX = 8_388_608
-/** What an entry takes up beside its names. */
+const MAX_DEPTH = 128
+const MAX_PATH_BYTES = 16_384
+const MAX_INDEX_BYTES = 8_388_608
+/** The size of an entry in the index, in addition to its names. */
 const ENTRY_BYTES = 256
 
 interface ExportedItem {
   id: string
   revision: string
-  /** Its path in the archive; that of a folder ends with "/". */
+  /** Its path in the archive. Those of folders end with "/". */
   name: string
   /** Zero for folders. */
   size: number
@@ -39,15 +39,15 @@ interface ExportedItem {
 
 export interface FileExportManifest extends Manifest {
   files: ExportedItem[]
-  /** Before anything of it was read. */
+  /** The state before the files were read. */
   state: string
-  /** How many of the entries are files. */
+  /** The number of files. */
   count: number
   folders: number
   renamed: number
 }
 
-/** Hands out chosen files and folders, with all that is in them, as one ZIP. */
+/** Exports selected files and folders, with their contents, as a ZIP archive. */
 export class FileExports {
   readonly #files: FilesJmap
 
@@ -55,16 +55,16 @@ export class FileExports {
     this.#files = files
   }
 
-  /** Works out what the archive will hold, and under which names. */
+  /** Determines the entries of the archive and their names. */
   async prepare(ids: unknown, signal?: AbortSignal): Promise<FileExportManifest> {
     if (!Array.isArray(ids) || ids.length === 0)
       throw new Failure(400, 'INVALID_FILE_SELECTION', 'Select files or folders to download.')
     const { state } = await this.#files.get([])
-    const { items } = await chosenFiles(this.#files, ids)
-    // Also one whose folder another program has just removed.
+    const { items } = await readFileCollection(this.#files, ids)
+    // An item may be missing because another program has just deleted its folder.
     if (items.length < ids.length) throw exportChanged()
     const roots = items.filter(({ ancestorIds }) => !ancestorIds.some((id) => ids.includes(id)))
-    const list = new ExportList()
+    const list = new EntryList()
     const used: UsedNames = new Map()
     const { tree } = await this.#files.get(roots.map(({ id }) => id))
     for (const { id } of roots) {
@@ -80,40 +80,43 @@ export class FileExports {
     return { accountId: this.#files.account.id, name: `${name}.zip`, state, ...content }
   }
 
-  /** Opens the archive when all that it holds is still as it was prepared; its first file is under way then. */
+  /**
+   * Opens the archive unless one of its files has changed since it was prepared. The first file is already being read
+   * then.
+   */
   async open(manifest: FileExportManifest, signal?: AbortSignal): Promise<OpenArchive> {
     await this.#checkUnchanged(manifest)
     const { files } = manifest
     const first = files.findIndex(({ blobId }) => blobId !== '')
-    const portions = new BlobBatches(files, (_, small) => this.#smallFiles(small))
-    const begun = first < 0 ? undefined : await beginning(this.#read(portions, files, first, signal))
+    const blobBatches = new BlobBatches(files, (_, items) => this.#getSmallFiles(items))
+    const firstContent = first < 0 ? undefined : await startReading(this.#read(blobBatches, files, first, signal))
     const archive = zipStream(files, (index) =>
-      index === first && begun ? begun : this.#read(portions, files, index, signal),
+      index === first && firstContent ? firstContent : this.#read(blobBatches, files, index, signal),
     )
-    const checked = heldBack(archive, () => this.#checkUnchanged(manifest))
-    return { stream: Readable.from(checked, { objectMode: false, highWaterMark: 65_536 }), size: zipSize(files) }
+    const checkedArchive = checkBeforeEnd(archive, () => this.#checkUnchanged(manifest))
+    return { stream: Readable.from(checkedArchive, { objectMode: false, highWaterMark: 65_536 }), size: zipSize(files) }
   }
 
-  async #addFolder(list: ExportList, root: FileNode, above: FileTree, used: UsedNames): Promise<void> {
-    const most = FILE_EXPORT_LIMIT - list.content.files.length
-    const nodes = await allNodes(this.#files, { filter: { ancestorId: root.id }, most, tooMany })
-    const found = nodes.filter((node): node is FileNode => node.id !== root.id)
-    const tree = above.with(this.#files.treeOf(found))
-    const inside = Map.groupBy(found, ({ parentId }) => parentId)
-    const before = list.content.files.length
-    const visit = async (node: FileNode, place: ArchivePlace) => {
+  async #addFolder(list: EntryList, root: FileNode, above: FileTree, used: UsedNames): Promise<void> {
+    const maxNodes = FILE_EXPORT_LIMIT - list.content.files.length
+    const nodes = await readAllNodes(this.#files, { filter: { ancestorId: root.id }, maxNodes, tooMany })
+    const contents = nodes.filter((node): node is FileNode => node.id !== root.id)
+    const tree = above.merge(this.#files.createTree(contents))
+    const childrenOf = Map.groupBy(contents, ({ parentId }) => parentId)
+    const entriesBefore = list.content.files.length
+    const visit = async (node: FileNode, location: ArchiveLocation) => {
       await yieldToEventLoop()
-      const path = list.add(node, tree, place)
-      const contents = (inside.get(node.id) ?? []).sort((a, b) => (String(a.name) < String(b.name) ? -1 : 1))
+      const path = list.add(node, tree, location)
+      const children = (childrenOf.get(node.id) ?? []).sort((a, b) => (String(a.name) < String(b.name) ? -1 : 1))
       const names: UsedNames = new Map()
-      for (const inner of contents) await visit(inner, { path, depth: place.depth + 1, used: names })
+      for (const inner of children) await visit(inner, { path, depth: location.depth + 1, used: names })
     }
     await visit(root, { path: '', depth: 0, used })
-    // Something was moved while the list was read.
-    if (list.content.files.length - before !== found.length + 1) throw exportChanged()
+    // An item was moved while the list was being read.
+    if (list.content.files.length - entriesBefore !== contents.length + 1) throw exportChanged()
   }
 
-  /** Others may save whatever they like, but for what is in the archive. */
+  /** Other files in the account may change. */
   async #checkUnchanged({ state, files }: FileExportManifest): Promise<void> {
     if ((await this.#files.get([])).state === state) return
     for (const batch of batches(files, maxObjectsPerCall(this.#files.connection))) {
@@ -125,24 +128,24 @@ export class FileExports {
     }
   }
 
-  async #smallFiles(small: ExportedItem[]): Promise<Map<string, Buffer>> {
+  async #getSmallFiles(items: ExportedItem[]): Promise<Map<string, Buffer>> {
     const { account, connection, call } = this.#files
-    const tells = account.personal && connection.session.accountCapabilities[account.id]?.[BLOB] !== undefined
-    return tells
+    const canGetBlobs = account.personal && connection.session.accountCapabilities[account.id]?.[BLOB] !== undefined
+    return canGetBlobs
       ? getSmallBlobs(
           call,
-          small.filter(({ blobId }) => blobId !== ''),
+          items.filter(({ blobId }) => blobId !== ''),
         )
       : new Map()
   }
 
   async *#read(
-    portions: BlobBatches<ExportedItem>,
+    blobBatches: BlobBatches<ExportedItem>,
     files: ExportedItem[],
     index: number,
     signal?: AbortSignal,
   ): AsyncGenerator<Uint8Array, undefined> {
-    const bytes = await portions.bytesOf(index)
+    const bytes = await blobBatches.bytesOf(index)
     if (bytes) {
       yield bytes
       return
@@ -158,22 +161,22 @@ export class FileExports {
   }
 }
 
-interface ArchivePlace {
-  /** Of the folder, with its final "/"; empty at the top. */
+interface ArchiveLocation {
+  /** The path of the folder, with a "/" at the end. Empty at the top level. */
   path: string
   depth: number
   used: UsedNames
 }
 
-/** The entries of an archive in their order, each folder before what is in it. */
-class ExportList {
+/** The entries of an archive. Each folder comes before its contents. */
+class EntryList {
   readonly content = { files: [] as ExportedItem[], bytes: 0, count: 0, folders: 0, renamed: 0 }
-  #index = 0
+  #indexBytes = 0
 
-  /** Gives the path under which the contents of a folder go. */
-  add(node: FileNode, tree: FileTree, { path, depth, used }: ArchivePlace): string {
+  /** Returns the path of the new entry, with which the paths of its contents start. */
+  add(node: FileNode, tree: FileTree, { path, depth, used }: ArchiveLocation): string {
     const { content } = this
-    if (content.files.length >= FILE_EXPORT_LIMIT || depth > DEEPEST) throw tooMany()
+    if (content.files.length >= FILE_EXPORT_LIMIT || depth > MAX_DEPTH) throw tooMany()
     const item = tree.item(node)
     checkExportable(item)
     const name = archiveName(item.name, used)
@@ -187,13 +190,14 @@ class ExportList {
       blobId: isFolder ? '' : String(node.blobId),
     }
     const pathBytes = Buffer.byteLength(entry.name)
-    if (pathBytes > LONGEST_PATH) throw tooLarge('A folder path is too long. Download a smaller subfolder instead.')
-    this.#index += pathBytes + Buffer.byteLength(node.id) + ENTRY_BYTES
-    if (this.#index > LARGEST_INDEX)
+    if (pathBytes > MAX_PATH_BYTES) throw tooLarge('A folder path is too long. Download a smaller subfolder instead.')
+    this.#indexBytes += pathBytes + Buffer.byteLength(node.id) + ENTRY_BYTES
+    if (this.#indexBytes > MAX_INDEX_BYTES)
       throw tooLarge('The folder index is too large. Download smaller folders separately.')
     content.files.push(entry)
     content.bytes += entry.size
-    if (!isWholeNumber(content.bytes)) throw tooLarge('This selection is too large. Download smaller folders separately.')
+    if (!isWholeNumber(content.bytes))
+      throw tooLarge('This selection is too large. Download smaller folders separately.')
     if (isFolder) content.folders++
     else content.count++
     if (name !== item.name) content.renamed++
@@ -216,8 +220,8 @@ function checkExportable({ kind, rights, downloadable }: FileItem): void {
     )
 }
 
-/** Content whose first bytes are there already. */
-async function beginning(content: AsyncGenerator<Uint8Array, undefined>): Promise<AsyncGenerator<Uint8Array>> {
+/** Starts to read a file, so that errors occur before the response begins. */
+async function startReading(content: AsyncGenerator<Uint8Array, undefined>): Promise<AsyncGenerator<Uint8Array>> {
   const first = await content.next()
   return (async function* () {
     if (first.done) return
@@ -226,15 +230,21 @@ async function beginning(content: AsyncGenerator<Uint8Array, undefined>): Promis
   })()
 }
 
-/** Keeps the last bytes until all has proved right, so that nobody takes a broken archive for a whole one. */
-async function* heldBack(archive: AsyncIterable<Uint8Array>, prove: () => Promise<void>): AsyncGenerator<Uint8Array> {
-  let held: Uint8Array | undefined
+/**
+ * Holds back the last bytes until the check has succeeded, so that nobody mistakes an inconsistent archive for a
+ * complete one.
+ */
+async function* checkBeforeEnd(
+  archive: AsyncIterable<Uint8Array>,
+  check: () => Promise<void>,
+): AsyncGenerator<Uint8Array> {
+  let lastChunk: Uint8Array | undefined
   for await (const chunk of archive) {
-    if (held) yield held
-    held = chunk
+    if (lastChunk) yield lastChunk
+    lastChunk = chunk
   }
-  await prove()
-  if (held) yield held
+  await check()
+  if (lastChunk) yield lastChunk
 }
 
 function exportChanged(): Failure {

@@ -2,23 +2,23 @@ import type { FolderEntryProgress, FolderPlan } from '../../../shared/files/fold
 import { Failure } from '../../lib/failure.ts'
 import { logOncePerMinute } from '../../lib/log.ts'
 import { canonicalJson } from '../../lib/revision.ts'
+import { EncryptedRecords, type RecordName } from '../../vault/encrypted-records.ts'
 import type { Scope } from '../../vault/scope-files.ts'
-import { type RecordName, EncryptedRecords } from '../../vault/encrypted-records.ts'
 import type { PreparedFileWrite } from '../file-change.ts'
-import { ownerOf, uploadName } from '../upload-name.ts'
+import { recordOwner, uploadRecordName } from '../upload-record-name.ts'
 import { invalidPlan } from './folder-plan.ts'
 
-const LARGEST = 3_145_728
-/** Of one person. */
-const MOST_OPEN = 100
-const MOST_FINISHED = 50
-/** Characters of all plans of one person, since every look at them reads them all. */
-const LARGEST_TOGETHER = 4_194_304
-/** For which one that is finished can still be looked at. */
-const FINISHED_LIFETIME = 7 * 24 * 60 * 60_000
+const MAX_RECORD_BYTES = 3_145_728
+/** Per user. */
+const MAX_UNFINISHED = 100
+const MAX_FINISHED = 50
+/** All plans of a user together, in characters, since the list of uploads needs all of them. */
+const MAX_TOTAL_PLAN_LENGTH = 4_194_304
+/** How long finished uploads can still be viewed. */
+const FINISHED_LIFETIME_MS = 7 * 24 * 60 * 60_000
 
 export interface EntryProgress extends FolderEntryProgress {
-  /** Of a folder: its creation, which was sent or is about to be. */
+  /** For a folder: its creation, which was sent or is about to be sent. */
   write?: PreparedFileWrite
 }
 
@@ -32,28 +32,28 @@ interface FolderUpload {
 }
 
 export interface JournalEntry extends FolderUpload {
-  /** Another one after each change. */
+  /** Changes with each write. */
   revision: string
 }
 
-/** How far each upload of a folder has come, noted before each write on the mail server and after its answer. */
+/** Stores the progress of folder uploads, both before each write on the mail server and after its response. */
 export class FileFolderJournal {
   readonly #records: EncryptedRecords<FolderUpload>
   readonly #now: () => number
-  readonly #held = new Set<string>()
+  readonly #busyUploads = new Set<string>()
 
   constructor(directory: string, key: Buffer, now: () => number) {
     this.#now = now
     this.#records = new EncryptedRecords(directory, key, {
       label: 'file-folders-1',
-      maxBytes: LARGEST,
+      maxBytes: MAX_RECORD_BYTES,
       parse: (content) => content as FolderUpload,
       failed: () => new Failure(503, 'FOLDER_PLAN_STORAGE', 'Folder upload recovery could not be read or saved.'),
     })
   }
 
-  /** The upload that the page has sent before, if it is the same. */
-  known(scope: Scope, id: unknown, plan: FolderPlan): JournalEntry | undefined {
+  /** Returns the upload if the page has already created it. Throws if it had a different plan. */
+  findExisting(scope: Scope, id: unknown, plan: FolderPlan): JournalEntry | undefined {
     const upload = this.#read(recordName(scope, id))
     if (upload && canonicalJson(upload.plan) !== canonicalJson(plan)) throw journalChanged()
     return upload
@@ -61,18 +61,19 @@ export class FileFolderJournal {
 
   create(scope: Scope, id: unknown, plan: FolderPlan): JournalEntry {
     const name = recordName(scope, id)
-    const known = this.known(scope, id, plan)
-    if (known) return known
+    const existing = this.findExisting(scope, id, plan)
+    if (existing) return existing
     const uploads = this.#records.list(name.owner).records.map(({ content }) => content)
     const finished = uploads.filter(isFinished).sort((a, b) => b.updated - a.updated)
-    const open = uploads.filter((upload) => !isFinished(upload))
-    let room = LARGEST_TOGETHER - lengthOf(plan) - open.reduce((sum, { plan }) => sum + lengthOf(plan), 0)
-    if (open.length >= MOST_OPEN || (open.length > 0 && room < 0))
+    const unfinished = uploads.filter((upload) => !isFinished(upload))
+    let remainingLength =
+      MAX_TOTAL_PLAN_LENGTH - lengthOf(plan) - unfinished.reduce((sum, { plan }) => sum + lengthOf(plan), 0)
+    if (unfinished.length >= MAX_UNFINISHED || (unfinished.length > 0 && remainingLength < 0))
       throw new Failure(429, 'FOLDER_PLAN_LIMIT', 'Clear completed folder uploads before adding more.')
     const [sessionUrl, username] = scope
     for (const [index, { accountId, id, plan }] of finished.entries()) {
-      room -= lengthOf(plan)
-      if (index >= MOST_FINISHED || room < 0) this.delete([sessionUrl, username, accountId], id)
+      remainingLength -= lengthOf(plan)
+      if (index >= MAX_FINISHED || remainingLength < 0) this.delete([sessionUrl, username, accountId], id)
     }
     const created = this.#now()
     return this.#write(name, { accountId: scope[2], id: String(id), created, updated: created, plan, progress: {} })
@@ -85,14 +86,14 @@ export class FileFolderJournal {
   }
 
   async list(scope: Scope): Promise<JournalEntry[]> {
-    const records = await this.#records.listAsync(ownerOf(scope))
+    const records = await this.#records.listAsync(recordOwner(scope))
     return records
       .filter(({ content }) => content.accountId === scope[2])
       .map(({ content, revision }) => ({ ...content, revision }))
   }
 
-  /** Notes how far some entries are; without a progress, one is as if nobody had begun it. */
-  note(scope: Scope, id: string, steps: Record<string, EntryProgress | undefined>): JournalEntry {
+  /** Saves the progress of some entries. If it is undefined, an entry counts as not started. */
+  saveProgress(scope: Scope, id: string, steps: Record<string, EntryProgress | undefined>): JournalEntry {
     const { revision: _, ...upload } = this.get(scope, id)
     const { progress } = upload
     for (const [entryId, step] of Object.entries(steps))
@@ -105,23 +106,24 @@ export class FileFolderJournal {
     this.#records.delete(recordName(scope, id))
   }
 
-  /** Does one step of an upload, unless another one is under way. */
-  async alone<Result>(scope: Scope, id: unknown, busy: string, step: () => Promise<Result>): Promise<Result> {
+  /** Runs one step of an upload. Throws if another one is still running. */
+  async runExclusively<Result>(scope: Scope, id: unknown, busy: string, step: () => Promise<Result>): Promise<Result> {
     const key = JSON.stringify(recordName(scope, id))
-    if (this.#held.has(key)) throw new Failure(409, 'FILE_TRANSFER_BUSY', busy)
-    this.#held.add(key)
+    if (this.#busyUploads.has(key)) throw new Failure(409, 'FILE_TRANSFER_BUSY', busy)
+    this.#busyUploads.add(key)
     try {
       return await step()
     } finally {
-      this.#held.delete(key)
+      this.#busyUploads.delete(key)
     }
   }
 
-  /** Deletes what was finished long ago. */
+  /** Deletes uploads that were finished long ago. */
   async prune(): Promise<void> {
-    const isOver = (upload: FolderUpload) => isFinished(upload) && upload.updated + FINISHED_LIFETIME <= this.#now()
-    for (const file of await this.#records.pruneAsync(isOver))
-      logOncePerMinute(file, `A folder upload cannot be read and was set aside as ${file}`)
+    const isExpired = (upload: FolderUpload) =>
+      isFinished(upload) && upload.updated + FINISHED_LIFETIME_MS <= this.#now()
+    for (const file of await this.#records.pruneAsync(isExpired))
+      logOncePerMinute(file, `A folder upload is damaged. Its file was renamed to ${file}.`)
   }
 
   #read(name: RecordName): JournalEntry | undefined {
@@ -143,7 +145,7 @@ function lengthOf(plan: FolderPlan): number {
 }
 
 function recordName(scope: Scope, id: unknown): RecordName {
-  return uploadName(scope, id, invalidPlan)
+  return uploadRecordName(scope, id, invalidPlan)
 }
 
 export function journalChanged(): Failure {

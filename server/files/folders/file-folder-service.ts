@@ -6,26 +6,26 @@ import type {
   FolderStep,
   FolderUploadView,
 } from '../../../shared/files/folder-uploads.ts'
-import { folderOf } from '../../../shared/files/folder-uploads.ts'
+import { parentPath } from '../../../shared/files/folder-uploads.ts'
 import { isSameFileName } from '../../jmap/file-names.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
-import { isFreshFolder } from '../created-since.ts'
+import { isNewEmptyFolder } from '../created-since.ts'
 import type { Place, PreparedFileWrite } from '../file-change.ts'
 import { fileKind } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import type { FileStaging } from '../staging/file-staging.ts'
 import { FileStagingService, type PublishOptions } from '../staging/file-staging-service.ts'
+import { checkPlace, findByName, parseAllowedName } from '../writing/destinations.ts'
 import { FileWriter } from '../writing/file-writer.ts'
-import { checkedName, checkPlace, findByName } from '../writing/places.ts'
 import { type EntryProgress, type FileFolderJournal, type JournalEntry, journalChanged } from './file-folder-journal.ts'
 import { folderPlan, nameOf } from './folder-plan.ts'
 
 type FileEntry = Extract<FolderPlanEntry, { kind: 'file' }>
 
 /**
- * Uploads a folder with all that is in it, one entry for each request. Whatever comes in between, an entry that is asked
- * for again is never made twice, and nothing is put into a folder that this upload has not made itself.
+ * Uploads a folder with its contents, one entry per request. If a request is repeated, its entry isn't created again.
+ * Contents are only saved in folders that this upload has created itself.
  */
 export class FileFolderService {
   readonly #files: FilesJmap
@@ -43,95 +43,96 @@ export class FileFolderService {
   }
 
   async list(): Promise<FolderUploadView[]> {
-    return (await this.#journal.list(this.#scope)).map(view)
+    return (await this.#journal.list(this.#scope)).map(toView)
   }
 
   get(id: unknown): FolderUploadView {
-    return view(this.#journal.get(this.#scope, id))
+    return toView(this.#journal.get(this.#scope, id))
   }
 
-  async create(id: unknown, given: unknown): Promise<FolderUploadView> {
-    const plan = folderPlan(given)
-    const known = this.#journal.known(this.#scope, id, plan)
-    if (known) return view(known)
-    // What is wrong with another entry is told in its turn: one forbidden name would else stop them all.
-    const name = checkedName(this.#files, nameOf(plan.entries[0]!))
+  async create(id: unknown, input: unknown): Promise<FolderUploadView> {
+    const plan = folderPlan(input)
+    const existing = this.#journal.findExisting(this.#scope, id, plan)
+    if (existing) return toView(existing)
+    // Only the root is checked here. Other entries are checked when they are uploaded, so that one invalid name doesn't
+    // prevent the whole upload.
+    const name = parseAllowedName(this.#files, nameOf(plan.entries[0]!))
     await checkPlace(this.#files, { name, parentId: plan.parentId })
-    return view(this.#journal.create(this.#scope, id, plan))
+    return toView(this.#journal.create(this.#scope, id, plan))
   }
 
-  /** Makes a folder, or saves a file as soon as all its bytes are there. */
+  /** Creates a folder, or saves a file once all its chunks have arrived. */
   async advance(id: unknown, entryId: unknown, options?: PublishOptions): Promise<FolderStep> {
     this.#files.checkWritable()
     const busy = 'This folder upload is already processing an item.'
-    return this.#journal.alone(this.#scope, id, busy, async () => {
+    return this.#journal.runExclusively(this.#scope, id, busy, async () => {
       const upload = this.#journal.get(this.#scope, id)
-      const entry = entryOf(upload, entryId)
-      const known = upload.progress[entry.id]
-      if (known?.phase === 'saved' || known?.phase === 'skipped') return { progress: told(known) }
-      const parentId = await this.#parentOf(upload, entry)
+      const entry = findEntry(upload, entryId)
+      const progress = upload.progress[entry.id]
+      if (progress?.phase === 'saved' || progress?.phase === 'skipped') return { progress: withoutWrite(progress) }
+      const parentId = await this.#findParent(upload, entry)
       return entry.kind === 'file'
         ? this.#advanceFile(upload, entry, parentId, options)
-        : { progress: await this.#makeFolder(upload, entry, parentId) }
+        : { progress: await this.#createFolder(upload, entry, parentId) }
     })
   }
 
-  /** Leaves out an entry that nobody has begun, with all that is in it, or gives up a file that is on its way. */
+  /** Skips an entry that hasn't been started, together with its contents, or cancels the upload of a file. */
   async skip(id: unknown, entryId: unknown, revision: unknown): Promise<FolderUploadView> {
-    return this.#unbusy(id, async () => {
-      const upload = this.#current(id, revision)
-      const entry = entryOf(upload, entryId)
+    return this.#runExclusively(id, async () => {
+      const upload = this.#getReviewed(id, revision)
+      const entry = findEntry(upload, entryId)
       const { progress, plan } = upload
-      const isUnderWay = ({ id }: FolderPlanEntry) => progress[id]?.phase === 'pending'
-      const isCancelled = entry.kind === 'file' && isUnderWay(entry)
-      const below = plan.entries.filter(({ path }) => path === entry.path || path.startsWith(`${entry.path}/`))
-      if (isCancelled) await this.#giveUp(entry)
-      else if (below.some(isUnderWay)) throw journalChanged()
-      const left = isCancelled ? [entry] : below.filter(({ id }) => !progress[id])
-      const steps = left.map(({ id }): [string, EntryProgress] => [id, { phase: 'skipped' }])
-      return view(this.#journal.note(this.#scope, upload.id, Object.fromEntries(steps)))
+      const isPending = ({ id }: FolderPlanEntry) => progress[id]?.phase === 'pending'
+      const isCancelled = entry.kind === 'file' && isPending(entry)
+      const contents = plan.entries.filter(({ path }) => path === entry.path || path.startsWith(`${entry.path}/`))
+      if (isCancelled) await this.#cancelFile(entry)
+      else if (contents.some(isPending)) throw journalChanged()
+      const skipped = isCancelled ? [entry] : contents.filter(({ id }) => !progress[id])
+      const steps = skipped.map(({ id }): [string, EntryProgress] => [id, { phase: 'skipped' }])
+      return toView(this.#journal.saveProgress(this.#scope, upload.id, Object.fromEntries(steps)))
     })
   }
 
-  /** Forgets an upload. What is saved stays. */
+  /** Removes an upload from the list. Items that were already saved remain. */
   async discard(id: unknown, revision: unknown): Promise<{ discarded: true }> {
-    return this.#unbusy(id, async () => {
-      const { progress } = this.#current(id, revision)
+    return this.#runExclusively(id, async () => {
+      const { progress } = this.#getReviewed(id, revision)
       if (Object.values(progress).some(({ phase }) => phase === 'pending')) throw journalChanged()
       this.#journal.delete(this.#scope, id)
       return { discarded: true }
     })
   }
 
-  #unbusy<Result>(id: unknown, work: () => Promise<Result>): Promise<Result> {
-    return this.#journal.alone(this.#scope, id, 'This folder upload is processing an item.', work)
+  #runExclusively<Result>(id: unknown, task: () => Promise<Result>): Promise<Result> {
+    return this.#journal.runExclusively(this.#scope, id, 'This folder upload is processing an item.', task)
   }
 
-  #current(id: unknown, revision: unknown): JournalEntry {
+  #getReviewed(id: unknown, revision: unknown): JournalEntry {
     const upload = this.#journal.get(this.#scope, id)
     if (upload.revision !== revision) throw planChanged()
     return upload
   }
 
-  /** The folder that an entry goes into, when it and all above it are still as this upload has made them. */
-  async #parentOf({ plan, progress }: JournalEntry, { path }: FolderPlanEntry): Promise<string | null> {
-    const made = new Map(plan.entries.map((entry) => [entry.path, progress[entry.id]?.result?.id]))
-    const parent = folderOf(path)
+  /** Returns the id of the folder for an entry. Throws if it or a folder above it was renamed, moved or deleted. */
+  async #findParent({ plan, progress }: JournalEntry, { path }: FolderPlanEntry): Promise<string | null> {
+    const createdIds = new Map(plan.entries.map((entry) => [entry.path, progress[entry.id]?.result?.id]))
+    const parent = parentPath(path)
     if (parent === '') return plan.parentId
-    const parentId = made.get(parent)
+    const parentId = createdIds.get(parent)
     if (!parentId)
       throw new Failure(409, 'FOLDER_PARENT_PENDING', 'Finish the parent folder before uploading its contents.')
     const { tree } = await this.#files.get([parentId])
-    let at: string | null = parentId
-    for (let folder = parent; folder !== ''; folder = folderOf(folder)) {
-      const node = tree.find(at)
-      const isSame = node?.id === made.get(folder) && isSameFileName(node?.name, nameOf({ path: folder }))
+    let currentId: string | null = parentId
+    for (let folder = parent; folder !== ''; folder = parentPath(folder)) {
+      const node = tree.find(currentId)
+      const isSame = node?.id === createdIds.get(folder) && isSameFileName(node?.name, nameOf({ path: folder }))
       if (!node || !isSame || fileKind(node) !== 'folder') throw planChanged()
       if (!tree.item(node).rights.mayRead)
         throw new Failure(403, 'FILE_PERMISSION', 'The parent folder is no longer readable.')
-      at = tree.placeOf(node)
+      currentId = tree.parentIdOf(node)
     }
-    if (at !== plan.parentId) throw planChanged()
+    if (currentId !== plan.parentId) throw planChanged()
     return parentId
   }
 
@@ -142,29 +143,29 @@ export class FileFolderService {
     options?: PublishOptions,
   ): Promise<FolderStep> {
     const { size, mediaType, lastModified } = entry
-    const stage = await this.#stageOf(entry.id, { name: nameOf(entry), mediaType, size, parentId, lastModified })
+    const stage = await this.#getStage(entry.id, { name: nameOf(entry), mediaType, size, parentId, lastModified })
     const pending = { phase: 'pending', stageId: entry.id } as const
-    this.#journal.note(this.#scope, id, { [entry.id]: pending })
+    this.#journal.saveProgress(this.#scope, id, { [entry.id]: pending })
     if (!stage.complete) return { progress: pending, stage }
 
     const result = await this.#stages.publish(entry.id, options)
     const progress = { ...pending, phase: 'saved', result } as const
-    this.#journal.note(this.#scope, id, { [entry.id]: progress })
-    // The journal is the receipt from now on; one that stays lapses.
+    this.#journal.saveProgress(this.#scope, id, { [entry.id]: progress })
+    // From now on the journal proves the result. If this fails, the staged upload expires later.
     await this.#stages.discard(entry.id).catch(() => {})
     return { progress, stage }
   }
 
-  /** The file's staged upload; another one when nobody went on with it for too long. */
-  async #stageOf(id: string, file: StagedFile): Promise<UploadStage> {
-    const known = this.#known(id)
-    if (!known) return this.#stages.create(id, file)
-    const isSame = known.parentId === file.parentId && known.size === file.size && !known.replacement
-    if (!isSame || known.lastModified !== file.lastModified) throw planChanged()
-    return known
+  /** Returns the staged upload of a file. If the previous one has expired, creates a new one. */
+  async #getStage(id: string, file: StagedFile): Promise<UploadStage> {
+    const existing = this.#findStage(id)
+    if (!existing) return this.#stages.create(id, file)
+    const isSame = existing.parentId === file.parentId && existing.size === file.size && !existing.replacement
+    if (!isSame || existing.lastModified !== file.lastModified) throw planChanged()
+    return existing
   }
 
-  #known(id: string): UploadStage | undefined {
+  #findStage(id: string): UploadStage | undefined {
     try {
       return this.#stages.evidence(id).item
     } catch (error) {
@@ -173,7 +174,7 @@ export class FileFolderService {
     }
   }
 
-  async #giveUp({ id }: FileEntry): Promise<void> {
+  async #cancelFile({ id }: FileEntry): Promise<void> {
     try {
       await this.#staging.discard(this.#scope, id, ['pending', 'saved'])
     } catch (error) {
@@ -187,61 +188,62 @@ export class FileFolderService {
     }
   }
 
-  async #makeFolder(
+  async #createFolder(
     upload: JournalEntry,
     entry: FolderPlanEntry,
     parentId: string | null,
   ): Promise<FolderEntryProgress> {
-    const note = (progress?: EntryProgress) => this.#journal.note(this.#scope, upload.id, { [entry.id]: progress })
-    const pending = upload.progress[entry.id]?.write
-    const place = { name: checkedName(this.#files, nameOf(entry)), parentId }
-    const found = pending && (await this.#recovered(pending, place))
-    const made = { phase: 'saved', result: found ?? (await this.#create(place, note)) } as const
-    note(made)
-    return made
+    const saveProgress = (progress?: EntryProgress) =>
+      this.#journal.saveProgress(this.#scope, upload.id, { [entry.id]: progress })
+    const pendingWrite = upload.progress[entry.id]?.write
+    const place = { name: parseAllowedName(this.#files, nameOf(entry)), parentId }
+    const recovered = pendingWrite && (await this.#recover(pendingWrite, place))
+    const saved = { phase: 'saved', result: recovered ?? (await this.#saveFolder(place, saveProgress)) } as const
+    saveProgress(saved)
+    return saved
   }
 
-  async #create(place: Place, note: (progress?: EntryProgress) => unknown): Promise<FileActionResult> {
-    const notePending = (write: PreparedFileWrite) => note({ phase: 'pending', write })
-    const writer = new FileWriter(this.#files, { prepared: notePending, created: notePending })
+  async #saveFolder(place: Place, saveProgress: (progress?: EntryProgress) => unknown): Promise<FileActionResult> {
+    const savePending = (write: PreparedFileWrite) => saveProgress({ phase: 'pending', write })
+    const writer = new FileWriter(this.#files, { onPrepared: savePending, onCreated: savePending })
     try {
       return await writer.save({ kind: 'folder', ...place })
     } catch (error) {
-      const isOpen = error instanceof Failure && (error.status === 401 || error.code === 'FILE_SAVE_UNCERTAIN')
-      // Any other failure proves that nothing was made.
-      if (!isOpen) note()
+      const isUncertain = error instanceof Failure && (error.status === 401 || error.code === 'FILE_SAVE_UNCERTAIN')
+      // After any other failure, nothing was created.
+      if (!isUncertain) saveProgress()
       throw error
     }
   }
 
-  /** The folder that an earlier step has made; nothing when it certainly has made none. */
-  async #recovered(write: PreparedFileWrite, place: Place): Promise<FileActionResult | undefined> {
+  /** Returns the folder that an earlier attempt has created, or undefined if it certainly didn't create one. */
+  async #recover(write: PreparedFileWrite, place: Place): Promise<FileActionResult | undefined> {
     const uncertain = new Failure(
       409,
       'FOLDER_CREATE_UNCERTAIN',
       'Folder creation could not be confirmed. No children will be uploaded until its original receipt is verified.',
     )
     const node = write.createdId ? undefined : (await findByName(this.#files, place)).node
-    if (node && !(await isFreshFolder(this.#files, node, write.state))) throw uncertain
-    const known = node ? { ...write, createdId: node.id } : write
+    if (node && !(await isNewEmptyFolder(this.#files, node, write.state))) throw uncertain
+    const ownWrite = node ? { ...write, createdId: node.id } : write
     try {
-      return await new FileWriter(this.#files).recover(known)
+      return await new FileWriter(this.#files).recover(ownWrite)
     } catch (error) {
       throw error instanceof Failure && error.code === 'FILES_CHANGED' ? uncertain : error
     }
   }
 }
 
-function view({ id, revision, created, updated, plan, progress }: JournalEntry): FolderUploadView {
-  const steps = Object.entries(progress).map(([entryId, step]) => [entryId, told(step)])
+function toView({ id, revision, created, updated, plan, progress }: JournalEntry): FolderUploadView {
+  const steps = Object.entries(progress).map(([entryId, step]) => [entryId, withoutWrite(step)])
   return { id, revision, created, updated, plan, progress: Object.fromEntries(steps) }
 }
 
-function told({ write: _, ...progress }: EntryProgress): FolderEntryProgress {
+function withoutWrite({ write: _, ...progress }: EntryProgress): FolderEntryProgress {
   return progress
 }
 
-function entryOf({ plan }: JournalEntry, id: unknown): FolderPlanEntry {
+function findEntry({ plan }: JournalEntry, id: unknown): FolderPlanEntry {
   const entry = plan.entries.find((each) => each.id === id)
   if (entry) return entry
   throw planChanged()

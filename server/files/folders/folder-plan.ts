@@ -1,40 +1,43 @@
 import {
   type FolderPlan,
   type FolderPlanEntry,
-  folderOf,
-  MOST_FOLDER_ENTRIES,
+  MAX_FOLDER_ENTRIES,
+  parentPath,
 } from '../../../shared/files/folder-uploads.ts'
 import { isWholeNumber } from '../../../shared/lib/json.ts'
 import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
 import { isString, listOf, nullable, record, variants } from '../../../shared/lib/record.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isUploadId } from '../upload-name.ts'
+import { isUploadId } from '../upload-record-name.ts'
 
-const DEEPEST = 32
-const LONGEST_NAME = 255
+const MAX_DEPTH = 32
+const MAX_NAME_LENGTH = 255
 
-const place = { id: isUploadId, path: isPath }
+const entryPath = { id: isUploadId, path: isPath }
 const isPlan = record<FolderPlan>({
   parentId: nullable(isId),
   entries: listOf(
     variants<FolderPlanEntry>({
-      folder: place,
-      file: { ...place, size: isWholeNumber, mediaType: isString, lastModified: isWholeNumber },
+      folder: entryPath,
+      file: { ...entryPath, size: isWholeNumber, mediaType: isString, lastModified: isWholeNumber },
     }),
-    MOST_FOLDER_ENTRIES,
+    MAX_FOLDER_ENTRIES,
   ),
 })
 
-/** A plan in the one form in which it is stored and compared, when it is a tree with its root first. */
-export function folderPlan(given: unknown): FolderPlan {
-  if (!isPlan(given)) throw invalidPlan()
-  const plan = { parentId: given.parentId, entries: given.entries.map(normalised) }
+/**
+ * Validates a plan, and brings it into the form in which it is stored and compared. It must be a tree that starts with
+ * its root.
+ */
+export function folderPlan(input: unknown): FolderPlan {
+  if (!isPlan(input)) throw invalidPlan()
+  const plan = { parentId: input.parentId, entries: input.entries.map(normalize) }
   const folders = new Set<string>()
   const paths = new Set<string>()
   for (const { kind, path } of plan.entries) {
-    const isRoot = paths.size === 0 && kind === 'folder' && folderOf(path) === ''
-    if (paths.has(path) || !(isRoot || folders.has(folderOf(path)))) throw invalidPlan()
+    const isRoot = paths.size === 0 && kind === 'folder' && parentPath(path) === ''
+    if (paths.has(path) || !(isRoot || folders.has(parentPath(path)))) throw invalidPlan()
     paths.add(path)
     if (kind === 'folder') folders.add(path)
   }
@@ -52,8 +55,8 @@ export function invalidPlan(): Failure {
   return new Failure(400, 'INVALID_FOLDER_PLAN', 'Review the folder tree and destination again.')
 }
 
-/** Mac computers send accents apart from their letters. */
-function normalised(entry: FolderPlanEntry): FolderPlanEntry {
+/** Macs send accents as separate characters. */
+function normalize(entry: FolderPlanEntry): FolderPlanEntry {
   const { id, kind } = entry
   const path = entry.path.normalize()
   if (kind === 'folder') return { id, path, kind }
@@ -62,12 +65,16 @@ function normalised(entry: FolderPlanEntry): FolderPlanEntry {
 }
 
 function isPath(value: unknown): value is string {
-  if (typeof value !== 'string' || !value.isWellFormed() || hasControlCharacters(value) || value.includes('\\')) return false
+  if (typeof value !== 'string' || !value.isWellFormed() || hasControlCharacters(value) || value.includes('\\'))
+    return false
   const names = value.normalize().split('/')
-  return names.length <= DEEPEST && names.every(isName)
+  return names.length <= MAX_DEPTH && names.every(isName)
 }
 
-/** Whether a device can have it. Mail servers allow less, which the entry's own turn shows. */
+/**
+ * Whether a device could have a file with this name. Mail servers may allow less, which is checked when the entry is
+ * uploaded.
+ */
 function isName(name: string): boolean {
-  return name.trim() !== '' && name !== '.' && name !== '..' && name.length <= LONGEST_NAME
+  return name.trim() !== '' && name !== '.' && name !== '..' && name.length <= MAX_NAME_LENGTH
 }

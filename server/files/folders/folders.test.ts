@@ -24,8 +24,8 @@ afterEach(async () => {
   await server.close()
 })
 
-/** As after a restart: nothing is known but what lies on the disk. */
-async function services() {
+/** Creates new services, which only know what is stored on the disk. */
+async function restart() {
   const key = Buffer.alloc(32, 1)
   const files = await filesOf(server)
   const staging = new FileStaging(join(directory, 'staging'), key)
@@ -43,26 +43,26 @@ const file = (path: string, size = Buffer.byteLength(path)): FolderPlanEntry => 
   return { id: crypto.randomUUID(), path, kind: 'file', size, mediaType: 'text/plain', lastModified: 1 }
 }
 
-/** Does with an entry what the page does; each file contains its own path. */
+/** Uploads an entry like the page does. Each file contains its own path. */
 async function upload(entry: FolderPlanEntry): Promise<string | undefined> {
-  const { stage, progress } = await (await services()).folders.advance(id, entry.id)
+  const { stage, progress } = await (await restart()).folders.advance(id, entry.id)
   if (progress.phase === 'saved') return 'saved'
   if (stage?.received === 0) {
-    const { stages } = await services()
+    const { stages } = await restart()
     await stages.append(entry.id, 0, async () => Buffer.from(entry.path))
   }
-  await (await services()).stages.publish(entry.id)
-  return (await (await services()).folders.advance(id, entry.id)).progress.phase
+  await (await restart()).stages.publish(entry.id)
+  return (await (await restart()).folders.advance(id, entry.id)).progress.phase
 }
 
-const contents = () => {
+const fileContents = () => {
   const files = stored()
     .nodes.all()
     .filter(({ kind }) => kind === 'file')
   return files.map((node) => [node.name, stored().contentOf(node)?.toString()]).sort()
 }
 
-test('a folder is uploaded with all that is in it, with a restart before every step', async () => {
+test('uploads a folder with its contents, even with a restart before every step', async () => {
   const entries = [
     folder('Tour'),
     folder('Tour/E\u0301te\u0301'),
@@ -70,14 +70,14 @@ test('a folder is uploaded with all that is in it, with a restart before every s
     file('Tour/none', 0),
   ]
   const plan = { parentId: stored().find('There')!.id, entries }
-  await (await services()).folders.create(id, plan)
+  await (await restart()).folders.create(id, plan)
   await expect(upload(entries[2]!)).rejects.toMatchObject({ code: 'FOLDER_PARENT_PENDING' })
   for (const entry of entries) expect(await upload(entry)).toBe('saved')
   for (const entry of entries) expect(await upload(entry)).toBe('saved')
   expect(stored().contentOf(stored().find('There/Tour/Été/a.txt')!)?.toString()).toBe(entries[2]!.path)
-  expect(contents()).toHaveLength(3)
-  // The page may have missed the answer to its first request.
-  const { folders, stages } = await services()
+  expect(fileContents()).toHaveLength(3)
+  // The page may not have received the first response.
+  const { folders, stages } = await restart()
   const { revision } = await folders.create(id, plan)
   expect(stages.list()).toEqual([])
   await folders.discard(id, revision)
@@ -87,17 +87,17 @@ test('a folder is uploaded with all that is in it, with a restart before every s
 test.each<[string, Fault, string, string]>([
   ['never arrives', { at: 'FileNode/set', effect: 'drop' }, 'FILE_SAVE_UNCERTAIN', 'saved'],
   [
-    'is done, and cannot be looked at',
+    'succeeds, but cannot be checked',
     { at: 'FileNode/get', skip: 1, effect: 'status', status: 500 },
     'FILE_SAVE_UNCERTAIN',
     'saved',
   ],
-  ['has no answer', { at: 'FileNode/set', effect: 'apply-then-drop' }, 'FILE_SAVE_UNCERTAIN', 'saved'],
-  ['is refused for now', { at: 'FileNode/set', effect: 'status', status: 429 }, 'RATE_LIMITED', 'saved'],
-])('when the creation of a folder %s, it is never made twice', async (_, fault, first, second) => {
+  ['gets no response', { at: 'FileNode/set', effect: 'apply-then-drop' }, 'FILE_SAVE_UNCERTAIN', 'saved'],
+  ['exceeds the rate limit', { at: 'FileNode/set', effect: 'status', status: 429 }, 'RATE_LIMITED', 'saved'],
+])('creates a folder only once if the first request %s', async (_, fault, first, second) => {
   const root = folder('Tour')
-  await (await services()).folders.create(id, { parentId: null, entries: [root] })
-  const { folders } = await services()
+  await (await restart()).folders.create(id, { parentId: null, entries: [root] })
+  const { folders } = await restart()
   server.faults.add(fault)
   await expect(folders.advance(id, root.id)).rejects.toMatchObject({ code: first })
   server.faults.clear()
@@ -109,30 +109,30 @@ test.each<[string, Fault, string, string]>([
   ).toHaveLength(1)
 })
 
-test("a folder that may be somebody else's takes nothing in", async () => {
+test("saves nothing in a folder that may be somebody else's", async () => {
   const root = folder('Tour')
-  const { folders } = await services()
+  const { folders } = await restart()
   await folders.create(id, { parentId: null, entries: [root] })
   server.faults.add({ at: 'FileNode/set', effect: 'drop' })
   await expect(folders.advance(id, root.id)).rejects.toMatchObject({ code: 'FILE_SAVE_UNCERTAIN' })
-  const theirs = { ...stored().find('There')!, name: 'Tour' }
-  stored().change(stored().find('There')!, theirs)
+  const otherFolder = { ...stored().find('There')!, name: 'Tour' }
+  stored().change(stored().find('There')!, otherFolder)
   await expect(upload(root)).rejects.toMatchObject({ code: 'FOLDER_CREATE_UNCERTAIN' })
 })
 
-test('nothing goes into a folder that is no longer the one that was made', async () => {
+test('saves nothing in a folder that was renamed', async () => {
   const entries = [folder('Tour'), folder('Tour/Inner'), file('Tour/Inner/a')]
-  await (await services()).folders.create(id, { parentId: null, entries })
+  await (await restart()).folders.create(id, { parentId: null, entries })
   await upload(entries[0]!)
   await upload(entries[1]!)
   stored().change(stored().find('Tour')!, { name: 'Renamed' })
   await expect(upload(entries[2]!)).rejects.toMatchObject({ code: 'FOLDER_PLAN_CHANGED' })
-  expect(contents()).toHaveLength(1)
+  expect(fileContents()).toHaveLength(1)
 })
 
-test('what is not wanted any more is left out', async () => {
+test('skips entries', async () => {
   const entries = [folder('Tour'), folder('Tour/Inner'), file('Tour/Inner/a'), file('Tour/b')]
-  const { folders, stages } = await services()
+  const { folders, stages } = await restart()
   await folders.create(id, { parentId: null, entries })
   await upload(entries[0]!)
   await folders.advance(id, entries[3]!.id)
@@ -141,11 +141,11 @@ test('what is not wanted any more is left out', async () => {
   const { revision } = await folders.skip(id, entries[3]!.id, item.revision)
   expect(stages.list()).toEqual([])
   await expect(folders.skip(id, entries[1]!.id, item.revision)).rejects.toMatchObject({ code: 'FOLDER_PLAN_CHANGED' })
-  const left = await folders.skip(id, entries[1]!.id, revision)
-  expect(entries.map((entry) => left.progress[entry.id]?.phase)).toEqual(['saved', 'skipped', 'skipped', 'skipped'])
+  const skipped = await folders.skip(id, entries[1]!.id, revision)
+  expect(entries.map((entry) => skipped.progress[entry.id]?.phase)).toEqual(['saved', 'skipped', 'skipped', 'skipped'])
 })
 
-test('the oldest finished uploads make room for others', async () => {
+test('deletes the oldest finished uploads when there are too many', async () => {
   let now = 0
   const journal = new FileFolderJournal(join(directory, 'many'), Buffer.alloc(32), () => ++now)
   const scope = ['server', 'ann', 'a'] as const
@@ -153,20 +153,20 @@ test('the oldest finished uploads make room for others', async () => {
   for (const each of ids) {
     const entry = folder('Tour')
     journal.create(scope, each, { parentId: null, entries: [entry] })
-    journal.note(scope, each, { [entry.id]: { phase: 'skipped' } })
+    journal.saveProgress(scope, each, { [entry.id]: { phase: 'skipped' } })
   }
-  const left = await journal.list(scope)
-  expect(left).toHaveLength(51)
-  expect(left.some((upload) => upload.id === ids[0])).toBe(false)
+  const remaining = await journal.list(scope)
+  expect(remaining).toHaveLength(51)
+  expect(remaining.some((upload) => upload.id === ids[0])).toBe(false)
 })
 
-test('a taken name is told before anything is planned', async () => {
-  const { folders } = await services()
+test('rejects a folder whose name exists', async () => {
+  const { folders } = await restart()
   const plan = { parentId: null, entries: [folder('There')] }
   await expect(folders.create(id, plan)).rejects.toMatchObject({ code: 'FILE_EXISTS' })
 })
 
-test('a name that the mail server forbids stops nothing but its own entry', async () => {
+test('uploads all other entries if the mail server rejects some names', async () => {
   const entries = [
     folder('Tour'),
     folder('Tour/Why?'),
@@ -174,7 +174,7 @@ test('a name that the mail server forbids stops nothing but its own entry', asyn
     file(`Tour/${'é'.repeat(200)}`),
     file('Tour/a'),
   ]
-  await (await services()).folders.create(id, { parentId: null, entries })
+  await (await restart()).folders.create(id, { parentId: null, entries })
   expect(await upload(entries[0]!)).toBe('saved')
   for (const entry of entries.slice(1, 4))
     await expect(upload(entry)).rejects.toMatchObject({ code: 'INVALID_FILE_NAME' })
@@ -182,13 +182,13 @@ test('a name that the mail server forbids stops nothing but its own entry', asyn
 })
 
 test.each<[string, FolderPlanEntry[]]>([
-  ['nothing', []],
+  ['an empty list', []],
   ['a file alone', [file('a')]],
   ['a file before its folder', [folder('A'), file('A/B/c'), folder('A/B')]],
   ['two roots', [folder('A'), folder('B')]],
-  ['a way out', [folder('A'), file('A/../b')]],
+  ['a path outside the folder', [folder('A'), file('A/../b')]],
   ['a nameless file', [folder('A'), file('A/')]],
-  ['the same name in other bytes', [folder('A'), file('A/\u00e9'), file('A/e\u0301')]],
+  ['two forms of the same name', [folder('A'), file('A/\u00e9'), file('A/e\u0301')]],
   [
     '33 levels',
     Array.from({ length: 33 }, (_, depth) =>
@@ -199,19 +199,19 @@ test.each<[string, FolderPlanEntry[]]>([
       ),
     ),
   ],
-])('%s is no folder to upload', (_, entries) => {
+])('rejects %s as a plan', (_, entries) => {
   expect(() => folderPlan({ parentId: null, entries })).toThrow('Review the folder tree')
 })
 
-test('the plans of one person have a size together, for which finished ones make room', async () => {
+test('limits the total size of the plans of a user, and deletes finished ones to make room', async () => {
   const journal = new FileFolderJournal(join(directory, 'journal'), Buffer.alloc(32, 1), Date.now)
   const scope = ['url', ANN.login, 'account'] as const
-  const large = { parentId: null, entries: [folder('x'.repeat(1_500_000))] }
+  const largePlan = { parentId: null, entries: [folder('x'.repeat(1_500_000))] }
   const [first, second, third] = [crypto.randomUUID(), crypto.randomUUID(), crypto.randomUUID()]
-  journal.create(scope, first, large)
-  journal.create(scope, second, large)
-  expect(() => journal.create(scope, third, large)).toThrow('Clear completed folder uploads')
-  journal.note(scope, first, { [large.entries[0]!.id]: { phase: 'skipped' } })
-  journal.create(scope, third, large)
+  journal.create(scope, first, largePlan)
+  journal.create(scope, second, largePlan)
+  expect(() => journal.create(scope, third, largePlan)).toThrow('Clear completed folder uploads')
+  journal.saveProgress(scope, first, { [largePlan.entries[0]!.id]: { phase: 'skipped' } })
+  journal.create(scope, third, largePlan)
   expect(new Set((await journal.list(scope)).map((upload) => upload.id))).toEqual(new Set([second, third]))
 })

@@ -7,26 +7,33 @@ import type {
 } from '../../../shared/accounts/sharing.ts'
 import { FILE_RIGHTS, type FileShareDetail } from '../../../shared/files/files.ts'
 import { isObject, trueKeys } from '../../../shared/lib/json.ts'
-import { type AccessList, parseAccessList, normalizedAccess, grantedRights, isShareAction, hasSameRights } from '../../jmap/access-lists.ts'
+import {
+  type AccessList,
+  grantedRights,
+  hasSameRights,
+  isShareAction,
+  normalizedAccess,
+  parseAccessList,
+} from '../../jmap/access-lists.ts'
 import { FILES } from '../../jmap/capabilities.ts'
 import { isId } from '../../jmap/ids.ts'
 import { updateObject } from '../../jmap/object-write.ts'
-import { ShareDirectory, parseSearchText, unknownPerson } from '../../jmap/share-directory.ts'
+import { parseSearchText, ShareDirectory, unknownPerson } from '../../jmap/share-directory.ts'
 import { Failure } from '../../lib/failure.ts'
 import { revisionOf } from '../../lib/revision.ts'
-import { changeAccessBelow, managesAll, REVEALING, sharedWithMost } from '../access-below.ts'
-import { type AccessShift, accessShift, takenBy } from '../access-shift.ts'
-import { uncertain } from '../file-change.ts'
-import { type FileNode, fileKind, fileRevision, isOlderForm } from '../file-node.ts'
+import { type AccessDiff, accessDiff, onlyRemovals } from '../access-diff.ts'
+import { readLockedItems, runFolderChange } from '../coordination/run-file-changes.ts'
+import { outcomeUnknown } from '../file-change.ts'
+import { type FileNode, fileKind, fileRevision, isLegacyForm } from '../file-node.ts'
 import { folderName } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
-import { editedItems, inFolderTurn } from '../turns/in-turn.ts'
+import { canChangeAllAccess, changeNestedAccess, RENAME_DUPLICATES, shareLimitFailure } from '../nested-access.ts'
 
 const SHARE_RIGHTS = [...FILE_RIGHTS, 'maySetMetadata']
-/** What the rights really allow on servers of the older form. */
+/** What the rights really allow on legacy servers. */
 const FOLDER_NOTICE =
-  'On this server, whoever may view a folder may also add to it, and whoever may rename may also replace contents and move items away.'
-const FILE_NOTICE = 'On this server, whoever may rename a file may also replace its contents and move it away.'
+  'On this server, people who can view a folder can also add items to it. People who can rename items can also replace their contents and move them elsewhere.'
+const FILE_NOTICE = 'On this server, people who can rename a file can also replace its contents and move it elsewhere.'
 
 interface SharedFile {
   node: FileNode
@@ -36,7 +43,7 @@ interface SharedFile {
   revision: string
 }
 
-/** Who else may use a file, or a folder with all that lies in it. */
+/** Shows and changes who else may use a file, or a folder with its contents. */
 export class FileSharing {
   readonly #files: FilesJmap
   readonly #directory: ShareDirectory
@@ -54,16 +61,16 @@ export class FileSharing {
 
   async detail(id: unknown): Promise<FileShareDetail> {
     const { node, ancestors, access, revision } = await this.#read(id)
-    const closedTo = outsiders(node, ancestors, access)
+    const closedTo = peopleWithoutAccess(node, ancestors, access)
     const { people, notice } = await this.#directory.findKnown([...new Set([...access.keys(), ...closedTo.keys()])])
-    const entriesOf = (list: AccessList): ShareEntry[] =>
-      Array.from(list, ([principal, rights]) => ({
+    const toEntries = (access: AccessList): ShareEntry[] =>
+      Array.from(access, ([principal, rights]) => ({
         id: principal,
         rights,
         person: people.find((person) => person.id === principal) ?? unknownPerson(principal),
       }))
     const kind = fileKind(node)
-    const isOlder = isOlderForm(node)
+    const isLegacy = isLegacyForm(node)
     return {
       id: node.id,
       name: folderName(node).name,
@@ -71,25 +78,25 @@ export class FileSharing {
       revision,
       rights: SHARE_RIGHTS.filter((right) => isObject(node.myRights) && Object.hasOwn(node.myRights, right)),
       directoryNotice: notice,
-      contentNeedsRename: isOlder,
-      inheritanceNotice: isOlder ? (kind === 'folder' ? FOLDER_NOTICE : FILE_NOTICE) : '',
-      entries: entriesOf(access),
-      closedTo: entriesOf(closedTo),
-      inherited: openers(node, ancestors).map(folderName),
+      contentNeedsRename: isLegacy,
+      inheritanceNotice: isLegacy ? (kind === 'folder' ? FOLDER_NOTICE : FILE_NOTICE) : '',
+      entries: toEntries(access),
+      closedTo: toEntries(closedTo),
+      inherited: inheritedFrom(node, ancestors).map(folderName),
     }
   }
 
   async search(query: unknown): Promise<SharePeople> {
-    const words = parseSearchText(query)
-    if (words) return this.#directory.search(words)
+    const text = parseSearchText(query)
+    if (text) return this.#directory.search(text)
     throw new Failure(400, 'INVALID_FILE_PERSON', 'Enter at least two characters of a name or email address.')
   }
 
-  /** Gives, changes or takes one person's rights. A repeated request finds its own result, and finishes it. */
+  /** Changes the rights of one person. If a request is repeated after an interruption, it completes the change. */
   async save(action: unknown): Promise<ShareResult> {
     if (!isShareAction(action) || !Object.keys(action.rights ?? {}).every((right) => SHARE_RIGHTS.includes(right)))
       throw invalid('Choose a person and valid access permissions.')
-    return inFolderTurn(this.#files, () => this.#save(action))
+    return runFolderChange(this.#files, () => this.#save(action))
   }
 
   async #save(action: ShareAction): Promise<ShareResult> {
@@ -97,29 +104,30 @@ export class FileSharing {
     const shared = await this.#read(id)
     const existing = shared.access.get(principalId)
     const merged: ShareRights = rights ? { ...existing, ...rights } : {}
-    const wanted = grantedRights(merged).length > 0 ? merged : undefined
+    const newRights = grantedRights(merged).length > 0 ? merged : undefined
     const isReviewed = revision === shared.revision
-    const isDone = wanted ? existing !== undefined && hasSameRights(existing, wanted) : !existing
-    // Who was taken off something in the folder stays off, and who was given only that keeps it.
+    const isDone = newRights ? existing !== undefined && hasSameRights(existing, newRights) : !existing
+    // The access to single items in the folder may differ on purpose, so it isn't changed here.
     if (isDone && isReviewed) return { id, unchanged: true }
-    const before = isDone ? brokenOff(shared, action) : existing
-    const shift = accessShift({ [principalId]: before ?? {} }, { [principalId]: wanted ?? {} })
+    const previousRights = isDone ? rightsBeforeInterruption(shared, action) : existing
+    const diff = accessDiff({ [principalId]: previousRights ?? {} }, { [principalId]: newRights ?? {} })
     if (!isDone) {
       if (!isReviewed) throw changed()
-      // Access can always be taken away, also from somebody who never closes a document.
-      const isGiving = grantedRights(wanted).some((right) => existing?.[right] !== true)
-      const edited = isGiving ? (await editedItems(this.#files)).get(id) : undefined
-      if (edited) throw edited
+      // Access can be removed at any time, even while somebody is editing a document.
+      const addsRights = grantedRights(newRights).some((right) => existing?.[right] !== true)
+      const conflict = addsRights ? (await readLockedItems(this.#files)).get(id) : undefined
+      if (conflict) throw conflict
       await this.#check(shared, principalId, rights, existing)
-      // Taken from below first and given there last, nobody has access that this folder does not show.
-      await this.#below(shared, takenBy(shift))
-      await this.#write(shared, principalId, wanted)
+      // Access to the contents is removed first and added last. So even after an interruption, everybody who can use
+      // them is listed for this folder.
+      await this.#changeNestedAccess(shared, onlyRemovals(diff))
+      await this.#write(shared, principalId, newRights)
     }
-    const hasChanged = await this.#below(shared, shift, { last: true })
-    const isTaking = Object.keys(takenBy(shift)).length > 0
-    if (isTaking && isOlderForm(shared.node) && !(await managesAll(this.#files, id)))
+    const hasChanged = await this.#changeNestedAccess(shared, diff, { checkAgain: true })
+    const removesRights = Object.keys(onlyRemovals(diff)).length > 0
+    if (removesRights && isLegacyForm(shared.node) && !(await canChangeAllAccess(this.#files, id)))
       throw denied(
-        'This is done, but something in this folder is not yours to share. Ask its owner who can still use that.',
+        'The access to this folder was changed, but you are not allowed to share some of the items in it. Ask their owner who can still use them.',
       )
     return isDone && !hasChanged ? { id, unchanged: true } : { id }
   }
@@ -145,7 +153,7 @@ export class FileSharing {
     existing?: ShareRights,
   ): Promise<void> {
     if (!rights) return
-    if (isOlderForm(node) && rights.mayModifyContent && !rights.mayRename)
+    if (isLegacyForm(node) && rights.mayModifyContent && !rights.mayRename)
       throw invalid(
         'This server also requires Rename and move permission to replace file contents. Review both permissions.',
       )
@@ -155,40 +163,40 @@ export class FileSharing {
       throw denied('This person is no longer available for sharing. Search again before saving.')
   }
 
-  /** On newer servers a folder's share holds for all that lies in it. */
-  async #below({ node }: SharedFile, shift: AccessShift, options = {}): Promise<boolean> {
-    if (!isOlderForm(node) || fileKind(node) !== 'folder') return false
-    return changeAccessBelow(this.#files, new Map([[node.id, shift]]), options)
+  /** Only needed on legacy servers. On others, the access to a folder applies to its contents as well. */
+  async #changeNestedAccess({ node }: SharedFile, diff: AccessDiff, options = {}): Promise<boolean> {
+    if (!isLegacyForm(node) || fileKind(node) !== 'folder') return false
+    return changeNestedAccess(this.#files, new Map([[node.id, diff]]), options)
   }
 
   async #write(
     { node, access, state, revision }: SharedFile,
     principalId: string,
-    wanted?: ShareRights,
+    newRights?: ShareRights,
   ): Promise<void> {
     const { connection, account } = this.#files
     const reread = async () => {
-      const now = await this.#read(node.id)
-      return now.revision === revision ? now.state : undefined
+      const current = await this.#read(node.id)
+      return current.revision === revision ? current.state : undefined
     }
     const shareWith = new Map(access)
-    if (wanted) shareWith.set(principalId, wanted)
+    if (newRights) shareWith.set(principalId, newRights)
     else shareWith.delete(principalId)
     await updateObject(
       connection,
-      { type: 'FileNode', using: [FILES], accountId: account.id, state, basis: { reread }, options: REVEALING },
+      { type: 'FileNode', using: [FILES], accountId: account.id, state, basis: { reread }, options: RENAME_DUPLICATES },
       node.id,
-      // Sharing is no change of the contents, whose date stays.
+      // Without the date, the server would set it to today.
       { shareWith: shareWith.size > 0 ? Object.fromEntries(shareWith) : null, modified: node.modified },
       {
         changed,
-        noResponse: uncertain,
+        noResponse: outcomeUnknown,
         rejected: (error) => {
           if (error.type === 'forbidden') return denied('The server no longer allows this change.')
-          // Another program has deleted it at that moment.
+          // Another program has just deleted it.
           if (error.type === 'notFound') return changed()
           return (
-            sharedWithMost(error) ??
+            shareLimitFailure(error) ??
             new Failure(409, 'FILE_REJECTED', 'The server rejected this change. Refresh and check the item.')
           )
         },
@@ -202,40 +210,44 @@ export class FileSharing {
 }
 
 function shareRevision(node: FileNode, ancestors: FileNode[], access: AccessList): string {
-  const above = ancestors.map((folder) => [
+  const parents = ancestors.map((folder) => [
     folder.id,
     normalizedAccess(parseAccessList(folder.shareWith) ?? new Map()),
     trueKeys(folder.myRights).sort(),
   ])
-  return revisionOf([fileRevision(node), normalizedAccess(access), above])
+  return revisionOf([fileRevision(node), normalizedAccess(access), parents])
 }
 
 /**
- * What somebody could do before a change that has reached the folder, and perhaps not all that lies in it. The reviewed revision
- * tells whether that was nothing.
+ * Returns the rights that a person had before an interrupted change. It has reached the folder, but maybe not its
+ * contents. The revision that the user has reviewed shows whether the person had any rights.
  */
-function brokenOff({ node, ancestors, access }: SharedFile, { principalId, revision }: ShareAction): ShareRights {
+function rightsBeforeInterruption(
+  { node, ancestors, access }: SharedFile,
+  { principalId, revision }: ShareAction,
+): ShareRights {
   const others = new Map(access)
   others.delete(principalId)
   return shareRevision(node, ancestors, others) === revision ? {} : { mayRead: true }
 }
 
 /**
- * The folders that open an item besides its own access. On older servers only a file is open to whoever may read its folder: each
- * folder has people of its own.
+ * Returns the folders above an item that also give access to it. On legacy servers, this can only be the parent folder
+ * of a file, since each folder has its own access list.
  */
-function openers(node: FileNode, ancestors: FileNode[]): FileNode[] {
-  const above = !isOlderForm(node) ? ancestors : fileKind(node) === 'folder' ? [] : ancestors.slice(-1)
-  return above.filter((folder) => parseAccessList(folder.shareWith)?.size)
+function inheritedFrom(node: FileNode, ancestors: FileNode[]): FileNode[] {
+  const parents = !isLegacyForm(node) ? ancestors : fileKind(node) === 'folder' ? [] : ancestors.slice(-1)
+  return parents.filter((folder) => parseAccessList(folder.shareWith)?.size)
 }
 
 /**
- * Who may use the folder above a folder, and not this one. Somebody has taken them off, or another program has made it: on older
- * servers such a folder is open to nobody.
+ * Returns people who can read the parent folder of a folder, but not the folder itself. Either their access was
+ * removed, or another program has created the folder: on legacy servers, that doesn't share it with anybody.
  */
-function outsiders(node: FileNode, ancestors: FileNode[], access: AccessList): AccessList {
-  const around = isOlderForm(node) && fileKind(node) === 'folder' ? parseAccessList(ancestors.at(-1)?.shareWith) : undefined
-  return new Map([...(around ?? [])].filter(([person, rights]) => rights.mayRead && !access.get(person)?.mayRead))
+function peopleWithoutAccess(node: FileNode, ancestors: FileNode[], access: AccessList): AccessList {
+  const parentAccess =
+    isLegacyForm(node) && fileKind(node) === 'folder' ? parseAccessList(ancestors.at(-1)?.shareWith) : undefined
+  return new Map([...(parentAccess ?? [])].filter(([person, rights]) => rights.mayRead && !access.get(person)?.mayRead))
 }
 
 function changed(): Failure {

@@ -1,5 +1,5 @@
 import { body, csrf, noIdleLimit, originCheck } from '../../http/guards.ts'
-import { type Route, get, type SignedInExchange, post } from '../../http/route.ts'
+import { get, post, type Route, type SignedInExchange } from '../../http/route.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import { FileSharing } from './file-sharing.ts'
 
@@ -16,5 +16,5 @@ export const fileSharingRoutes: Route[] = [
 ]
 
 function sharing({ app, mailServer }: Pick<SignedInExchange, 'app' | 'mailServer'>, accountId: unknown): FileSharing {
-  return new FileSharing(new FilesJmap(mailServer, accountId, app.fileTurns))
+  return new FileSharing(new FilesJmap(mailServer, accountId, app.fileCoordinator))
 }

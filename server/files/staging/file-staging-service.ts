@@ -1,34 +1,34 @@
 import { Readable } from 'node:stream'
 import {
   FILE_CHUNK_SIZE,
-  type Refusal,
   type StagedFile,
   type StageEvidence,
+  type UploadError,
   type UploadStage,
 } from '../../../shared/files/file-uploads.ts'
 import type { FileActionResult } from '../../../shared/files/files.ts'
 import { isWholeNumber } from '../../../shared/lib/json.ts'
 import { exactRecord, isAnything, nullable, optional, record } from '../../../shared/lib/record.ts'
 import { isId } from '../../jmap/ids.ts'
-import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision, revisionOf } from '../../lib/revision.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import type { FileChange, PreparedFileWrite, UploadedFile } from '../file-change.ts'
 import type { FileNode } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'
+import { checkPlace, parseAllowedName } from '../writing/destinations.ts'
 import { FileWriter } from '../writing/file-writer.ts'
-import { checkedName, checkPlace } from '../writing/places.ts'
 import { checkUpload, uploadFile } from '../writing/uploads.ts'
 import { chunkSize, type FileStaging, receivedBytes, type StagedUpload } from './file-staging.ts'
 
-/** What lies in no folder is kept by mail servers for an hour. */
-const SENT_LIFETIME = 30 * 60_000
-/** Chunks may follow one another faster than a mail server likes to be asked. */
-const CHECK_LIFETIME = 15_000
-/** What mail servers may say where they no longer have the bytes that were sent. */
-const UNKNOWN_BYTES = ['INVALID_FILE_ACTION', 'FILE_REJECTED', 'FILE_PERMISSION']
+/** Mail servers delete uploaded contents after an hour unless they are saved in a folder. */
+const SENT_LIFETIME_MS = 30 * 60_000
+/** Chunks may arrive so quickly that a check for each of them would exceed the rate limit. */
+const CHECK_LIFETIME_MS = 15_000
+/** The codes of failures that may mean that the mail server has deleted the uploaded contents. */
+const CONTENT_LOST_CODES = ['INVALID_FILE_ACTION', 'FILE_REJECTED', 'FILE_PERMISSION']
 
 const isStagedFile = exactRecord<{ [Field in keyof StagedFile]: unknown }>({
   name: isAnything,
@@ -39,20 +39,21 @@ const isStagedFile = exactRecord<{ [Field in keyof StagedFile]: unknown }>({
   replacement: optional(record<NonNullable<StagedFile['replacement']>>({ id: isId, revision: isRevision })),
 })
 
-const checkedOf = perSignIn(() => new ExpiringCache<true>({ lifetimeMs: CHECK_LIFETIME }))
+const recentChecks = perSignIn(() => new ExpiringCache<true>({ lifetimeMs: CHECK_LIFETIME_MS }))
 
 export interface PublishOptions {
-  /** Waits for the place of a transfer; only asked when bytes have to be sent. */
+  /** Waits until another transfer may start. Only called if the contents have to be sent to the mail server. */
   begin?: () => Promise<{ end(): void }>
-  /** Called right before the file is written, each time; throws to keep it from that. */
+  /** Called before each attempt to write the file. Throws to prevent it. */
   beforeWrite?: () => Promise<void>
-  /** Gets the file as it was when its bytes were proved to be there. */
-  confirmed?: (node: FileNode) => void
+  /** Called with the saved file, once its contents were checked. */
+  onConfirmed?: (node: FileNode) => void
 }
 
 /**
- * Uploads files in chunks that outlast a lost line, a closed page and a restart, and then saves each with exactly one
- * write: `create`, `append` until all is there, `publish`. Whatever is repeated finds what was done.
+ * Uploads files in chunks, so that an upload can be resumed after a lost connection, a closed page or a restart:
+ * `create`, `append` for each chunk, then `publish`. The file is written exactly once. Each request can be repeated,
+ * and then returns the result of the first one.
  */
 export class FileStagingService {
   readonly #files: FilesJmap
@@ -74,16 +75,16 @@ export class FileStagingService {
     return this.#staging.evidence(this.scope, id)
   }
 
-  /** Whatever can be refused is refused here, before the first byte. */
-  async create(id: unknown, given: unknown): Promise<UploadStage> {
-    if (!isStagedFile(given)) throw new Failure(400, 'INVALID_FILE_STAGE', 'Choose the file and destination again.')
-    const file = { ...given, name: checkedName(this.#files, given.name) } as StagedFile
-    // One that is there already may have taken its own name.
+  /** Checks everything that could prevent the upload before the first chunk is sent. */
+  async create(id: unknown, input: unknown): Promise<UploadStage> {
+    if (!isStagedFile(input)) throw new Failure(400, 'INVALID_FILE_STAGE', 'Choose the file and destination again.')
+    const file = { ...input, name: parseAllowedName(this.#files, input.name) } as StagedFile
+    // If the upload exists, the file may already be saved. Then its name is in use, but by the file itself.
     if (!this.#staging.has(this.scope, id)) await this.#check(file)
     return this.#staging.create(this.scope, id, file)
   }
 
-  /** `receive` is asked for the bytes once it is clear how many there have to be. */
+  /** Calls `receive` with the size that the chunk must have. */
   async append(id: unknown, offset: number, receive: (size: number) => Promise<Uint8Array>): Promise<UploadStage> {
     const upload = this.#staging.find(this.scope, id)
     const { file } = upload
@@ -91,22 +92,22 @@ export class FileStagingService {
     const size = chunkSize(file, offset)
     if (offset > receivedBytes(upload) || offset % FILE_CHUNK_SIZE > 0 || size <= 0)
       throw new Failure(409, 'FILE_STAGE_CHANGED', 'Refresh this upload before continuing.')
-    await this.#checkNowAndThen(file)
+    await this.#checkRegularly(file)
     return this.#staging.append(this.scope, id, offset, await receive(size))
   }
 
   /**
-   * Gives the file another name until it is being saved, since somebody may have taken its own. Where the file that it
-   * was to replace is no longer the same, it is saved beside that.
+   * Renames the file before it is saved, for example because somebody else has used the name in the meantime. If it was
+   * meant to replace a file that has changed, it is saved as a new file.
    */
-  async rename(id: unknown, given: unknown): Promise<UploadStage> {
+  async rename(id: unknown, newName: unknown): Promise<UploadStage> {
     const { file } = this.#staging.find(this.scope, id)
-    const name = checkedName(this.#files, given)
+    const name = parseAllowedName(this.#files, newName)
     await this.#check({ ...file, name, replacement: undefined })
     return this.#staging.relocate(this.scope, id, { name })
   }
 
-  /** Saves the file. It goes on when nobody waits any more, so that a long one is done some time. */
+  /** Saves the file. Continues if the client disconnects, so that saving a large file ends at some point. */
   publish(id: unknown, options: PublishOptions = {}): Promise<FileActionResult> {
     return this.#staging.save(this.scope, id, async (upload) => {
       const { saving } = upload
@@ -115,18 +116,17 @@ export class FileStagingService {
         const { status, code, message } = saving.error
         throw new Failure(status, code, message)
       }
-      const result =
-        (saving && (await this.#recovered(id, saving.write, options))) ?? (await this.#save(upload, options))
+      const result = (saving && (await this.#recover(id, saving.write, options))) ?? (await this.#save(upload, options))
       try {
-        this.#note(id, { saving: { phase: 'saved', result } })
+        this.#saveStep(id, { saving: { phase: 'saved', result } })
       } catch {
-        throw uncertain()
+        throw saveUncertain()
       }
       return result
     })
   }
 
-  /** Works also for somebody who may no longer write there. */
+  /** Also allowed if the user may no longer write to the destination. */
   async discard(id: unknown): Promise<{ discarded: true }> {
     await this.#staging.discard(this.scope, id)
     return { discarded: true }
@@ -135,80 +135,83 @@ export class FileStagingService {
   async #check(file: StagedFile): Promise<void> {
     checkUpload(this.#files, file)
     await checkPlace(this.#files, file, file.replacement)
-    this.#checked.set(this.#keyOf(file), true)
+    this.#recentChecks.set(this.#checkKey(file), true)
   }
 
-  async #checkNowAndThen(file: StagedFile): Promise<void> {
-    if (!this.#checked.get(this.#keyOf(file))) await this.#check(file)
+  async #checkRegularly(file: StagedFile): Promise<void> {
+    if (!this.#recentChecks.get(this.#checkKey(file))) await this.#check(file)
   }
 
-  get #checked(): ExpiringCache<true> {
-    return checkedOf(this.#files.connection.session)
+  get #recentChecks(): ExpiringCache<true> {
+    return recentChecks(this.#files.connection.session)
   }
 
-  #keyOf(file: StagedFile): string {
+  #checkKey(file: StagedFile): string {
     return revisionOf([this.scope, file])
   }
 
-  #note(id: unknown, step: Pick<StagedUpload, 'sent' | 'saving' | 'refused'>): void {
-    this.#staging.note(this.scope, id, step)
+  #saveStep(id: unknown, step: Pick<StagedUpload, 'sent' | 'saving' | 'refused'>): void {
+    this.#staging.saveStep(this.scope, id, step)
   }
 
-  /** What an earlier write with a lost answer has done; nothing when it certainly did not happen. */
-  async #recovered(
+  /** Returns the result of an earlier write whose response was lost, or undefined if it certainly didn't succeed. */
+  async #recover(
     id: unknown,
     write: PreparedFileWrite,
-    { confirmed }: PublishOptions,
+    { onConfirmed }: PublishOptions,
   ): Promise<FileActionResult | undefined> {
     try {
-      const result = await new FileWriter(this.#files, { confirmed }).recover(write)
-      if (!result) this.#note(id, { saving: undefined })
+      const result = await new FileWriter(this.#files, { onConfirmed }).recover(write)
+      if (!result) this.#saveStep(id, { saving: undefined })
       return result
     } catch (error) {
       if (!(error instanceof Failure)) throw error
       const { status, code } = error
       if (status === 401 || status === 429) throw error
-      if (code !== 'FILES_CHANGED') throw uncertain()
-      // Written or not: it must not be done twice.
-      this.#note(id, { saving: { phase: 'rejected', error: refusalOf(error) } })
+      if (code !== 'FILES_CHANGED') throw saveUncertain()
+      // The file may have been written and then changed, so it must not be written again.
+      this.#saveStep(id, { saving: { phase: 'rejected', error: toUploadError(error) } })
       throw error
     }
   }
 
-  async #save(upload: StagedUpload, { begin, beforeWrite, confirmed }: PublishOptions): Promise<FileActionResult> {
+  async #save(upload: StagedUpload, { begin, beforeWrite, onConfirmed }: PublishOptions): Promise<FileActionResult> {
     const { id, file } = upload
-    await this.#checkNowAndThen(file)
-    const content = await this.#sent(upload, begin)
-    const notePending = (write: PreparedFileWrite) => this.#note(id, { saving: { phase: 'pending', write } })
+    await this.#checkRegularly(file)
+    const content = await this.#sendContent(upload, begin)
+    const savePending = (write: PreparedFileWrite) => this.#saveStep(id, { saving: { phase: 'pending', write } })
     const writer = new FileWriter(this.#files, {
-      prepared: async (write) => {
+      onPrepared: async (write) => {
         await beforeWrite?.()
-        notePending(write)
+        savePending(write)
       },
-      created: notePending,
-      confirmed,
+      onCreated: savePending,
+      onConfirmed,
     })
     try {
-      return await writer.save(changeTo(file, content))
+      return await writer.save(toFileChange(file, content))
     } catch (error) {
       if (error instanceof Failure && error.status === 401) throw error
-      if (error instanceof Failure && error.code === uncertain().code) throw uncertain()
-      // Nothing was written, and the bytes are still there for another try; perhaps only here.
-      const isForgotten = error instanceof Failure && UNKNOWN_BYTES.includes(error.code)
-      const refused = error instanceof Failure && error.status !== 429 ? refusalOf(error) : undefined
-      this.#note(id, { saving: undefined, refused, ...(isForgotten && { sent: undefined }) })
+      if (error instanceof Failure && error.code === saveUncertain().code) throw saveUncertain()
+      // Nothing was written. The contents are still stored here, but maybe no longer on the mail server.
+      const isContentLost = error instanceof Failure && CONTENT_LOST_CODES.includes(error.code)
+      const uploadError = error instanceof Failure && error.status !== 429 ? toUploadError(error) : undefined
+      this.#saveStep(id, { saving: undefined, refused: uploadError, ...(isContentLost && { sent: undefined }) })
       throw error
     }
   }
 
-  /** The mail server counts the bytes that it gets, so those that it still has are not sent again. */
-  async #sent({ id, file, sent }: StagedUpload, begin?: PublishOptions['begin']): Promise<UploadedFile> {
-    if (sent && Date.now() - sent.at < SENT_LIFETIME) return sent.content
+  /**
+   * Sends the contents to the mail server, unless it still has them, since it may limit how much can be uploaded per
+   * hour.
+   */
+  async #sendContent({ id, file, sent }: StagedUpload, begin?: PublishOptions['begin']): Promise<UploadedFile> {
+    if (sent && Date.now() - sent.at < SENT_LIFETIME_MS) return sent.content
     const transfer = await begin?.()
     const bytes = Readable.from(this.#staging.read(this.scope, id))
     try {
       const content = await uploadFile(this.#files, { ...file, content: bytes })
-      this.#note(id, { sent: { content, at: Date.now() } })
+      this.#saveStep(id, { sent: { content, at: Date.now() } })
       return content
     } finally {
       bytes.destroy()
@@ -217,18 +220,18 @@ export class FileStagingService {
   }
 }
 
-function changeTo({ name, parentId, replacement, lastModified }: StagedFile, sent: UploadedFile): FileChange {
-  const isDated = lastModified > 0 && lastModified <= Date.now()
-  const modified = isDated ? new Date(lastModified).toISOString().replace(/\.\d+/, '') : undefined
+function toFileChange({ name, parentId, replacement, lastModified }: StagedFile, sent: UploadedFile): FileChange {
+  const hasValidDate = lastModified > 0 && lastModified <= Date.now()
+  const modified = hasValidDate ? new Date(lastModified).toISOString().replace(/\.\d+/, '') : undefined
   const place = { name, parentId, content: { ...sent, modified } }
   return replacement ? { kind: 'replace', ...replacement, ...place } : { kind: 'upload', ...place }
 }
 
-function refusalOf({ status, code, message }: Failure): Refusal {
+function toUploadError({ status, code, message }: Failure): UploadError {
   return { status, code, message }
 }
 
-function uncertain(): Failure {
+function saveUncertain(): Failure {
   return new Failure(
     409,
     'FILE_SAVE_UNCERTAIN',

@@ -1,87 +1,91 @@
 import { hash } from 'node:crypto'
 import {
   FILE_CHUNK_SIZE,
-  type Refusal,
   type StagedChunk,
   type StagedFile,
   type StageEvidence,
   type StagePhase,
+  type UploadError,
   type UploadStage,
 } from '../../../shared/files/file-uploads.ts'
 import type { FileActionResult } from '../../../shared/files/files.ts'
+import { runLimited } from '../../lib/concurrency.ts'
 import { Failure } from '../../lib/failure.ts'
 import { freeBytes } from '../../lib/free-bytes.ts'
 import { logOncePerMinute } from '../../lib/log.ts'
 import { canonicalJson } from '../../lib/revision.ts'
-import { runLimited } from '../../lib/concurrency.ts'
+import { EncryptedRecords, type RecordName } from '../../vault/encrypted-records.ts'
 import type { Scope } from '../../vault/scope-files.ts'
-import { type RecordName, EncryptedRecords } from '../../vault/encrypted-records.ts'
 import type { Place, PreparedFileWrite, UploadedFile } from '../file-change.ts'
-import { ownerOf, uploadName } from '../upload-name.ts'
+import { recordOwner, uploadRecordName } from '../upload-record-name.ts'
 
-const DAY = 24 * 60 * 60_000
-/** From the last try on. A write with an open outcome is kept for long: its retry must find it, not write again. */
-const LIFETIMES = { open: DAY, saved: 7 * DAY, pending: 30 * DAY }
-/** Of one person, in all accounts together. */
-const MOST_OPEN = 100
-const MOST_BYTES = 10 * 1024 ** 3
-const MOST_RECEIPTS = 200
-/** What must stay free on the disk, for everything else that the server stores. */
-const LEAST_FREE = 256 * 1024 ** 2
+const DAY_MS = 24 * 60 * 60_000
+/**
+ * Since the last request for an upload. If the outcome of a write is unknown, the upload is kept for long, so that a
+ * retry finds the result and doesn't write again.
+ */
+const LIFETIMES_MS = { open: DAY_MS, saved: 7 * DAY_MS, pending: 30 * DAY_MS }
+/** Per user, in all accounts together. */
+const MAX_UNFINISHED = 100
+const MAX_TOTAL_BYTES = 10 * 1024 ** 3
+const MAX_RECEIPTS = 200
+/** For everything else that the server stores. */
+const MIN_FREE_BYTES = 256 * 1024 ** 2
 
-/** Where the one write that gives the file its place stands. */
+/** The state of the write that saves the file in its folder. */
 export type Saving =
   | { phase: 'pending'; write: PreparedFileWrite }
   | { phase: 'saved'; result: FileActionResult }
-  | { phase: 'rejected'; error: Refusal }
+  | { phase: 'rejected'; error: UploadError }
 
 export interface StagedUpload {
   accountId: string
   id: string
   file: StagedFile
-  /** SHA-256 of each chunk that is there. */
+  /** The SHA-256 hash of each stored chunk. */
   chunks: string[]
   expires: number
-  /** The whole file, once the mail server has its bytes. */
+  /** The complete contents, once the mail server has received them. */
   sent?: { content: UploadedFile; at: number }
   saving?: Saving
-  /** Why the last try to save it failed: another can succeed. */
-  refused?: Refusal
+  /** Why the last attempt to save the file failed. Another one may succeed. */
+  refused?: UploadError
 }
 
 interface FileStagingOptions {
   now?: () => number
-  /** Most unfinished uploads of one person. */
-  most?: number
-  /** Milliseconds for which one is kept that nobody goes on with. */
-  openFor?: number
-  /** Bytes that are free on the disk. */
-  free?: () => number
+  /** The maximum number of unfinished uploads per user. */
+  maxUnfinished?: number
+  /** How long unfinished uploads are kept if nobody continues them. */
+  unfinishedLifetimeMs?: number
+  /** Returns the free space on the disk. */
+  getFreeBytes?: () => number
 }
 
 /**
- * Keeps the bytes of uploads until the mail server has them, encrypted and in chunks of `FILE_CHUNK_SIZE`, so that one
- * can be gone on with after a break or a restart. `create` says what is coming, `append` takes the chunks in their order,
- * `read` gives them again, and `save` runs the one write for which they are there; `note` keeps what that needs to find
- * its own outcome. Once a file is saved only a small receipt stays. `FileStagingService` does all of it for one account.
+ * Stores the contents of uploads, encrypted and in chunks of `FILE_CHUNK_SIZE`, until the mail server has them. So an
+ * upload can be resumed after an interruption or a restart. `create` registers an upload, `append` adds its next chunk,
+ * `read` returns the contents, and `save` runs the write for which they are needed. `saveStep` stores the progress of
+ * that write, so that its result can be found later. Once a file is saved, only a small receipt remains.
+ * `FileStagingService` combines all this for one account.
  *
- * Each directory is a store of its own, with limits of its own: open another with its own key for other uploads.
+ * Each directory is a separate store with its own limits. For other kinds of uploads, open one with another key.
  */
 export class FileStaging {
   readonly #directory: string
   readonly #records: EncryptedRecords<StagedUpload>
   readonly #now: () => number
-  readonly #most: number
-  readonly #lifetimes: typeof LIFETIMES
-  readonly #free: () => number
+  readonly #maxUnfinished: number
+  readonly #lifetimesMs: typeof LIFETIMES_MS
+  readonly #getFreeBytes: () => number
   readonly #saves = new Map<string, Promise<FileActionResult>>()
 
   constructor(directory: string, key: Buffer, options: FileStagingOptions = {}) {
     this.#directory = directory
     this.#now = options.now ?? Date.now
-    this.#most = options.most ?? MOST_OPEN
-    this.#lifetimes = { ...LIFETIMES, open: options.openFor ?? LIFETIMES.open }
-    this.#free = options.free ?? (() => freeBytes(directory))
+    this.#maxUnfinished = options.maxUnfinished ?? MAX_UNFINISHED
+    this.#lifetimesMs = { ...LIFETIMES_MS, open: options.unfinishedLifetimeMs ?? LIFETIMES_MS.open }
+    this.#getFreeBytes = options.getFreeBytes ?? (() => freeBytes(directory))
     this.#records = new EncryptedRecords(directory, key, {
       label: 'file-staging-1',
       parse: (content) => content as StagedUpload,
@@ -89,147 +93,153 @@ export class FileStaging {
     })
   }
 
-  /** Registers an upload under an id that the page makes. The same once more gives the one that is there. */
+  /** Registers an upload with an id that the page has generated. A repeated request returns the existing upload. */
   create(scope: Scope, id: unknown, file: StagedFile): Promise<UploadStage> {
     const name = recordName(scope, id)
-    return this.#alone(name, async () => {
-      const known = this.#current(name)
-      if (known && canonicalJson(known.file) !== canonicalJson(file)) throw changed()
-      if (known) return told(known)
-      this.#makeRoom(scope, file.size)
-      // Chunks of one that has lapsed are not this one's.
+    return this.#runExclusively(name, async () => {
+      const existing = this.#find(name)
+      if (existing && canonicalJson(existing.file) !== canonicalJson(file)) throw changed()
+      if (existing) return toUploadStage(existing)
+      this.#checkLimits(scope, file.size)
+      // There may be chunks of an expired upload with the same id.
       this.#records.delete(name)
-      return told(this.#write(name, { accountId: scope[2], id: String(id), file, chunks: [], expires: 0 }))
+      return toUploadStage(this.#write(name, { accountId: scope[2], id: String(id), file, chunks: [], expires: 0 }))
     })
   }
 
   list(scope: Scope): UploadStage[] {
-    return this.#uploads(ownerOf(scope))
+    return this.#uploads(recordOwner(scope))
       .filter(({ accountId }) => accountId === scope[2])
-      .map(told)
+      .map(toUploadStage)
   }
 
   has(scope: Scope, id: unknown): boolean {
-    return this.#current(recordName(scope, id)) !== undefined
+    return this.#find(recordName(scope, id)) !== undefined
   }
 
   find(scope: Scope, id: unknown): StagedUpload {
-    return this.#found(recordName(scope, id))
+    return this.#get(recordName(scope, id))
   }
 
   evidence(scope: Scope, id: unknown): StageEvidence {
     const upload = this.find(scope, id)
-    return { item: told(upload), chunks: chunksOf(upload) }
+    return { item: toUploadStage(upload), chunks: chunksOf(upload) }
   }
 
-  /** Takes the next chunk, or one that is there already: its sender may have missed the answer. */
+  /** Adds the next chunk. Also accepts an existing one, since the client may not have received the response. */
   append(scope: Scope, id: unknown, offset: number, bytes: Uint8Array): Promise<UploadStage> {
     const name = recordName(scope, id)
-    return this.#alone(name, async () => {
-      const { file, chunks, saving } = this.#found(name)
+    return this.#runExclusively(name, async () => {
+      const { file, chunks, saving } = this.#get(name)
       const part = offset / FILE_CHUNK_SIZE
       const digest = hash('sha256', bytes)
       const isNext = part === chunks.length && bytes.length > 0 && bytes.length === chunkSize(file, offset)
       if (saving || !(isNext || chunks[part] === digest)) throw changed()
-      this.#checkDisk()
+      this.#checkFreeSpace()
       await this.#records.writePart(name, part, bytes)
-      return told(this.#write(name, { ...this.#found(name), chunks: isNext ? [...chunks, digest] : chunks }))
+      return toUploadStage(this.#write(name, { ...this.#get(name), chunks: isNext ? [...chunks, digest] : chunks }))
     })
   }
 
-  /** The bytes of a whole upload, chunk by chunk, each proved to be what had come. */
+  /** Returns the contents of a complete upload, after checking the hash of each chunk. */
   async *read(scope: Scope, id: unknown): AsyncGenerator<Buffer> {
     const name = recordName(scope, id)
-    for (const [part, digest] of this.#whole(name).chunks.entries()) {
+    for (const [part, digest] of this.#getComplete(name).chunks.entries()) {
       const bytes = await this.#records.readPart(name, part)
       if (hash('sha256', bytes) !== digest) throw storageFailed(this.#directory)
       yield bytes
     }
   }
 
-  /** Makes it a file of its own, in another place. One that was refused can then be saved after all. */
+  /**
+   * Changes the name or folder, and saves a new file instead of replacing one. A rejected upload can then be saved
+   * after all.
+   */
   relocate(scope: Scope, id: unknown, place: Partial<Place>): Promise<UploadStage> {
     const name = recordName(scope, id)
-    return this.#alone(name, async () => {
-      const { saving, refused, ...upload } = this.#found(name)
+    return this.#runExclusively(name, async () => {
+      const { saving, refused, ...upload } = this.#get(name)
       if (saving && saving.phase !== 'rejected') throw changed()
-      return told(this.#write(name, { ...upload, file: { ...upload.file, ...place, replacement: undefined } }))
+      return toUploadStage(this.#write(name, { ...upload, file: { ...upload.file, ...place, replacement: undefined } }))
     })
   }
 
   /**
-   * Runs the work that saves a whole upload. There is one at a time: whoever asks meanwhile gets its outcome, and nothing
-   * else changes the upload.
+   * Runs the write that saves a complete upload. If it is already running, its result is returned. Meanwhile, the
+   * upload can't be changed.
    */
   async save(
     scope: Scope,
     id: unknown,
-    work: (upload: StagedUpload) => Promise<FileActionResult>,
+    write: (upload: StagedUpload) => Promise<FileActionResult>,
   ): Promise<FileActionResult> {
     const name = recordName(scope, id)
-    const key = keyOf(name)
-    // The last chunk may still be on its way to the disk.
+    const key = lockKey(name)
+    // The last chunk may still be being written to the disk.
     const { save } = await runLimited(key, 1, async () => {
       const save =
-        this.#saves.get(key) ?? work(this.#write(name, this.#whole(name))).finally(() => this.#saves.delete(key))
+        this.#saves.get(key) ?? write(this.#write(name, this.#getComplete(name))).finally(() => this.#saves.delete(key))
       this.#saves.set(key, save)
       return { save }
     })
     return save
   }
 
-  /** Stores where a save stands before it goes on. */
-  note(scope: Scope, id: unknown, step: Pick<StagedUpload, 'sent' | 'saving' | 'refused'>): void {
+  /** Stores the progress of a save before its next step. */
+  saveStep(scope: Scope, id: unknown, step: Pick<StagedUpload, 'sent' | 'saving' | 'refused'>): void {
     const name = recordName(scope, id)
-    const { saving } = this.#write(name, { ...this.#found(name), ...step })
+    const { saving } = this.#write(name, { ...this.#get(name), ...step })
     if (saving?.phase === 'saved') this.#records.deleteParts(name)
   }
 
-  /** Gives an upload up. What may have been saved stays until that is known, and longer where the receipt is needed. */
-  discard(scope: Scope, id: unknown, kept: StagePhase[] = ['pending']): Promise<void> {
+  /**
+   * Deletes an upload. It is kept while the file may have been saved, and in other phases if the caller needs the
+   * receipt.
+   */
+  discard(scope: Scope, id: unknown, keptPhases: StagePhase[] = ['pending']): Promise<void> {
     const name = recordName(scope, id)
-    return this.#alone(name, async () => {
-      if (kept.includes(told(this.#found(name)).phase)) throw changed()
+    return this.#runExclusively(name, async () => {
+      if (keptPhases.includes(toUploadStage(this.#get(name)).phase)) throw changed()
       this.#records.delete(name)
     })
   }
 
-  /** Deletes what has lapsed. A damaged upload is put aside, and whoever looks after the server learns of it. */
+  /** Deletes expired uploads. Damaged ones are renamed and logged. */
   async prune(): Promise<void> {
     const damaged = await this.#records.pruneAsync(({ expires }) => expires <= this.#now())
-    for (const file of damaged) logOncePerMinute(file, `A staged upload cannot be read and was set aside as ${file}`)
+    for (const file of damaged) logOncePerMinute(file, `An upload is damaged. Its file was renamed to ${file}.`)
   }
 
-  /** One change at a time, and none while the upload is being saved. */
-  #alone<Result>(name: RecordName, work: () => Promise<Result>): Promise<Result> {
-    const key = keyOf(name)
+  /** Runs one change of an upload at a time, and none while it is being saved. */
+  #runExclusively<Result>(name: RecordName, task: () => Promise<Result>): Promise<Result> {
+    const key = lockKey(name)
     return runLimited(key, 1, async () => {
       if (this.#saves.has(key))
         throw new Failure(409, 'FILE_TRANSFER_BUSY', 'This upload is being saved. Wait for its result.')
-      return work()
+      return task()
     })
   }
 
-  #current(name: RecordName): StagedUpload | undefined {
+  #find(name: RecordName): StagedUpload | undefined {
     const upload = this.#records.read(name)?.content
     return upload && upload.expires > this.#now() ? upload : undefined
   }
 
-  #found(name: RecordName): StagedUpload {
-    const upload = this.#current(name)
+  #get(name: RecordName): StagedUpload {
+    const upload = this.#find(name)
     if (upload) return upload
     throw new Failure(404, 'FILE_STAGE_EXPIRED', 'This saved upload is no longer available.')
   }
 
-  #whole(name: RecordName): StagedUpload {
-    const upload = this.#found(name)
+  #getComplete(name: RecordName): StagedUpload {
+    const upload = this.#get(name)
     if (isComplete(upload)) return upload
     throw new Failure(409, 'FILE_STAGE_CHANGED', 'Finish uploading this file before saving it.')
   }
 
   #write(name: RecordName, upload: StagedUpload): StagedUpload {
     const { phase } = upload.saving ?? {}
-    const lifetime = phase === 'saved' || phase === 'pending' ? this.#lifetimes[phase] : this.#lifetimes.open
+    const lifetime = phase === 'saved' || phase === 'pending' ? this.#lifetimesMs[phase] : this.#lifetimesMs.open
     const written = { ...upload, expires: this.#now() + lifetime }
     this.#records.write(name, written)
     return written
@@ -240,28 +250,32 @@ export class FileStaging {
     return records.map(({ content }) => content).filter(({ expires }) => expires > this.#now())
   }
 
-  #checkDisk(wanted = 0): void {
-    const free = this.#free()
-    if (free < Math.max(LEAST_FREE, wanted)) throw noRoom(this.#directory, free)
+  #checkFreeSpace(required = 0): void {
+    const free = this.#getFreeBytes()
+    if (free < Math.max(MIN_FREE_BYTES, required)) throw diskFull(this.#directory, free)
   }
 
-  /** Everybody has a limit of their own, and leaves at least half of the disk's free space to the others. */
-  #makeRoom(scope: Scope, size: number): void {
+  /** Each user has a limit, and leaves at least half of the free disk space to others. */
+  #checkLimits(scope: Scope, size: number): void {
     const [sessionUrl, username] = scope
-    const uploads = this.#uploads(ownerOf(scope))
-    const open = uploads.filter(({ saving }) => saving?.phase !== 'saved')
-    const declared = open.reduce((sum, { file }) => sum + file.size, size)
-    const received = open.reduce((sum, upload) => sum + receivedBytes(upload), 0)
-    // Whoever has nothing to finish or to discard cannot help it.
-    if (open.length === 0) this.#checkDisk(2 * size)
-    if (open.length >= this.#most || declared > Math.min(MOST_BYTES, (this.#free() + received) / 2)) throw full()
+    const uploads = this.#uploads(recordOwner(scope))
+    const unfinished = uploads.filter(({ saving }) => saving?.phase !== 'saved')
+    const totalSize = unfinished.reduce((sum, { file }) => sum + file.size, size)
+    const received = unfinished.reduce((sum, upload) => sum + receivedBytes(upload), 0)
+    // Otherwise users without other uploads would be told to finish them.
+    if (unfinished.length === 0) this.#checkFreeSpace(2 * size)
+    if (
+      unfinished.length >= this.#maxUnfinished ||
+      totalSize > Math.min(MAX_TOTAL_BYTES, (this.#getFreeBytes() + received) / 2)
+    )
+      throw full()
     const receipts = uploads.filter(({ saving }) => saving?.phase === 'saved').sort((a, b) => b.expires - a.expires)
-    for (const { accountId, id } of receipts.slice(MOST_RECEIPTS))
+    for (const { accountId, id } of receipts.slice(MAX_RECEIPTS))
       this.#records.delete(recordName([sessionUrl, username, accountId], id))
   }
 }
 
-function told(upload: StagedUpload): UploadStage {
+function toUploadStage(upload: StagedUpload): UploadStage {
   const { id, file, expires, sent, saving, refused } = upload
   return {
     ...file,
@@ -277,7 +291,7 @@ function told(upload: StagedUpload): UploadStage {
   }
 }
 
-/** The length of the chunk that begins there. */
+/** The size of the chunk at an offset. */
 export function chunkSize({ size }: StagedFile, offset: number): number {
   return Math.min(FILE_CHUNK_SIZE, size - offset)
 }
@@ -298,10 +312,14 @@ function chunksOf({ file, chunks }: StagedUpload): StagedChunk[] {
 }
 
 function recordName(scope: Scope, id: unknown): RecordName {
-  return uploadName(scope, id, () => new Failure(400, 'INVALID_FILE_STAGE', 'Choose the file and destination again.'))
+  return uploadRecordName(
+    scope,
+    id,
+    () => new Failure(400, 'INVALID_FILE_STAGE', 'Choose the file and destination again.'),
+  )
 }
 
-function keyOf(name: RecordName): string {
+function lockKey(name: RecordName): string {
   return JSON.stringify(['staged', name.owner, name.id])
 }
 
@@ -317,17 +335,17 @@ function full(): Failure {
   )
 }
 
-function noRoom(directory: string, free: number): Failure {
-  const words = 'This Tavro server has no room for this upload now. Try again later.'
-  const failure = new Failure(503, 'FILE_STAGE_STORAGE', words)
-  failure.logMessage = `An upload was refused, as only ${Math.floor(free / 1024 ** 2)} MB are free on the disk of ${directory}.`
+function diskFull(directory: string, free: number): Failure {
+  const message = 'The Tavro server does not have enough free disk space for this upload. Try again later.'
+  const failure = new Failure(503, 'FILE_STAGE_STORAGE', message)
+  failure.logMessage = `An upload was rejected, since the disk with ${directory} has only ${Math.floor(free / 1024 ** 2)} MB of free space.`
   return failure
 }
 
 function storageFailed(directory: string, cause?: unknown): Failure {
-  const words = 'Upload recovery storage is unavailable. No further bytes were confirmed.'
-  const failure = new Failure(503, 'FILE_STAGE_STORAGE', words)
+  const message = 'Upload recovery storage is unavailable. No further bytes were confirmed.'
+  const failure = new Failure(503, 'FILE_STAGE_STORAGE', message)
   const { syscall, code } = (cause ?? {}) as NodeJS.ErrnoException
-  failure.logMessage = `An upload cannot be kept or read in ${directory}: ${syscall && code ? code : 'a file there is damaged'}.`
+  failure.logMessage = `An upload in ${directory} could not be written or read: ${syscall && code ? code : 'a file is damaged'}.`
   return failure
 }

@@ -1,57 +1,57 @@
 import type { IncomingMessage } from 'node:http'
 import { FILE_CHUNK_SIZE } from '../../../shared/files/file-uploads.ts'
 import { readFileBody } from '../../http/body.ts'
-import { body, csrf, drain, bufferedUploadGate, longWork, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
-import { type Route, get, type SignedInExchange, post } from '../../http/route.ts'
+import { body, bufferedUploadGate, csrf, drain, longWork, noIdleLimit, originCheck, vault } from '../../http/guards.ts'
+import { get, post, type Route, type SignedInExchange } from '../../http/route.ts'
 import { Failure } from '../../lib/failure.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import type { FileStaging } from './file-staging.ts'
 import { FileStagingService } from './file-staging-service.ts'
 
-const storage = vault('FILE_STAGE_UNAVAILABLE', 'Upload recovery requires server storage.')
-const changing = [originCheck, csrf('Reconnect before changing files.'), storage]
+const requiresVault = vault('FILE_STAGE_UNAVAILABLE', 'Upload recovery requires server storage.')
+const changeGuards = [originCheck, csrf('Reconnect before changing files.'), requiresVault]
 
 export function stagingRoutes(staging: FileStaging | undefined): Route[] {
-  /** The guards have seen to it that there is a store. */
-  const staged = ({ app, mailServer }: Pick<SignedInExchange, 'app' | 'mailServer'>, accountId: unknown) =>
-    new FileStagingService(new FilesJmap(mailServer, accountId, app.fileTurns), staging!)
+  /** `requiresVault` has checked that the store exists. */
+  const uploads = ({ app, mailServer }: Pick<SignedInExchange, 'app' | 'mailServer'>, accountId: unknown) =>
+    new FileStagingService(new FilesJmap(mailServer, accountId, app.fileCoordinator), staging!)
   return [
-    get('api/file-stages', [storage], (exchange) => ({
-      items: staged(exchange, exchange.query.get('accountId')).list(),
+    get('api/file-stages', [requiresVault], (exchange) => ({
+      items: uploads(exchange, exchange.query.get('accountId')).list(),
     })),
-    get('api/file-stage-evidence', [storage], (exchange) =>
-      staged(exchange, exchange.query.get('accountId')).evidence(exchange.query.get('id')),
+    get('api/file-stage-evidence', [requiresVault], (exchange) =>
+      uploads(exchange, exchange.query.get('accountId')).evidence(exchange.query.get('id')),
     ),
-    post('api/file-stage-create', [...changing, body()], (exchange) =>
-      staged(exchange, exchange.body.accountId).create(exchange.body.id, exchange.body.file),
+    post('api/file-stage-create', [...changeGuards, body()], (exchange) =>
+      uploads(exchange, exchange.body.accountId).create(exchange.body.id, exchange.body.file),
     ),
     post(
       'api/file-stage-chunk',
-      [...changing, bufferedUploadGate('FILE_TRANSFER_BUSY', FILE_CHUNK_SIZE), drain],
+      [...changeGuards, bufferedUploadGate('FILE_TRANSFER_BUSY', FILE_CHUNK_SIZE), drain],
       (exchange) => {
         const { query, request } = exchange
         const offset = /^(0|[1-9]\d*)$/.test(query.get('offset') ?? '') ? Number(query.get('offset')) : Number.NaN
-        return staged(exchange, query.get('accountId')).append(query.get('id'), offset, (size) =>
-          receive(request, size),
+        return uploads(exchange, query.get('accountId')).append(query.get('id'), offset, (size) =>
+          readChunk(request, size),
         )
       },
     ),
-    post('api/file-stage-rename', [...changing, body()], (exchange) =>
-      staged(exchange, exchange.body.accountId).rename(exchange.body.id, exchange.body.name),
+    post('api/file-stage-rename', [...changeGuards, body()], (exchange) =>
+      uploads(exchange, exchange.body.accountId).rename(exchange.body.id, exchange.body.name),
     ),
-    post('api/file-stage-publish', [...changing, noIdleLimit, longWork, body()], (exchange) => {
+    post('api/file-stage-publish', [...changeGuards, noIdleLimit, longWork, body()], (exchange) => {
       const { app, session, body } = exchange
       const begin = () => app.transfers.begin('upload', session, 'FILE_TRANSFER_BUSY')
-      return staged(exchange, body.accountId).publish(body.id, { begin })
+      return uploads(exchange, body.accountId).publish(body.id, { begin })
     }),
-    post('api/file-stage-discard', [...changing, body()], (exchange) =>
-      staged(exchange, exchange.body.accountId).discard(exchange.body.id),
+    post('api/file-stage-discard', [...changeGuards, body()], (exchange) =>
+      uploads(exchange, exchange.body.accountId).discard(exchange.body.id),
     ),
   ]
 }
 
-/** A chunk that is exactly as long as it has to be. */
-async function receive(request: IncomingMessage, size: number): Promise<Buffer> {
+/** Reads a chunk, which must have exactly the expected size. */
+async function readChunk(request: IncomingMessage, size: number): Promise<Buffer> {
   const { 'content-type': type = '', 'content-length': length } = request.headers
   if (type.split(';')[0]?.trim() !== 'application/octet-stream')
     throw new Failure(415, 'INVALID_FILE_TYPE', 'Upload chunks must contain file bytes.')

@@ -26,18 +26,18 @@ afterEach(async () => {
   await server.close()
 })
 
-/** As after a restart: nothing is known but what lies on the disk. */
-async function uploads(user = ANN, options = {}): Promise<FileStagingService> {
+/** Creates a new service, which only knows what is stored on the disk. */
+async function restart(user = ANN, options = {}): Promise<FileStagingService> {
   const staging = new FileStaging(directory, Buffer.alloc(32, 1), { now: () => now, ...options })
   return new FileStagingService(await filesOf(server, user), staging)
 }
 
 const stored = () => server.account(ANN.login).files
-const named = (name: string) =>
+const findByName = (name: string) =>
   stored()
     .nodes.all()
     .filter((node) => node.name === name)
-const film = (changes: Partial<StagedFile> = {}): StagedFile => ({
+const filmFile = (changes: Partial<StagedFile> = {}): StagedFile => ({
   name: 'film.mp4',
   mediaType: 'video/mp4',
   size: FILM.length,
@@ -46,7 +46,7 @@ const film = (changes: Partial<StagedFile> = {}): StagedFile => ({
   ...changes,
 })
 
-async function stage(service: FileStagingService, file = film(), bytes = FILM): Promise<string> {
+async function uploadChunks(service: FileStagingService, file = filmFile(), bytes = FILM): Promise<string> {
   const id = crypto.randomUUID()
   await service.create(id, file)
   for (let offset = 0; offset < file.size; offset += FILE_CHUNK_SIZE)
@@ -54,75 +54,75 @@ async function stage(service: FileStagingService, file = film(), bytes = FILM): 
   return id
 }
 
-const onDisk = () => {
+const filesOnDisk = () => {
   const files = readdirSync(directory, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
   return files.map(({ parentPath, name }) => join(parentPath, name))
 }
 
-test('an upload goes on after a restart, is saved once, and leaves only a receipt', async () => {
+test('resumes an upload after a restart, saves it once, and only keeps a receipt', async () => {
   const id = crypto.randomUUID()
-  await (await uploads()).create(id, film())
-  await (await uploads()).append(id, 0, async (size) => FILM.subarray(0, size))
-  await expect((await uploads()).publish(id)).rejects.toMatchObject({ code: 'FILE_STAGE_CHANGED' })
-  // Its answer was lost, so it comes again.
-  await (await uploads()).append(id, 0, async (size) => FILM.subarray(0, size))
-  expect((await uploads()).evidence(id).chunks).toHaveLength(1)
-  const later = FILM.subarray(FILE_CHUNK_SIZE)
-  expect(await (await uploads()).append(id, FILE_CHUNK_SIZE, async () => later)).toMatchObject({ complete: true })
+  await (await restart()).create(id, filmFile())
+  await (await restart()).append(id, 0, async (size) => FILM.subarray(0, size))
+  await expect((await restart()).publish(id)).rejects.toMatchObject({ code: 'FILE_STAGE_CHANGED' })
+  // The client sends it again, since it has not received the response.
+  await (await restart()).append(id, 0, async (size) => FILM.subarray(0, size))
+  expect((await restart()).evidence(id).chunks).toHaveLength(1)
+  const lastChunk = FILM.subarray(FILE_CHUNK_SIZE)
+  expect(await (await restart()).append(id, FILE_CHUNK_SIZE, async () => lastChunk)).toMatchObject({ complete: true })
   expect(
-    onDisk()
+    filesOnDisk()
       .map((file) => file + readFileSync(file, 'latin1'))
       .join(),
   ).not.toMatch(/film(film|\.mp4)/)
 
-  const service = await uploads()
+  const service = await restart()
   const [first, second] = await Promise.all([service.publish(id), service.publish(id)])
   expect(second).toEqual(first)
-  expect(named('film.mp4').map((node) => stored().contentOf(node)?.equals(FILM))).toEqual([true])
-  expect(await (await uploads()).publish(id)).toEqual({ ...first, unchanged: true })
-  expect(await service.create(id, film())).toMatchObject({ phase: 'saved', result: first })
-  await expect.poll(() => onDisk().map((file) => statSync(file).size < 2000)).toEqual([true])
-  expect(named('film.mp4')).toMatchObject([{ modified: Date.UTC(2019, 4, 6) }])
+  expect(findByName('film.mp4').map((node) => stored().contentOf(node)?.equals(FILM))).toEqual([true])
+  expect(await (await restart()).publish(id)).toEqual({ ...first, unchanged: true })
+  expect(await service.create(id, filmFile())).toMatchObject({ phase: 'saved', result: first })
+  await expect.poll(() => filesOnDisk().map((file) => statSync(file).size < 2000)).toEqual([true])
+  expect(findByName('film.mp4')).toMatchObject([{ modified: Date.UTC(2019, 4, 6) }])
 })
 
 test.each<[string, Fault]>([
-  ['the upload breaks off', { at: 'upload', effect: 'drop' }],
-  ['the upload has no answer', { at: 'upload', effect: 'apply-then-drop' }],
+  ['the upload is interrupted', { at: 'upload', effect: 'drop' }],
+  ['the upload gets no response', { at: 'upload', effect: 'apply-then-drop' }],
   ['the write never arrives', { at: 'FileNode/set', effect: 'drop' }],
-  ['the write has no answer', { at: 'FileNode/set', effect: 'apply-then-drop' }],
-  ['the hour is used up', { at: 'upload', effect: 'status', status: 429 }],
-])('when %s, another try saves it once', async (_, fault) => {
-  const id = await stage(await uploads())
+  ['the write gets no response', { at: 'FileNode/set', effect: 'apply-then-drop' }],
+  ['the rate limit is reached', { at: 'upload', effect: 'status', status: 429 }],
+])('saves a file once if %s and the request is repeated', async (_, fault) => {
+  const id = await uploadChunks(await restart())
   server.faults.add(fault)
-  await expect((await uploads()).publish(id)).rejects.toThrow()
+  await expect((await restart()).publish(id)).rejects.toThrow()
   now += 23 * HOUR
-  await (await uploads()).publish(id)
-  expect(named('film.mp4').map((node) => stored().contentOf(node)?.equals(FILM))).toEqual([true])
+  await (await restart()).publish(id)
+  expect(findByName('film.mp4').map((node) => stored().contentOf(node)?.equals(FILM))).toEqual([true])
 })
 
-test('a taken name is told before the first byte, and one that was taken meanwhile can be changed', async () => {
-  const service = await uploads()
-  await expect(service.create(crypto.randomUUID(), film({ name: 'there.mp4' }))).rejects.toMatchObject({
+test('rejects an existing name before the upload, and lets the user change one that was used meanwhile', async () => {
+  const service = await restart()
+  await expect(service.create(crypto.randomUUID(), filmFile({ name: 'there.mp4' }))).rejects.toMatchObject({
     code: 'FILE_EXISTS',
   })
-  const id = await stage(service)
-  const another = await stage(service)
+  const id = await uploadChunks(service)
+  const another = await uploadChunks(service)
   await service.publish(another)
   await expect(service.publish(id)).rejects.toMatchObject({ code: 'FILE_EXISTS' })
-  const open = async () => (await uploads()).list().find((upload) => upload.id === id)
+  const open = async () => (await restart()).list().find((upload) => upload.id === id)
   expect(await open()).toMatchObject({ complete: true, error: { code: 'FILE_EXISTS' } })
   await service.rename(id, 'film-2.mp4')
   await service.publish(id)
-  expect(named('film-2.mp4')).toHaveLength(1)
+  expect(findByName('film-2.mp4')).toHaveLength(1)
 })
 
-test('a file gets new contents unless somebody else has changed it', async () => {
-  const service = await uploads()
+test('replaces a file unless somebody else has changed it', async () => {
+  const service = await restart()
   const files = await filesOf(server)
   const { id } = stored().find('Films/there.mp4')!
   const { tree } = await files.get([id])
   const replacement = { id, revision: fileRevision(tree.find(id)!) }
-  const upload = await stage(service, film({ name: 'there.mp4', replacement }))
+  const upload = await uploadChunks(service, filmFile({ name: 'there.mp4', replacement }))
   stored().setContent(stored().find('Films/there.mp4')!, { source: Buffer.from('theirs') })
   await expect(service.publish(upload)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
   expect(stored().contentOf(stored().find('Films/there.mp4')!)?.toString()).toBe('theirs')
@@ -131,17 +131,19 @@ test('a file gets new contents unless somebody else has changed it', async () =>
   expect(stored().contentOf(stored().find('Films/mine.mp4')!)?.equals(FILM)).toBe(true)
 })
 
-test('what one person leaves stops nobody, and what is saved counts no more', async () => {
-  const small = (name: string) => film({ name, size: 1, parentId: null })
-  const service = await uploads(ANN, { most: 2 })
-  for (const name of ['1', '2', '3']) await service.publish(await stage(service, small(name)))
-  const [left] = [await stage(service, small('4')), await stage(service, small('5'))]
-  await expect(stage(service, small('6'))).rejects.toMatchObject({ status: 429, code: 'FILE_STAGE_LIMIT' })
-  await service.discard(left)
-  await stage(service, small('6'))
-  // The disk is everybody's.
-  const crowded = await uploads(ANN, { free: () => 1.9 * FILM.length })
-  await expect(stage(crowded, film({ name: 'large' }))).rejects.toMatchObject({ code: 'FILE_STAGE_LIMIT' })
+test('limits the unfinished uploads of each user, but not the saved ones', async () => {
+  const smallFile = (name: string) => filmFile({ name, size: 1, parentId: null })
+  const service = await restart(ANN, { maxUnfinished: 2 })
+  for (const name of ['1', '2', '3']) await service.publish(await uploadChunks(service, smallFile(name)))
+  const [first] = [await uploadChunks(service, smallFile('4')), await uploadChunks(service, smallFile('5'))]
+  await expect(uploadChunks(service, smallFile('6'))).rejects.toMatchObject({ status: 429, code: 'FILE_STAGE_LIMIT' })
+  await service.discard(first)
+  await uploadChunks(service, smallFile('6'))
+  // All users share the disk.
+  const serviceOnFullDisk = await restart(ANN, { getFreeBytes: () => 1.9 * FILM.length })
+  await expect(uploadChunks(serviceOnFullDisk, filmFile({ name: 'large' }))).rejects.toMatchObject({
+    code: 'FILE_STAGE_LIMIT',
+  })
 
   server
     .account(ANN.login)
@@ -150,36 +152,36 @@ test('what one person leaves stops nobody, and what is saved counts no more', as
       ...{ mayRead: true, mayAddChildren: true, mayRename: true },
       ...{ mayDelete: true, mayModifyContent: true, mayShare: false },
     })
-  const his = await uploads(BOB, { most: 2 })
-  await his.publish(await stage(his, film({ name: 'his' })))
-  expect(named('his')).toHaveLength(1)
+  const bobsService = await restart(BOB, { maxUnfinished: 2 })
+  await bobsService.publish(await uploadChunks(bobsService, filmFile({ name: 'his' })))
+  expect(findByName('his')).toHaveLength(1)
 })
 
-test('a damaged upload stops no other one, and is put aside', async () => {
-  const service = await uploads()
-  const id = await stage(service)
-  writeFileSync(onDisk().find((file) => !file.includes('.parts'))!, 'damaged')
-  const other = await stage(service, film({ name: 'other.mp4' }))
+test('renames a damaged upload, which does not affect others', async () => {
+  const service = await restart()
+  const id = await uploadChunks(service)
+  writeFileSync(filesOnDisk().find((file) => !file.includes('.parts'))!, 'damaged')
+  const other = await uploadChunks(service, filmFile({ name: 'other.mp4' }))
   expect(service.list()).toMatchObject([{ id: other }])
   await new FileStaging(directory, Buffer.alloc(32, 1)).prune()
-  await service.create(id, film())
+  await service.create(id, filmFile())
   await service.publish(other)
-  expect(onDisk().filter((file) => file.includes('.damaged'))).toHaveLength(3)
+  expect(filesOnDisk().filter((file) => file.includes('.damaged'))).toHaveLength(3)
 })
 
-test('what nobody goes on with is gone after a day', async () => {
-  await stage(await uploads())
+test('deletes an upload that was not continued for a day', async () => {
+  await uploadChunks(await restart())
   now += 25 * HOUR
-  expect((await uploads()).list()).toEqual([])
+  expect((await restart()).list()).toEqual([])
   await new FileStaging(directory, Buffer.alloc(32, 1), { now: () => now }).prune()
-  await expect.poll(onDisk).toEqual([])
+  await expect.poll(filesOnDisk).toEqual([])
 })
 
-test('whoever has nothing to finish is told of a full disk in other words, and so is its owner', async () => {
-  const staging = new FileStaging(directory, Buffer.alloc(32), { free: () => 300 * 1024 ** 2 })
-  const creating = staging.create(['server', 'ann', 'a'], crypto.randomUUID(), film({ size: 200 * 1024 ** 2 }))
+test('reports and logs a full disk, also to users without other uploads', async () => {
+  const staging = new FileStaging(directory, Buffer.alloc(32), { getFreeBytes: () => 300 * 1024 ** 2 })
+  const creating = staging.create(['server', 'ann', 'a'], crypto.randomUUID(), filmFile({ size: 200 * 1024 ** 2 }))
   await expect(creating).rejects.toMatchObject({
     code: 'FILE_STAGE_STORAGE',
-    logMessage: `An upload was refused, as only 300 MB are free on the disk of ${directory}.`,
+    logMessage: `An upload was rejected, since the disk with ${directory} has only 300 MB of free space.`,
   })
 })

@@ -1,34 +1,34 @@
 import type { FileActionResult } from '../../../shared/files/files.ts'
-import { type JsonObject, isObject } from '../../../shared/lib/json.ts'
-import { outcomeOf } from '../../jmap/responses.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
 import { FILES } from '../../jmap/capabilities.ts'
 import { type GuardFailures, guardedWrite } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
-import { awaitLater } from '../../jmap/batched-reads.ts'
+import { outcomeOf } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { canonicalJson } from '../../lib/revision.ts'
-import { changeAccessBelow, giveBackAccess, type Opening, REVEALING } from '../access-below.ts'
-import { takenBy } from '../access-shift.ts'
-import { createdSince, idsCreatedSince, isFreshFolder } from '../created-since.ts'
+import { onlyRemovals } from '../access-diff.ts'
+import { type ConflictCheck, runFileChanges } from '../coordination/run-file-changes.ts'
+import { isNewEmptyFolder, readCreatedSince, readIdsCreatedSince } from '../created-since.ts'
 import {
   type FileChange,
-  Overtaken,
+  itemChanged,
+  outcomeUnknown,
   type Place,
   type PreparedFileWrite,
-  reviewOutdated,
-  uncertain,
+  WriteConflict,
 } from '../file-change.ts'
 import { contentRevision, type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
-import { inFileTurn, type Refusal } from '../turns/in-turn.ts'
+import { type AccessUpdate, changeNestedAccess, RENAME_DUPLICATES, restoreAccess } from '../nested-access.ts'
 import { contentHash } from './content-hash.ts'
-import { findByName } from './places.ts'
-import { prepareWrites, type SourceHashes, shapeOf } from './prepare-writes.ts'
-import { revealTwins } from './reveal-twins.ts'
+import { findByName } from './destinations.ts'
+import { comparedProperties, prepareWrites, type SourceHashes } from './prepare-writes.ts'
+import { renameDuplicates } from './rename-duplicates.ts'
 
-/** Each further one takes somebody else's change of the very items. */
-const MOST_ROUNDS = 20
+/** Each attempt after the first one means that somebody else has changed the same items. */
+const MAX_ATTEMPTS = 20
 
 const REJECTIONS: Record<string, [code: string, message: string]> = {
   alreadyExists: ['FILE_EXISTS', 'An item with this name already exists here.'],
@@ -39,21 +39,21 @@ const REJECTIONS: Record<string, [code: string, message: string]> = {
 }
 
 type Outcome = FileActionResult | Failure
-/** Reads what a change has made; the mail server has confirmed it by then. */
-type Proof = () => Promise<Outcome>
+/** Checks the contents of a file after the mail server has confirmed the change. */
+type ContentCheck = () => Promise<Outcome>
 
 interface WriteHooks {
-  /** Stores a prepared write before it is sent, for whoever must find its result after a restart. */
-  prepared?: (write: PreparedFileWrite) => unknown
-  /** Stores the id of a new item as soon as the mail server has named it. */
-  created?: (write: PreparedFileWrite, id: string) => unknown
-  /** Gets the item as it was when the write was proved. */
-  confirmed?: (node: FileNode) => unknown
+  /** Called before a write is sent, to store it. After a restart, `recover` needs it to find the result. */
+  onPrepared?: (write: PreparedFileWrite) => unknown
+  /** Called as soon as the mail server has returned the id of a new item, to store it as well. */
+  onCreated?: (write: PreparedFileWrite, id: string) => unknown
+  /** Called with the item after the write was checked. */
+  onConfirmed?: (node: FileNode) => unknown
 }
 
 /**
- * The one way in which files and folders are changed: prepared from what is there now, written once under the state that
- * was read, and proved by reading, down to the bytes. What an attempt with a lost answer has done can be found out.
+ * Makes all changes of files and folders. Each is prepared from the current state, written once, and checked by reading
+ * the result, including its contents. If the response was lost, `recover` finds out whether a change was made.
  */
 export class FileWriter {
   readonly files: FilesJmap
@@ -70,131 +70,147 @@ export class FileWriter {
     return outcome!
   }
 
-  /** Makes several changes in one request; each has an outcome of its own. */
+  /** Makes several changes with one request. Each has its own outcome. */
   async saveAll(changes: FileChange[]): Promise<Outcome[]> {
-    // Large files take minutes to read, before a copy and after it: others have their turns meanwhile.
+    // Copied files are read before and after the write. That may take minutes, so it happens while others can make
+    // changes.
     const hashes: SourceHashes = new Map()
     const copies = changes.filter(({ kind }) => kind === 'copy')
     if (copies.length > 0) await prepareWrites(this.files, copies, hashes)
-    const outcomes = await inFileTurn(this.files, changes, (refusal) => this.#saveAll(changes, hashes, refusal))
+    const outcomes = await runFileChanges(this.files, changes, (findConflict) =>
+      this.#saveAll(changes, hashes, findConflict),
+    )
     return Promise.all(outcomes.map((outcome) => (typeof outcome === 'function' ? outcome() : outcome)))
   }
 
-  async #saveAll(changes: FileChange[], hashes: SourceHashes, refusal: Refusal): Promise<(Outcome | Proof)[]> {
-    const taken: Opening[] = []
-    let refused = new Set(changes.map(idOf))
+  async #saveAll(
+    changes: FileChange[],
+    hashes: SourceHashes,
+    findConflict: ConflictCheck,
+  ): Promise<(Outcome | ContentCheck)[]> {
+    const removedAccess: AccessUpdate[] = []
+    let rejectedIds = new Set(changes.map(idOf))
     try {
-      const outcomes = await this.#tryAll(changes, hashes, refusal, taken)
-      refused = new Set(changes.filter((_, index) => isRefusal(outcomes[index])).map(idOf))
+      const outcomes = await this.#prepareAndWrite(changes, hashes, findConflict, removedAccess)
+      rejectedIds = new Set(changes.filter((_, index) => isRejection(outcomes[index])).map(idOf))
       return outcomes
     } catch (error) {
-      if (!isRefusal(error)) refused.clear()
+      if (!isRejection(error)) rejectedIds.clear()
       throw error
     } finally {
-      // Who uses a folder that stays where it is goes on to do so; it is refused whatever becomes of this.
-      const kept = taken.filter(({ folderId }) => refused.has(folderId))
-      await giveBackAccess(this.files, kept).catch(() => {})
+      // If a folder was not moved, its users get their access back. If this fails, the move is still reported as
+      // rejected.
+      const unchangedFolders = removedAccess.filter(({ folderId }) => rejectedIds.has(folderId))
+      await restoreAccess(this.files, unchangedFolders).catch(() => {})
     }
   }
 
-  async #tryAll(
+  async #prepareAndWrite(
     changes: FileChange[],
     hashes: SourceHashes,
-    refusal: Refusal,
-    taken: Opening[],
-  ): Promise<(Outcome | Proof)[]> {
-    for (let round = 1; ; round++) {
-      const prepared = await prepareWrites(this.files, changes, hashes)
-      const writes = prepared.map((write, index) => refusal(changes[index]!) ?? write)
-      const ready = writes.filter((write): write is PreparedFileWrite => !(write instanceof Failure))
-      await this.#clearBelow(ready, taken)
-      for (const write of ready) await this.#hooks.prepared?.(write)
+    findConflict: ConflictCheck,
+    removedAccess: AccessUpdate[],
+  ): Promise<(Outcome | ContentCheck)[]> {
+    for (let attempt = 1; ; attempt++) {
+      const results = await prepareWrites(this.files, changes, hashes)
+      const writes = results.map((write, index) => findConflict(changes[index]!) ?? write)
+      const prepared = writes.filter((write): write is PreparedFileWrite => !(write instanceof Failure))
+      await this.#removeNestedAccess(prepared, removedAccess)
+      for (const write of prepared) await this.#hooks.onPrepared?.(write)
       try {
-        const outcomes = new Map(await this.#writeAll(ready))
+        const outcomes = new Map(await this.#writeAll(prepared))
         return writes.map((write) => (write instanceof Failure ? write : outcomes.get(write)!))
       } catch (error) {
-        // Another look tells which of the items has changed, and whether in what was reviewed.
-        if (!(error instanceof Overtaken) || round === MOST_ROUNDS) throw error
+        // Tries again with newly prepared changes. That shows which item has changed, and whether the user has to
+        // review it.
+        if (!(error instanceof WriteConflict) || attempt === MAX_ATTEMPTS) throw error
       }
     }
   }
 
   /**
-   * Finds what became of a write whose answer was lost. Gives nothing when it certainly did not happen: then the change
-   * can be prepared and sent again.
+   * Finds out whether a write has succeeded whose response was lost. Returns undefined if it certainly hasn't. Then the
+   * change can be prepared and sent again.
    */
   async recover(write: PreparedFileWrite): Promise<FileActionResult | undefined> {
     const { change, state, desired } = write
     const isNew = write.create !== undefined
     const knownId = isNew ? write.createdId : 'id' in change ? change.id : undefined
-    const read = knownId
-      ? await this.files.get([knownId]).then((found) => ({ ...found, node: found.tree.find(knownId) }))
+    const result = knownId
+      ? await this.files.get([knownId]).then((read) => ({ ...read, node: read.tree.find(knownId) }))
       : await findByName(this.files, change as Place)
-    const { node, tree } = read
+    const { node, tree } = result
     if (!desired && !node) return { id: knownId!, unchanged: true, unavailable: true }
-    // What was copied into a folder must never land in one that somebody else made.
-    const isOwn = !node || change.kind !== 'copy' || knownId !== undefined || fileKind(node) === 'file'
-    if (!isOwn && !(await isFreshFolder(this.files, node, state))) throw uncertain()
-    if (node && tree.item(node).rights.mayRead && hasShape(write, node) && (await this.#hasBytes(write, node))) {
-      await this.#settleBelow([write])
-      this.#hooks.confirmed?.(node)
+    // The contents of a copied folder must not be saved in one that somebody else has created.
+    const isCertain = !node || change.kind !== 'copy' || knownId !== undefined || fileKind(node) === 'file'
+    if (!isCertain && !(await isNewEmptyFolder(this.files, node, state))) throw outcomeUnknown()
+    if (
+      node &&
+      tree.item(node).rights.mayRead &&
+      hasExpectedProperties(write, node) &&
+      (await this.#hasContents(write, node))
+    ) {
+      await this.#updateNestedAccess([write])
+      this.#hooks.onConfirmed?.(node)
       return { id: node.id, unchanged: true }
     }
-    const isUntouched =
+    const isUnchanged =
       !isNew && node && 'revision' in change && [fileRevision(node), contentRevision(node)].includes(change.revision)
-    if (isUntouched || read.state === state) return undefined
-    if (isNew && !node && !knownId && (await this.#isNowhere(write))) return undefined
-    throw reviewOutdated()
+    if (isUnchanged || result.state === state) return undefined
+    if (isNew && !node && !knownId && (await this.#wasNotCreated(write))) return undefined
+    throw itemChanged()
   }
 
-  /** Whether nothing was made since that could be the new item, renamed or moved by somebody. */
-  async #isNowhere({ state, desired }: PreparedFileWrite): Promise<boolean> {
-    const created = await createdSince(this.files, state)
-    const isAlike = (node: FileNode) => fileKind(node) === desired?.kind && shapeOf(node).size === desired.size
-    return created !== undefined && !created.some(isAlike)
+  /** Whether the item was certainly not created. Somebody may have renamed or moved it since. */
+  async #wasNotCreated({ state, desired }: PreparedFileWrite): Promise<boolean> {
+    const created = await readCreatedSince(this.files, state)
+    const isSimilar = (node: FileNode) =>
+      fileKind(node) === desired?.kind && comparedProperties(node).size === desired.size
+    return created !== undefined && !created.some(isSimilar)
   }
 
-  async #writeAll(writes: PreparedFileWrite[]): Promise<[PreparedFileWrite, Outcome | Proof][]> {
+  async #writeAll(writes: PreparedFileWrite[]): Promise<[PreparedFileWrite, Outcome | ContentCheck][]> {
     if (writes.length === 0) return []
-    const answer = await this.#send(writes)
-    const outcomes = writes.map((write, index) => [write, outcome(write, answer, index)] as const)
+    const response = await this.#send(writes)
+    const outcomes = writes.map((write, index) => [write, parseOutcome(write, response, index)] as const)
     try {
       for (const [write, id] of outcomes)
         if (write.create && typeof id === 'string') {
           write.createdId = id
-          await this.#hooks.created?.(write, id)
+          await this.#hooks.onCreated?.(write, id)
         }
       const ids = outcomes.flatMap(([, id]) => (typeof id === 'string' ? id : []))
-      // Mail servers do not tell the folders above an item that another of its name hides.
+      // If an item is hidden by another one with the same name, mail servers don't return the folders above it.
       const folders = new Set(writes.flatMap(({ desired }) => desired?.parentId ?? []))
-      const created = awaitLater(idsCreatedSince(this.files, writes[0]!.state))
-      const { tree } = ids.length > 0 ? await this.files.get([...ids, ...folders]) : { tree: this.files.treeOf([]) }
-      const results = outcomes.map(([write, id]): [PreparedFileWrite, Outcome | Proof] => [
+      const created = awaitLater(readIdsCreatedSince(this.files, writes[0]!.state))
+      const { tree } = ids.length > 0 ? await this.files.get([...ids, ...folders]) : { tree: this.files.createTree([]) }
+      const results = outcomes.map(([write, id]): [PreparedFileWrite, Outcome | ContentCheck] => [
         write,
-        id instanceof Failure ? id : this.#confirmed(write, id, tree),
+        id instanceof Failure ? id : this.#checkResult(write, id, tree),
       ])
-      await this.#settleBelow(results.flatMap(([write, result]) => (result instanceof Failure ? [] : write)))
-      const named = outcomes.flatMap(([{ change }, id]) =>
+      await this.#updateNestedAccess(results.flatMap(([write, result]) => (result instanceof Failure ? [] : write)))
+      const renamed = outcomes.flatMap(([{ change }, id]) =>
         typeof id === 'string' && 'name' in change && change.kind !== 'replace' ? (tree.find(id) ?? []) : [],
       )
-      // What was asked for is done, whatever becomes of this.
-      await created.then((ids = []) => revealTwins(this.files, named, ids)).catch(() => {})
+      // The requested changes were made, even if this fails.
+      await created.then((ids = []) => renameDuplicates(this.files, renamed, ids)).catch(() => {})
       return results
     } catch (error) {
-      // The mail server has made the changes, so nothing that fails now refuses them.
+      // The mail server has made the changes, so a failure from now on doesn't mean that they were rejected.
       if (error instanceof Failure && error.status === 401) throw error
-      throw uncertain()
+      throw outcomeUnknown()
     }
   }
 
   async #send(writes: PreparedFileWrite[]): Promise<JsonObject> {
     const { connection, account } = this.files
-    // A file whose contents alone change keeps its name, unless another program has made a second one of that.
-    const naming = writes.every(({ change }) => change.kind === 'replace') ? REVEALING : { onExists: null }
-    const args: JsonObject = { onDestroyRemoveChildren: false, ...naming }
-    // The mail server itself refuses a second item of a name.
+    // If only the contents change, the file keeps its name, unless another program has created a second file with that
+    // name.
+    const nameOptions = writes.every(({ change }) => change.kind === 'replace') ? RENAME_DUPLICATES : { onExists: null }
+    const args: JsonObject = { onDestroyRemoveChildren: false, ...nameOptions }
+    // Not needed to create items, since the mail server itself rejects a second one with the same name.
     if (writes.some(({ create, between }) => !create || between)) args.ifInState = writes[0]!.state
-    const create = writes.flatMap((write, index) => (write.create ? [[newKey(index), write.create]] : []))
+    const create = writes.flatMap((write, index) => (write.create ? [[creationId(index), write.create]] : []))
     const update = writes.flatMap((write) => (write.update ? [[itemId(write), write.update]] : []))
     const destroy = writes.flatMap((write) => (write.create || write.update ? [] : itemId(write)))
     if (create.length > 0) args.create = Object.fromEntries(create)
@@ -202,8 +218,8 @@ export class FileWriter {
     if (destroy.length > 0) args.destroy = destroy
     const call = { method: 'FileNode/set', accountId: account.id, args, using: [FILES], callId: 'file-write' }
     const failures: GuardFailures = {
-      changed: () => new Overtaken(),
-      noResponse: uncertain,
+      changed: () => new WriteConflict(),
+      noResponse: outcomeUnknown,
       methodError: (type) =>
         ['forbidden', 'accountReadOnly'].includes(type)
           ? new Failure(403, 'FILE_PERMISSION', 'The server no longer allows this change.')
@@ -212,94 +228,98 @@ export class FileWriter {
     return guardedWrite(connection, call, failures, { ids: writes.flatMap(({ between }) => between ?? []) })
   }
 
-  #confirmed(write: PreparedFileWrite, id: string, tree: FileTree): Outcome | Proof {
+  #checkResult(write: PreparedFileWrite, id: string, tree: FileTree): Outcome | ContentCheck {
     const node = tree.find(id)
-    if (!write.desired) return node ? uncertain() : { id }
-    // Who may add to a folder and not look into it has the mail server's word alone.
-    if (!node) return write.unseen ? { id } : uncertain()
-    if (!hasShape(write, node)) return uncertain()
+    if (!write.desired) return node ? outcomeUnknown() : { id }
+    // If the user may add to a folder but not read it, only the response confirms the change.
+    if (!node) return write.unseen ? { id } : outcomeUnknown()
+    if (!hasExpectedProperties(write, node)) return outcomeUnknown()
     return async () => {
-      const isProved = !tree.item(node).rights.mayRead || (await this.#hasBytes(write, node).catch(unlessSignedOut))
-      // What is new was made, whatever became of it since.
-      if (!isProved && !(write.create && (await this.#isReplaced(node).catch(unlessSignedOut)))) return uncertain()
-      this.#hooks.confirmed?.(node)
+      const isCorrect =
+        !tree.item(node).rights.mayRead || (await this.#hasContents(write, node).catch(falseUnlessSignedOut))
+      // A new file was created even if somebody has already changed it.
+      if (!isCorrect && !(write.create && (await this.#isReplaced(node).catch(falseUnlessSignedOut))))
+        return outcomeUnknown()
+      this.#hooks.onConfirmed?.(node)
       return { id }
     }
   }
 
-  async #hasBytes({ sha256 }: PreparedFileWrite, node: FileNode): Promise<boolean> {
+  async #hasContents({ sha256 }: PreparedFileWrite, node: FileNode): Promise<boolean> {
     return !sha256 || (await contentHash(this.files, node)) === sha256
   }
 
-  /** Whether somebody has put others in place of these contents, which the mail server may no longer give then. */
+  /** Whether somebody has replaced the contents. Then the mail server may no longer return the previous ones. */
   async #isReplaced({ id, blobId }: FileNode): Promise<boolean> {
-    const now = (await this.files.get([id])).tree.find(id)
-    return now !== undefined && now.blobId !== blobId
+    const current = (await this.files.get([id])).tree.find(id)
+    return current !== undefined && current.blobId !== blobId
   }
 
   /**
-   * Takes what lies in folders from those whom they leave: nobody must keep it, should this end half-way. Where the name
-   * is taken, the folder stays with its people.
+   * Removes the access to the contents of folders before they are moved away from the people who use them. So nobody
+   * keeps it if this is interrupted. Folders that can't be moved because of an existing item are skipped.
    */
-  async #clearBelow(writes: PreparedFileWrite[], changes: Opening[]): Promise<void> {
-    const leaving = movedFolders(writes).flatMap(({ place, shift }) => {
-      const taken = takenBy(shift)
-      return Object.keys(taken).length > 0 ? { place, taken } : []
+  async #removeNestedAccess(writes: PreparedFileWrite[], applied: AccessUpdate[]): Promise<void> {
+    const movedAway = movedFolders(writes).flatMap(({ change, shift }) => {
+      const removed = onlyRemovals(shift)
+      return Object.keys(removed).length > 0 ? { place: change, removed } : []
     })
-    const twins = await Promise.all(leaving.map(({ place }) => findByName(this.files, place)))
-    const clearing = leaving.filter((_, index) => !twins[index]!.node)
-    await changeAccessBelow(this.files, new Map(clearing.map(({ place, taken }) => [place.id, taken])), { changes })
+    const existing = await Promise.all(movedAway.map(({ place }) => findByName(this.files, place)))
+    const removals = movedAway.filter((_, index) => !existing[index]!.node)
+    await changeNestedAccess(this.files, new Map(removals.map(({ place, removed }) => [place.id, removed])), {
+      applied,
+    })
   }
 
-  /** What lies in a moved folder follows it; also what somebody has put there meanwhile. */
-  async #settleBelow(writes: PreparedFileWrite[]): Promise<void> {
-    const shifts = new Map(movedFolders(writes).map(({ place, shift }) => [place.id, shift]))
-    await changeAccessBelow(this.files, shifts, { last: true })
+  /** Updates the access to the contents of moved folders, including items that somebody has added meanwhile. */
+  async #updateNestedAccess(writes: PreparedFileWrite[]): Promise<void> {
+    const shifts = new Map(movedFolders(writes).map(({ change, shift }) => [change.id, shift]))
+    await changeNestedAccess(this.files, shifts, { checkAgain: true })
   }
 }
 
-/** The folders whose move changes who may use them. */
+/** Returns the folders whose access changes because they are moved. */
 function movedFolders(writes: PreparedFileWrite[]) {
   return writes.flatMap(({ change, desired, shift }) =>
-    shift && desired?.kind === 'folder' && change.kind === 'update' ? { place: change, shift } : [],
+    shift && desired?.kind === 'folder' && change.kind === 'update' ? { change, shift } : [],
   )
 }
 
-/** Whether an outcome proves that nothing was written. */
-function isRefusal(outcome: unknown): boolean {
-  return outcome instanceof Failure && outcome.code !== uncertain().code
+/** Whether an outcome means that certainly nothing was written. */
+function isRejection(outcome: unknown): boolean {
+  return outcome instanceof Failure && outcome.code !== outcomeUnknown().code
 }
 
 function idOf(change: FileChange): string | undefined {
   return 'id' in change ? change.id : undefined
 }
 
-const newKey = (index: number) => `item${index}`
+const creationId = (index: number) => `item${index}`
 
 function itemId({ change }: PreparedFileWrite): string {
   if ('id' in change) return change.id
   throw new Error('A new item has no id yet.')
 }
 
-function hasShape({ change, desired }: PreparedFileWrite, node: FileNode): boolean {
-  // Whoever replaces contents gives the file no place.
-  const place = change.kind === 'replace' && { name: desired?.name, parentId: desired?.parentId }
-  return canonicalJson({ ...shapeOf(node), ...place }) === canonicalJson(desired)
+function hasExpectedProperties({ change, desired }: PreparedFileWrite, node: FileNode): boolean {
+  // Replacing the contents doesn't change the name or the folder.
+  const destination = change.kind === 'replace' && { name: desired?.name, parentId: desired?.parentId }
+  return canonicalJson({ ...comparedProperties(node), ...destination }) === canonicalJson(desired)
 }
 
-function unlessSignedOut(error: unknown): false {
+function falseUnlessSignedOut(error: unknown): false {
   if (error instanceof Failure && error.status === 401) throw error
   return false
 }
 
-/** The id that the mail server confirms, or why it has not made the change. */
-function outcome(write: PreparedFileWrite, answer: JsonObject, index: number): string | Failure {
-  const key = write.create ? newKey(index) : itemId(write)
-  const refusal = outcomeOf(answer, write.create ? 'notCreated' : write.update ? 'notUpdated' : 'notDestroyed', key)
-  if (refusal) {
-    const type = isObject(refusal.value) ? String(refusal.value.type) : ''
-    // Another program has deleted it at that moment.
-    if (type === 'notFound') return reviewOutdated()
+/** Returns the id of the changed item, or a failure if the mail server hasn't confirmed the change. */
+function parseOutcome(write: PreparedFileWrite, response: JsonObject, index: number): string | Failure {
+  const key = write.create ? creationId(index) : itemId(write)
+  const rejection = outcomeOf(response, write.create ? 'notCreated' : write.update ? 'notUpdated' : 'notDestroyed', key)
+  if (rejection) {
+    const type = isObject(rejection.value) ? String(rejection.value.type) : ''
+    // Another program has just deleted it.
+    if (type === 'notFound') return itemChanged()
     const [code, message] = REJECTIONS[type] ?? [
       'FILE_REJECTED',
       'The server rejected this change. Refresh and check the item.',
@@ -307,11 +327,11 @@ function outcome(write: PreparedFileWrite, answer: JsonObject, index: number): s
     return new Failure(409, code, message)
   }
   if (write.create) {
-    const created = outcomeOf(answer, 'created', key)?.value
-    return isObject(created) && isId(created.id) ? created.id : uncertain()
+    const created = outcomeOf(response, 'created', key)?.value
+    return isObject(created) && isId(created.id) ? created.id : outcomeUnknown()
   }
   const isDone = write.update
-    ? outcomeOf(answer, 'updated', key) !== undefined
-    : Array.isArray(answer.destroyed) && answer.destroyed.includes(key)
-  return isDone ? key : uncertain()
+    ? outcomeOf(response, 'updated', key) !== undefined
+    : Array.isArray(response.destroyed) && response.destroyed.includes(key)
+  return isDone ? key : outcomeUnknown()
 }

@@ -1,61 +1,61 @@
 import type { Readable } from 'node:stream'
 import type { FileAction, UploadReceipt } from '../../../shared/files/files.ts'
 import { sendBlob } from '../../jmap/blobs.ts'
-import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
-import type { Place, Reviewed, UploadedFile } from '../file-change.ts'
+import type { Place, ReviewedItem, UploadedFile } from '../file-change.ts'
 import type { FilesJmap } from '../files-jmap.ts'
-import { checkedName, checkPlace } from './places.ts'
+import { checkPlace, parseAllowedName } from './destinations.ts'
 
-const LIFETIME = 30 * 60_000
-const MOST_WAITING = 100
+const LIFETIME_MS = 30 * 60_000
+const MAX_PENDING = 100
 const MEDIA_TYPE = /^[\w!#$&^.+-]+\/[\w!#$&^.+-]+$/
 
 export interface FileUpload extends Place {
   mediaType: string
-  /** In bytes, as declared. */
+  /** The size that the client has declared, in bytes. */
   size: number
   content: Readable
-  /** The file whose contents it is to replace. */
+  /** The file whose contents are replaced. */
   replaced?: { id: unknown; revision: unknown }
 }
 
-interface WaitingUpload {
+interface PendingUpload {
   accountId: string
   parentId: string | null
-  replaced?: Reviewed
+  replaced?: ReviewedItem
   content: UploadedFile
 }
 
 type UploadAction = Extract<FileAction, { uploadId: string }>
 
-/** What has reached the mail server and lies in no folder yet. */
-const waitingOf = perSignIn(() => new ExpiringCache<WaitingUpload>({ lifetimeMs: LIFETIME }))
+/** Files that were sent to the mail server, but aren't in any folder yet. */
+const pendingUploads = perSignIn(() => new ExpiringCache<PendingUpload>({ lifetimeMs: LIFETIME_MS }))
 
-/** Passes a file on to the mail server and keeps its receipt, until an action gives it a place. */
+/** Sends a file to the mail server. Until an action saves it in a folder, its receipt is kept here. */
 export async function receiveUpload(
   files: FilesJmap,
   upload: FileUpload,
   signal?: AbortSignal,
 ): Promise<UploadReceipt> {
   files.checkWritable()
-  const name = checkedName(files, upload.name)
+  const name = parseAllowedName(files, upload.name)
   const { parentId, mediaType, size } = upload
   checkUpload(files, upload)
-  const waiting = waitingOf(files.connection.session)
-  if (waiting.count() >= MOST_WAITING)
+  const pending = pendingUploads(files.connection.session)
+  if (pending.count() >= MAX_PENDING)
     throw new Failure(429, 'FILE_UPLOAD_LIMIT', 'Too many pending uploads. Finish them or wait before adding more.')
-  // Whatever can be refused is refused before the first byte.
+  // Check everything that could prevent the upload before sending the contents.
   await checkPlace(files, { name, parentId }, upload.replaced)
   const content = await uploadFile(files, upload, signal)
   const uploadId = crypto.randomUUID()
-  const replaced = upload.replaced as Reviewed | undefined
-  waiting.set(uploadId, { accountId: files.account.id, parentId, replaced, content })
+  const replaced = upload.replaced as ReviewedItem | undefined
+  pending.set(uploadId, { accountId: files.account.id, parentId, replaced, content })
   return { uploadId, name, mediaType, size }
 }
 
-/** Whether a file of this size and type may be uploaded at all. */
+/** Throws if a file with this size and type can't be uploaded. */
 export function checkUpload(files: FilesJmap, { mediaType, size }: { mediaType: unknown; size: number }): void {
   if (!files.canUpload) throw new Failure(403, 'FILE_UPLOAD_DISABLED', 'This connection does not provide uploads.')
   if (size > files.uploadLimit) throw new Failure(413, 'FILE_TOO_LARGE', 'This file exceeds the upload limit.')
@@ -66,21 +66,21 @@ export function isMediaType(value: unknown): value is string {
   return typeof value === 'string' && MEDIA_TYPE.test(value)
 }
 
-/** Sends bytes to the mail server, for a file that is written later. */
+/** Sends contents to the mail server, which are saved as a file later. */
 export async function uploadFile(
   files: FilesJmap,
   { mediaType, size, content }: Pick<FileUpload, 'mediaType' | 'size' | 'content'>,
   signal?: AbortSignal,
 ): Promise<UploadedFile> {
   const { account, connection, uploadLimit } = files
-  // Some mail servers let nobody read what was uploaded into another's account.
-  const own = account.personal ? account : connection.session.fileAccounts.find(({ personal }) => personal)
-  const sent = await sendBlob(
+  // Some mail servers don't let anybody read contents that were uploaded to somebody else's account.
+  const ownAccount = account.personal ? account : connection.session.fileAccounts.find(({ personal }) => personal)
+  const blob = await sendBlob(
     connection,
-    { accountId: (own ?? account).id, type: mediaType, size, content },
+    { accountId: (ownAccount ?? account).id, type: mediaType, size, content },
     { limit: uploadLimit, signal, urlErrorMessage: 'The server uses an unsupported upload address.' },
   )
-  if (sent) return { ...sent, size, mediaType }
+  if (blob) return { ...blob, size, mediaType }
   throw new Failure(
     502,
     'INVALID_FILE_UPLOAD',
@@ -88,25 +88,28 @@ export async function uploadFile(
   )
 }
 
-/** Hands an upload over to the action that it was made for; no other can have it meanwhile. */
+/**
+ * Removes an upload from the pending ones, so that only one action can use it. Throws if it was made for another
+ * action.
+ */
 export function takeUpload(files: FilesJmap, action: UploadAction): UploadedFile {
-  const waiting = waitingOf(files.connection.session)
+  const waiting = pendingUploads(files.connection.session)
   const upload = waiting.get(action.uploadId)
   const replaced = action.kind === 'replace' ? action : undefined
-  const isMeant =
+  const isMatch =
     upload?.accountId === files.account.id &&
     upload.parentId === action.parentId &&
     upload.replaced?.id === replaced?.id &&
     upload.replaced?.revision === replaced?.revision
-  if (!upload || !isMeant)
+  if (!upload || !isMatch)
     throw new Failure(409, 'FILE_UPLOAD_EXPIRED', 'This upload is no longer available. Choose the file again.')
   waiting.delete(action.uploadId)
   return upload.content
 }
 
-/** After an action that did not use it. */
-export function giveBackUpload(files: FilesJmap, action: UploadAction, content: UploadedFile): void {
+/** Makes an upload available again after its action has failed. */
+export function returnUpload(files: FilesJmap, action: UploadAction, content: UploadedFile): void {
   const { uploadId, parentId } = action
   const replaced = action.kind === 'replace' ? action : undefined
-  waitingOf(files.connection.session).set(uploadId, { accountId: files.account.id, parentId, replaced, content })
+  pendingUploads(files.connection.session).set(uploadId, { accountId: files.account.id, parentId, replaced, content })
 }

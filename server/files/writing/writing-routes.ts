@@ -1,29 +1,31 @@
 import { body, csrf, drain, longWork, noIdleLimit, originCheck, uploadGate } from '../../http/guards.ts'
 import { disconnectSignal } from '../../http/response.ts'
-import { type Route, type SignedInExchange, post } from '../../http/route.ts'
+import { post, type Route, type SignedInExchange } from '../../http/route.ts'
 import { Failure } from '../../lib/failure.ts'
 import { FilesJmap } from '../files-jmap.ts'
 import { FileActions } from './file-actions.ts'
 import { receiveUpload } from './uploads.ts'
 
-const changing = [originCheck, csrf('Reconnect before changing files.')]
-/** Each action may come with a long name and ids. */
-const SEVERAL_BYTES = 1_048_576
+const changeGuards = [originCheck, csrf('Reconnect before changing files.')]
+/** Each action may contain a long name and long ids. */
+const MAX_ACTIONS_BYTES = 1_048_576
 
 export const fileWritingRoutes: Route[] = [
-  post('api/file-action', [...changing, noIdleLimit, body()], ({ app, mailServer, body }) =>
-    new FileActions(new FilesJmap(mailServer, body.accountId, app.fileTurns)).save(body.action),
+  post('api/file-action', [...changeGuards, noIdleLimit, body()], ({ app, mailServer, body }) =>
+    new FileActions(new FilesJmap(mailServer, body.accountId, app.fileCoordinator)).save(body.action),
   ),
   post(
     'api/file-actions',
-    [...changing, noIdleLimit, longWork, body(SEVERAL_BYTES)],
+    [...changeGuards, noIdleLimit, longWork, body(MAX_ACTIONS_BYTES)],
     async ({ app, mailServer, body }) => ({
-      outcomes: await new FileActions(new FilesJmap(mailServer, body.accountId, app.fileTurns)).saveAll(body.actions),
+      outcomes: await new FileActions(new FilesJmap(mailServer, body.accountId, app.fileCoordinator)).saveAll(
+        body.actions,
+      ),
     }),
   ),
   post(
     'api/file-upload',
-    [...changing, uploadGate('FILE_TRANSFER_BUSY'), noIdleLimit, longWork, drain],
+    [...changeGuards, uploadGate('FILE_TRANSFER_BUSY'), noIdleLimit, longWork, drain],
     ({ mailServer, query, request, response }) =>
       receiveUpload(
         new FilesJmap(mailServer, query.get('accountId')),

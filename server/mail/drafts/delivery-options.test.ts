@@ -13,7 +13,7 @@ import {
 import { senderAddress } from './sender-address.ts'
 
 const mira = 'mira@tavro.test'
-const asked: DeliveryOptions = { notifications: 'failure-delay', requireTls: true, readReceipt: true }
+const custom: DeliveryOptions = { notifications: 'failure-delay', requireTls: true, readReceipt: true }
 
 function session(...extensions: string[]): JmapDiscovery {
   const submissionExtensions = Object.fromEntries(extensions.map((name) => [name, []]))
@@ -22,20 +22,20 @@ function session(...extensions: string[]): JmapDiscovery {
   } as unknown as JmapDiscovery
 }
 
-describe('delivery options', () => {
+describe('deliveryOptions', () => {
   test.each([
     null,
     {},
-    { ...asked, readReceipt: undefined },
-    { ...asked, more: 1 },
-    { ...asked, notifications: 'toString' },
-  ])('refuse %j', (input) => {
+    { ...custom, readReceipt: undefined },
+    { ...custom, more: 1 },
+    { ...custom, notifications: 'toString' },
+  ])('rejects %j', (input) => {
     expect(() => deliveryOptions(input)).toThrow(expect.objectContaining({ code: 'INVALID_DELIVERY_OPTIONS' }))
   })
 
-  test('are kept on a draft, the usual ones without a trace', () => {
+  test('are stored in the headers of a draft, unless they are the defaults', () => {
     expect(deliveryHeaders(DEFAULT_DELIVERY, mira)).toEqual({})
-    for (const options of [asked, { ...DEFAULT_DELIVERY, readReceipt: true }, { ...asked, readReceipt: false }])
+    for (const options of [custom, { ...DEFAULT_DELIVERY, readReceipt: true }, { ...custom, readReceipt: false }])
       expect(storedDelivery({ from: [{ email: mira }], ...deliveryHeaders(options, mira) })).toEqual(options)
   })
 
@@ -44,20 +44,20 @@ describe('delivery options', () => {
     { [receiptHeader]: [] },
     { [deliveryHeader]: null },
     { [deliveryHeader]: 'all' },
-    { [deliveryHeader]: `${JSON.stringify(asked)}${' '.repeat(512)}` },
-  ])('make a draft unsupported when another program has left %j', (change) => {
-    const email = { from: [{ email: mira }], ...deliveryHeaders(asked, mira), ...change }
+    { [deliveryHeader]: `${JSON.stringify(custom)}${' '.repeat(512)}` },
+  ])('are rejected if another program has changed the headers to %j', (change) => {
+    const email = { from: [{ email: mira }], ...deliveryHeaders(custom, mira), ...change }
     expect(() => storedDelivery(email)).toThrow(expect.objectContaining({ code: 'UNSUPPORTED_DRAFT' }))
   })
 
-  test('are asked of the mail server as far as it offers them', () => {
-    expect(deliveryEnvelope(session('DSN', 'REQUIRETLS'), 'a', asked)).toEqual({
+  test('become SMTP parameters if the mail server supports them', () => {
+    expect(deliveryEnvelope(session('DSN', 'REQUIRETLS'), 'a', custom)).toEqual({
       mail: { REQUIRETLS: null, RET: 'HDRS' },
       recipient: { NOTIFY: 'FAILURE,DELAY' },
     })
     expect(deliveryEnvelope(session(), 'a', DEFAULT_DELIVERY)).toEqual({ mail: {}, recipient: {} })
-    for (const offered of [session('DSN'), session('REQUIRETLS')])
-      expect(() => deliveryEnvelope(offered, 'a', asked)).toThrow(
+    for (const supported of [session('DSN'), session('REQUIRETLS')])
+      expect(() => deliveryEnvelope(supported, 'a', custom)).toThrow(
         expect.objectContaining({ code: 'DELIVERY_OPTION_UNAVAILABLE' }),
       )
   })
@@ -68,17 +68,17 @@ describe('delivery options', () => {
     [false, { REQUIRETLS: null }, { NOTIFY: 'FAILURE,DELAY' }],
     [false, { REQUIRETLS: null, RET: 'HDRS' }, { NOTIFY: 'FAILURE' }],
     [false, { REQUIRETLS: null, RET: 'HDRS' }, null],
-  ])('are found to be %s in an envelope with %j and %j', (found, sender, recipient) => {
+  ])('are verified as %s in an envelope with %j and %j', (expected, sender, recipient) => {
     const rcptTo = [
       { email: 'a@tavro.test', parameters: { NOTIFY: 'FAILURE,DELAY' } },
       { email: 'b@tavro.test', parameters: recipient },
     ]
-    expect(verifyDeliveryEnvelope(asked, { mailFrom: { email: mira, parameters: sender }, rcptTo })).toBe(found)
+    expect(verifyDeliveryEnvelope(custom, { mailFrom: { email: mira, parameters: sender }, rcptTo })).toBe(expected)
     expect(verifyDeliveryEnvelope(DEFAULT_DELIVERY, null)).toBe(true)
   })
 })
 
-describe('a sender', () => {
+describe('senderAddress', () => {
   test.each([
     [mira, undefined, mira],
     [mira, mira, mira],
@@ -89,7 +89,7 @@ describe('a sender', () => {
     ['*@tavro.test', 'any@sub.tavro.test', undefined],
     ['*@tavro.test', '"any"@tavro.test', undefined],
     ['*@tavro.test', `${'x'.repeat(310)}@tavro.test`, undefined],
-  ])('%s asked to send as %s sends as %s', (email, requested, address) => {
+  ])('for the identity %s and the requested address %s is %s', (email, requested, address) => {
     const send = () => senderAddress({ email }, requested)
     if (address) expect(send()).toBe(address)
     else expect(send).toThrow(expect.objectContaining({ code: 'INVALID_SENDER' }))

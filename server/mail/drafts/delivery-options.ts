@@ -1,4 +1,4 @@
-import { type JsonObject, isObject, asObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { exactRecord, isBoolean } from '../../../shared/lib/record.ts'
 import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
@@ -8,7 +8,7 @@ import { Failure } from '../../lib/failure.ts'
 export const deliveryHeader = 'header:X-Tavro-Delivery-Options:asText'
 export const receiptHeader = 'header:Disposition-Notification-To:asAddresses'
 
-const LONGEST_HEADER = 512
+const MAX_HEADER_LENGTH = 512
 /** The values of the NOTIFY parameter (RFC 3461, section 4.1). */
 const NOTIFY = {
   default: undefined,
@@ -18,8 +18,9 @@ const NOTIFY = {
   never: 'NEVER',
 }
 
-const isDelivery = exactRecord<DeliveryOptions>({
-  notifications: (value): value is DeliveryOptions['notifications'] => isNonEmptyString(value) && Object.hasOwn(NOTIFY, value),
+const isDeliveryOptions = exactRecord<DeliveryOptions>({
+  notifications: (value): value is DeliveryOptions['notifications'] =>
+    isNonEmptyString(value) && Object.hasOwn(NOTIFY, value),
   requireTls: isBoolean,
   readReceipt: isBoolean,
 })
@@ -29,7 +30,7 @@ type SmtpParameters = Record<string, string | null>
 /** The options in a request. By default the usual ones. */
 export function deliveryOptions(input?: unknown): DeliveryOptions {
   if (input === undefined) return { ...DEFAULT_DELIVERY }
-  if (!isDelivery(input)) throw new Failure(400, 'INVALID_DELIVERY_OPTIONS', 'Choose valid delivery options.')
+  if (!isDeliveryOptions(input)) throw new Failure(400, 'INVALID_DELIVERY_OPTIONS', 'Choose valid delivery options.')
   const { notifications, requireTls, readReceipt } = input
   return { notifications, requireTls, readReceipt }
 }
@@ -38,14 +39,17 @@ export function deliveryOptions(input?: unknown): DeliveryOptions {
  * The options of a stored draft. Throws if its two headers contradict each other, since it wouldn't be safe to send.
  */
 export function storedDelivery(email: JsonObject): DeliveryOptions {
-  const options = parsedHeader(email[deliveryHeader])
+  const options = parseOptions(email[deliveryHeader])
   const receipts = email[receiptHeader] ?? []
   const sender = Array.isArray(email.from) && isObject(email.from[0]) ? email.from[0].email : undefined
   const matches =
     options &&
     Array.isArray(receipts) &&
     (options.readReceipt
-      ? receipts.length === 1 && isObject(receipts[0]) && isNonEmptyString(receipts[0].email) && receipts[0].email === sender
+      ? receipts.length === 1 &&
+        isObject(receipts[0]) &&
+        isNonEmptyString(receipts[0].email) &&
+        receipts[0].email === sender
       : receipts.length === 0)
   if (!matches)
     throw new Failure(
@@ -72,8 +76,8 @@ export function deliveryEnvelope(
   { notifications, requireTls }: DeliveryOptions,
 ): { mail: SmtpParameters; recipient: SmtpParameters } {
   const notify = NOTIFY[notifications]
-  const offered = deliveryCapabilities(session, accountId)
-  if ((requireTls && !offered.requireTls) || (notify && !offered.dsn))
+  const supported = deliveryCapabilities(session, accountId)
+  if ((requireTls && !supported.requireTls) || (notify && !supported.dsn))
     throw new Failure(
       403,
       'DELIVERY_OPTION_UNAVAILABLE',
@@ -88,7 +92,7 @@ export function deliveryEnvelope(
 /** Whether the envelope of a submission, as the mail server returns it, contains the requested options. */
 export function verifyDeliveryEnvelope({ notifications, requireTls }: DeliveryOptions, envelope: unknown): boolean {
   const { mailFrom, rcptTo }: JsonObject = asObject(envelope)
-  const sender = parameters(mailFrom)
+  const sender = smtpParameters(mailFrom)
   if (requireTls && sender.get('REQUIRETLS') !== null) return false
   const notify = NOTIFY[notifications]
   if (!notify) return true
@@ -96,13 +100,13 @@ export function verifyDeliveryEnvelope({ notifications, requireTls }: DeliveryOp
     String(sender.get('RET')).toUpperCase() === 'HDRS' &&
     Array.isArray(rcptTo) &&
     rcptTo.length > 0 &&
-    rcptTo.every((recipient) => events(parameters(recipient).get('NOTIFY')) === events(notify))
+    rcptTo.every((recipient) => eventList(smtpParameters(recipient).get('NOTIFY')) === eventList(notify))
   )
 }
 
-function parsedHeader(header: unknown): DeliveryOptions | undefined {
+function parseOptions(header: unknown): DeliveryOptions | undefined {
   if (header === undefined || header === null) return { ...DEFAULT_DELIVERY }
-  if (typeof header !== 'string' || header.length > LONGEST_HEADER) return undefined
+  if (typeof header !== 'string' || header.length > MAX_HEADER_LENGTH) return undefined
   try {
     return deliveryOptions(JSON.parse(header))
   } catch {
@@ -111,11 +115,11 @@ function parsedHeader(header: unknown): DeliveryOptions | undefined {
 }
 
 /** By upper-case names, since SMTP ignores their case. */
-function parameters(address: unknown): Map<string, unknown> {
-  const given = asObject(asObject(address).parameters)
-  return new Map(Object.entries(given).map(([name, value]) => [name.toUpperCase(), value]))
+function smtpParameters(address: unknown): Map<string, unknown> {
+  const parameters = asObject(asObject(address).parameters)
+  return new Map(Object.entries(parameters).map(([name, value]) => [name.toUpperCase(), value]))
 }
 
-function events(notify: unknown): string {
+function eventList(notify: unknown): string {
   return String(notify).toUpperCase().split(',').sort().join()
 }

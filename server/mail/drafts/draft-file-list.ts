@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
 import { INLINE_IMAGE_LIMIT, RASTER_TYPES, validContentId } from '../../../shared/lib/image-bytes.ts'
-import { type JsonObject, isObject, asObject, isWholeNumber } from '../../../shared/lib/json.ts'
+import { asObject, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -11,10 +11,10 @@ export const manifest = 'header:X-Tavro-Attachment-Manifest:asText'
 /** The header with the `contentFingerprint` of the attached files. */
 export const contentManifest = 'header:X-Tavro-Attachment-Content:asText'
 
-const LONGEST_NAME = 1024
-const MOST_FILES = 20
+const MAX_NAME_LENGTH = 1024
+const MAX_FILES = 20
 const MEDIA_TYPE = /^[\w!#$&^.+-]+\/[\w!#$&^.+-]+$/
-const DIGEST = /^[0-9a-f]{64}$/
+const SHA256_HEX = /^[0-9a-f]{64}$/
 
 /** A file of a draft. Always create the properties in this order, since fingerprints are hashes of the JSON text. */
 export interface DraftFile {
@@ -26,25 +26,25 @@ export interface DraftFile {
   cid?: string
 }
 
-export interface DigestedFile extends DraftFile {
+export interface HashedFile extends DraftFile {
   /** The SHA-256 hash of the content, in hexadecimal. */
   contentDigest: string
 }
 
 export function isDigest(value: unknown): value is string {
-  return typeof value === 'string' && DIGEST.test(value)
+  return typeof value === 'string' && SHA256_HEX.test(value)
 }
 
 export function fileInfo(file: unknown): DraftFile {
   const { blobId, size, name, type, cid }: JsonObject = asObject(file)
-  const valid =
+  const isValid =
     isId(blobId) &&
     isWholeNumber(size, 0, ATTACHMENT_LIMIT) &&
     typeof name === 'string' &&
-    name.length <= LONGEST_NAME &&
+    name.length <= MAX_NAME_LENGTH &&
     typeof type === 'string' &&
     MEDIA_TYPE.test(type)
-  if (!valid)
+  if (!isValid)
     throw new Failure(
       400,
       'INVALID_ATTACHMENT',
@@ -58,7 +58,7 @@ export function fileInfo(file: unknown): DraftFile {
 }
 
 export function fileList(files: unknown = []): DraftFile[] {
-  if (!Array.isArray(files) || files.length > MOST_FILES)
+  if (!Array.isArray(files) || files.length > MAX_FILES)
     throw new Failure(400, 'INVALID_ATTACHMENT', 'Use at most 20 attachments per draft.')
   const list = files.map(fileInfo)
   const cids = list.flatMap(({ cid }) => cid ?? [])
@@ -70,7 +70,7 @@ export function fileList(files: unknown = []): DraftFile[] {
 export function fingerprint(files?: unknown): string {
   const list = fileList(files)
   // If there are inline images, the mail server may return the parts in another order.
-  if (list.some(({ cid }) => cid)) list.sort((a, b) => byText(JSON.stringify(a), JSON.stringify(b)))
+  if (list.some(({ cid }) => cid)) list.sort((a, b) => compareText(JSON.stringify(a), JSON.stringify(b)))
   return hash('sha256', JSON.stringify(list))
 }
 
@@ -82,13 +82,13 @@ export function contentFingerprint(files: readonly unknown[]): string {
     if (!isDigest(digest)) throw new Failure(409, 'ATTACHMENT_CHANGED', 'An attachment could not be verified.')
     return JSON.stringify({ ...info, digest })
   })
-  return hash('sha256', JSON.stringify(texts.sort(byText)))
+  return hash('sha256', JSON.stringify(texts.sort(compareText)))
 }
 
 export function invalidImage(message: string): Failure {
   return new Failure(400, 'INVALID_INLINE_IMAGE', message)
 }
 
-function byText(a: string, b: string): number {
+function compareText(a: string, b: string): number {
   return a < b ? -1 : a > b ? 1 : 0
 }

@@ -4,20 +4,20 @@ import type { DraftAttachment, DraftUpload } from '../../../shared/mail/drafts.t
 import type { MailFilePart, WritingOptions } from '../../../shared/mail/mail.ts'
 import { messageFiles } from '../../../shared/mail/mail-body-files.ts'
 import { isId } from '../../jmap/ids.ts'
-import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
-import { shownAttachments } from '../reading/message-record.ts'
+import { visibleAttachments } from '../reading/message-record.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
-import { isSizeRough, PART_FILE_PROPERTIES } from '../reading/stored-files.ts'
-import { type DigestedFile, type DraftFile, fileInfo, fileList, invalidImage } from './draft-file-list.ts'
+import { isSizeApproximate, PART_FILE_PROPERTIES } from '../reading/stored-files.ts'
+import { type DraftFile, fileInfo, fileList, type HashedFile, invalidImage } from './draft-file-list.ts'
 
-const MOST_UPLOADS = 100
-const MOST_EVIDENCE = 200
+const MAX_UPLOADS = 100
+const MAX_EVIDENCE = 200
 /** Bytes that are hashed before other requests get their turn. */
-const PIECE = 1_048_576
+const HASH_CHUNK_SIZE = 1_048_576
 
 /** Facts about the content of a file. */
 interface FileEvidence {
@@ -37,9 +37,9 @@ interface UploadGrant extends DraftFile, FileEvidence {
  * By upload id. The oldest entries can be dropped: their drafts have been saved and refer to the files as parts of a
  * message.
  */
-const uploads = perSignIn(() => new ExpiringCache<UploadGrant>({ maxSize: MOST_UPLOADS }))
+const uploads = perSignIn(() => new ExpiringCache<UploadGrant>({ maxSize: MAX_UPLOADS }))
 /** By account, blob id, size and type. The content of a blob never changes. */
-const evidence = perSignIn(() => new ExpiringCache<FileEvidence>({ maxSize: MOST_EVIDENCE }))
+const knownEvidence = perSignIn(() => new ExpiringCache<FileEvidence>({ maxSize: MAX_EVIDENCE }))
 
 /** Uploads the files of drafts, and checks that a draft only contains files that the user has access to. */
 export class DraftFiles {
@@ -61,14 +61,19 @@ export class DraftFiles {
       throw new Failure(403, 'UPLOAD_DISABLED', 'File uploads are not available for this connection.')
     if (bytes.length > limits.uploadBytes)
       throw new Failure(413, 'ATTACHMENT_TOO_LARGE', 'This file exceeds the upload limit.')
-    const given = fileInfo({ blobId: 'pending', size: bytes.length, name, type: carriedType(type, bytes) })
+    const info = fileInfo({ blobId: 'pending', size: bytes.length, name, type: transportType(type, bytes) })
 
-    const complaint = 'Unsupported upload URL template.'
-    const stored = await uploadBlob(connection, { accountId, type: given.type, bytes, urlErrorMessage: complaint })
-    if (!stored) throw new Failure(502, 'INVALID_UPLOAD', 'The server did not confirm this file. Attach it again.')
-    const file = fileInfo({ ...given, blobId: stored.blobId, type: stored.type || given.type })
+    const urlErrorMessage = 'Unsupported upload URL template.'
+    const uploaded = await uploadBlob(connection, {
+      accountId,
+      type: info.type,
+      bytes,
+      urlErrorMessage,
+    })
+    if (!uploaded) throw new Failure(502, 'INVALID_UPLOAD', 'The server did not confirm this file. Attach it again.')
+    const file = fileInfo({ ...info, blobId: uploaded.blobId, type: uploaded.type || info.type })
     const uploadId = randomUUID()
-    uploads(connection.session).set(uploadId, { ...file, ...(await evidenceOf(file.type, bytes)), accountId })
+    uploads(connection.session).set(uploadId, { ...file, ...(await createEvidence(file.type, bytes)), accountId })
     return { ...file, uploadId }
   }
 
@@ -76,7 +81,7 @@ export class DraftFiles {
    * Returns the files of a draft. Throws unless each is an upload of this sign-in or a part of a message in the
    * account.
    */
-  async resolve(values: unknown, { limits }: WritingOptions): Promise<DigestedFile[]> {
+  async resolve(values: unknown, { limits }: WritingOptions): Promise<HashedFile[]> {
     const files = fileList(values)
     if (files.reduce((sum, { size }) => sum + size, 0) > limits.attachmentsBytes)
       throw new Failure(
@@ -89,8 +94,8 @@ export class DraftFiles {
       files.map(async (file, index) => {
         const { uploadId, sourceId, partId } = (values as DraftAttachment[])[index]!
         const { size, contentDigest, inlineSafe } = isId(uploadId)
-          ? this.#granted(uploadId, file)
-          : await this.#found({ ...file, sourceId, partId }, sources)
+          ? this.#evidenceOfUpload(uploadId, file)
+          : await this.#evidenceOfPart({ ...file, sourceId, partId }, sources)
         if (file.cid && !inlineSafe)
           throw invalidImage(
             'The image bytes do not match a supported raster format. Attach the file normally instead.',
@@ -103,15 +108,17 @@ export class DraftFiles {
   /** Returns facts about the content of a message part. It is read only once per sign-in. */
   async evidence(file: DraftFile & { sourceId: string; partId: string }): Promise<FileEvidence> {
     const { blobId, size, type, sourceId, partId } = file
-    const proven = evidence(this.#mail.connection.session)
+    const cache = knownEvidence(this.#mail.connection.session)
     const key = JSON.stringify([this.#mail.account.id, blobId, size, type])
-    const known = proven.get(key)
+    const known = cache.get(key)
     if (known) return known
 
     const read =
-      (await this.#told(file)) ?? (await evidenceOf(type, (await this.#mail.attachment(sourceId, partId)).bytes))
-    if (read.size !== size && !isSizeRough(type)) throw changed('An attachment did not preserve its complete contents.')
-    proven.set(key, read)
+      (await this.#evidenceFromServer(file)) ??
+      (await createEvidence(type, (await this.#mail.attachment(sourceId, partId)).bytes))
+    if (read.size !== size && !isSizeApproximate(type))
+      throw attachmentChanged('An attachment did not preserve its complete contents.')
+    cache.set(key, read)
     return read
   }
 
@@ -119,38 +126,38 @@ export class DraftFiles {
    * Gets the hash from the mail server if it supports that. Small images have to be downloaded, since their format must
    * be checked before they may be shown within a message.
    */
-  async #told({ blobId, size, type }: DraftFile): Promise<FileEvidence | undefined> {
+  async #evidenceFromServer({ blobId, size, type }: DraftFile): Promise<FileEvidence | undefined> {
     if (RASTER_TYPES.has(type) && size <= INLINE_IMAGE_LIMIT) return undefined
-    const facts = await this.#mail.fileFacts(blobId)
+    const facts = await this.#mail.blobInfo(blobId)
     return facts && { size: facts.size, contentDigest: facts.sha256, inlineSafe: false }
   }
 
-  #granted(uploadId: string, file: DraftFile): FileEvidence {
+  #evidenceOfUpload(uploadId: string, file: DraftFile): FileEvidence {
     const grant = uploads(this.#mail.connection.session).get(uploadId)
-    if (grant?.accountId !== this.#mail.account.id || !sameFile(file, grant)) throw unavailable()
+    if (grant?.accountId !== this.#mail.account.id || !isSameFile(file, grant)) throw attachmentUnavailable()
     return grant
   }
 
-  async #found(
+  async #evidenceOfPart(
     file: DraftFile & { sourceId?: unknown; partId?: unknown },
     sources: Map<string, Promise<MailFilePart[]>>,
   ): Promise<FileEvidence> {
     const { sourceId, partId } = file
-    if (!isId(sourceId) || !isId(partId)) throw unavailable()
-    const reading = sources.get(sourceId) ?? this.#files(sourceId)
-    sources.set(sourceId, reading)
-    const parts = await reading
-    if (!parts.some((part) => part.partId === partId && sameFile(file, part))) throw unavailable()
+    if (!isId(sourceId) || !isId(partId)) throw attachmentUnavailable()
+    const request = sources.get(sourceId) ?? this.#readFiles(sourceId)
+    sources.set(sourceId, request)
+    const parts = await request
+    if (!parts.some((part) => part.partId === partId && isSameFile(file, part))) throw attachmentUnavailable()
     return this.evidence({ ...file, sourceId, partId })
   }
 
   /**
    * The attachments of a message, both as stored and as the page lists them: an unnamed invitation gets a name there.
    */
-  async #files(sourceId: string): Promise<MailFilePart[]> {
+  async #readFiles(sourceId: string): Promise<MailFilePart[]> {
     const email = (await this.#mail.email(sourceId, { properties: PART_FILE_PROPERTIES })) ?? {}
     const files = messageFiles(email)
-    return [...files, ...shownAttachments({ ...email, attachments: files })]
+    return [...files, ...visibleAttachments({ ...email, attachments: files })]
   }
 }
 
@@ -158,40 +165,40 @@ export class DraftFiles {
  * The type with which a file arrives unchanged. Messages can't be encoded inside a message (RFC 2046, section 5.2.1),
  * so mail servers would change their line breaks. A file with a multipart type would be split into its parts.
  */
-function carriedType(type: unknown, bytes: Buffer): unknown {
-  const several = /^multipart\//i.test(String(type))
-  const rewritten = /^message\/rfc822$/i.test(String(type)) && /\0|\r(?!\n)|(?<!\r)\n/.test(bytes.toString('latin1'))
-  return several || rewritten ? 'application/octet-stream' : type
+function transportType(type: unknown, bytes: Buffer): unknown {
+  const isMultipart = /^multipart\//i.test(String(type))
+  const isRewritten = /^message\/rfc822$/i.test(String(type)) && /\0|\r(?!\n)|(?<!\r)\n/.test(bytes.toString('latin1'))
+  return isMultipart || isRewritten ? 'application/octet-stream' : type
 }
 
-async function evidenceOf(type: string, bytes: Uint8Array): Promise<FileEvidence> {
+async function createEvidence(type: string, bytes: Uint8Array): Promise<FileEvidence> {
   return {
     size: bytes.length,
-    contentDigest: await digestOf(bytes),
+    contentDigest: await hashContent(bytes),
     inlineSafe: bytes.length <= INLINE_IMAGE_LIMIT && rasterSignature(type, bytes),
   }
 }
 
 /** Hashes in chunks, so that other requests don't have to wait when many users send large files at the same time. */
-async function digestOf(bytes: Uint8Array): Promise<string> {
+async function hashContent(bytes: Uint8Array): Promise<string> {
   const digest = createHash('sha256')
-  for (let at = 0; at < bytes.length; at += PIECE) {
+  for (let at = 0; at < bytes.length; at += HASH_CHUNK_SIZE) {
     await yieldToEventLoop()
-    digest.update(bytes.subarray(at, at + PIECE))
+    digest.update(bytes.subarray(at, at + HASH_CHUNK_SIZE))
   }
   return digest.digest('hex')
 }
 
 /** Compares a file of a draft with a known one. The Content-ID may differ, since it only says how the file is shown. */
-function sameFile({ cid: _, ...file }: DraftFile, { blobId, size, name, type }: MailFilePart): boolean {
+function isSameFile({ cid: _, ...file }: DraftFile, { blobId, size, name, type }: MailFilePart): boolean {
   const known = fileInfo({ blobId, size, name: name ?? 'Attachment', type })
   return JSON.stringify(fileInfo(file)) === JSON.stringify(known)
 }
 
-export function unavailable(): Failure {
-  return changed('An attachment is unavailable or changed. Remove it and attach it again.')
+export function attachmentUnavailable(): Failure {
+  return attachmentChanged('An attachment is unavailable or changed. Remove it and attach it again.')
 }
 
-function changed(message: string): Failure {
+function attachmentChanged(message: string): Failure {
   return new Failure(409, 'ATTACHMENT_CHANGED', message)
 }

@@ -3,9 +3,9 @@ import { draftHtml } from './draft-html.ts'
 
 const image = { cid: 'photo@tavro.test' }
 
-describe('a formatted body', () => {
-  // Stored drafts are compared with this very text: another way of writing it makes them all unreadable.
-  test('is written in one way for good', () => {
+describe('draftHtml', () => {
+  // Stored drafts are compared with exactly this output. If it ever changes, none of them can be opened any more.
+  test('always writes the same HTML', () => {
     const html = `<h1>Hi &amp; "bye"</h1><p style="color:RED;color:#FFF"><b>b</b> <i>i</i><br>x &lt; y&nbsp;z</p>\r
 <a href="HTTPS://tavro.test/?a=1&b='2'">link</a><ol start="3"><li>one<li>two</ol><hr>
 <table style="width:100%"><colgroup><col span=2></colgroup><tr><td colspan=2 colwidth="30,40">c</td></tr></table>
@@ -28,12 +28,12 @@ describe('a formatted body', () => {
     ['<img src="https://track.test/x.png"><img src="CID:photo@tavro.test"><img src="data:image/png;base64,x">', ''],
     ['<p><abbr><p>inner</p></abbr></p>', '<p></p><p>inner</p><p></p>'],
     ['a&#13;\r\nb\rc', 'a\nb\nc'],
-  ])('%s becomes %s, and stays so', (html, clean) => {
+  ])('turns %s into %s, and leaves that unchanged', (html, clean) => {
     expect(draftHtml(html)).toBe(clean)
     expect(draftHtml(clean)).toBe(clean)
   })
 
-  test('has a limit before and after it is cleaned', () => {
+  test('limits the size before and after sanitizing', () => {
     const longest = 'x'.repeat(262_144)
     expect(draftHtml(longest)).toBe(longest)
     for (const html of [`${longest}x`, '<'.repeat(200_000), 5])
@@ -41,8 +41,8 @@ describe('a formatted body', () => {
   })
 })
 
-describe('images inside a formatted body', () => {
-  test('keep what the editor gives them', () => {
+describe('inline images', () => {
+  test('keep the attributes that the editor supports', () => {
     const [tag] = ['<img src="cid:photo@tavro.test"']
     expect(draftHtml(`${tag} width=1201 height=9 alt="${'😀'.repeat(300)}">`, [image])).toBe(
       `${tag} alt="${'😀'.repeat(250)}" />`,
@@ -55,7 +55,7 @@ describe('images inside a formatted body', () => {
     ['<img src="cid:photo@tavro.test">', []],
     ['<p>no image</p>', [image]],
     [undefined, [image]],
-  ])('%s is refused with the files %j', (html, files) => {
+  ])('%s is rejected with the files %j', (html, files) => {
     expect(() => draftHtml(html, files)).toThrow(expect.objectContaining({ code: 'INVALID_INLINE_IMAGE' }))
   })
 })

@@ -1,27 +1,27 @@
 import { domainToASCII } from 'node:url'
-import { type JsonObject, asObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { asObject, isNonEmptyString, type JsonObject } from '../../../shared/lib/json.ts'
 import type { DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { MailAddress, MailboxRights, SenderIdentity, WritingOptions } from '../../../shared/mail/mail.ts'
 import { Failure } from '../../lib/failure.ts'
 import { deliveryOptions } from './delivery-options.ts'
 import { type DraftFile, fileList } from './draft-file-list.ts'
-import { draftHtml, LARGEST_BODY } from './draft-html.ts'
+import { draftHtml, MAX_BODY_BYTES } from './draft-html.ts'
 import { senderAddress } from './sender-address.ts'
 
 /** Accepts any version, since stored drafts keep their ids. */
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
-const LONGEST_SUBJECT = 998
-const LONGEST_ADDRESSES = 10_000
-const MOST_ADDRESSES = 100
-const LONGEST_ADDRESS = 320
+const MAX_SUBJECT_LENGTH = 998
+const MAX_ADDRESS_LIST_LENGTH = 10_000
+const MAX_ADDRESSES = 100
+const MAX_ADDRESS_LENGTH = 320
 /** Only allows characters in the domain that no mail server misreads. */
 const ADDRESS = /^[^\s<>@,;]+@[a-z\d-]+(\.[a-z\d-]+)+$/i
 /** Characters before the @ that some mail servers misread. */
-const MISREAD = /[:()"\\\p{Cc}\p{Cs}]/u
+const MISREAD_CHARACTERS = /[:()"\\\p{Cc}\p{Cs}]/u
 /** Enough for a pasted table with 20,000 cells. All users share the thread that sanitizes drafts. */
-const MOST_ELEMENTS = 50_000
-const MOST_MESSAGE_IDS = 100
-const LONGEST_MESSAGE_ID = 998
+const MAX_ELEMENTS = 50_000
+const MAX_MESSAGE_IDS = 100
+const MAX_MESSAGE_ID_LENGTH = 998
 const MESSAGE_ID = /^[^\s<>]+@[^\s<>]+$/
 
 /** A draft that the page has sent, after validation. */
@@ -48,13 +48,13 @@ export interface DraftInput {
   attachments: unknown
   deliveryOptions: DeliveryOptions
   /** Whether the request contains delivery options. Otherwise `deliveryOptions` are the defaults. */
-  choosesDelivery: boolean
+  hasDeliveryOptions: boolean
   /** The date of a message that will be sent later. */
   sentAt?: string
 }
 
 /** The sender and the folder of a draft, after looking them up in the account. */
-export interface DraftPlace {
+export interface DraftContext {
   identity: SenderIdentity
   /** The From address. */
   sender: string
@@ -62,20 +62,20 @@ export interface DraftPlace {
   mailboxId: string
 }
 
-export function draftInput(given: unknown): DraftInput {
-  const input: JsonObject = asObject(given)
+export function parseDraftInput(value: unknown): DraftInput {
+  const input: JsonObject = asObject(value)
   const { draftId, operationId, identityId, mailboxId, subject, body } = input
-  const valid =
-    hasUuidForm(draftId) &&
-    hasUuidForm(operationId) &&
+  const isValid =
+    isUuid(draftId) &&
+    isUuid(operationId) &&
     typeof identityId === 'string' &&
     typeof mailboxId === 'string' &&
     typeof subject === 'string' &&
-    subject.length <= LONGEST_SUBJECT &&
+    subject.length <= MAX_SUBJECT_LENGTH &&
     !/[\r\n]/.test(subject) &&
     typeof body === 'string' &&
-    Buffer.byteLength(body) <= LARGEST_BODY
-  if (!valid) throw new Failure(400, 'INVALID_DRAFT', 'Check the draft fields and keep the message under 256 KiB.')
+    Buffer.byteLength(body) <= MAX_BODY_BYTES
+  if (!isValid) throw new Failure(400, 'INVALID_DRAFT', 'Check the draft fields and keep the message under 256 KiB.')
   const files = fileList(input.attachments)
   return {
     draftId,
@@ -84,20 +84,20 @@ export function draftInput(given: unknown): DraftInput {
     identityId,
     fromEmail: input.fromEmail,
     mailboxId,
-    subject: storable(subject),
-    body: storable(body).replace(/\r\n?/g, '\n'),
-    html: draftHtml(typeof input.html === 'string' ? ofUsualSize(storable(input.html)) : input.html, files),
-    to: recipients(input.to),
-    cc: recipients(input.cc ?? ''),
-    bcc: recipients(input.bcc ?? ''),
-    replyTo: input.replyTo === undefined ? undefined : recipients(input.replyTo),
+    subject: toStorableText(subject),
+    body: toStorableText(body).replace(/\r\n?/g, '\n'),
+    html: draftHtml(typeof input.html === 'string' ? checkElementCount(toStorableText(input.html)) : input.html, files),
+    to: parseRecipients(input.to),
+    cc: parseRecipients(input.cc ?? ''),
+    bcc: parseRecipients(input.bcc ?? ''),
+    replyTo: input.replyTo === undefined ? undefined : parseRecipients(input.replyTo),
     inReplyTo: messageIds(input.inReplyTo),
     references: messageIds(input.references),
     files,
     attachments: input.attachments,
     deliveryOptions: deliveryOptions(input.deliveryOptions),
-    choosesDelivery: input.deliveryOptions !== undefined,
-    sentAt: dateAhead(input.sentAt),
+    hasDeliveryOptions: input.deliveryOptions !== undefined,
+    sentAt: futureDate(input.sentAt),
   }
 }
 
@@ -105,15 +105,15 @@ export function draftInput(given: unknown): DraftInput {
  * Returns a date in UTC if it is in the future, otherwise undefined. Clocks may differ a little, so the next minute
  * doesn't count.
  */
-export function dateAhead(value: unknown, now = Date.now(), difference = 60_000): string | undefined {
+export function futureDate(value: unknown, now = Date.now(), clockToleranceMs = 60_000): string | undefined {
   const time = typeof value === 'string' ? Date.parse(value) : Number.NaN
-  return time > now + difference ? `${new Date(time).toISOString().slice(0, 19)}Z` : undefined
+  return time > now + clockToleranceMs ? `${new Date(time).toISOString().slice(0, 19)}Z` : undefined
 }
 
-export function draftPlace(draft: DraftInput, options: WritingOptions): DraftPlace {
+export function draftContext(draft: DraftInput, options: WritingOptions): DraftContext {
   const identity = options.identities.find(({ id }) => id === draft.identityId)
   const folder = options.draftMailboxes.find(({ id }) => id === draft.mailboxId)
-  if (!identity || !editable(folder))
+  if (!identity || !isEditableFolder(folder))
     throw new Failure(403, 'DRAFT_PERMISSION', 'Choose an available sender and editable Drafts folder.')
   return {
     identity,
@@ -124,27 +124,27 @@ export function draftPlace(draft: DraftInput, options: WritingOptions): DraftPla
 }
 
 /** Whether drafts can be saved in a folder, which adds and removes revisions. */
-export function editable(folder: { rights: MailboxRights } | undefined): boolean {
+export function isEditableFolder(folder: { rights: MailboxRights } | undefined): boolean {
   const { mayReadItems, mayAddItems, mayRemoveItems } = folder?.rights ?? {}
   return mayReadItems === true && mayAddItems === true && mayRemoveItems === true
 }
 
-export function hasUuidForm(value: unknown): value is string {
+export function isUuid(value: unknown): value is string {
   return typeof value === 'string' && UUID.test(value)
 }
 
 /** Parses addresses without names that are separated by commas or semicolons. */
-export function recipients(value: unknown): MailAddress[] {
-  const typed = typeof value === 'string' ? value.split(/[,;]/).filter((address) => address.trim()) : []
-  if (typed.length > MOST_ADDRESSES)
+export function parseRecipients(value: unknown): MailAddress[] {
+  const parts = typeof value === 'string' ? value.split(/[,;]/).filter((address) => address.trim()) : []
+  if (parts.length > MAX_ADDRESSES)
     throw new Failure(
       400,
       'INVALID_RECIPIENTS',
-      `Use at most ${MOST_ADDRESSES} addresses in one message. Send it to the others in a second message.`,
+      `Use at most ${MAX_ADDRESSES} addresses in one message. Send it to the others in a second message.`,
     )
-  if (typeof value !== 'string' || value.length > LONGEST_ADDRESSES || /[\r\n]/.test(value))
+  if (typeof value !== 'string' || value.length > MAX_ADDRESS_LIST_LENGTH || /[\r\n]/.test(value))
     throw new Failure(400, 'INVALID_RECIPIENTS', 'Check the recipient addresses.')
-  const addresses = typed.map((address) => asciiDomain(address.trim()))
+  const addresses = parts.map((address) => toAsciiDomain(address.trim()))
   if (!addresses.every(isRecipient))
     throw new Failure(
       400,
@@ -155,13 +155,13 @@ export function recipients(value: unknown): MailAddress[] {
 }
 
 export function isRecipient(address: unknown): address is string {
-  return isNonEmptyString(address, LONGEST_ADDRESS) && ADDRESS.test(address) && !MISREAD.test(address)
+  return isNonEmptyString(address, MAX_ADDRESS_LENGTH) && ADDRESS.test(address) && !MISREAD_CHARACTERS.test(address)
 }
 
 /** The ids in an In-Reply-To or References header, without duplicates. */
 export function messageIds(value: unknown): string[] {
   const ids = value ?? []
-  if (!Array.isArray(ids) || ids.length > MOST_MESSAGE_IDS || !ids.every(isMessageId))
+  if (!Array.isArray(ids) || ids.length > MAX_MESSAGE_IDS || !ids.every(isMessageId))
     throw new Failure(
       400,
       'INVALID_THREAD',
@@ -171,24 +171,24 @@ export function messageIds(value: unknown): string[] {
 }
 
 function isMessageId(value: unknown): value is string {
-  return isNonEmptyString(value, LONGEST_MESSAGE_ID) && MESSAGE_ID.test(value)
+  return isNonEmptyString(value, MAX_MESSAGE_ID_LENGTH) && MESSAGE_ID.test(value)
 }
 
 /** Only checked when saving, so that all stored drafts can be opened. */
-function ofUsualSize(html: string): string {
-  if ((html.match(/<[a-z]/gi)?.length ?? 0) > MOST_ELEMENTS)
+function checkElementCount(html: string): string {
+  if ((html.match(/<[a-z]/gi)?.length ?? 0) > MAX_ELEMENTS)
     throw new Failure(400, 'INVALID_DRAFT', 'This message has too much formatting. Simplify it and try again.')
   return html
 }
 
 /** Removes null characters and replaces lone surrogates, which mail servers reject. */
-function storable(value: string): string {
+function toStorableText(value: string): string {
   return value.replaceAll('\0', '').toWellFormed()
 }
 
 /** Not all mail servers support other characters in a domain. One cut off the address before them. */
-function asciiDomain(address: string): string {
-  const at = address.lastIndexOf('@') + 1
-  const domain = address.slice(at)
-  return /^\p{ASCII}*$/u.test(domain) ? address : address.slice(0, at) + domainToASCII(domain)
+function toAsciiDomain(address: string): string {
+  const domainStart = address.lastIndexOf('@') + 1
+  const domain = address.slice(domainStart)
+  return /^\p{ASCII}*$/u.test(domain) ? address : address.slice(0, domainStart) + domainToASCII(domain)
 }

@@ -3,30 +3,30 @@ import { deliveryHeaders } from './delivery-options.ts'
 import {
   contentFingerprint,
   contentManifest,
-  type DigestedFile,
   type DraftFile,
   fingerprint,
+  type HashedFile,
   manifest,
 } from './draft-file-list.ts'
 import { richFormat } from './draft-html.ts'
-import type { DraftInput, DraftPlace } from './draft-input.ts'
+import type { DraftContext, DraftInput } from './draft-input.ts'
 import { draftIdHeader, identityHeader, operationHeader } from './stored-draft.ts'
 
 const PLAIN = { partId: 'body', type: 'text/plain' }
 const RICH = { partId: 'rich', type: 'text/html' }
 
 /** The Email object that stores a draft on the mail server. */
-export function draftMessage(draft: DraftInput, place: DraftPlace, files: DigestedFile[]): JsonObject {
+export function draftMessage(draft: DraftInput, context: DraftContext, files: HashedFile[]): JsonObject {
   const { html, inReplyTo, references } = draft
-  const { identity, sender, replyTo, mailboxId } = place
+  const { identity, sender, replyTo, mailboxId } = context
   return {
     mailboxIds: { [mailboxId]: true },
     keywords: { $draft: true, $seen: true },
     from: [{ name: identity.name, email: sender }],
     subject: draft.subject,
     ...(draft.sentAt && { sentAt: draft.sentAt }),
-    ...filled({ to: draft.to, cc: draft.cc, bcc: draft.bcc, replyTo, inReplyTo, references }),
-    ...structure(draft.files, html !== undefined),
+    ...withoutEmptyLists({ to: draft.to, cc: draft.cc, bcc: draft.bcc, replyTo, inReplyTo, references }),
+    ...bodyProperties(draft.files, html !== undefined),
     bodyValues: { body: { value: draft.body }, ...(html !== undefined && { rich: { value: html } }) },
     [draftIdHeader]: draft.draftId,
     [operationHeader]: draft.operationId,
@@ -42,7 +42,7 @@ export function draftMessage(draft: DraftInput, place: DraftPlace, files: Digest
  * Empty address headers are not allowed (RFC 5322, section 3.6.3), and an empty list of attachments would make the
  * message multipart.
  */
-function filled(lists: Record<string, unknown[]>): JsonObject {
+function withoutEmptyLists(lists: Record<string, unknown[]>): JsonObject {
   return Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0))
 }
 
@@ -50,10 +50,11 @@ function filled(lists: Record<string, unknown[]>): JsonObject {
  * Messages with inline images need an explicit structure. Otherwise mail servers might add the images to the
  * attachments.
  */
-function structure(files: DraftFile[], formatted: boolean): JsonObject {
+function bodyProperties(files: DraftFile[], isFormatted: boolean): JsonObject {
   const images = files.filter(({ cid }) => cid).map((file) => ({ ...file, disposition: 'inline' }))
   const attachments = files.filter(({ cid }) => !cid).map((file) => ({ ...file, disposition: 'attachment' }))
-  if (images.length === 0) return { textBody: [PLAIN], ...filled({ htmlBody: formatted ? [RICH] : [], attachments }) }
+  if (images.length === 0)
+    return { textBody: [PLAIN], ...withoutEmptyLists({ htmlBody: isFormatted ? [RICH] : [], attachments }) }
   const related = { type: 'multipart/related', subParts: [RICH, ...images] }
   const text = { type: 'multipart/alternative', subParts: [PLAIN, related] }
   return {

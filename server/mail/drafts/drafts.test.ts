@@ -6,15 +6,15 @@ import type { DraftSaveInput } from '../../../shared/mail/drafts.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { BLOB } from '../../jmap/capabilities.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
-import { withChanges, connectionFor } from '../../jmap/testing.ts'
+import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { MailDownloads } from '../reading/mail-downloads.ts'
-import { shownAttachments } from '../reading/message-record.ts'
+import { visibleAttachments } from '../reading/message-record.ts'
 import { contentFingerprint, fileInfo, fingerprint } from './draft-file-list.ts'
 import { DraftJmap } from './draft-jmap.ts'
 
 const PNG = bytes('89504e470d0a1a0a', 'hex')
 const mail = await startMailServer({ accounts: [anna], rateLimits: false })
-const service = await connectionFor(mail, anna)
+const connection = await connectionFor(mail, anna)
 const accountId = mail.account(anna.login).id
 const options = await drafts().mail.writingOptions()
 beforeEach(() => mail.faults.clear())
@@ -25,19 +25,19 @@ function bytes(text: string, encoding?: BufferEncoding): Buffer<ArrayBuffer> {
 }
 
 function drafts(): DraftJmap {
-  return new DraftJmap(service, accountId)
+  return new DraftJmap(connection, accountId)
 }
 
-/** Lets something happen just before the requests that contain a text, as often as there are events. */
-function meanwhile(text: string, ...events: (() => unknown)[]): DraftJmap {
+/** Returns a service that calls the next event before each request that contains the text. */
+function draftsWithEvents(text: string, ...events: (() => unknown)[]): DraftJmap {
   const fetcher: Fetcher = async (url, init) => {
     if (String(init.body).includes(text)) await events.shift()?.()
     return fetch(url, init)
   }
-  return new DraftJmap(withChanges(service, { fetcher }), accountId)
+  return new DraftJmap(withChanges(connection, { fetcher }), accountId)
 }
 
-function written(change: Partial<DraftSaveInput> = {}): DraftSaveInput {
+function newDraft(change: Partial<DraftSaveInput> = {}): DraftSaveInput {
   return {
     draftId: randomUUID(),
     operationId: randomUUID(),
@@ -50,44 +50,44 @@ function written(change: Partial<DraftSaveInput> = {}): DraftSaveInput {
   }
 }
 
-const again = (draft: DraftSaveInput, change: Partial<DraftSaveInput> = {}) => ({
+const nextSave = (draft: DraftSaveInput, change: Partial<DraftSaveInput> = {}) => ({
   ...draft,
   operationId: randomUUID(),
   ...change,
 })
 const save = (draft: DraftSaveInput) => drafts().save(draft)
-const writes = () => mail.seen.filter(({ at }) => at === 'Email/set').length
-const stored = ({ draftId }: DraftSaveInput) =>
+const countWrites = () => mail.seen.filter(({ at }) => at === 'Email/set').length
+const storedMessages = ({ draftId }: DraftSaveInput) =>
   mail
     .account(anna.login)
     .messages.inOrder()
     .filter(({ source }) => source.includes(draftId))
-const mark = (id: string, ...keywords: string[]) => {
+const addKeywords = (id: string, ...keywords: string[]) => {
   const { messages } = mail.account(anna.login)
   const message = messages.get(id)!
   messages.update(message, message.mailboxIds, new Set([...message.keywords, ...keywords]))
 }
-const news = () => void mail.deliver(anna.login, 'From: b@tavro.test\r\nSubject: News\r\n\r\nHello\r\n')
+const deliverMail = () => void mail.deliver(anna.login, 'From: b@tavro.test\r\nSubject: News\r\n\r\nHello\r\n')
 
-describe('fingerprints of files', () => {
+describe('fingerprints of attachments', () => {
   const pdf = { blobId: 'b1', size: 3, name: 'ü "a".pdf', type: 'Application/PDF', partId: '4' }
   const image = { blobId: 'b2', size: 8, name: 'pond.png', type: 'image/png', cid: 'pond@tavro' }
-  const digested = (file: object) => ({ ...file, contentDigest: 'a'.repeat(64) })
+  const withDigest = (file: object) => ({ ...file, contentDigest: 'a'.repeat(64) })
 
-  test('are made of one text, since drafts stored long ago must still match', () => {
+  test('never change, so that old drafts still match', () => {
     const name = 'ü _a_.pdf'
     const text = `{"blobId":"b1","size":3,"name":"${name}","type":"application/pdf"}`
     expect(fingerprint([pdf])).toBe(hash('sha256', `[${text}]`))
     const content = `{"size":3,"name":"${name}","type":"application/pdf","digest":"${'a'.repeat(64)}"}`
-    expect(contentFingerprint([digested(pdf)])).toBe(hash('sha256', JSON.stringify([content])))
+    expect(contentFingerprint([withDigest(pdf)])).toBe(hash('sha256', JSON.stringify([content])))
     expect([fingerprint(), contentFingerprint([])]).toEqual([hash('sha256', '[]'), hash('sha256', '[]')])
   })
 
-  test('depend on the order only where the mail server keeps it', () => {
+  test('ignore the order if the mail server may change it', () => {
     const other = { ...pdf, blobId: 'b3' }
     expect(fingerprint([pdf, other])).not.toBe(fingerprint([other, pdf]))
     expect(fingerprint([pdf, image])).toBe(fingerprint([image, pdf]))
-    expect(contentFingerprint([pdf, image].map(digested))).toBe(contentFingerprint([image, other].map(digested)))
+    expect(contentFingerprint([pdf, image].map(withDigest))).toBe(contentFingerprint([image, other].map(withDigest)))
   })
 
   test.each([
@@ -99,50 +99,50 @@ describe('fingerprints of files', () => {
     [{ ...pdf, size: 26_214_401 }, 'INVALID_ATTACHMENT'],
     [{ ...pdf, name: undefined }, 'INVALID_ATTACHMENT'],
     [null, 'INVALID_ATTACHMENT'],
-  ])('%j is accepted or refused', (file, code) => {
+  ])('the file %j has the error code %s', (file, code) => {
     if (code) expect(() => fileInfo(file)).toThrow(expect.objectContaining({ code }))
     else expect(fileInfo(file)).toEqual(file)
   })
 })
 
-describe('saving', () => {
-  test('replaces the revision before, and finds itself when it is repeated', async () => {
-    const first = written()
+describe('saving a draft', () => {
+  test('replaces the previous revision, and returns the same one when repeated', async () => {
+    const first = newDraft()
     const { id } = await save(first)
-    const second = again(first, { id, subject: 'Lake', cc: 'a@b.test; c@d.test,', html: '<p>Frogs</p>' })
+    const second = nextSave(first, { id, subject: 'Lake', cc: 'a@b.test; c@d.test,', html: '<p>Frogs</p>' })
     const saved = await save(second)
     expect(saved).toMatchObject({ subject: 'Lake', cc: 'a@b.test, c@d.test', html: '<p>Frogs</p>' })
-    expect(stored(first).map((message) => message.id)).toEqual([saved.id])
+    expect(storedMessages(first).map((message) => message.id)).toEqual([saved.id])
 
-    const before = writes()
+    const before = countWrites()
     expect(await save(second)).toMatchObject({ id: saved.id, recovered: true })
     for (const change of [{ subject: 'Sea' }, { body: 'Fish' }, { cc: '' }, { replyTo: 'x@y.test' }])
       await expect(save({ ...second, ...change })).rejects.toMatchObject({ code: 'REVISION_REUSED' })
-    expect(writes()).toBe(before)
+    expect(countWrites()).toBe(before)
   })
 
   test.each<[string, Partial<DraftSaveInput>]>([
     [
-      'line ends, zero bytes and half characters',
+      'line breaks, null characters and lone surrogates',
       { subject: ' Caf\u0065\u0301 \ud83d', body: 'a\rb\r\nc\0\ud83d\n\n' },
     ],
-    ['an address that some servers would cut short', { to: 'ben@mail.b\u00fccher.test' }],
-    ['as much text as there may be', { body: '\n'.repeat(262_144), html: `<p>${'\n'.repeat(262_137)}</p>` }],
-    ['nothing at all', { subject: '', body: '', to: '' }],
-  ])('keeps %s', async (_, text) => {
-    const draft = written(text)
+    ['an address with an internationalized domain', { to: 'ben@mail.b\u00fccher.test' }],
+    ['a text of the maximum size', { body: '\n'.repeat(262_144), html: `<p>${'\n'.repeat(262_137)}</p>` }],
+    ['an empty message', { subject: '', body: '', to: '' }],
+  ])('accepts %s', async (_, text) => {
+    const draft = newDraft(text)
     const { id } = await save(draft)
     expect(await save(draft)).toMatchObject({ id, recovered: true })
   })
 
-  test('writes nothing that it would not read again', async () => {
-    const { draftId } = written()
-    const before = writes()
+  test('rejects invalid input without writing', async () => {
+    const { draftId } = newDraft()
+    const before = countWrites()
     for (const [change, code] of [
       [{ draftId: 'x' }, 'INVALID_DRAFT'],
       [{ subject: 'a\nb' }, 'INVALID_DRAFT'],
       [{ body: '\u20ac'.repeat(87_382) }, 'INVALID_DRAFT'],
-      // Cleaning makes it longer than what may be stored.
+      // Exceeds the limit only after sanitizing.
       [{ html: `<p>${'&'.repeat(100_000)}</p>` }, 'INVALID_DRAFT'],
       [{ html: '<p>'.repeat(50_001) }, 'INVALID_DRAFT'],
       [{ to: 'Ben <ben@tavro.test>' }, 'INVALID_RECIPIENTS'],
@@ -157,133 +157,133 @@ describe('saving', () => {
       [{ mailboxId: options.sentMailbox!.id }, 'DRAFT_PERMISSION'],
       [{ fromEmail: 'ben@tavro.test' }, 'INVALID_SENDER'],
     ] as const)
-      await expect(save(written({ draftId, ...change } as object)), code).rejects.toMatchObject({ code })
-    expect(writes()).toBe(before)
+      await expect(save(newDraft({ draftId, ...change } as object)), code).rejects.toMatchObject({ code })
+    expect(countWrites()).toBe(before)
   })
 
-  test('tells who writes to too many people what to do', async () => {
+  test('rejects too many recipients', async () => {
     const people = (count: number) => Array.from({ length: count }, (_, i) => `member.${i}@rowing-club.test`).join(', ')
-    expect(await save(written({ to: people(100) }))).toMatchObject({ to: people(100) })
+    expect(await save(newDraft({ to: people(100) }))).toMatchObject({ to: people(100) })
     for (const count of [101, 1000])
-      await expect(save(written({ to: people(count) }))).rejects.toThrow('Use at most 100 addresses in one message.')
+      await expect(save(newDraft({ to: people(count) }))).rejects.toThrow('Use at most 100 addresses in one message.')
   })
 
-  test('makes no message of parts where there are none', async () => {
+  test('only creates a multipart message if it has several parts', async () => {
     const typeOf = async (text: Partial<DraftSaveInput>) => {
-      const draft = written(text)
+      const draft = newDraft(text)
       await save(draft)
-      return /^content-type: ([^;\r]*)/im.exec(stored(draft)[0]!.source.toString('latin1'))?.[1]
+      return /^content-type: ([^;\r]*)/im.exec(storedMessages(draft)[0]!.source.toString('latin1'))?.[1]
     }
     expect([await typeOf({}), await typeOf({ html: '<p>Frogs</p>' })]).toEqual(['text/plain', 'multipart/alternative'])
   })
 
-  test('is not stopped by mail that arrives again and again, but by the same save from another tab', async () => {
-    const first = written()
+  test('succeeds while mail arrives, but not if another tab saves the same draft', async () => {
+    const first = newDraft()
     const { id } = await save(first)
-    const second = again(first, { id })
-    const twice = meanwhile('"create"', () => save(second)).save(second)
-    await expect(twice).rejects.toMatchObject({ code: 'DRAFT_CHANGED' })
-    expect(stored(first)).toHaveLength(1)
+    const second = nextSave(first, { id })
+    const saveTwice = draftsWithEvents('"create"', () => save(second)).save(second)
+    await expect(saveTwice).rejects.toMatchObject({ code: 'DRAFT_CHANGED' })
+    expect(storedMessages(first)).toHaveLength(1)
 
     let calls = 0
-    mail.faults.meanwhile = () => ++calls % 5 === 0 && news()
-    const third = again(second, { id: stored(first)[0]!.id })
+    mail.faults.meanwhile = () => ++calls % 5 === 0 && deliverMail()
+    const third = nextSave(second, { id: storedMessages(first)[0]!.id })
     const saved = await save(third)
     expect(saved.warning).toBeUndefined()
-    expect(stored(first).map((message) => message.id)).toEqual([saved.id])
+    expect(storedMessages(first).map((message) => message.id)).toEqual([saved.id])
   })
 
-  test('is refused, or says so, when another computer saves the draft in the same moment', async () => {
-    const draft = written()
+  test('fails or returns a warning if another device saves the draft at the same time', async () => {
+    const draft = newDraft()
     const { id } = await save(draft)
-    const other = () => save(again(draft))
-    await expect(meanwhile('"create"', other).save(again(draft, { id }))).rejects.toMatchObject({
+    const other = () => save(nextSave(draft))
+    await expect(draftsWithEvents('"create"', other).save(nextSave(draft, { id }))).rejects.toMatchObject({
       code: 'DRAFT_CHANGED',
     })
-    expect(stored(draft)).toHaveLength(2)
-    const replacing = () => save(again(draft, { id }))
-    expect(await meanwhile('"destroy"', replacing).save(again(draft, { id }))).toMatchObject({
+    expect(storedMessages(draft)).toHaveLength(2)
+    const replacing = () => save(nextSave(draft, { id }))
+    expect(await draftsWithEvents('"destroy"', replacing).save(nextSave(draft, { id }))).toMatchObject({
       warning: 'Saved. The earlier revision was kept in Drafts.',
     })
   })
 
-  test('ends at a thousand drafts, of which those in the trash are none', async () => {
+  test('fails if there are more than 1,000 drafts outside the trash', async () => {
     const account = mail.account(anna.login)
     const discarded = Array.from({ length: 1001 }, (_, number) =>
       mail.deliver(anna.login, `From: a@tavro.test\r\nSubject: ${number}\r\n\r\nHello\r\n`, 'Deleted Items'),
     )
     for (const message of discarded) account.messages.update(message, message.mailboxIds, new Set(['$draft']))
-    expect(await save(written())).toMatchObject({ body: 'Frogs' })
+    expect(await save(newDraft())).toMatchObject({ body: 'Frogs' })
     const kept = new Set([account.mailboxAt('Drafts').id])
     for (const message of discarded) account.messages.update(message, kept, message.keywords)
-    await expect(save(written())).rejects.toMatchObject({ code: 'DRAFT_SCAN_LIMIT' })
+    await expect(save(newDraft())).rejects.toMatchObject({ code: 'DRAFT_SCAN_LIMIT' })
     for (const message of discarded) account.messages.remove(message)
   })
 
-  test('says when the account is full, and goes on once it has room', async () => {
+  test('fails while the account is full', async () => {
     const account = mail.account(anna.login)
-    const draft = written()
+    const draft = newDraft()
     account.quota = 100
     await expect(save(draft)).rejects.toThrow('This account is full')
     account.quota = null
     expect(await save(draft)).toMatchObject({ subject: 'Pond' })
   })
 
-  test('never takes away a revision that is being sent', async () => {
-    const first = written()
+  test('never removes a revision that is being sent', async () => {
+    const first = newDraft()
     const { id } = await save(first)
-    const second = again(first, { id })
-    const saved = await meanwhile('"destroy"', () => mark(id, SEND_PENDING)).save(second)
+    const second = nextSave(first, { id })
+    const saved = await draftsWithEvents('"destroy"', () => addKeywords(id, SEND_PENDING)).save(second)
     expect(saved.warning).toBe('Saved. The earlier revision was kept in Drafts.')
-    expect(stored(first)).toHaveLength(2)
-    await expect(save(again(first, { id }))).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
+    expect(storedMessages(first)).toHaveLength(2)
+    await expect(save(nextSave(first, { id }))).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
   })
 
-  test('takes away later what it has replaced while the mail server was away, and nothing of others', async () => {
-    const draft = written()
+  test('later removes only the revision that it could not remove while the mail server was down', async () => {
+    const draft = newDraft()
     const { id } = await save(draft)
-    const away = async () =>
+    const disconnect = async () =>
       void mail.faults.add({ at: 'Email/get', effect: 'drop', times: 2 }, { at: 'Email/set', effect: 'drop' })
-    const second = await meanwhile('"destroy"', away).save(again(draft, { id }))
+    const second = await draftsWithEvents('"destroy"', disconnect).save(nextSave(draft, { id }))
     mail.faults.clear()
     expect(second.warning).toBe('Saved. The earlier revision was kept in Drafts.')
-    expect(stored(draft)).toHaveLength(2)
-    const other = await save(again(draft))
-    const third = await save(again(draft, { id: second.id }))
-    expect(stored(draft).map((message) => message.id)).toEqual([other.id, third.id])
+    expect(storedMessages(draft)).toHaveLength(2)
+    const other = await save(nextSave(draft))
+    const third = await save(nextSave(draft, { id: second.id }))
+    expect(storedMessages(draft).map((message) => message.id)).toEqual([other.id, third.id])
   })
 
-  test('does not drop what a draft asked for unless it is told to', async () => {
+  test('only resets the delivery options and the reply address if the request contains them', async () => {
     const deliveryOptions = { notifications: 'all', requireTls: false, readReceipt: true } as const
-    const first = written({ deliveryOptions, replyTo: 'office@tavro.test' })
+    const first = newDraft({ deliveryOptions, replyTo: 'office@tavro.test' })
     const { id } = await save(first)
-    const plain = again(first, { id, deliveryOptions: undefined })
+    const plain = nextSave(first, { id, deliveryOptions: undefined })
     await expect(save(plain)).rejects.toMatchObject({ code: 'INVALID_DELIVERY_OPTIONS' })
-    const silent = again(first, { id, replyTo: undefined })
+    const silent = nextSave(first, { id, replyTo: undefined })
     await expect(save(silent)).rejects.toMatchObject({ code: 'INVALID_REPLY_TO' })
     const none = { notifications: 'default', requireTls: false, readReceipt: false } as const
-    expect(await save(again(first, { id, deliveryOptions: none, replyTo: '' }))).toMatchObject({ replyTo: '' })
+    expect(await save(nextSave(first, { id, deliveryOptions: none, replyTo: '' }))).toMatchObject({ replyTo: '' })
   })
 })
 
 describe('stored drafts', () => {
   test.each<[string, (source: string) => string, string]>([
-    ['of other programs', (source) => source.replace(/^X-Tavro-Draft-Id:.*\r\n/m, ''), 'UNSUPPORTED_DRAFT'],
-    ['with another attachment', (source) => source.replace('RnJvZ3M=', 'VG9hZHM='), 'UNSUPPORTED_DRAFT'],
-    ['with formatting that nobody could edit', (source) => source.replace('<p>', '<p id="x">'), 'UNSUPPORTED_DRAFT'],
-    ['from somebody else', (source) => source.replace(/^From:.*$/m, 'From: <ben@tavro.test>'), 'DRAFT_PERMISSION'],
-  ])('%s are left alone', async (_, change, code) => {
+    ['from other programs', (source) => source.replace(/^X-Tavro-Draft-Id:.*\r\n/m, ''), 'UNSUPPORTED_DRAFT'],
+    ['with a changed attachment', (source) => source.replace('RnJvZ3M=', 'VG9hZHM='), 'UNSUPPORTED_DRAFT'],
+    ['with unsupported formatting', (source) => source.replace('<p>', '<p id="x">'), 'UNSUPPORTED_DRAFT'],
+    ['with another sender', (source) => source.replace(/^From:.*$/m, 'From: <ben@tavro.test>'), 'DRAFT_PERMISSION'],
+  ])('%s cannot be opened', async (_, change, code) => {
     const file = await drafts().files.upload('list.txt', 'text/plain', bytes('Frogs'), options)
-    const { id } = await save(written({ html: '<p>Frogs</p>', attachments: [file] }))
+    const { id } = await save(newDraft({ html: '<p>Frogs</p>', attachments: [file] }))
     const source = mail.account(anna.login).messages.get(id)!.source.toString('latin1')
     const changed = mail.deliver(anna.login, Buffer.from(change(source), 'latin1'), 'Drafts')
     expect(changed.source.toString('latin1')).not.toBe(source)
-    mark(changed.id, '$draft')
+    addKeywords(changed.id, '$draft')
     await expect(drafts().load(changed.id)).rejects.toMatchObject({ code })
   })
 
-  test('that are also kept elsewhere cannot be edited', async () => {
-    const { id } = await save(written())
+  test('that are in several folders cannot be opened', async () => {
+    const { id } = await save(newDraft())
     const account = mail.account(anna.login)
     const message = account.messages.get(id)!
     account.messages.update(message, new Set([...message.mailboxIds, account.mailboxAt('Label').id]), message.keywords)
@@ -291,29 +291,29 @@ describe('stored drafts', () => {
   })
 })
 
-describe('files of drafts', () => {
+describe('attachments of drafts', () => {
   const upload = (name: string, type: string, content: Buffer<ArrayBuffer>) =>
     drafts().files.upload(name, type, content, options)
 
   test.each([
-    ['letter.eml', 'message/rfc822', 'From: a@b.test\n\nLine ends that a mail server would change\n'],
+    ['letter.eml', 'message/rfc822', 'From: a@b.test\n\nLine breaks that a mail server would change\n'],
     ['page.mht', 'multipart/related', 'Content-Type: multipart/related; boundary=x\r\n\r\n--x--'],
     ['', 'text/plain', 'a\nb\r\nc\r'],
     ['empty', 'text/plain', ''],
-  ])('%s of the type %s comes back unchanged', async (name, type, content) => {
-    const saved = await save(written({ attachments: [await upload(name, type, bytes(content))] }))
+  ])('are stored unchanged: "%s" with the type %s', async (name, type, content) => {
+    const saved = await save(newDraft({ attachments: [await upload(name, type, bytes(content))] }))
     const [file] = saved.attachments
     const kept = await drafts().mail.attachment(saved.id, file!.partId!)
     expect(kept.bytes.toString()).toBe(content)
   })
 
-  test.each(['tells', 'does not tell'])(
-    'can be texts in any encoding where the server %s their bytes',
-    async (tells) => {
-      const { session } = service
-      const capabilities = session.capabilities.filter((name) => tells === 'tells' || name !== BLOB)
-      const connection = withChanges(service, { session: { ...session, capabilities } })
-      const own = new DraftJmap(connection, accountId)
+  test.each([true, false])(
+    'can be texts in any encoding (server supports the blob extension: %s)',
+    async (supportsBlob) => {
+      const { session } = connection
+      const capabilities = session.capabilities.filter((name) => supportsBlob || name !== BLOB)
+      const changedConnection = withChanges(connection, { session: { ...session, capabilities } })
+      const drafts = new DraftJmap(changedConnection, accountId)
       const latin = Buffer.from('Gr\xfc\xdfe aus K\xf6ln', 'latin1')
       const received = mail.deliver(
         anna.login,
@@ -325,7 +325,7 @@ describe('files of drafts', () => {
           Buffer.from('\r\n--x--\r\n'),
         ]),
       )
-      const [part] = (await own.mail.message(received.id)).attachments!
+      const [part] = (await drafts.mail.message(received.id)).attachments!
       const { partId, blobId, name, type, size } = part!
       const forwarded = {
         sourceId: received.id,
@@ -335,20 +335,20 @@ describe('files of drafts', () => {
         type: type!,
         size: size!,
       }
-      const attached = await own.files.upload('list.txt', 'text/plain', latin, options)
-      const first = await own.save(written({ attachments: [forwarded, attached] }))
+      const attached = await drafts.files.upload('list.txt', 'text/plain', latin, options)
+      const first = await drafts.save(newDraft({ attachments: [forwarded, attached] }))
       const { id, draftId, attachments } = first
-      const next = await own.save(written({ id, draftId, attachments }))
+      const next = await drafts.save(newDraft({ id, draftId, attachments }))
       expect(next.warning).toBeUndefined()
-      const downloads = new MailDownloads(connection, accountId)
+      const downloads = new MailDownloads(changedConnection, accountId)
       for (const { partId } of next.attachments) {
-        expect((await own.mail.attachment(next.id, partId!)).bytes).toEqual(latin)
+        expect((await drafts.mail.attachment(next.id, partId!)).bytes).toEqual(latin)
         expect(await downloads.info(next.id, partId!)).toMatchObject({ size: latin.length })
       }
     },
   )
 
-  test('can be an invitation that stands nameless in the body of another message', async () => {
+  test('can be an unnamed invitation from the body of another message', async () => {
     const event = 'BEGIN:VCALENDAR\r\nEND:VCALENDAR'
     const parts = ['text/plain\r\n\r\nCome!', `text/calendar; method=REQUEST\r\n\r\n${event}`]
     const body = parts.map((part) => `--x\r\nContent-Type: ${part}\r\n`).join('')
@@ -356,32 +356,32 @@ describe('files of drafts', () => {
       anna.login,
       `From: b@tavro.test\r\nMIME-Version: 1.0\r\nContent-Type: multipart/alternative; boundary=x\r\n\r\n${body}--x--\r\n`,
     )
-    const [shown] = shownAttachments(await drafts().mail.message(invitation.id))
+    const [shown] = visibleAttachments(await drafts().mail.message(invitation.id))
     const { partId, blobId, name, type, size } = shown!
     const file = { sourceId: invitation.id, partId: partId!, blobId: blobId!, name: name!, type: type!, size: size! }
-    const saved = await save(written({ attachments: [file] }))
+    const saved = await save(newDraft({ attachments: [file] }))
     expect(saved.attachments).toMatchObject([{ name: 'Invitation.ics', type: 'text/calendar' }])
     const kept = await drafts().mail.attachment(saved.id, saved.attachments[0]!.partId!)
     expect(kept.bytes.toString()).toBe(event)
   })
 
-  test('can be attached without end, also to a letter that lay open meanwhile', async () => {
+  test('are kept in an open draft after 100 other uploads', async () => {
     const { id, draftId, attachments } = await save(
-      written({ attachments: [await upload('first.txt', 'text/plain', bytes('first'))] }),
+      newDraft({ attachments: [await upload('first.txt', 'text/plain', bytes('first'))] }),
     )
     for (let count = 0; count < 100; count++) await upload('more.txt', 'text/plain', bytes(`${count}`))
     const last = await upload('last.txt', 'text/plain', bytes('last'))
-    const saved = await save(written({ id, draftId, attachments: [...attachments, last] }))
+    const saved = await save(newDraft({ id, draftId, attachments: [...attachments, last] }))
     expect(saved.attachments).toMatchObject([{ name: 'first.txt' }, { name: 'last.txt' }])
   })
 
-  test('have to be attached again when the mail server has thrown them away meanwhile', async () => {
+  test('have to be attached again if the mail server has deleted the uploads', async () => {
     const file = await upload('pond.png', 'image/png', PNG)
     mail.clock.advance(2 * 60 * 60_000)
-    await expect(save(written({ attachments: [file] }))).rejects.toMatchObject({ code: 'ATTACHMENT_CHANGED' })
+    await expect(save(newDraft({ attachments: [file] }))).rejects.toMatchObject({ code: 'ATTACHMENT_CHANGED' })
   })
 
-  test('have to be the own ones, and images have to be images', async () => {
+  test('must be uploads of the same user, and inline images must be images', async () => {
     const file = await upload('pond.png', 'image/png', PNG)
     const fake = await upload('pond.png', 'image/png', bytes('<svg>'))
     const html = '<p><img src="cid:pond@tavro" /></p>'
@@ -391,10 +391,10 @@ describe('files of drafts', () => {
       [{ ...file, blobId: fake.blobId }, 'ATTACHMENT_CHANGED'],
       [fake, 'INVALID_INLINE_IMAGE'],
     ] as const) {
-      const draft = written({ html, attachments: [{ ...attachment, cid: 'pond@tavro' }] })
+      const draft = newDraft({ html, attachments: [{ ...attachment, cid: 'pond@tavro' }] })
       await expect(save(draft)).rejects.toMatchObject({ code })
     }
-    expect(await save(written({ html, attachments: [{ ...file, cid: 'pond@tavro' }] }))).toMatchObject({
+    expect(await save(newDraft({ html, attachments: [{ ...file, cid: 'pond@tavro' }] }))).toMatchObject({
       attachments: [{ cid: 'pond@tavro' }],
     })
   })

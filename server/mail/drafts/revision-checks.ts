@@ -4,19 +4,19 @@ import type { DraftRecord } from '../../../shared/mail/drafts.ts'
 import { addressListText } from '../../../shared/mail/mail-address.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { Failure } from '../../lib/failure.ts'
-import { contentFingerprint, type DigestedFile, fingerprint } from './draft-file-list.ts'
-import type { DraftInput, DraftPlace } from './draft-input.ts'
+import { contentFingerprint, fingerprint, type HashedFile } from './draft-file-list.ts'
+import type { DraftContext, DraftInput } from './draft-input.ts'
 import { draftChanged, type StoredDraft } from './stored-draft.ts'
 
 /** Throws if the stored revision is no longer the one that was opened in the composer. */
-export function checkReplaceable(stored: StoredDraft, draft: DraftInput, { identity, mailboxId }: DraftPlace): void {
+export function checkReplaceable(stored: StoredDraft, draft: DraftInput, { identity, mailboxId }: DraftContext): void {
   if (stored.keywords.includes(SEND_PENDING))
     throw new Failure(
       409,
       'SEND_UNCERTAIN',
       'This draft has a send attempt in progress. Check its status before editing.',
     )
-  if (!draft.choosesDelivery && !isDeepStrictEqual(stored.deliveryOptions, DEFAULT_DELIVERY))
+  if (!draft.hasDeliveryOptions && !isDeepStrictEqual(stored.deliveryOptions, DEFAULT_DELIVERY))
     throw new Failure(
       400,
       'INVALID_DELIVERY_OPTIONS',
@@ -33,48 +33,58 @@ export function checkReplaceable(stored: StoredDraft, draft: DraftInput, { ident
 }
 
 /** Whether the mail server returns a new revision as it was written. */
-export function savedAsWritten(
+export function isSavedAsWritten(
   record: DraftRecord,
   draft: DraftInput,
-  place: DraftPlace,
-  files: DigestedFile[],
+  place: DraftContext,
+  files: HashedFile[],
 ): boolean {
   return (
-    isDeepStrictEqual(contents(record, place), written(draft, place)) &&
+    isDeepStrictEqual(storedContents(record, place), requestedContents(draft, place)) &&
     record.attachmentFingerprint === fingerprint(draft.files) &&
     record.attachmentContentFingerprint === contentFingerprint(files)
   )
 }
 
 /** Whether the revision that was found with an operation id has the contents of this request. */
-export function savedBefore(record: DraftRecord, draft: DraftInput, place: DraftPlace): boolean {
+export function hasSameContents(record: DraftRecord, draft: DraftInput, place: DraftContext): boolean {
   return (
-    isDeepStrictEqual(contents(record, place), written(draft, place)) &&
+    isDeepStrictEqual(storedContents(record, place), requestedContents(draft, place)) &&
     record.draftId === draft.draftId &&
     record.mailboxId === draft.mailboxId &&
-    headerText(record.subject) === headerText(draft.subject) &&
+    normalizeHeader(record.subject) === normalizeHeader(draft.subject) &&
     isDeepStrictEqual(record.inReplyTo, draft.inReplyTo) &&
     isDeepStrictEqual(record.references, draft.references) &&
     record.attachmentFingerprint === fingerprint(draft.files)
   )
 }
 
-function contents(record: DraftRecord, { identity }: DraftPlace) {
+function storedContents(record: DraftRecord, { identity }: DraftContext) {
   const { identityId, fromEmail = identity.email, body, html, deliveryOptions, to, cc, bcc, replyTo } = record
-  return { identityId, sender: fromEmail, body, html, deliveryOptions, addresses: [to, cc, bcc, replyTo].map(plain) }
+  return {
+    identityId,
+    sender: fromEmail,
+    body,
+    html,
+    deliveryOptions,
+    addresses: [to, cc, bcc, replyTo].map(normalizeAddresses),
+  }
 }
 
-function written({ body, html, deliveryOptions, to, cc, bcc }: DraftInput, { identity, sender, replyTo }: DraftPlace) {
-  const addresses = [to, cc, bcc, replyTo].map(addressListText).map(plain)
+function requestedContents(
+  { body, html, deliveryOptions, to, cc, bcc }: DraftInput,
+  { identity, sender, replyTo }: DraftContext,
+) {
+  const addresses = [to, cc, bcc, replyTo].map(addressListText).map(normalizeAddresses)
   return { identityId: identity.id, sender, body, html, deliveryOptions, addresses }
 }
 
 /** Removes differences in how mail servers write the same addresses. */
-function plain(addresses: string): string {
+function normalizeAddresses(addresses: string): string {
   return addresses.replace(/["\\]/g, '').toLowerCase()
 }
 
 /** Mail servers return headers in Unicode form NFC and without surrounding white space (RFC 8621, section 4.1.2). */
-function headerText(value: string): string {
+function normalizeHeader(value: string): string {
   return value.toWellFormed().normalize('NFC').replace(/\s+/g, ' ').trim()
 }

@@ -1,4 +1,4 @@
-import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import type { DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { DraftAttachment, DraftRecord } from '../../../shared/mail/drafts.ts'
 import type { MailAddress, MailFilePart, SenderIdentity, WritingOptions } from '../../../shared/mail/mail.ts'
@@ -8,8 +8,8 @@ import { invalidResponse } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { deliveryHeader, receiptHeader, storedDelivery } from './delivery-options.ts'
 import { contentManifest, type DraftFile, fileList, fingerprint, isDigest, manifest } from './draft-file-list.ts'
-import { draftHtml, LARGEST_BODY, richFormat } from './draft-html.ts'
-import { dateAhead, editable, hasUuidForm, messageIds } from './draft-input.ts'
+import { draftHtml, MAX_BODY_BYTES, richFormat } from './draft-html.ts'
+import { futureDate, isEditableFolder, isUuid, messageIds } from './draft-input.ts'
 
 export const draftIdHeader = 'header:X-Tavro-Draft-Id:asText'
 export const operationHeader = 'header:X-Tavro-Draft-Operation:asText'
@@ -19,7 +19,7 @@ export const STORED_DRAFT = {
   fetchTextBodyValues: true,
   fetchHTMLBodyValues: true,
   // Some servers count a line break as two bytes.
-  maxBodyValueBytes: 2 * LARGEST_BODY,
+  maxBodyValueBytes: 2 * MAX_BODY_BYTES,
   properties: [
     'id',
     'mailboxIds',
@@ -80,10 +80,10 @@ export interface StoredDraft {
 }
 
 /** The attachments of a stored draft. Throws if the message is not a draft that Tavro has saved. */
-export function draftParts(email: JsonObject): MailFilePart[] {
+export function attachmentParts(email: JsonObject): MailFilePart[] {
   const parts = partList(email.attachments)
-  const ours = trueKeys(email.keywords).includes('$draft') && hasUuidForm(email[draftIdHeader])
-  if (!ours || (parts.length > 0 && !isDigest(email[manifest])))
+  const isOwnDraft = trueKeys(email.keywords).includes('$draft') && isUuid(email[draftIdHeader])
+  if (!isOwnDraft || (parts.length > 0 && !isDigest(email[manifest])))
     throw unsupported('This draft cannot be edited safely in this preview.')
   return parts
 }
@@ -91,11 +91,11 @@ export function draftParts(email: JsonObject): MailFilePart[] {
 export function storedFiles(email: JsonObject, parts: MailFilePart[]): StoredDraftFile[] {
   const files = fileList(parts.map((part) => ({ ...part, name: part.name ?? 'Attachment' })))
   const images = parts.filter((_, index) => files[index]?.cid)
-  const expected =
+  const isUnchanged =
     email[richFormat] === 'html-v2' &&
     isDigest(email[contentManifest]) &&
     images.every(({ disposition }) => disposition === 'inline')
-  if (images.length > 0 && !expected) throw filesChanged()
+  if (images.length > 0 && !isUnchanged) throw filesChanged()
   return files.map((file, index) => ({ ...file, partId: String(parts[index]?.partId) }))
 }
 
@@ -104,33 +104,33 @@ export function filesChanged(): Failure {
 }
 
 /** Parses a stored draft. Its files have to be checked before. */
-export function storedDraft(email: JsonObject, files: StoredDraftFile[]): StoredDraft {
+export function parseStoredDraft(email: JsonObject, files: StoredDraftFile[]): StoredDraft {
   return {
     id: String(email.id),
     draftId: String(email[draftIdHeader]),
-    identityId: filled(email[identityHeader]),
+    identityId: nonEmptyText(email[identityHeader]),
     mailboxIds: trueKeys(email.mailboxIds),
     keywords: trueKeys(email.keywords),
-    from: addresses(email.from),
-    to: addresses(email.to),
-    cc: addresses(email.cc),
-    bcc: addresses(email.bcc),
-    replyTo: addresses(email.replyTo),
-    subject: filled(email.subject) ?? '',
-    sentAt: dateAhead(email.sentAt),
-    ...bodies(email, files),
+    from: addressList(email.from),
+    to: addressList(email.to),
+    cc: addressList(email.cc),
+    bcc: addressList(email.bcc),
+    replyTo: addressList(email.replyTo),
+    subject: nonEmptyText(email.subject) ?? '',
+    sentAt: futureDate(email.sentAt),
+    ...parseBodies(email, files),
     inReplyTo: email.inReplyTo,
     references: email.references,
     files,
-    attachmentFingerprint: filled(email[manifest]) ?? fingerprint(),
-    attachmentContentFingerprint: filled(email[contentManifest]) ?? null,
+    attachmentFingerprint: nonEmptyText(email[manifest]) ?? fingerprint(),
+    attachmentContentFingerprint: nonEmptyText(email[contentManifest]) ?? null,
     deliveryOptions: storedDelivery(email),
   }
 }
 
-function bodies(email: JsonObject, files: StoredDraftFile[]): { body: string; html?: string } {
-  const textParts = withoutImages(email.textBody, files)
-  const htmlParts = withoutImages(email.htmlBody, files)
+function parseBodies(email: JsonObject, files: StoredDraftFile[]): { body: string; html?: string } {
+  const textParts = withoutInlineImages(email.textBody, files)
+  const htmlParts = withoutInlineImages(email.htmlBody, files)
   const [textPart] = textParts
   const body = textParts.length === 1 ? completeText(email, textPart, 'text/plain') : undefined
   if (body === undefined) throw unsupported('This draft does not have a complete supported text body.')
@@ -147,7 +147,7 @@ function bodies(email: JsonObject, files: StoredDraftFile[]): { body: string; ht
   }
   const html = htmlParts.length === 1 ? completeText(email, htmlParts[0], 'text/html') : undefined
   if ((format !== 'html-v1' && format !== 'html-v2') || html === undefined) throw unsupportedFormat()
-  if (cleaned(html, files) !== html)
+  if (trySanitize(html, files) !== html)
     throw unsupported(
       'This draft contains unsupported formatting or missing embedded images. The saved message has not been changed.',
     )
@@ -155,7 +155,7 @@ function bodies(email: JsonObject, files: StoredDraftFile[]): { body: string; ht
 }
 
 /** Servers may list inline images in the bodies too. */
-function withoutImages(parts: unknown, files: StoredDraftFile[]): MailFilePart[] {
+function withoutInlineImages(parts: unknown, files: StoredDraftFile[]): MailFilePart[] {
   const keys = ['cid', 'partId', 'blobId', 'type', 'size'] as const
   const images = files.filter(({ cid }) => cid)
   return partList(parts).filter((part) => !images.some((image) => keys.every((key) => part[key] === image[key])))
@@ -163,13 +163,13 @@ function withoutImages(parts: unknown, files: StoredDraftFile[]): MailFilePart[]
 
 function completeText(email: JsonObject, part: MailFilePart | undefined, type: string): string | undefined {
   const values = asObject(email.bodyValues)
-  const stored = part?.type === type ? values[String(part.partId)] : undefined
-  if (!isObject(stored) || typeof stored.value !== 'string' || stored.isTruncated === true) return undefined
-  const text = stored.value.replaceAll('\r\n', '\n')
-  return Buffer.byteLength(text) <= LARGEST_BODY ? text : undefined
+  const bodyValue = part?.type === type ? values[String(part.partId)] : undefined
+  if (!isObject(bodyValue) || typeof bodyValue.value !== 'string' || bodyValue.isTruncated === true) return undefined
+  const text = bodyValue.value.replaceAll('\r\n', '\n')
+  return Buffer.byteLength(text) <= MAX_BODY_BYTES ? text : undefined
 }
 
-function cleaned(html: string, files: StoredDraftFile[]): string | undefined {
+function trySanitize(html: string, files: StoredDraftFile[]): string | undefined {
   try {
     return draftHtml(html, files)
   } catch {
@@ -189,15 +189,15 @@ export function draftIdentity(
   if (!author || others.length > 0) return undefined
   const candidates = identities.filter((identity) => identityAllows(identity, author.email))
   if (identityId) return candidates.find(({ id }) => id === identityId)
-  const named = candidates.filter(({ name }) => name === (author.name ?? ''))
-  return only(named) ?? only(candidates)
+  const sameName = candidates.filter(({ name }) => name === (author.name ?? ''))
+  return onlyItem(sameName) ?? onlyItem(candidates)
 }
 
 /** Converts a stored draft for the composer. Throws if the sender or the folder can't be used any more. */
 export function draftRecord(draft: StoredDraft, options: WritingOptions): DraftRecord {
   const { id, draftId, mailboxIds, keywords, html } = draft
   const identity = draftIdentity(options, draft)
-  const folder = options.draftMailboxes.find((each) => mailboxIds.includes(each.id) && editable(each))
+  const folder = options.draftMailboxes.find((each) => mailboxIds.includes(each.id) && isEditableFolder(each))
   if (!identity || !folder || mailboxIds.length > 1)
     throw new Failure(403, 'DRAFT_PERMISSION', 'This draft is not in an editable Drafts folder.')
   return {
@@ -243,15 +243,15 @@ function unsupportedFormat(): Failure {
   return unsupported('This draft contains a message format that cannot be edited safely.')
 }
 
-function only<T>(items: T[]): T | undefined {
+function onlyItem<T>(items: T[]): T | undefined {
   return items.length === 1 ? items[0] : undefined
 }
 
-function filled(value: unknown): string | undefined {
+function nonEmptyText(value: unknown): string | undefined {
   return typeof value === 'string' && value !== '' ? value : undefined
 }
 
-function addresses(value: unknown): MailAddress[] {
+function addressList(value: unknown): MailAddress[] {
   return Array.isArray(value) ? value.filter((address): address is MailAddress => isObject(address)) : []
 }
 

@@ -1,35 +1,35 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { anna } from '../../../mailserver/test-people.ts'
-import { withChanges, connectionFor } from '../../jmap/testing.ts'
+import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { ImageTrust, imageTrustRules } from './image-trust.ts'
-import { keepsPrivateDocuments } from './inbox-document.ts'
+import { supportsPrivateDocuments } from './inbox-document.ts'
 import { TagCatalog, tagCatalog } from './tag-catalog.ts'
 
 const mail = await startMailServer({ accounts: [anna], metadata: true, rateLimits: false })
-const service = await connectionFor(mail, anna)
+const connection = await connectionFor(mail, anna)
 const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 
-const tags = () => new TagCatalog(service, accountId)
+const tags = () => new TagCatalog(connection, accountId)
 const tag = (keyword: string, more = {}) => ({ keyword, name: keyword, color: '#aabbcc', ...more })
 
-test('tags are kept for all devices until they are removed', async () => {
+test('stores and removes tags', async () => {
   const empty = await tags().read()
   expect(empty.tags).toBeNull()
-  const given = [tag('trip', { name: ' Trip ', color: '#ABCDEF', hidden: false }), tag('sea', { parent: 'trip' })]
-  const saved = await tags().save({ revision: empty.revision, tags: given })
+  const input = [tag('trip', { name: ' Trip ', color: '#ABCDEF', hidden: false }), tag('sea', { parent: 'trip' })]
+  const saved = await tags().save({ revision: empty.revision, tags: input })
   expect(saved.tags).toEqual([{ keyword: 'trip', name: 'Trip', color: '#abcdef' }, tag('sea', { parent: 'trip' })])
   expect(await tags().read()).toEqual(saved)
-  expect(await tags().save({ revision: empty.revision, tags: given })).toEqual({ ...saved, unchanged: true })
+  expect(await tags().save({ revision: empty.revision, tags: input })).toEqual({ ...saved, unchanged: true })
 
-  const turned = { revision: empty.revision, tags: saved.tags!.toReversed() }
-  await expect(tags().save(turned)).rejects.toMatchObject({ code: 'TAG_CATALOG_CHANGED' })
+  const reversed = { revision: empty.revision, tags: saved.tags!.toReversed() }
+  await expect(tags().save(reversed)).rejects.toMatchObject({ code: 'TAG_CATALOG_CHANGED' })
   expect(await tags().save({ revision: saved.revision, tags: null })).toEqual(empty)
 })
 
-test('a lost answer is settled by saving again', async () => {
+test('succeeds when repeated after a lost response', async () => {
   const { revision } = await tags().read()
   const action = { revision, tags: [tag('lost')] }
   mail.faults.add({ at: 'Mailbox/set', effect: 'apply-then-drop' })
@@ -37,52 +37,54 @@ test('a lost answer is settled by saving again', async () => {
   expect(await tags().save(action)).toMatchObject({ unchanged: true })
 })
 
-test('a document of a later version is neither read nor overwritten', async () => {
+test('neither reads nor overwrites a document of a later version', async () => {
   const inbox = mail.account(anna.login).mailboxAt('Inbox')
   const metadata = new Map<string, unknown>([['app.tavro.image-trust', { version: 2 }]])
   inbox.privateMetadata.set(accountId, metadata)
-  const trust = new ImageTrust(service, accountId)
+  const trust = new ImageTrust(connection, accountId)
   await expect(trust.read()).rejects.toMatchObject({ code: 'IMAGE_TRUST_VERSION' })
   const save = trust.save({ revision: '0'.repeat(64), rules: null })
   await expect(save).rejects.toMatchObject({ code: 'IMAGE_TRUST_VERSION' })
   expect(metadata.get('app.tavro.image-trust')).toEqual({ version: 2 })
 })
 
-test('what grows beyond its limit in its stored form is refused, not locked in', async () => {
+test('rejects a name that becomes too long in its stored form', async () => {
   const { revision } = await tags().read()
-  // Each of these letters becomes two in the stored form.
+  // Each of these characters becomes two when normalized.
   const long = { revision, tags: [tag('long', { name: '\u0958'.repeat(60) })] }
   await expect(tags().save(long)).rejects.toMatchObject({ status: 400, code: 'INVALID_TAG_CATALOG' })
   expect(await tags().read()).toMatchObject({ revision })
 })
 
-test('an account without private documents is told so', async () => {
-  const { session } = service
-  const plain = { ...session, capabilities: [] }
-  expect(keepsPrivateDocuments(session, accountId)).toBe(true)
-  expect(keepsPrivateDocuments(plain, accountId)).toBe(false)
-  await expect(new TagCatalog(withChanges(service, { session: plain }), accountId).read()).rejects.toMatchObject({
+test('fails if the account does not support private documents', async () => {
+  const { session } = connection
+  const unsupported = { ...session, capabilities: [] }
+  expect(supportsPrivateDocuments(session, accountId)).toBe(true)
+  expect(supportsPrivateDocuments(unsupported, accountId)).toBe(false)
+  await expect(
+    new TagCatalog(withChanges(connection, { session: unsupported }), accountId).read(),
+  ).rejects.toMatchObject({
     code: 'TAG_CATALOG_UNAVAILABLE',
   })
 })
 
-describe('a list of tags', () => {
+describe('tagCatalog', () => {
   test.each([
-    ['a tag above itself', [tag('a', { parent: 'a' })]],
-    ['two tags above each other', [tag('a', { parent: 'b' }), tag('b', { parent: 'a' })]],
+    ['a tag that is its own parent', [tag('a', { parent: 'a' })]],
+    ['a cycle of parents', [tag('a', { parent: 'b' }), tag('b', { parent: 'a' })]],
     ['a missing parent', [tag('a', { parent: 'b' })]],
-    ['a keyword twice', [tag('a'), tag('a')]],
+    ['a duplicate keyword', [tag('a'), tag('a')]],
     ['a system keyword', [tag('$flagged')]],
     ['a blank name', [tag('a', { name: ' ' })]],
     ['an unknown field', [tag('a', { icon: 'x' })]],
-    ['too many', Array.from({ length: 501 }, (_, index) => tag(`t${index}`))],
-  ])('is refused with %s', (_, list) => {
+    ['too many tags', Array.from({ length: 501 }, (_, index) => tag(`t${index}`))],
+  ])('rejects %s', (_, list) => {
     expect(() => tagCatalog(list)).toThrow(expect.objectContaining({ code: 'INVALID_TAG_CATALOG' }))
   })
 })
 
-describe('an allow-list', () => {
-  test('is stored in one form', () => {
+describe('imageTrustRules', () => {
+  test('normalizes senders and domains', () => {
     expect(
       imageTrustRules({ senders: ['B@Shop.test', ' a@shop.test', 'b@shop.test'], domains: [' Bücher.Test '] }),
     ).toEqual({ senders: ['a@shop.test', 'b@shop.test'], domains: ['xn--bcher-kva.test'] })
@@ -102,7 +104,7 @@ describe('an allow-list', () => {
     { senders: ['a b@shop.test'] },
     { senders: Array(501).fill('a@shop.test') },
     { senders: undefined },
-  ])('is refused with %j', (change) => {
+  ])('rejects %j', (change) => {
     expect(() => imageTrustRules({ senders: [], domains: [], ...change })).toThrow(
       expect.objectContaining({ code: 'INVALID_IMAGE_TRUST' }),
     )

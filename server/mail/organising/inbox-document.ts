@@ -1,4 +1,4 @@
-import { type JsonObject, isObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { MAIL, METADATA } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
@@ -9,23 +9,26 @@ import { isRevision, revisionOf } from '../../lib/revision.ts'
 
 const VERSION = 1
 
-/** A document that is kept on the mail server for all devices of a user. */
+/** A document that is stored on the mail server, so that all devices of a user share it. */
 export interface DocumentKind<Name extends string, Content> {
-  /** Where the mail server keeps it: never changes, or what people have stored is lost to them. */
+  /** The metadata key on the mail server. It must never change, or users lose what they have saved. */
   namespace: string
-  /** What the local API calls its content. */
+  /** The name of the content in the local API. */
   content: Name
-  /** The fields that it is stored in. */
+  /** The fields of the stored document. */
   fields: string[]
   callId: string
-  /** "TAG_CATALOG": what its error codes are made of. */
+  /** The prefix of its error codes, such as "TAG_CATALOG". */
   code: string
-  /** "tag definitions" in "Reload tag definitions before retrying." */
+  /** Its name in messages, such as "tag definitions" in "Reload tag definitions before retrying." */
   name: string
-  /** Gives the one form in which equal content is equal text, or throws a 400. */
-  canonical: (content: unknown) => Content
-  stored: (content: Content) => JsonObject
-  restored: (fields: JsonObject) => unknown
+  /**
+   * Returns a form in which equal contents also have the same JSON text. Throws a failure with status 400 if the input
+   * is invalid.
+   */
+  normalize: (content: unknown) => Content
+  toStored: (content: Content) => JsonObject
+  fromStored: (fields: JsonObject) => unknown
   invalid: () => Failure
 }
 
@@ -38,8 +41,8 @@ interface Snapshot<Content> {
   revision: string
 }
 
-/** Whether the mail server keeps private documents with the folders of an account. */
-export function keepsPrivateDocuments(session: JmapDiscovery, accountId: unknown): boolean {
+/** Whether the mail server can store private documents with the folders of an account. */
+export function supportsPrivateDocuments(session: JmapDiscovery, accountId: unknown): boolean {
   const account = session.accounts.find(({ id }) => id === accountId)
   if (!account || !session.capabilities.includes(METADATA)) return false
   const metadata = session.accountCapabilities[account.id]?.[METADATA]
@@ -47,7 +50,7 @@ export function keepsPrivateDocuments(session: JmapDiscovery, accountId: unknown
   return isObject(mailbox) && mailbox.supportsPrivate === true && mailbox.supportsVendorNamespaces === true
 }
 
-/** Keeps a document in the private metadata of the account's Inbox, replaced whole by each save. */
+/** Stores a document in the private metadata of the account's Inbox. Each save replaces the whole document. */
 export abstract class InboxDocument<Name extends string, Content> {
   protected abstract readonly kind: DocumentKind<Name, Content>
   readonly #connection: JmapConnection
@@ -59,95 +62,95 @@ export abstract class InboxDocument<Name extends string, Content> {
   }
 
   async read(): Promise<Document<Name, Content>> {
-    const accountId = this.#supported()
-    return this.#answer(await this.#snapshot(accountId))
+    const accountId = this.#checkSupport()
+    return this.#toDocument(await this.#readSnapshot(accountId))
   }
 
   async save(input: unknown): Promise<Document<Name, Content>> {
-    const accountId = this.#supported()
-    this.#writable(accountId)
-    const { revision, content } = this.#action(input)
-    const before = await this.#snapshot(accountId)
-    // Before the comparison of revisions, so that a repeated save finds its own result.
-    if (same(before.content, content)) return { ...this.#answer(before), unchanged: true }
+    const accountId = this.#checkSupport()
+    this.#checkPermission(accountId)
+    const { revision, content } = this.#parseAction(input)
+    const before = await this.#readSnapshot(accountId)
+    // Checked before comparing revisions, so that a repeated save succeeds.
+    if (isEqual(before.content, content)) return { ...this.#toDocument(before), unchanged: true }
     if (before.revision !== revision) throw this.#changed()
 
     await this.#write(accountId, before, content)
-    const after = await this.#snapshot(accountId)
-    if (after.inboxId !== before.inboxId || !same(after.content, content)) throw this.#changed()
-    return this.#answer(after)
+    const after = await this.#readSnapshot(accountId)
+    if (after.inboxId !== before.inboxId || !isEqual(after.content, content)) throw this.#changed()
+    return this.#toDocument(after)
   }
 
-  #supported(): string {
+  #checkSupport(): string {
     const { session } = this.#connection
     const account = session.accounts.find(({ id }) => id === this.#accountId)
-    if (!account || !keepsPrivateDocuments(session, account.id))
+    if (!account || !supportsPrivateDocuments(session, account.id))
       throw this.#unavailable(`This account does not support synced ${this.kind.name}.`)
     return account.id
   }
 
-  #writable(accountId: string): void {
+  #checkPermission(accountId: string): void {
     const { server, session } = this.#connection
     const readOnly = session.accounts.find(({ id }) => id === accountId)?.readOnly
     if (server.mailActions !== true || readOnly)
       throw new Failure(403, 'ACTIONS_DISABLED', 'Changes are disabled for this connection.')
   }
 
-  #action(input: unknown): { revision: string; content: Content | null } {
-    const { content: name, canonical, invalid } = this.kind
-    const valid = isObject(input) && Object.keys(input).every((field) => field === name || field === 'revision')
-    if (!valid || !isRevision(input.revision)) throw invalid()
-    // Twice, since the canonical form can be longer than what was typed, and has to pass when it is read again.
-    return { revision: input.revision, content: input[name] === null ? null : canonical(canonical(input[name])) }
+  #parseAction(input: unknown): { revision: string; content: Content | null } {
+    const { content: name, normalize, invalid } = this.kind
+    const isValid = isObject(input) && Object.keys(input).every((field) => field === name || field === 'revision')
+    if (!isValid || !isRevision(input.revision)) throw invalid()
+    // Normalized twice, since the result can be longer than the input, and has to be valid when it is read again.
+    return { revision: input.revision, content: input[name] === null ? null : normalize(normalize(input[name])) }
   }
 
-  async #snapshot(accountId: string): Promise<Snapshot<Content>> {
+  async #readSnapshot(accountId: string): Promise<Snapshot<Content>> {
     const { name, namespace } = this.kind
-    const { list, state } = await this.#get(accountId, {
+    const { list, state } = await this.#readInboxes(accountId, {
       properties: ['id', 'role', 'myRights', `privateMetadata/${namespace}`],
     })
     const inboxes = Array.isArray(list) ? list.filter((mailbox) => isObject(mailbox) && mailbox.role === 'inbox') : []
     const [inbox] = inboxes as JsonObject[]
-    const readable = isObject(inbox?.myRights) && inbox.myRights.mayReadItems === true
-    if (!inbox || inboxes.length > 1 || !isNonEmptyString(inbox.id) || !readable || !isNonEmptyString(state))
+    const isReadable = isObject(inbox?.myRights) && inbox.myRights.mayReadItems === true
+    if (!inbox || inboxes.length > 1 || !isNonEmptyString(inbox.id) || !isReadable || !isNonEmptyString(state))
       throw this.#unavailable(`An accessible Inbox is required for synced ${name}.`)
-    if (!isObject(inbox.privateMetadata)) throw this.#failed(`Private ${name} were not returned by the server.`)
-    const content = this.#content(inbox.privateMetadata[namespace])
+    if (!isObject(inbox.privateMetadata)) throw this.#readFailed(`Private ${name} were not returned by the server.`)
+    const content = this.#parseContent(inbox.privateMetadata[namespace])
     return { inboxId: inbox.id, state, content, revision: revisionOf([inbox.id, content]) }
   }
 
-  #content(document: unknown): Content | null {
+  #parseContent(document: unknown): Content | null {
     if (document === undefined || document === null) return null
-    const { name, fields, restored, canonical } = this.kind
-    const known =
+    const { name, fields, fromStored, normalize } = this.kind
+    const hasOnlyKnownFields =
       isObject(document) && Object.keys(document).every((field) => field === 'version' || fields.includes(field))
-    if (!known || document.version !== VERSION)
+    if (!hasOnlyKnownFields || document.version !== VERSION)
       throw new Failure(409, this.#code('VERSION'), `These ${name} use an unsupported format.`)
     try {
-      return canonical(restored(document))
+      return normalize(fromStored(document))
     } catch {
-      throw this.#failed(`The stored ${name} are invalid.`)
+      throw this.#readFailed(`The stored ${name} are invalid.`)
     }
   }
 
-  async #get(accountId: string, args: JsonObject): Promise<JsonObject> {
+  async #readInboxes(accountId: string, args: JsonObject): Promise<JsonObject> {
     const { callId, name } = this.kind
     const call = { method: 'Mailbox/get', accountId, args, using: [MAIL, METADATA], callId }
     const outcome = await callMethod(this.#connection, call)
     if (outcome.kind === 'response') return outcome.args
-    throw this.#failed(
+    throw this.#readFailed(
       outcome.kind === 'error' ? `The server could not read or save ${name}.` : `The server returned invalid ${name}.`,
     )
   }
 
   async #write(accountId: string, before: Snapshot<Content>, content: Content | null): Promise<void> {
-    const { name, namespace, stored } = this.kind
-    // An Inbox changes with each message; what matters is the document in it.
+    const { name, namespace, toStored } = this.kind
+    // The state changes with each new message. Only the document matters.
     const reread = async () => {
-      const now = await this.#snapshot(accountId)
-      return now.revision === before.revision ? now.state : undefined
+      const current = await this.#readSnapshot(accountId)
+      return current.revision === before.revision ? current.state : undefined
     }
-    const document = content === null ? null : { version: VERSION, ...stored(content) }
+    const document = content === null ? null : { version: VERSION, ...toStored(content) }
     const rejected = () => new Failure(403, this.#code('REJECTED'), `The server rejected this change to ${name}.`)
     await updateObject(
       this.#connection,
@@ -164,7 +167,7 @@ export abstract class InboxDocument<Name extends string, Content> {
     )
   }
 
-  #answer({ content, revision }: Snapshot<Content>): Document<Name, Content> {
+  #toDocument({ content, revision }: Snapshot<Content>): Document<Name, Content> {
     return { [this.kind.content]: content, revision } as Document<Name, Content>
   }
 
@@ -178,7 +181,7 @@ export abstract class InboxDocument<Name extends string, Content> {
     return new Failure(403, this.#code('UNAVAILABLE'), message)
   }
 
-  #failed(message: string): Failure {
+  #readFailed(message: string): Failure {
     return new Failure(502, this.#code('FAILED'), message)
   }
 
@@ -187,6 +190,6 @@ export abstract class InboxDocument<Name extends string, Content> {
   }
 }
 
-function same(one: unknown, other: unknown): boolean {
+function isEqual(one: unknown, other: unknown): boolean {
   return JSON.stringify(one) === JSON.stringify(other)
 }

@@ -2,194 +2,204 @@ import { type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { listOf, record } from '../../../shared/lib/record.ts'
 import type { Mailbox } from '../../../shared/mail/mail.ts'
 import type { MessageActionOutcome, MessageActionResult } from '../../../shared/mail/organising.ts'
-import { objectsIn } from '../../jmap/responses.ts'
+import { awaitLater, resultReference } from '../../jmap/batched-reads.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { waitBeforeRetry } from '../../jmap/guarded-write.ts'
 import { batches, isId } from '../../jmap/ids.ts'
-import { resultReference, awaitLater } from '../../jmap/batched-reads.ts'
 import { maxObjectsPerCall } from '../../jmap/limits.ts'
 import { updateObjects, type WriteFailures } from '../../jmap/object-write.ts'
+import { objectsIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
-import { plainKeywords } from '../reading/keywords.ts'
+import { normalizeKeywords } from '../reading/keywords.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { Submissions } from '../sending/submissions.ts'
+import { editableMail } from './editable-mail.ts'
 import {
+  type CurrentMessage,
   type Folders,
   flagChange,
   type MessageChange,
+  type MessageMetadata,
   membershipChange,
   messageChanged,
-  type ReadMessage,
-  type StoredMessage,
   tagChange,
 } from './message-changes.ts'
-import { organisableMail } from './organisable-mail.ts'
 
-const MOST_ACTIONS = 1000
-/** Another program may be at work on the same messages, one after the other. */
-const MOST_TRIES = 20
-/** Most accounts have no more folders; what else a message is in is asked for when it matters. */
-const USUAL_FOLDERS = 100
+const MAX_ACTIONS = 1000
+/** Another program may be changing the same messages one by one. */
+const MAX_ATTEMPTS = 20
+/** Enough for most accounts. Further folders are only read if a message is in them. */
+const FIRST_FOLDERS = 100
 const MESSAGE_PROPERTIES = ['id', 'mailboxIds', 'keywords', 'receivedAt']
 const FOLDER_PROPERTIES = ['id', 'role', 'myRights']
 
-type EmailAnswer = StoredMessage & { receivedAt: string }
+type EmailResponse = MessageMetadata & { receivedAt: string }
 type Outcome = MessageActionResult | Failure
 
-const isActionList = listOf(record<{ id: string }>({ id: isId }), MOST_ACTIONS)
+const isActionList = listOf(record<{ id: string }>({ id: isId }), MAX_ACTIONS)
 
-/** Changes where messages are kept and how they are marked; never makes or deletes one. */
+/** Changes the folders and keywords of messages. Never creates or deletes a message. */
 export class MailActions {
   readonly #mail: ReadOnlyJmap
 
   constructor(connection: JmapConnection, accountId: unknown) {
-    this.#mail = organisableMail(connection, accountId)
+    this.#mail = editableMail(connection, accountId)
   }
 
   membership(action: unknown): Promise<MessageActionResult> {
-    return this.#one(action, membershipChange)
+    return this.#changeOne(action, membershipChange)
   }
 
   flag(action: unknown): Promise<MessageActionResult> {
-    return this.#one(action, flagChange)
+    return this.#changeOne(action, flagChange)
   }
 
   tag(action: unknown): Promise<MessageActionResult> {
-    return this.#one(action, tagChange)
+    return this.#changeOne(action, tagChange)
   }
 
-  /** The same for many messages; each is answered for itself. */
+  /** Changes many messages. Each has its own result. */
   memberships(actions: unknown) {
-    return this.#many(actions, membershipChange)
+    return this.#changeMany(actions, membershipChange)
   }
 
   flags(actions: unknown) {
-    return this.#many(actions, flagChange)
+    return this.#changeMany(actions, flagChange)
   }
 
   tags(actions: unknown) {
-    return this.#many(actions, tagChange)
+    return this.#changeMany(actions, tagChange)
   }
 
-  async #one(action: unknown, asChange: (action: unknown) => MessageChange): Promise<MessageActionResult> {
-    const change = asChange(action)
-    const outcome = (await this.#carryOut([change])).get(change.id)!
+  async #changeOne(action: unknown, parseChange: (action: unknown) => MessageChange): Promise<MessageActionResult> {
+    const change = parseChange(action)
+    const outcome = (await this.#applyChanges([change])).get(change.id)!
     if (outcome instanceof Failure) throw outcome
     return outcome
   }
 
-  async #many(actions: unknown, asChange: (action: unknown) => MessageChange) {
-    const valid = isActionList(actions) && new Set(actions.map(({ id }) => id)).size === actions.length
-    if (!valid) throw new Failure(400, 'INVALID_ACTION', 'Choose up to 1,000 messages, each once.')
+  async #changeMany(actions: unknown, parseChange: (action: unknown) => MessageChange) {
+    const isValid = isActionList(actions) && new Set(actions.map(({ id }) => id)).size === actions.length
+    if (!isValid) throw new Failure(400, 'INVALID_ACTION', 'Choose up to 1,000 different messages.')
     const items: MessageActionOutcome[] = []
-    for (const changes of batches(actions.map(asChange), maxObjectsPerCall(this.#mail.connection))) {
-      // What was done before has to be told all the same.
-      const outcomes = await this.#carryOut(changes).catch(refusal)
-      for (const { id } of changes) items.push(told(id, outcomes instanceof Failure ? outcomes : outcomes.get(id)!))
+    for (const changes of batches(actions.map(parseChange), maxObjectsPerCall(this.#mail.connection))) {
+      // If a batch fails, the results of the previous ones still have to be returned.
+      const outcomes = await this.#applyChanges(changes).catch(toFailure)
+      for (const { id } of changes)
+        items.push(resultItem(id, outcomes instanceof Failure ? outcomes : outcomes.get(id)!))
     }
     return { items }
   }
 
   /**
-   * Reads in one request all that the changes depend on, and writes them in a second. When the account has changed in
-   * between, mostly by other mail that came in, it looks again: a change of these very messages shows in what was shown.
+   * Reads everything that the changes depend on in one request, and writes them in a second one. If the account has
+   * changed in between, mostly because of new mail, it tries again. Each action contains what the user saw, which shows
+   * whether these messages have changed.
    */
-  async #carryOut(changes: MessageChange[]): Promise<Map<string, Outcome>> {
+  async #applyChanges(changes: MessageChange[]): Promise<Map<string, Outcome>> {
     const outcomes = new Map<string, Outcome>()
-    for (let tries = 1; ; tries++) {
-      const open = changes.filter(({ id }) => !outcomes.has(id))
-      const { messages, folders, state } = await this.#read(open)
-      const wanted = new Map<string, StoredMessage>()
+    for (let attempts = 1; ; attempts++) {
+      const pending = changes.filter(({ id }) => !outcomes.has(id))
+      const { messages, folders, state } = await this.#read(pending)
+      const changedMessages = new Map<string, MessageMetadata>()
       const patches: Record<string, JsonObject> = {}
-      const leaving = new Set<string>()
-      for (const { id, plan } of open) {
-        const planned = attempt(() => plan(messages.get(id) ?? gone(), folders))
-        if (planned instanceof Failure) outcomes.set(id, planned)
-        else if (!planned.patch) outcomes.set(id, { ...planned.message, unchanged: true })
+      const movedToTrash = new Set<string>()
+      for (const { id, plan } of pending) {
+        const result = tryPlan(() => plan(messages.get(id) ?? throwMessageGone(), folders))
+        if (result instanceof Failure) outcomes.set(id, result)
+        else if (!result.patch) outcomes.set(id, { ...result.message, unchanged: true })
         else {
-          wanted.set(id, planned.message)
-          patches[id] = planned.patch
-          if (planned.mayBeScheduled) leaving.add(id)
+          changedMessages.set(id, result.message)
+          patches[id] = result.patch
+          if (result.mayBeScheduled) movedToTrash.add(id)
         }
       }
-      for (const id of await this.#scheduled(leaving)) {
-        outcomes.set(id, scheduled())
-        wanted.delete(id)
+      for (const id of await this.#findScheduled(movedToTrash)) {
+        outcomes.set(id, messageScheduled())
+        changedMessages.delete(id)
         delete patches[id]
       }
-      if (wanted.size === 0) return outcomes
+      if (changedMessages.size === 0) return outcomes
 
-      const written = await this.#write(state, patches).catch(refusal)
-      if (written instanceof Overtaken && tries < MOST_TRIES) {
-        await waitBeforeRetry(tries)
+      const results = await this.#write(state, patches).catch(toFailure)
+      if (results instanceof MailChanged && attempts < MAX_ATTEMPTS) {
+        await waitBeforeRetry(attempts)
         continue
       }
-      const dropped = written instanceof Failure ? [] : await this.#dropped(messages, wanted)
-      for (const [id, message] of wanted) {
-        const outcome = written instanceof Failure ? written : written.get(id)
+      const idsWithoutTags = results instanceof Failure ? [] : await this.#findDroppedTags(messages, changedMessages)
+      for (const [id, message] of changedMessages) {
+        const outcome = results instanceof Failure ? results : results.get(id)
         if (outcome instanceof Failure) outcomes.set(id, outcome)
-        else outcomes.set(id, dropped.includes(id) ? tagsFull() : message)
+        else outcomes.set(id, idsWithoutTags.includes(id) ? tagsFull() : message)
       }
       return outcomes
     }
   }
 
-  /** Those of the messages that the mail server holds until their time: they would leave from any folder. */
-  async #scheduled(ids: Set<string>): Promise<string[]> {
+  /** Returns the messages that are scheduled for sending, which would be sent from any folder. */
+  async #findScheduled(ids: Set<string>): Promise<string[]> {
     const { connection, account } = this.#mail
-    if (ids.size === 0 || !this.#mail.offers(SUBMISSION)) return []
+    if (ids.size === 0 || !this.#mail.supports(SUBMISSION)) return []
     try {
       return await new Submissions(connection, account.id).scheduled([...ids], Date.now())
     } catch (error) {
-      // Somebody else's mail may be shared with all but its sending.
+      // A shared account may allow everything but sending.
       if (error instanceof Failure && error.code === 'SENDING_DISABLED') return []
       throw error
     }
   }
 
-  /** Some servers keep a number of tags only, and take further ones without a word: the messages that lack theirs. */
-  async #dropped(before: Map<string, StoredMessage>, wanted: Map<string, StoredMessage>): Promise<string[]> {
-    const added = new Map(
-      [...wanted].flatMap(([id, { keywords }]) => {
-        const had = before.get(id)?.keywords ?? {}
-        const tags = trueKeys(keywords).filter((keyword) => !keyword.startsWith('$') && !had[keyword])
+  /**
+   * Returns the messages whose new tags are missing. Some servers have a maximum number of tags and silently ignore
+   * further ones.
+   */
+  async #findDroppedTags(
+    oldMessages: Map<string, MessageMetadata>,
+    changedMessages: Map<string, MessageMetadata>,
+  ): Promise<string[]> {
+    const newTags = new Map(
+      [...changedMessages].flatMap(([id, { keywords }]) => {
+        const oldKeywords = oldMessages.get(id)?.keywords ?? {}
+        const tags = trueKeys(keywords).filter((keyword) => !keyword.startsWith('$') && !oldKeywords[keyword])
         return tags.length > 0 ? [[id, tags]] : []
       }),
     )
-    if (added.size === 0) return []
-    const reading = this.#mail.call('Email/get', { ids: [...added.keys()], properties: ['id', 'keywords'] })
-    const answer = await reading.catch(() => undefined)
-    if (!answer) return []
-    return objectsIn<StoredMessage>(answer, 'Invalid message data.').flatMap(({ id, keywords }) => {
-      const kept = trueKeys(keywords).map((keyword) => keyword.toLowerCase())
-      return added.get(id)?.every((tag) => kept.includes(tag.toLowerCase())) ? [] : [id]
+    if (newTags.size === 0) return []
+    const request = this.#mail.call('Email/get', { ids: [...newTags.keys()], properties: ['id', 'keywords'] })
+    const response = await request.catch(() => undefined)
+    if (!response) return []
+    return objectsIn<MessageMetadata>(response, 'Invalid message data.').flatMap(({ id, keywords }) => {
+      const savedKeywords = trueKeys(keywords).map((keyword) => keyword.toLowerCase())
+      return newTags.get(id)?.every((tag) => savedKeywords.includes(tag.toLowerCase())) ? [] : [id]
     })
   }
 
   async #read(
     changes: MessageChange[],
-  ): Promise<{ messages: Map<string, ReadMessage>; folders: Folders; state: string }> {
+  ): Promise<{ messages: Map<string, CurrentMessage>; folders: Folders; state: string }> {
     const ids = changes.map(({ id }) => id)
     const emails = this.#mail.call('Email/get', { ids, properties: MESSAGE_PROPERTIES })
-    const named = [...new Set(changes.flatMap(({ folderIds }) => folderIds))]
-    const usual = () => resultReference(this.#mail.call('Mailbox/query', { limit: USUAL_FOLDERS }), '/ids')
-    const first = awaitLater(this.#folders(named.length > 0 ? named : usual()))
+    const requestedFolderIds = [...new Set(changes.flatMap(({ folderIds }) => folderIds))]
+    const firstFolderIds = () => resultReference(this.#mail.call('Mailbox/query', { limit: FIRST_FOLDERS }), '/ids')
+    const folderRequest = awaitLater(
+      this.#folders(requestedFolderIds.length > 0 ? requestedFolderIds : firstFolderIds()),
+    )
 
-    const answer = await emails
-    const messages = new Map(objectsIn<EmailAnswer>(answer, 'Invalid message data.').map(readMessage))
-    const { state } = answer
-    if (typeof state !== 'string') return gone()
-    const folders = new Map(await first)
-    const holders = new Set([...messages.values()].flatMap(({ mailboxIds }) => trueKeys(mailboxIds)))
-    const missing = [...holders].filter((id) => !folders.has(id) && !named.includes(id))
+    const response = await emails
+    const messages = new Map(objectsIn<EmailResponse>(response, 'Invalid message data.').map(readMessage))
+    const { state } = response
+    if (typeof state !== 'string') return throwMessageGone()
+    const folders = new Map(await folderRequest)
+    const usedFolderIds = new Set([...messages.values()].flatMap(({ mailboxIds }) => trueKeys(mailboxIds)))
+    const missing = [...usedFolderIds].filter((id) => !folders.has(id) && !requestedFolderIds.includes(id))
     if (missing.length > 0) for (const [id, folder] of await this.#folders(missing)) folders.set(id, folder)
     return { messages, folders, state }
   }
 
   async #folders(ids: unknown): Promise<Folders> {
-    const answer = await this.#mail.call('Mailbox/get', { ids, properties: FOLDER_PROPERTIES })
-    return new Map(objectsIn<Mailbox>(answer, 'Invalid mailbox data.').map((folder) => [folder.id, folder]))
+    const response = await this.#mail.call('Mailbox/get', { ids, properties: FOLDER_PROPERTIES })
+    return new Map(objectsIn<Mailbox>(response, 'Invalid mailbox data.').map((folder) => [folder.id, folder]))
   }
 
   #write(state: string, patches: Record<string, JsonObject>) {
@@ -198,24 +208,24 @@ export class MailActions {
   }
 }
 
-const OVERTAKEN = [409, 'MESSAGE_CHANGED', 'Mail changed during the update. Refresh and try again.'] as const
+const MAIL_CHANGED = [409, 'MESSAGE_CHANGED', 'Mail changed during the update. Refresh and try again.'] as const
 
-/** Some mail of the account changed between the read and the write, so that nothing was written. */
-class Overtaken extends Failure {
+/** Messages of the account changed between the read and the write, so nothing was written. */
+class MailChanged extends Failure {
   constructor() {
-    super(...OVERTAKEN)
+    super(...MAIL_CHANGED)
   }
 }
 
 const failures: WriteFailures = {
-  changed: () => new Overtaken(),
-  busy: () => new Failure(...OVERTAKEN),
+  changed: () => new MailChanged(),
+  busy: () => new Failure(...MAIL_CHANGED),
   noResponse: () => uncertain('The change could not be confirmed. Refresh to check the message before retrying.'),
   unconfirmed: () => uncertain('The change could not be confirmed. Refresh to check the message.'),
-  // Of several messages, somebody else may have changed or taken away one alone.
+  // If several messages were changed, these errors can concern a single one that somebody else has changed or deleted.
   rejected: ({ type }) =>
     type === 'notFound' || type === 'stateMismatch'
-      ? new Overtaken()
+      ? new MailChanged()
       : new Failure(
           403,
           'ACTION_REJECTED',
@@ -223,32 +233,32 @@ const failures: WriteFailures = {
         ),
 }
 
-function readMessage({ id, mailboxIds, keywords, receivedAt }: EmailAnswer): [string, ReadMessage] {
-  const message = { id, mailboxIds: mailboxIds ?? {}, keywords: plainKeywords(keywords) }
-  return [id, { ...message, receivedAt: Date.parse(receivedAt), written: trueKeys(keywords) }]
+function readMessage({ id, mailboxIds, keywords, receivedAt }: EmailResponse): [string, CurrentMessage] {
+  const message = { id, mailboxIds: mailboxIds ?? {}, keywords: normalizeKeywords(keywords) }
+  return [id, { ...message, receivedAt: Date.parse(receivedAt), originalKeywords: trueKeys(keywords) }]
 }
 
-function told(id: string, outcome: Outcome): MessageActionOutcome {
+function resultItem(id: string, outcome: Outcome): MessageActionOutcome {
   if (!(outcome instanceof Failure)) return outcome
   const { status, code, message } = outcome
   return { id, status, code, message }
 }
 
-/** Gives back a refusal as the outcome; a sign-in that is over ends everything. */
-function refusal(error: unknown): Failure {
+/** Returns the failure as the result of an action. An expired sign-in is thrown, since it affects all of them. */
+function toFailure(error: unknown): Failure {
   if (error instanceof Failure && error.status !== 401) return error
   throw error
 }
 
-function attempt<T>(plan: () => T): T | Failure {
+function tryPlan<T>(plan: () => T): T | Failure {
   try {
     return plan()
   } catch (error) {
-    return refusal(error)
+    return toFailure(error)
   }
 }
 
-function gone(): never {
+function throwMessageGone(): never {
   throw messageChanged('This message is no longer available. Refresh the mailbox.')
 }
 
@@ -256,15 +266,15 @@ function tagsFull(): Failure {
   return new Failure(
     409,
     'TAGS_FULL',
-    'The mail server did not keep this tag: it holds as many different tags as it allows for this account.',
+    'The mail server did not save this tag. This account already has the maximum number of different tags.',
   )
 }
 
-function scheduled(): Failure {
+function messageScheduled(): Failure {
   return new Failure(
     409,
     'SEND_SCHEDULED',
-    'This message is scheduled and would be sent from the Trash too. Cancel its delivery first.',
+    'This message is scheduled and would be sent even from the Trash. Cancel its delivery first.',
   )
 }
 

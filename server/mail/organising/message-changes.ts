@@ -1,4 +1,4 @@
-import { type JsonObject, isNonEmptyString, trueKeys } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { type Check, isBoolean, listOf, record, variants } from '../../../shared/lib/record.ts'
 import type { Mailbox, MailboxRights } from '../../../shared/mail/mail.ts'
@@ -8,56 +8,59 @@ import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isAttemptOver } from '../sending/send-status.ts'
 
-const MOST_MAILBOXES = 1000
+const MAX_FOLDERS = 1000
 const FLAGS = ['$seen', '$flagged']
 
-/** Where a message is kept and how it is marked. */
-export interface StoredMessage {
+/** The folders and keywords of a message. */
+export interface MessageMetadata {
   id: string
   mailboxIds: Record<string, boolean>
   keywords: Record<string, boolean>
 }
 
-/** With what only the server has to know. */
-export interface ReadMessage extends StoredMessage {
-  /** When it came in; of a draft, when it was saved. */
+/** The same with data that only the server needs. */
+export interface CurrentMessage extends MessageMetadata {
+  /** When the message arrived or, if it is a draft, was saved. */
   receivedAt: number
-  /** The keywords as the mail server tells them: it may know one only with its capitals. */
-  written: string[]
+  /**
+   * The keywords as the mail server returned them. It may only remove one that is written with the same capital
+   * letters.
+   */
+  originalKeywords: string[]
 }
 
 export type Folders = ReadonlyMap<string, Pick<Mailbox, 'role' | 'myRights'>>
 
-/** What somebody wants of one message. */
+/** A requested change of a message. */
 export interface MessageChange {
   id: string
-  /** The folders that it is about, as far as the request names them. */
+  /** The folders that the request mentions. */
   folderIds: string[]
-  /** Compares the message with what was shown and with what its folders allow; throws when it may not be changed. */
-  plan: (message: ReadMessage, folders: Folders) => Plan
+  /** Throws if the message has changed since the user saw it, or if its folders don't allow the change. */
+  plan: (message: CurrentMessage, folders: Folders) => Plan
 }
 
-/** The message as it will be, and how to make it so: without a patch it is so already. */
+/** The message after the change. `patch` is undefined if it is already like that. */
 export interface Plan {
-  message: StoredMessage
+  message: MessageMetadata
   patch?: JsonObject
-  /** It goes to the trash, and its delivery may still wait there for its time. */
+  /** The message is moved to the trash, but may still be scheduled for sending. */
   mayBeScheduled?: boolean
 }
 
-const isIdList = listOf(isId, MOST_MAILBOXES)
-const ofMessage = { id: isId, expectedMailboxIds: isIdList }
+const isIdList = listOf(isId, MAX_FOLDERS)
+const messageFields = { id: isId, expectedMailboxIds: isIdList }
 const isMembershipAction = variants<MembershipAction>({
-  move: { ...ofMessage, sourceId: isId, targetId: isId },
-  add: { ...ofMessage, targetId: isId },
-  remove: { ...ofMessage, targetId: isId },
-  restore: { ...ofMessage, targetIds: isIdList },
+  move: { ...messageFields, sourceId: isId, targetId: isId },
+  add: { ...messageFields, targetId: isId },
+  remove: { ...messageFields, targetId: isId },
+  restore: { ...messageFields, targetIds: isIdList },
 })
 const isFlagAction = keywordAction((keyword) => FLAGS.includes(keyword))
 const isTagAction = keywordAction(validTagKeyword)
 
-function keywordAction(accepts: (keyword: string) => boolean): Check<KeywordAction> {
-  const isKeyword = (value: unknown): value is string => isNonEmptyString(value) && accepts(value)
+function keywordAction(isAllowed: (keyword: string) => boolean): Check<KeywordAction> {
+  const isKeyword = (value: unknown): value is string => isNonEmptyString(value) && isAllowed(value)
   return record<KeywordAction>({ id: isId, keyword: isKeyword, value: isBoolean, expectedValue: isBoolean })
 }
 
@@ -67,11 +70,12 @@ export function membershipChange(action: unknown): MessageChange {
   return {
     id: action.id,
     folderIds: [...action.expectedMailboxIds, ...targets],
-    plan: ({ receivedAt, written: _, ...message }, folders) => planMembership(action, message, folders, receivedAt),
+    plan: ({ receivedAt, originalKeywords: _, ...message }, folders) =>
+      planMembership(action, message, folders, receivedAt),
   }
 }
 
-/** Marks a message read or starred. */
+/** For read and starred messages. */
 export function flagChange(action: unknown): MessageChange {
   if (!isFlagAction(action)) throw invalid('Choose read/unread or star/unstar.')
   return keywordChange(action)
@@ -86,52 +90,58 @@ function keywordChange(action: KeywordAction): MessageChange {
   return {
     id: action.id,
     folderIds: [],
-    plan: ({ receivedAt: _, written, ...message }, folders) => planKeyword(action, message, folders, written),
+    plan: ({ receivedAt: _, originalKeywords, ...message }, folders) =>
+      planKeyword(action, message, folders, originalKeywords),
   }
 }
 
-function planMembership(action: MembershipAction, message: StoredMessage, folders: Folders, receivedAt: number): Plan {
-  const held = new Set(trueKeys(message.mailboxIds))
-  const wanted = membershipsAfter(action, held)
-  if (wanted.size === 0)
+function planMembership(
+  action: MembershipAction,
+  message: MessageMetadata,
+  folders: Folders,
+  receivedAt: number,
+): Plan {
+  const currentIds = new Set(trueKeys(message.mailboxIds))
+  const newIds = folderIdsAfter(action, currentIds)
+  if (newIds.size === 0)
     throw new Failure(400, 'LAST_MEMBERSHIP', 'A message must remain in at least one folder or label.')
-  // Before the comparison with what was shown, so that a repeated request finds its own result.
-  if (wanted.symmetricDifference(held).size === 0) return { message }
-  const added = [...wanted.difference(held)]
-  const removed = [...held.difference(wanted)]
+  // Checked before comparing with what the user saw, so that a repeated request succeeds.
+  if (newIds.symmetricDifference(currentIds).size === 0) return { message }
+  const added = [...newIds.difference(currentIds)]
+  const removed = [...currentIds.difference(newIds)]
   const isDraft = Boolean(message.keywords.$draft)
   if (isDraft) checkDraftMove({ ...message, receivedAt }, added, removed, folders)
-  if (!shownAsHeld(action, held))
+  if (!isAsExpected(action, currentIds))
     throw messageChanged('Folders or labels changed in another session. Refresh before trying again.')
 
   const allows = (id: string, right: keyof MailboxRights) =>
-    permits(folders, id, right) && (isDraft || folders.get(id)?.role !== 'drafts')
+    hasRight(folders, id, right) && (isDraft || folders.get(id)?.role !== 'drafts')
   if (!added.every((id) => allows(id, 'mayAddItems')) || !removed.every((id) => allows(id, 'mayRemoveItems')))
     throw new Failure(403, 'MAILBOX_PERMISSION', 'This folder does not permit that change.')
   return {
-    message: { ...message, mailboxIds: Object.fromEntries([...wanted].map((id) => [id, true])) },
+    message: { ...message, mailboxIds: Object.fromEntries([...newIds].map((id) => [id, true])) },
     patch: {
       ...Object.fromEntries(added.map((id) => [`mailboxIds/${escapePointer(id)}`, true])),
       ...Object.fromEntries(removed.map((id) => [`mailboxIds/${escapePointer(id)}`, null])),
     },
     mayBeScheduled:
-      allHave('trash', added, folders) &&
-      (Boolean(message.keywords[SEND_PENDING]) || [...held].some((id) => folders.get(id)?.role === 'sent')),
+      allHaveRole('trash', added, folders) &&
+      (Boolean(message.keywords[SEND_PENDING]) || [...currentIds].some((id) => folders.get(id)?.role === 'sent')),
   }
 }
 
-/** Drafts can be thrown away, and be put back where they are edited. What is being sent stays. */
+/** Drafts can only be moved to the trash and back to Drafts, and not at all while they are being sent. */
 function checkDraftMove(
-  message: StoredMessage & { receivedAt: number },
+  message: MessageMetadata & { receivedAt: number },
   added: string[],
   removed: string[],
   folders: Folders,
 ): void {
-  const isThrownAway = allHave('trash', added, folders)
-  const isPutBack = allHave('drafts', added, folders) && allHave('trash', removed, folders)
-  if (!isThrownAway && !isPutBack)
+  const isDiscarded = allHaveRole('trash', added, folders)
+  const isRestored = allHaveRole('drafts', added, folders) && allHaveRole('trash', removed, folders)
+  if (!isDiscarded && !isRestored)
     throw new Failure(403, 'DRAFT_ACTION', 'Keep drafts in Drafts while they are being edited.')
-  if (isThrownAway && message.keywords[SEND_PENDING] && !isAttemptOver(message.receivedAt, Date.now()))
+  if (isDiscarded && message.keywords[SEND_PENDING] && !isAttemptOver(message.receivedAt, Date.now()))
     throw new Failure(
       409,
       'SEND_UNCERTAIN',
@@ -139,45 +149,45 @@ function checkDraftMove(
     )
 }
 
-function allHave(role: string, ids: string[], folders: Folders): boolean {
+function allHaveRole(role: string, ids: string[], folders: Folders): boolean {
   return ids.length > 0 && ids.every((id) => folders.get(id)?.role === role)
 }
 
-function planKeyword(action: KeywordAction, message: StoredMessage, folders: Folders, written: string[]): Plan {
+function planKeyword(action: KeywordAction, message: MessageMetadata, folders: Folders, written: string[]): Plan {
   const { keyword, value, expectedValue } = action
-  const now = message.keywords[keyword] === true
-  if (now === value) return { message }
-  if (now !== expectedValue)
+  const isSet = message.keywords[keyword] === true
+  if (isSet === value) return { message }
+  if (isSet !== expectedValue)
     throw messageChanged('The message changed in another session. Refresh before trying again.')
 
   const right = keyword === '$seen' ? 'maySetSeen' : 'maySetKeywords'
-  const held = trueKeys(message.mailboxIds)
-  if (held.length === 0 || !held.every((id) => permits(folders, id, right)))
+  const folderIds = trueKeys(message.mailboxIds)
+  if (folderIds.length === 0 || !folderIds.every((id) => hasRight(folders, id, right)))
     throw new Failure(403, 'MAILBOX_PERMISSION', 'Every folder containing this message must permit that change.')
-  const { [keyword]: _, ...others } = message.keywords
-  const changed = value ? [keyword] : written.filter((each) => each.toLowerCase() === keyword)
+  const { [keyword]: _, ...otherKeywords } = message.keywords
+  const changedKeywords = value ? [keyword] : written.filter((each) => each.toLowerCase() === keyword)
   return {
-    message: { ...message, keywords: value ? { ...others, [keyword]: true } : others },
-    patch: Object.fromEntries(changed.map((each) => [`keywords/${escapePointer(each)}`, value || null])),
+    message: { ...message, keywords: value ? { ...otherKeywords, [keyword]: true } : otherKeywords },
+    patch: Object.fromEntries(changedKeywords.map((each) => [`keywords/${escapePointer(each)}`, value || null])),
   }
 }
 
-function membershipsAfter(action: MembershipAction, held: Set<string>): Set<string> {
+function folderIdsAfter(action: MembershipAction, currentIds: Set<string>): Set<string> {
   if (action.kind === 'restore') return new Set(action.targetIds)
-  const wanted = new Set(held)
-  if (action.kind === 'remove') wanted.delete(action.targetId)
-  if (action.kind === 'move') wanted.delete(action.sourceId)
-  if (action.kind !== 'remove') wanted.add(action.targetId)
-  return wanted
+  const folderIds = new Set(currentIds)
+  if (action.kind === 'remove') folderIds.delete(action.targetId)
+  if (action.kind === 'move') folderIds.delete(action.sourceId)
+  if (action.kind !== 'remove') folderIds.add(action.targetId)
+  return folderIds
 }
 
-function shownAsHeld(action: MembershipAction, held: Set<string>): boolean {
-  const { expectedMailboxIds: shown } = action
-  const same = shown.length === held.size && held.isSubsetOf(new Set(shown))
-  return same && (action.kind !== 'move' || held.has(action.sourceId))
+function isAsExpected(action: MembershipAction, currentIds: Set<string>): boolean {
+  const { expectedMailboxIds: expectedIds } = action
+  const hasSameFolders = expectedIds.length === currentIds.size && currentIds.isSubsetOf(new Set(expectedIds))
+  return hasSameFolders && (action.kind !== 'move' || currentIds.has(action.sourceId))
 }
 
-function permits(folders: Folders, id: string, right: keyof MailboxRights): boolean {
+function hasRight(folders: Folders, id: string, right: keyof MailboxRights): boolean {
   const rights = folders.get(id)?.myRights
   return rights?.mayReadItems === true && rights[right] === true
 }

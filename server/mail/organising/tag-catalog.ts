@@ -6,21 +6,21 @@ import { Failure } from '../../lib/failure.ts'
 import { type DocumentKind, InboxDocument } from './inbox-document.ts'
 
 const TAG_CATALOG_NAMESPACE = 'app.tavro.tags'
-const MOST_TAGS = 500
-const LONGEST_NAME = 80
+const MAX_TAGS = 500
+const MAX_NAME_LENGTH = 80
 
-/** What comes in may also say that a tag is not hidden. */
-type GivenTag = Omit<TagDefinition, 'hidden'> & { hidden?: boolean }
+/** Requests may also contain `hidden: false`. */
+type TagInput = Omit<TagDefinition, 'hidden'> & { hidden?: boolean }
 
-const isTag = exactRecord<GivenTag>({
+const isTag = exactRecord<TagInput>({
   keyword: validTagKeyword,
-  name: (value): value is string => isNonEmptyLine(value, LONGEST_NAME) && value.trim() !== '',
+  name: (value): value is string => isNonEmptyLine(value, MAX_NAME_LENGTH) && value.trim() !== '',
   color: (value): value is string => typeof value === 'string' && /^#[0-9a-f]{6}$/i.test(value),
   hidden: optional(isBoolean),
   parent: optional(validTagKeyword),
 })
 
-/** How the tags of an account are shown, the same on all devices of its user. */
+/** The names, colors and hierarchy of an account's tags, synced between the user's devices. */
 export class TagCatalog extends InboxDocument<'tags', TagDefinition[]> {
   protected readonly kind: DocumentKind<'tags', TagDefinition[]> = {
     namespace: TAG_CATALOG_NAMESPACE,
@@ -29,23 +29,23 @@ export class TagCatalog extends InboxDocument<'tags', TagDefinition[]> {
     callId: 'tag-catalog',
     code: 'TAG_CATALOG',
     name: 'tag definitions',
-    canonical: tagCatalog,
-    stored: (tags) => ({ tags }),
-    restored: ({ tags }) => tags,
+    normalize: tagCatalog,
+    toStored: (tags) => ({ tags }),
+    fromStored: ({ tags }) => tags,
     invalid,
   }
 }
 
-/** Checks a list of tags and gives the form in which it is stored. */
+/** Validates a list of tags and returns it in the form in which it is stored. */
 export function tagCatalog(input: unknown): TagDefinition[] {
-  if (!Array.isArray(input) || input.length > MOST_TAGS) throw invalid()
-  const tags = input.map(tagDefinition)
+  if (!Array.isArray(input) || input.length > MAX_TAGS) throw invalid()
+  const tags = input.map(normalizeTag)
   const parents = new Map(tags.map(({ keyword, parent }) => [keyword, parent]))
-  if (parents.size < tags.length || !tags.every(({ keyword }) => reachesTop(keyword, parents))) throw invalid()
+  if (parents.size < tags.length || !tags.every(({ keyword }) => hasValidParents(keyword, parents))) throw invalid()
   return tags
 }
 
-function tagDefinition(input: unknown): TagDefinition {
+function normalizeTag(input: unknown): TagDefinition {
   if (!isTag(input)) throw invalid()
   const { keyword, name, color, hidden, parent } = input
   return {
@@ -57,8 +57,8 @@ function tagDefinition(input: unknown): TagDefinition {
   }
 }
 
-/** Whether the way up from a tag stays inside the catalog and ends. */
-function reachesTop(keyword: string, parents: Map<string, string | undefined>): boolean {
+/** Whether all parents of a tag exist, without a cycle. */
+function hasValidParents(keyword: string, parents: Map<string, string | undefined>): boolean {
   const visited = new Set<string>()
   for (let tag: string | undefined = keyword; tag !== undefined; tag = parents.get(tag)) {
     if (visited.has(tag) || !parents.has(tag)) return false

@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import { AUTH_HEADER, authenticationSummary } from './authentication-results.ts'
 
-const summary = (headers: unknown, email = 'ada@shop.example', believed = 'mx.tavro.example') =>
-  authenticationSummary({ [AUTH_HEADER]: headers, from: email ? [{ email }] : null }, believed)
+const summary = (headers: unknown, email = 'ada@shop.example', trustedServer = 'mx.tavro.example') =>
+  authenticationSummary({ [AUTH_HEADER]: headers, from: email ? [{ email }] : null }, trustedServer)
 const results = (...each: string[]) => [`mx.tavro.example; ${each.join('; ')}`]
 
 test.each([
@@ -28,7 +28,7 @@ test.each([
   expect(summary(results(...checks), email)?.verdict).toBe(verdict)
 })
 
-test('a header is read as RFC 8601 writes it', () => {
+test('parses all syntax of RFC 8601', () => {
   const header = [
     'MX.Tavro.Example. 1 (a comment; (nested \\) ) with spf=fail);',
     '\tdkim/1 = HardFail reason="a; dmarc=pass" header.d=Shop.Example.;',
@@ -46,29 +46,34 @@ test('a header is read as RFC 8601 writes it', () => {
   })
 })
 
-test('only the server that is believed verifies a sender; what speaks against one is told all the same', () => {
+test('only the trusted server can verify a sender, but any server can report a failure', () => {
   const passed = results('dmarc=pass header.from=shop.example')
   expect(summary(passed, undefined, 'mx.other.example')?.verdict).toBe('unverified')
   expect(summary(results('dmarc=fail'), undefined, 'mx.other.example')?.verdict).toBe('failed')
-  const unset = (...checks: string[]) => authenticationSummary({ [AUTH_HEADER]: results(...checks), from: [] })?.verdict
-  expect([unset('dmarc=pass'), unset('spf=softfail'), unset('dmarc=fail')]).toEqual([undefined, undefined, 'failed'])
+  const withoutServer = (...checks: string[]) =>
+    authenticationSummary({ [AUTH_HEADER]: results(...checks), from: [] })?.verdict
+  expect([withoutServer('dmarc=pass'), withoutServer('spf=softfail'), withoutServer('dmarc=fail')]).toEqual([
+    undefined,
+    undefined,
+    'failed',
+  ])
 })
 
-describe('no claim is made', () => {
+describe('returns no summary', () => {
   test.each([
     ['without the header', null],
     [
-      'when the topmost header names no server, whatever those below say',
+      'if the topmost header has no valid server name, whatever the others contain',
       ['localhost; dmarc=pass', 'mx.tavro.example; dmarc=pass'],
     ],
     ['for a header that is too long', [`mx.tavro.example; dmarc=pass (${'x'.repeat(8192)})`]],
     ['without a result', ['mx.tavro.example; none']],
     [
-      'when a comment ends early',
+      'if a comment is closed too early',
       ['mx.tavro.example; spf=none smtp.mailfrom="a)b"@c.example (a) ); dmarc=pass header.from=shop.example'],
     ],
     [
-      'when a quotation does not end',
+      'if a quoted string is not closed',
       ['mx.tavro.example; dmarc=pass header.from=shop.example; spf=none smtp.mailfrom="a'],
     ],
   ])('%s', (_, headers) => {
@@ -76,9 +81,9 @@ describe('no claim is made', () => {
   })
 })
 
-test('a header made to be slow is not', () => {
-  const before = performance.now()
+test('parses hostile headers quickly', () => {
+  const start = performance.now()
   for (const filler of ['a', '(', '"', 'a.b ', '\\"', ' '])
     summary([`mx.tavro.example; dkim=pass ${filler.repeat(8000 / filler.length)}`])
-  expect(performance.now() - before).toBeLessThan(1_000)
+  expect(performance.now() - start).toBeLessThan(1_000)
 })

@@ -3,7 +3,7 @@ import { calendarParts } from './calendar-parts.ts'
 
 const part = (partId: string, more: object) => ({ partId, blobId: `b${partId}`, ...more })
 
-test('calendar files are found by type or name, anywhere in the message, once each', () => {
+test('finds calendar files by type or name, anywhere in the message, without duplicates', () => {
   const invitation = part('2', { type: 'Text/Calendar; method=REQUEST' })
   const attached = part('4', { type: 'application/octet-stream', name: ' Trip.ICS ' })
   const structure = {
@@ -20,7 +20,7 @@ test('calendar files are found by type or name, anywhere in the message, once ea
   expect(calendarParts({})).toEqual([])
 })
 
-test('a message made of endless parts is not walked to its end', () => {
+test('limits the depth and the number of parts', () => {
   const nested = (depth: number): object =>
     depth ? { subParts: [nested(depth - 1)] } : part('1', { type: 'text/calendar' })
   expect([calendarParts({ bodyStructure: nested(30) }), calendarParts({ bodyStructure: nested(31) })]).toMatchObject([

@@ -1,6 +1,6 @@
-import { downloadGate, downloadGateCheck, bufferedDownloadGate, noIdleLimit } from '../../http/guards.ts'
+import { bufferedDownloadGate, downloadGate, downloadGateCheck, noIdleLimit } from '../../http/guards.ts'
 import { disconnectSignal } from '../../http/response.ts'
-import { type Guard, type Route, get, type SignedInExchange } from '../../http/route.ts'
+import { type Guard, get, type Route, type SignedInExchange } from '../../http/route.ts'
 import { sendDownload, sendFile } from '../../http/send-download.ts'
 import { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -16,59 +16,61 @@ const fileIndex: Guard = ({ query }) => {
 
 export const downloadRoutes: Route[] = [
   get('api/attachment', [attachmentGate, noIdleLimit], (exchange) =>
-    sendFile(exchange, 'Attachment', () => attachment(exchange)),
+    sendFile(exchange, 'Attachment', () => readAttachment(exchange)),
   ),
   get('api/message-original', [attachmentGate, noIdleLimit], (exchange) => {
-    const { accountId, id } = wanted(exchange)
-    const mail = new ReadOnlyJmap(whileConnected(exchange), accountId)
+    const { accountId, id } = requestedPart(exchange)
+    const mail = new ReadOnlyJmap(abortOnDisconnect(exchange), accountId)
     return sendFile(exchange, 'Attachment', () => mail.originalMessage(id))
   }),
   get('api/mail-download-check', [downloadGateCheck('DOWNLOAD_BUSY')], async (exchange) => {
-    const { accountId, id, partId } = wanted(exchange)
+    const { accountId, id, partId } = requestedPart(exchange)
     const { name, size, revision } = await new MailDownloads(exchange.mailServer, accountId).info(id, partId)
     return { name, size, revision }
   }),
   get('api/mail-download', [downloadGate('DOWNLOAD_BUSY')], async (exchange) => {
-    const { accountId, id, partId } = wanted(exchange)
+    const { accountId, id, partId } = requestedPart(exchange)
     const revision = exchange.query.get('revision')
     await sendDownload(exchange, 'Download', (signal, headers) =>
       new MailDownloads(exchange.mailServer, accountId).openDownload(id, partId, revision, signal, headers),
     )
   }),
   get('api/tnef', [attachmentGate, noIdleLimit], async (exchange) => {
-    const files = await wrappedFiles(exchange)
+    const files = await readTnefFiles(exchange)
     return { files: files.map(({ name, mediaType, data }, index) => ({ index, name, mediaType, size: data.length })) }
   }),
   get('api/tnef-file', [fileIndex, attachmentGate, noIdleLimit], (exchange) =>
     sendFile(exchange, 'Attachment', async () => {
-      const file = (await wrappedFiles(exchange))[Number(exchange.query.get('index'))]
+      const file = (await readTnefFiles(exchange))[Number(exchange.query.get('index'))]
       if (!file) throw new Failure(404, 'ATTACHMENT_UNAVAILABLE', 'This file is no longer available.')
       return { name: file.name, bytes: file.data }
     }),
   ),
 ]
 
-/** The message or the part of it that a request names; the services refuse what is empty. */
-function wanted({ query }: SignedInExchange) {
+/** The message or part in a request. The services reject empty values. */
+function requestedPart({ query }: SignedInExchange) {
   return { accountId: query.get('accountId'), id: query.get('id') ?? '', partId: query.get('partId') }
 }
 
-async function attachment(exchange: SignedInExchange): Promise<WholeFile> {
-  const { accountId, id, partId } = wanted(exchange)
-  return new ReadOnlyJmap(whileConnected(exchange), accountId).attachment(id, partId ?? '')
+async function readAttachment(exchange: SignedInExchange): Promise<WholeFile> {
+  const { accountId, id, partId } = requestedPart(exchange)
+  return new ReadOnlyJmap(abortOnDisconnect(exchange), accountId).attachment(id, partId ?? '')
 }
 
-async function wrappedFiles(exchange: SignedInExchange): Promise<TnefFile[]> {
-  const { bytes } = await attachment(exchange)
+async function readTnefFiles(exchange: SignedInExchange): Promise<TnefFile[]> {
+  const { bytes } = await readAttachment(exchange)
   return readTnef(bytes)
 }
 
-/** A transfer that nobody waits for any more ends, so that the next can begin. */
-function whileConnected({ mailServer, response }: SignedInExchange): JmapConnection {
+/**
+ * Returns a connection whose requests are canceled when the client disconnects, so that the next transfer can start.
+ */
+function abortOnDisconnect({ mailServer, response }: SignedInExchange): JmapConnection {
   const { server, session, authorization, fetcher } = mailServer
-  const gone = disconnectSignal(response)
-  const fetchUntilGone: typeof fetcher = (url, init) => {
-    return fetcher(url, { ...init, signal: init?.signal ? AbortSignal.any([gone, init.signal]) : gone })
+  const disconnected = disconnectSignal(response)
+  const abortableFetcher: typeof fetcher = (url, init) => {
+    return fetcher(url, { ...init, signal: init?.signal ? AbortSignal.any([disconnected, init.signal]) : disconnected })
   }
-  return new JmapConnection(server, session, authorization, fetchUntilGone)
+  return new JmapConnection(server, session, authorization, abortableFetcher)
 }

@@ -1,32 +1,36 @@
 import { trueKeys } from '../../../shared/lib/json.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 
-const MOST_NOTED = 1000
+const MAX_KEYWORDS = 1000
 
-/** Keywords with capitals that were read, by their small letters. */
-const noted = perSignIn(() => new ExpiringCache<Set<string>>({ maxSize: MOST_NOTED }))
+/** By keyword in lower case, the spellings with capital letters that messages were seen to have. */
+const knownSpellings = perSignIn(() => new ExpiringCache<Set<string>>({ maxSize: MAX_KEYWORDS }))
 
-/** Small letters are the one form of keywords (RFC 8621, section 4.1.1); some mail servers tell them as they were written. */
-export function plainKeywords(keywords: unknown): Record<string, boolean> {
+/**
+ * In JMAP, keywords are in lower case (RFC 8621, section 4.1.1), but some mail servers return them as they were
+ * written.
+ */
+export function normalizeKeywords(keywords: unknown): Record<string, boolean> {
   return Object.fromEntries(trueKeys(keywords).map((keyword) => [keyword.toLowerCase(), true]))
 }
 
-export function withPlainKeywords<Email extends { keywords: Record<string, boolean> }>(
+export function normalizeEmail<Email extends { keywords: Record<string, boolean> }>(
   { session }: JmapConnection,
   email: Email,
 ): Email {
-  for (const written of trueKeys(email.keywords)) {
-    const keyword = written.toLowerCase()
-    if (keyword !== written) noted(session).set(keyword, new Set(noted(session).get(keyword)).add(written))
+  for (const spelling of trueKeys(email.keywords)) {
+    const keyword = spelling.toLowerCase()
+    if (keyword !== spelling)
+      knownSpellings(session).set(keyword, new Set(knownSpellings(session).get(keyword)).add(spelling))
   }
-  return { ...email, keywords: plainKeywords(email.keywords) }
+  return { ...email, keywords: normalizeKeywords(email.keywords) }
 }
 
-/** The ways in which a keyword may be written at a mail server that takes them for different ones. */
+/** Returns the spellings to search for, since some mail servers treat them as different keywords. */
 export function spellingsOf({ server, session }: JmapConnection, keyword: string): string[] {
   if (server.kind === 'imap') return [keyword]
   const capitalized = keyword.replace(/[a-z]/, (letter) => letter.toUpperCase())
-  return [...new Set([keyword, capitalized, keyword.toUpperCase(), ...(noted(session).get(keyword) ?? [])])]
+  return [...new Set([keyword, capitalized, keyword.toUpperCase(), ...(knownSpellings(session).get(keyword) ?? [])])]
 }

@@ -25,7 +25,7 @@ interface MailDownloadInfo extends StoredBlob {
   revision: string
 }
 
-/** Streams whole messages, and their parts, of any size. Without a part id the whole message is meant. */
+/** Streams messages and parts of any size. The part id is null for the whole message. */
 export class MailDownloads {
   readonly #mail: ReadOnlyJmap
 
@@ -43,18 +43,21 @@ export class MailDownloads {
     const file = email && (partId === null ? messageFile(email) : partFile(email, partId))
     if (!file) throw new Failure(404, 'DOWNLOAD_UNAVAILABLE', 'This message or attachment is no longer available.')
     const { blobId, name } = file
-    const size = file.isSizeRough ? await this.#byteCount(id, partId!, file) : file.size
-    if (!isWholeNumber(size)) throw new Failure(502, 'INVALID_DOWNLOAD_SIZE', 'The server returned an invalid download size.')
+    const size = file.isSizeApproximate ? await this.#countBytes(id, partId!, file) : file.size
+    if (!isWholeNumber(size))
+      throw new Failure(502, 'INVALID_DOWNLOAD_SIZE', 'The server returned an invalid download size.')
     const { connection, account } = this.#mail
     const blob = { accountId: account.id, blobId, name }
-    // Refused now, the page can still tell it; later the browser alone has the download.
+    // Checked here, while the page can still show an error. The browser handles the actual download alone.
     trustedUrl(connection.server, blobUrl(connection.session, { ...blob, type: 'application/octet-stream' }))
     return { ...blob, size, revision: revisionOf([account.id, id, partId, blobId, size, name]) }
   }
 
-  /** Where the mail server does not tell how many bytes a text file has, they are counted. */
-  async #byteCount(id: string, partId: string, { blobId, size }: StoredFile): Promise<unknown> {
-    const facts = await this.#mail.fileFacts(blobId)
+  /**
+   * Returns the exact size of a text file. If the mail server doesn't support that, the file is downloaded and counted.
+   */
+  async #countBytes(id: string, partId: string, { blobId, size }: StoredFile): Promise<unknown> {
+    const facts = await this.#mail.blobInfo(blobId)
     if (facts) return facts.size
     return isWholeNumber(size, 0, ATTACHMENT_LIMIT) ? (await this.#mail.attachment(id, partId)).bytes.length : size
   }
@@ -73,7 +76,7 @@ export class MailDownloads {
     const range = downloadRange(headers, file.size, revision)
     const download = await openBlob(this.#mail.connection, file, { signal, range }).catch(async (error: unknown) => {
       if (partId === null || !(error instanceof Failure && error.upstreamStatus === 404)) throw error
-      // What the mail server cannot decode is taken from the message itself.
+      // The mail server can't decode this part, so extract it from the whole message.
       const { bytes } = await this.#mail.attachment(id, partId)
       if (bytes.length !== file.size) throw error
       return downloadFromBuffer(bytes, range)

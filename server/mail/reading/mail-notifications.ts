@@ -1,22 +1,21 @@
-import { type JsonObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
+import { asObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { visibleLine } from '../../../shared/lib/plain-text.ts'
 import type { Mailbox } from '../../../shared/mail/mail.ts'
 import type { LatestMailSummary, MailNotificationBatch, NewMailItem } from '../../../shared/mail/notifications.ts'
-import { idsIn, invalidResponse } from '../../jmap/responses.ts'
 import { changesSince, isState } from '../../jmap/changes.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { idsIn, invalidResponse } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
-import { readSummaries } from './summaries.ts'
+import { readSummaries } from './read-summaries.ts'
 
-const LONGEST_TEXT = 240
-const MOST_CHANGES = 100
-const RECENT = 15 * 60_000
-const NOT_ANNOUNCED = ['$seen', '$draft', '$junk']
-/** Control characters, and those that turn the reading direction. */
+const MAX_TEXT_LENGTH = 240
+const MAX_CHANGES = 100
+const RECENT_MS = 15 * 60_000
+const IGNORED_KEYWORDS = ['$seen', '$draft', '$junk']
 const INVALID_SUMMARIES = 'The server returned invalid mail summaries.'
 
-/** Tells which new mail came in. It keeps nothing: the caller holds its position, a JMAP Email state. */
+/** Finds new messages. The caller stores its position, which is a JMAP state. */
 export class MailNotifications {
   readonly #mail: ReadOnlyJmap
 
@@ -24,30 +23,30 @@ export class MailNotifications {
     this.#mail = new ReadOnlyJmap(connection, accountId)
   }
 
-  /** The position from which a caller without one begins. */
+  /** Returns the current position, for callers that don't have one yet. */
   async baseline(): Promise<MailNotificationBatch> {
     const { state } = await this.#mail.call('Email/get', { ids: [], properties: ['id'] })
     if (!isState(state)) throw invalidResponse('Mail updates are temporarily unavailable.')
     return { state, reset: true, hasMore: false, items: [] }
   }
 
-  /** The unread mail that came to an Inbox since a position. */
+  /** Returns the unread messages that have arrived in an Inbox since a position. */
   async updates(position?: string | null): Promise<MailNotificationBatch> {
     if (!position) return this.baseline()
     if (!isState(position)) throw new Failure(400, 'INVALID_STATE', 'Invalid mail update position.')
     const invalid = () => invalidResponse('The server returned an invalid mail update.')
-    const changes = await changesSince(this.#mail.call, 'Email', { since: position, max: MOST_CHANGES }, invalid)
+    const changes = await changesSince(this.#mail.call, 'Email', { since: position, max: MAX_CHANGES }, invalid)
     if (!changes) return this.baseline()
-    const items = await this.#announced([...new Set(changes.created)])
+    const items = await this.#newItems([...new Set(changes.created)])
     return { state: changes.newState, reset: false, hasMore: changes.hasMoreChanges, items }
   }
 
-  /** The newest unread message of the last minutes, for an alert while the app is closed. */
+  /** Returns the newest unread message of the last 15 minutes, for a notification while the app is closed. */
   async latest(now = Date.now()): Promise<LatestMailSummary> {
     const [inbox] = await this.#inboxes()
     if (!inbox) return { item: null }
-    const after = new Date(now - RECENT).toISOString().replace(/\.\d+/, '')
-    const answer = await this.#mail.call('Email/query', {
+    const after = new Date(now - RECENT_MS).toISOString().replace(/\.\d+/, '')
+    const response = await this.#mail.call('Email/query', {
       filter: {
         operator: 'AND',
         conditions: [{ inMailbox: inbox.id }, { notKeyword: '$seen' }, { notKeyword: '$draft' }, { after }],
@@ -56,12 +55,12 @@ export class MailNotifications {
       limit: 2,
       calculateTotal: false,
     })
-    const ids = idsIn(answer, INVALID_SUMMARIES)
+    const ids = idsIn(response, INVALID_SUMMARIES)
     const newest = ids[0] && (await this.#mail.email(ids[0], { properties: ['id', 'from', 'subject', 'receivedAt'] }))
     return newest ? { count: ids.length, item: newMailItem(newest) } : { item: null, count: 0 }
   }
 
-  async #announced(ids: string[]): Promise<NewMailItem[]> {
+  async #newItems(ids: string[]): Promise<NewMailItem[]> {
     const inboxes = ids.length ? await this.#inboxes() : []
     if (inboxes.length === 0) return []
     const properties = ['id', 'mailboxIds', 'keywords', 'from', 'subject', 'receivedAt']
@@ -77,8 +76,10 @@ export class MailNotifications {
 }
 
 function isNewIn(inboxes: Mailbox[], { mailboxIds, keywords }: JsonObject): boolean {
-  const [folders, marks] = [trueKeys(mailboxIds), trueKeys(keywords)]
-  return inboxes.some(({ id }) => folders.includes(id)) && !marks.some((mark) => NOT_ANNOUNCED.includes(mark))
+  const [folders, keywordList] = [trueKeys(mailboxIds), trueKeys(keywords)]
+  return (
+    inboxes.some(({ id }) => folders.includes(id)) && !keywordList.some((keyword) => IGNORED_KEYWORDS.includes(keyword))
+  )
 }
 
 function newMailItem({ id, from, subject, receivedAt }: JsonObject): NewMailItem {
@@ -86,12 +87,12 @@ function newMailItem({ id, from, subject, receivedAt }: JsonObject): NewMailItem
   const { name, email } = asObject(sender)
   return {
     id: String(id),
-    sender: shown(name || email) || 'Unknown sender',
-    subject: shown(subject) || '(No subject)',
+    sender: displayText(name || email) || 'Unknown sender',
+    subject: displayText(subject) || '(No subject)',
     receivedAt: typeof receivedAt === 'string' ? receivedAt : null,
   }
 }
 
-function shown(value: unknown): string {
-  return typeof value === 'string' ? visibleLine(value).slice(0, LONGEST_TEXT) : ''
+function displayText(value: unknown): string {
+  return typeof value === 'string' ? visibleLine(value).slice(0, MAX_TEXT_LENGTH) : ''
 }

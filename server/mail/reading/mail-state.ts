@@ -1,30 +1,32 @@
-import { invalidResponse } from '../../jmap/responses.ts'
 import { isState } from '../../jmap/changes.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { invalidResponse } from '../../jmap/responses.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 
-/** More than an hour apart no two clocks should be. */
-const HOUR = 3_600_000
-const CYRUS = 'https://cyrusimap.org/ns/jmap/'
+/** The maximum difference between the clocks of Tavro and the mail server. */
+const MAX_CLOCK_DIFFERENCE_MS = 3_600_000
+const CYRUS_CAPABILITY_PREFIX = 'https://cyrusimap.org/ns/jmap/'
 const UNAVAILABLE = 'Mail updates are temporarily unavailable.'
 
 /**
- * Names how an account's mail and folders stand: the text is another one after each change. Mail servers tell of new
- * mail before their lists by date have it, and say nothing when they do; so what these know of the day counts, too.
- * Counting costs far less than sorting. IMAP servers and Cyrus list what they tell: the one would have to be asked about
- * each folder, the other counts all mail each time.
+ * Returns a text that changes with each change to the messages or folders of an account.
+ * Many mail servers report new messages before their search index contains them, and don't report it when it does. So
+ * the text also includes the number of today's messages in the index. Counting these is much faster than reading a
+ * sorted list. IMAP servers and Cyrus don't need it, since their lists contain all messages that they have reported. It
+ * would also be slow there: IMAP servers have to search each folder, and Cyrus counts all messages.
  */
 export async function mailState(connection: JmapConnection, accountId: unknown, now: number) {
   const mail = new ReadOnlyJmap(connection, accountId)
-  const none = { ids: [], properties: ['id'] }
-  const filter = { after: `${new Date(now - HOUR).toISOString().slice(0, 10)}T00:00:00Z` }
+  const onlyState = { ids: [], properties: ['id'] }
+  const filter = { after: `${new Date(now - MAX_CLOCK_DIFFERENCE_MS).toISOString().slice(0, 10)}T00:00:00Z` }
   const { server, session } = connection
-  const isPrompt = server.kind === 'imap' || session.capabilities.some((name) => name.startsWith(CYRUS))
-  const [emails, folders, listed] = await Promise.all([
-    mail.call('Email/get', none),
-    mail.call('Mailbox/get', none),
-    isPrompt ? undefined : mail.call('Email/query', { filter, limit: 1, calculateTotal: true }),
+  const hasCurrentIndex =
+    server.kind === 'imap' || session.capabilities.some((name) => name.startsWith(CYRUS_CAPABILITY_PREFIX))
+  const [emails, folders, recent] = await Promise.all([
+    mail.call('Email/get', onlyState),
+    mail.call('Mailbox/get', onlyState),
+    hasCurrentIndex ? undefined : mail.call('Email/query', { filter, limit: 1, calculateTotal: true }),
   ])
   if (!isState(emails.state) || !isState(folders.state)) throw invalidResponse(UNAVAILABLE)
-  return { state: JSON.stringify([emails.state, folders.state, listed?.total]), folders: folders.state }
+  return { state: JSON.stringify([emails.state, folders.state, recent?.total]), folders: folders.state }
 }

@@ -6,6 +6,6 @@ test.each([
   ['"at the pond" & frogs - 2026', ['"at the pond"', 'frogs', '2026']],
   ['say "hel', ['say', 'hel']],
   ['&', ['&']],
-])('%s is looked for word by word, each anywhere in the message', (query, words) => {
+])('searches for each word of %s separately', (query, words) => {
   expect(messageQuery({ query }).filter).toEqual({ operator: 'AND', conditions: words.map((text) => ({ text })) })
 })

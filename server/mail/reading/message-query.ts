@@ -1,32 +1,32 @@
-import { type JsonObject, isWholeNumber } from '../../../shared/lib/json.ts'
+import { isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
-import { type Spellings, searchConditions } from './search-conditions.ts'
+import { type Spellings as GetSpellings, searchConditions } from './search-conditions.ts'
 
 export interface MessageListOptions {
   mailboxId?: string | null
-  /** Simple search: words anywhere in the account's mail. */
+  /** Simple search for words anywhere in the account's messages. */
   query?: string
-  /** The advanced-search form, as JSON text or as an object. */
+  /** The fields of the advanced search, as JSON text or as an object. */
   search?: unknown
-  /** A `MessageFilter`; anything else is refused. */
+  /** A `MessageFilter`. Other values are rejected. */
   filter?: string
   position?: number
-  /** How many rows are wanted; the usual page without it. */
+  /** The number of rows. By default the usual page size. */
   limit?: number | undefined
   /** Oldest first. */
   reverse?: boolean
-  /** What the page before has answered. */
+  /** From the response for the previous page. */
   queryState?: string | null
   excludeMailboxId?: string
-  /** One row for each conversation, where the list shows a folder. */
+  /** Whether to group the messages of a folder by conversation. */
   collapse?: boolean
-  /** What else the conversations hold is asked for afterwards, where rows come sooner without it. */
+  /** Return the rows without the rest of their conversations, if that is faster. The page requests these afterwards. */
   rowsFirst?: boolean
 }
 
-export const LONGEST_LIST = 10_000_000
-export const LONGEST_PAGE = 100
+export const MAX_LIST_LENGTH = 10_000_000
+export const MAX_PAGE_SIZE = 100
 
 const FILTERS: Record<string, JsonObject[]> = {
   all: [],
@@ -35,14 +35,19 @@ const FILTERS: Record<string, JsonObject[]> = {
   attachments: [{ hasAttachment: true }],
 }
 
-/** The filter of a message list, and whether its page folds into conversations: searches never do. */
+/** Returns the filter for a message list, and whether it is grouped by conversation. Search results never are. */
 export function messageQuery(
   options: MessageListOptions,
-  spellingsOf?: Spellings,
+  spellingsOf?: GetSpellings,
 ): { filter: JsonObject | null; grouped: boolean } {
   const { mailboxId, query = '', search, filter = 'all', position = 0, excludeMailboxId, collapse = false } = options
-  const isPage = options.limit === undefined || isWholeNumber(options.limit, 1, LONGEST_PAGE)
-  if (!isPage || !isWholeNumber(position, 0, LONGEST_LIST) || query.length > 500 || !Object.hasOwn(FILTERS, filter))
+  const isValidLimit = options.limit === undefined || isWholeNumber(options.limit, 1, MAX_PAGE_SIZE)
+  if (
+    !isValidLimit ||
+    !isWholeNumber(position, 0, MAX_LIST_LENGTH) ||
+    query.length > 500 ||
+    !Object.hasOwn(FILTERS, filter)
+  )
     throw invalidQuery('Invalid message query.')
   if (excludeMailboxId !== undefined && !isId(excludeMailboxId)) throw invalidQuery('Invalid excluded folder.')
 
@@ -60,16 +65,17 @@ export function messageQuery(
 }
 
 /**
- * What a message has to hold somewhere: mail servers want all words of one condition in the same field.
- * A phrase in quotes stays whole, and signs alone are left out, as they are in no server's index.
+ * Splits a search into words and quoted phrases. Each becomes a separate condition, since mail servers only find the
+ * words of one condition within the same field. Words without letters or digits are ignored, since search indexes don't
+ * contain them.
  */
 function searchWords(query: string): string[] {
   const words = query.match(/"[^"]*"|[^\s"]+/g) ?? []
-  const telling = words.filter((word) => /[\p{L}\p{N}]/u.test(word))
-  return telling.length ? telling : words.slice(0, 1)
+  const significantWords = words.filter((word) => /[\p{L}\p{N}]/u.test(word))
+  return significantWords.length ? significantWords : words.slice(0, 1)
 }
 
-function advancedSearch(search: unknown, spellingsOf?: Spellings): JsonObject[] {
+function advancedSearch(search: unknown, spellingsOf?: GetSpellings): JsonObject[] {
   try {
     return searchConditions(search, spellingsOf)
   } catch (error) {

@@ -6,9 +6,9 @@ import { calendarParts } from './calendar-parts.ts'
 import { UNSUBSCRIBE_HEADERS, unsubscribeOptions } from './unsubscribe.ts'
 
 const [UNSUBSCRIBE_URLS, UNSUBSCRIBE_POST] = UNSUBSCRIBE_HEADERS
-const LONGEST_NAME = 1000
+const MAX_NAME_LENGTH = 1000
 
-/** A message as the mail server sends it for the reader. */
+/** A message as the mail server returns it for the reader. */
 export interface StoredMessage extends Omit<MessageRecord, 'calendarParts' | 'unsubscribe' | 'authentication'> {
   bodyStructure?: unknown
   [UNSUBSCRIBE_URLS]?: unknown
@@ -16,7 +16,7 @@ export interface StoredMessage extends Omit<MessageRecord, 'calendarParts' | 'un
   [AUTH_HEADER]?: unknown
 }
 
-/** What a row of a list shows. */
+/** The properties for a row in a list. */
 export const SUMMARY_PROPERTIES = [
   'id',
   'threadId',
@@ -30,33 +30,33 @@ export const SUMMARY_PROPERTIES = [
   'hasAttachment',
 ]
 
-/** What is asked for a row of a mail server whose own word on attachments may not be enough. */
-export const SUMMARY_REQUEST = {
+/** The same for mail servers whose `hasAttachment` may be wrong. */
+export const SUMMARY_WITH_PARTS = {
   properties: [...SUMMARY_PROPERTIES, 'attachments', 'htmlBody'],
   bodyProperties: ['type', 'disposition', 'cid'],
 }
 
-/** A row without what was read of its files. */
+/** Removes the parts, which are only needed to correct `hasAttachment`. */
 export function messageSummary(row: MessageSummary & MailFileSource): MessageSummary {
   const { attachments: _, htmlBody: __, ...summary } = row
-  return { ...summary, hasAttachment: hasFiles(row) }
+  return { ...summary, hasAttachment: hasAttachments(row) }
 }
 
 /**
- * Some mail servers count the pictures in a text, so that each letter with a logo would seem to bring a file, but not the
- * photos that phones send between two texts.
+ * Whether a message has attachments. Some mail servers wrongly set `hasAttachment` for inline images such as logos, and
+ * don't set it for photos that phones put between two texts.
  */
-export function hasFiles({
+export function hasAttachments({
   hasAttachment,
   attachments,
   htmlBody,
 }: { hasAttachment: boolean } & MailFileSource): boolean {
-  const isInText = ({ type, disposition, cid }: MailFilePart) =>
+  const isInlineImage = ({ type, disposition, cid }: MailFilePart) =>
     disposition === 'inline' && Boolean(cid) && type?.startsWith('image/') === true
-  return htmlBody?.some(isBodyMedia) || (hasAttachment && !(attachments?.length && attachments.every(isInText)))
+  return htmlBody?.some(isBodyMedia) || (hasAttachment && !(attachments?.length && attachments.every(isInlineImage)))
 }
 
-/** What the reader shows. */
+/** The properties for the reader. */
 export const MESSAGE_PROPERTIES = [
   ...SUMMARY_PROPERTIES,
   'textBody',
@@ -75,7 +75,7 @@ export const MESSAGE_PROPERTIES = [
   AUTH_HEADER,
 ]
 
-/** What the page gets of it: the headers that only the server reads are replaced by what they mean. */
+/** Converts a message for the page. Headers that only the server reads are replaced with their meaning. */
 export function messageRecord(message: StoredMessage, { authenticationServer }: ServerEntry): MessageRecord {
   const {
     bodyStructure,
@@ -89,24 +89,24 @@ export function messageRecord(message: StoredMessage, { authenticationServer }: 
   const authentication = authenticationSummary(message, authenticationServer)
   return {
     ...record,
-    hasAttachment: hasFiles(message),
-    attachments: shownAttachments(message),
+    hasAttachment: hasAttachments(message),
+    attachments: visibleAttachments(message),
     calendarParts: calendar.map(({ partId, name }) => ({
       partId,
-      name: typeof name === 'string' ? name.slice(0, LONGEST_NAME) : 'Calendar invitation',
+      name: typeof name === 'string' ? name.slice(0, MAX_NAME_LENGTH) : 'Calendar invitation',
     })),
     ...(unsubscribe && { unsubscribe }),
     ...(authentication && { authentication }),
   }
 }
 
-/** The attachments as the page lists them: with the calendar files that stand in the body, which often have no name. */
-export function shownAttachments(message: { attachments?: MailFilePart[]; bodyStructure?: unknown }): MailFilePart[] {
+/** Returns the attachments as the page lists them, including calendar files from the body, which often have no name. */
+export function visibleAttachments(message: { attachments?: MailFilePart[]; bodyStructure?: unknown }): MailFilePart[] {
   const attachments = message.attachments ?? []
   const calendar: MailFilePart[] = calendarParts(message)
-  const listed = new Set(attachments.map(({ partId }) => partId))
+  const attachmentIds = new Set(attachments.map(({ partId }) => partId))
   const calendarIds = new Set(calendar.map(({ partId }) => partId))
-  return [...attachments, ...calendar.filter(({ partId }) => !listed.has(partId))].map((part) =>
+  return [...attachments, ...calendar.filter(({ partId }) => !attachmentIds.has(partId))].map((part) =>
     calendarIds.has(part.partId) && !part.name?.trim() ? { ...part, name: 'Invitation.ics' } : part,
   )
 }

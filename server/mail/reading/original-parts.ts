@@ -7,10 +7,10 @@ import { boundedValue } from '../../mime/preview.ts'
 import type { StoredMessage } from './message-record.ts'
 
 const MODULE = new URL(import.meta.url)
-const LIMITS = { queue: 'original messages', maxMemoryMb: 256 }
-/** As much is read faster than a thread starts. */
-const SMALL = 100_000
-const MOST_HYPHENS = 5000
+const THREAD_OPTIONS = { queue: 'original messages', maxMemoryMb: 256 }
+/** In bytes. Parsing a message of this size is faster than starting a thread. */
+const MAX_SIZE_WITHOUT_THREAD = 100_000
+const MAX_BOUNDARIES = 5000
 const HYPHEN = 0x2d
 
 export interface OriginalPart {
@@ -19,9 +19,9 @@ export interface OriginalPart {
 }
 
 /**
- * Parts as they are in the message itself, by their ids. Some mail servers give up on one whose encoding is not clean,
- * such as one with a bare "=" in it: they call its text empty, and its file gone. A stranger can write a message that
- * takes seconds to read, in which others are served; of one that takes too much there are no parts.
+ * Extracts parts from the source of a message. Some mail servers can't decode parts with invalid encoding, such as a
+ * bare "=", and return an empty text or no file. Large messages are parsed in a thread, since that can take seconds.
+ * Returns no parts if a message is too complex.
  */
 export async function originalParts(
   source: Uint8Array,
@@ -29,56 +29,58 @@ export async function originalParts(
   partIds: string[],
 ): Promise<Map<string, OriginalPart>> {
   try {
-    if (source.length <= SMALL) return partsWithin(source, structure, partIds)
-    return await runInThread<typeof partsWithin>(MODULE, 'partsWithin', [source, structure, partIds], LIMITS)
+    if (source.length <= MAX_SIZE_WITHOUT_THREAD) return extractParts(source, structure, partIds)
+    return await runInThread<typeof extractParts>(MODULE, 'extractParts', [source, structure, partIds], THREAD_OPTIONS)
   } catch {
     return new Map()
   }
 }
 
-export function partsWithin(source: Uint8Array, structure: unknown, partIds: string[]): Map<string, OriginalPart> {
+export function extractParts(source: Uint8Array, structure: unknown, partIds: string[]): Map<string, OriginalPart> {
   const leaves = partsOf(parseMessage(source)).filter(({ subParts }) => !subParts)
   const ids = leafIds(structure)
   if (ids.length !== leaves.length) return new Map()
-  const wanted = new Set(partIds)
+  const requestedIds = new Set(partIds)
   return new Map(
     leaves.flatMap((part, index) => {
       const id = ids[index]!
-      return wanted.has(id) ? [[id, { bytes: partBytes(source, part), charset: part.charset }]] : []
+      return requestedIds.has(id) ? [[id, { bytes: partBytes(source, part), charset: part.charset }]] : []
     }),
   )
 }
 
-/** Whether so many parts may stand in each other that no mail server should be asked for the structure. */
-export function hasEndlessParts(source: Buffer): boolean {
+/** Whether a message may have so many nested parts that no mail server should be asked for its structure. */
+export function mayHaveTooManyParts(source: Buffer): boolean {
   let at = 0
-  for (let count = 0; count < MOST_HYPHENS && at >= 0; count++) {
-    // Each begins with two hyphens. More in a row are still one, as people draw lines with them.
+  for (let count = 0; count < MAX_BOUNDARIES && at >= 0; count++) {
+    // Each part begins with two hyphens. Longer runs count once, since people use them to draw lines.
     at = source.indexOf('--', at)
     while (source[at] === HYPHEN) at++
   }
   return at >= 0
 }
 
-/** The message with the texts that the mail server could not decode. */
-export async function withLostText(
+/** Adds the texts that the mail server could not decode. */
+export async function addMissingText(
   message: StoredMessage,
-  longest: number,
+  maxBytes: number,
   readParts: (partIds: string[]) => Promise<Map<string, OriginalPart>>,
 ): Promise<StoredMessage> {
   const values = message.bodyValues ?? {}
-  const listed = [...(message.textBody ?? []), ...(message.htmlBody ?? [])]
-  const lost = listed.flatMap(({ partId, size }) => (partId && size && values[partId]?.value === '' ? partId : []))
-  if (lost.length === 0) return message
+  const textParts = [...(message.textBody ?? []), ...(message.htmlBody ?? [])]
+  const missingIds = textParts.flatMap(({ partId, size }) =>
+    partId && size && values[partId]?.value === '' ? partId : [],
+  )
+  if (missingIds.length === 0) return message
 
-  const found = Array.from(await readParts(lost), ([partId, { bytes, charset }]): [string, BodyValue] => {
+  const decodedValues = Array.from(await readParts(missingIds), ([partId, { bytes, charset }]): [string, BodyValue] => {
     const { text, problem } = decodeText(bytes, charset)
-    return [partId, { ...boundedValue(text, longest), isEncodingProblem: problem }]
+    return [partId, { ...boundedValue(text, maxBytes), isEncodingProblem: problem }]
   })
-  return { ...message, bodyValues: { ...values, ...Object.fromEntries(found) } }
+  return { ...message, bodyValues: { ...values, ...Object.fromEntries(decodedValues) } }
 }
 
-/** The ids of all parts that hold no others, in the order of the message. */
+/** Returns the ids of all parts without subparts, in the order of the message. */
 function leafIds(part: unknown): string[] {
   if (!isObject(part)) return []
   return Array.isArray(part.subParts) ? part.subParts.flatMap(leafIds) : [String(part.partId)]

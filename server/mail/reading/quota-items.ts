@@ -1,23 +1,26 @@
-import { type JsonObject, isWholeNumber } from '../../../shared/lib/json.ts'
+import { isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import type { QuotaItem } from '../../../shared/mail/mail.ts'
 
-const MOST_READ = 50
-const MOST_SHOWN = 4
-/** The extension says "Mail", the servers in use say "Email". */
+const MAX_QUOTAS = 50
+const MAX_ITEMS = 4
+/** RFC 9425 uses "Mail", but mail servers use "Email". */
 const MAIL_TYPES = ['Mail', 'Email']
 
-/** The quotas that bear on mail: storage before numbers, the account's own before shared ones, the fuller first. */
+/**
+ * Returns the quotas that apply to mail. Storage comes before numbers of messages, quotas of the account before shared
+ * ones, and then the fullest first.
+ */
 export function quotaItems(quotas: JsonObject[]): QuotaItem[] {
   return quotas
-    .slice(0, MOST_READ)
+    .slice(0, MAX_QUOTAS)
     .flatMap((quota) => quotaItem(quota) ?? [])
     .sort((a, b) => rank(a) - rank(b) || b.used / b.limit - a.used / a.limit)
-    .slice(0, MOST_SHOWN)
+    .slice(0, MAX_ITEMS)
 }
 
 function quotaItem({ resourceType, scope, types, used, hardLimit, warnLimit, softLimit }: JsonObject) {
   if (resourceType !== 'octets' && resourceType !== 'count') return undefined
-  if (!isWholeNumber(used) || !isWholeNumber(hardLimit, 1) || !concernsMail(types)) return undefined
+  if (!isWholeNumber(used) || !isWholeNumber(hardLimit, 1) || !appliesToMail(types)) return undefined
   const item: QuotaItem = {
     resource: resourceType,
     scope: scope === 'domain' || scope === 'global' ? scope : 'account',
@@ -29,9 +32,9 @@ function quotaItem({ resourceType, scope, types, used, hardLimit, warnLimit, sof
   return item
 }
 
-function concernsMail(types: unknown): boolean {
-  const named = Array.isArray(types) ? types.filter((type) => typeof type === 'string') : []
-  return named.length === 0 || named.some((type) => MAIL_TYPES.includes(type))
+function appliesToMail(types: unknown): boolean {
+  const typeNames = Array.isArray(types) ? types.filter((type) => typeof type === 'string') : []
+  return typeNames.length === 0 || typeNames.some((type) => MAIL_TYPES.includes(type))
 }
 
 function rank({ resource, scope }: QuotaItem): number {

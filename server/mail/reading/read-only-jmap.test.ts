@@ -26,63 +26,64 @@ const session = {
   batchSize: 50,
 } as unknown as JmapDiscovery
 
-/** A mail server that gives each method its answer and notes what was asked. */
-function serving(
-  answers: Record<string, JsonObject | [string, JsonObject, string][] | ((args: JsonObject) => JsonObject)>,
+/** Returns a service whose mail server gives fixed responses, and the list of all called methods. */
+function withResponses(
+  responses: Record<string, JsonObject | [string, JsonObject, string][] | ((args: JsonObject) => JsonObject)>,
   changes: Partial<JmapDiscovery> = {},
 ) {
-  const asked: string[] = []
+  const calledMethods: string[] = []
   const fetcher: Fetcher = async (_, { body }) => {
     const calls: [string, JsonObject, string][] = JSON.parse(String(body)).methodCalls
     const methodResponses = calls.flatMap(([method, args, callId]) => {
-      asked.push(method)
-      const given = answers[method] ?? {}
-      const answer = typeof given === 'function' ? given(args) : given
-      if (!Array.isArray(answer)) return [[method, { accountId: 'a', ...answer }, callId]]
-      return answer.map(([name, args, id]) => [name, args, id === 'tavro' ? callId : id])
+      calledMethods.push(method)
+      const fixed = responses[method] ?? {}
+      const response = typeof fixed === 'function' ? fixed(args) : fixed
+      if (!Array.isArray(response)) return [[method, { accountId: 'a', ...response }, callId]]
+      return response.map(([name, args, id]) => [name, args, id === 'tavro' ? callId : id])
     })
     return Response.json({ methodResponses })
   }
   const connection = new JmapConnection(server, { ...session, ...changes }, async () => 'Basic x', fetcher)
-  return { mail: new ReadOnlyJmap(connection, 'a'), asked }
+  return { mail: new ReadOnlyJmap(connection, 'a'), calledMethods }
 }
 
-test('nothing is asked for another account, nor anything that writes', async () => {
-  const { mail, asked } = serving({})
+test('rejects other accounts and writing methods without a request', async () => {
+  const { mail, calledMethods } = withResponses({})
   const refusal = expect.objectContaining({ status: 400, code: 'INVALID_ACCOUNT' })
   expect(() => new ReadOnlyJmap(mail.connection, 'b')).toThrow(refusal)
   await expect(mail.call('Email/set')).rejects.toMatchObject({ status: 405, code: 'READ_ONLY' })
-  expect(asked).toEqual([])
+  expect(calledMethods).toEqual([])
 })
 
 test.each<[string, [string, JsonObject, string][], string]>([
-  ['another account', [['Email/changes', { accountId: 'b' }, 'tavro']], 'METHOD_FAILED'],
-  ['another call', [['Email/changes', { accountId: 'a' }, 'other']], 'METHOD_FAILED'],
-  ['forgotten history', [['error', { type: 'cannotCalculateChanges' }, 'tavro']], 'CHANGES_EXPIRED'],
-  ['a refusal', [['error', { type: 'forbidden' }, 'tavro']], 'PERMISSION_DENIED'],
-])('an answer of %s', async (_, answer, code) => {
-  await expect(serving({ 'Email/changes': answer }).mail.call('Email/changes')).rejects.toMatchObject({ code })
+  ['a response for another account', [['Email/changes', { accountId: 'b' }, 'tavro']], 'METHOD_FAILED'],
+  ['a response for another call', [['Email/changes', { accountId: 'a' }, 'other']], 'METHOD_FAILED'],
+  ['an expired state', [['error', { type: 'cannotCalculateChanges' }, 'tavro']], 'CHANGES_EXPIRED'],
+  ['a missing permission', [['error', { type: 'forbidden' }, 'tavro']], 'PERMISSION_DENIED'],
+])('reports %s', async (_, response, code) => {
+  await expect(withResponses({ 'Email/changes': response }).mail.call('Email/changes')).rejects.toMatchObject({ code })
 })
 
-test('a mail server that lists more messages than asked for makes nobody read them all', async () => {
+test('ignores messages beyond the requested number', async () => {
   const ids = Array.from({ length: 500 }, (_, index) => `m${index}`)
-  const { mail, asked } = serving({ 'Email/query': { ids, queryState: '1' }, 'Email/get': { list: [] } })
+  const { mail, calledMethods } = withResponses({ 'Email/query': { ids, queryState: '1' }, 'Email/get': { list: [] } })
   expect(await mail.messages()).toMatchObject({ nextPosition: 50 })
-  expect(asked).toEqual(['Email/query', 'Email/get'])
+  expect(calledMethods).toEqual(['Email/query', 'Email/get'])
 })
 
-test('Stalwart is never asked for the parts of a stored letter that has more than it counts', async () => {
+test('never requests the parts of a message that has too many for Stalwart', async () => {
   const sizes = { short: 1000, photos: 400_000, endless: 400_000, film: 9_000_000 }
   const ids = Object.keys(sizes)
-  const asked = new Set<unknown>()
+  const idsWithParts = new Set<unknown>()
   const part = (partId: number) => ({ partId: String(partId), type: 'image/jpeg', disposition: 'attachment' })
-  const { mail } = serving(
+  const { mail } = withResponses(
     {
       'Email/query': { ids, queryState: 's', total: ids.length },
-      'Email/get': ({ ids: wanted = ids, properties }) => {
-        if ((properties as string[]).includes('attachments')) for (const id of wanted as string[]) asked.add(id)
+      'Email/get': ({ ids: requestedIds = ids, properties }) => {
+        if ((properties as string[]).includes('attachments'))
+          for (const id of requestedIds as string[]) idsWithParts.add(id)
         const row = (id: string) => ({ id, blobId: id, size: sizes[id as 'film'], hasAttachment: id !== 'photos' })
-        return { list: (wanted as string[]).map(row) }
+        return { list: (requestedIds as string[]).map(row) }
       },
       'Email/parse': ({ blobIds }) => ({
         parsed: Object.fromEntries(
@@ -97,15 +98,15 @@ test('Stalwart is never asked for the parts of a stored letter that has more tha
   )
   const { items } = await mail.messages()
   expect(items.map(({ hasAttachment }) => hasAttachment)).toEqual([true, true, true, true])
-  expect([...asked]).toEqual(['short'])
+  expect([...idsWithParts]).toEqual(['short'])
   await expect(mail.message('endless')).rejects.toMatchObject({ code: 'TOO_MANY_PARTS' })
   for (const id of ['photos', 'film']) await mail.message(id)
-  expect([...asked]).toEqual(['short', 'photos', 'film'])
+  expect([...idsWithParts]).toEqual(['short', 'photos', 'film'])
 })
 
-test('letters whose parts are too much for one answer are parsed once, not for every list', async () => {
+test('messages whose parts are too large for one response are not parsed for every list', async () => {
   const list = ['a', 'b'].map((id) => ({ id, blobId: id, size: 400_000, hasAttachment: true }))
-  const { mail, asked } = serving(
+  const { mail, calledMethods } = withResponses(
     {
       'Email/query': { ids: ['a', 'b'], queryState: 's', total: 2 },
       'Email/get': { list },
@@ -116,11 +117,11 @@ test('letters whose parts are too much for one answer are parsed once, not for e
     { legacyCalendarAlerts: true },
   )
   for (let time = 0; time < 2; time++) await mail.messages()
-  expect(asked.filter((method) => method === 'Email/parse')).toHaveLength(3)
+  expect(calledMethods.filter((method) => method === 'Email/parse')).toHaveLength(3)
 })
 
-test('a long letter opens also where nobody may have letters parsed', async () => {
-  const { mail } = serving(
+test('opens a large message even if the server does not permit Email/parse', async () => {
+  const { mail } = withResponses(
     {
       'Email/get': { list: [{ id: 'photos', blobId: 'b', size: 400_000, subject: 'Photos' }] },
       'Email/parse': [['error', { type: 'forbidden' }, 'tavro']],
@@ -130,13 +131,13 @@ test('a long letter opens also where nobody may have letters parsed', async () =
   expect(await mail.message('photos')).toMatchObject({ subject: 'Photos' })
 })
 
-test('letters whose headers hardly end keep no others out of the list', async () => {
+test('lists messages with extremely long headers', async () => {
   const subjects = { a: 'x'.repeat(6_000_000), b: 'Hello', c: 'x'.repeat(6_000_000), d: 'x'.repeat(11_000_000) }
   const ids = Object.keys(subjects)
-  const { mail } = serving({
+  const { mail } = withResponses({
     'Email/query': { ids, queryState: 's', total: ids.length },
-    'Email/get': ({ ids: wanted = ids, properties }) => ({
-      list: (wanted as string[]).map((id) => ({
+    'Email/get': ({ ids: requestedIds = ids, properties }) => ({
+      list: (requestedIds as string[]).map((id) => ({
         ...{ id, threadId: id },
         ...((properties as string[]).includes('subject') && { subject: subjects[id as 'a'] }),
       })),
@@ -152,7 +153,7 @@ test('letters whose headers hardly end keep no others out of the list', async ()
   ])
 })
 
-test('a logo in the text is no file that a letter brings, and a photo between two texts is one', async () => {
+test('counts photos between two texts as attachments, but not logos', async () => {
   const logo = { type: 'image/png', disposition: 'inline', cid: 'logo@firm.test' }
   const photo = { type: 'image/png', disposition: 'inline', cid: null }
   const list = [
@@ -162,36 +163,36 @@ test('a logo in the text is no file that a letter brings, and a photo between tw
     { hasAttachment: false, attachments: [logo], htmlBody: [{ type: 'text/plain' }, logo] },
   ].map((row, index) => ({ id: `m${index}`, ...row }))
   const ids = list.map(({ id }) => id)
-  const { mail } = serving({ 'Email/query': { ids, queryState: '1' }, 'Email/get': { list } })
+  const { mail } = withResponses({ 'Email/query': { ids, queryState: '1' }, 'Email/get': { list } })
   expect((await mail.messages()).items.map(({ hasAttachment }) => hasAttachment)).toEqual([false, true, true, true])
 })
 
 test.each([
-  ['an ordinary letter', 'Hello', 'Hello', 0],
-  ['one whose text it has lost', '', 'Hello', 1],
-  ['one whose lost text has many lines of dashes', '', `${'-'.repeat(72)}\n`.repeat(200), 1],
-  ['one with a lost text between endless parts', '', '--x\n'.repeat(10_000), 0],
-  ['one whose endless parts begin with nothing but dashes', '', '-----\n'.repeat(10_000), 0],
-])('Stalwart, which can break down over it, tells the structure only where it matters: of %s', async (...given) => {
-  const [, value, source, times] = given
+  ['an ordinary message', 'Hello', 'Hello', 0],
+  ['a message without its text', '', 'Hello', 1],
+  ['a missing text with many lines of dashes', '', `${'-'.repeat(72)}\n`.repeat(200), 1],
+  ['a missing text among too many parts', '', '--x\n'.repeat(10_000), 0],
+  ['a missing text among too many parts whose boundaries are only dashes', '', '-----\n'.repeat(10_000), 0],
+])('only requests the structure from Stalwart if needed and safe: %s', async (...testCase) => {
+  const [, value, source, times] = testCase
   const email = { id: 'm', blobId: 'b', size: source.length, keywords: {}, bodyValues: { 1: { value } } }
-  const asked: unknown[] = []
-  const { mail } = serving({
+  const requestedProperties: unknown[] = []
+  const { mail } = withResponses({
     'Email/get': ({ properties }) => {
-      asked.push(...(properties as string[]))
+      requestedProperties.push(...(properties as string[]))
       return { list: [{ ...email, textBody: [{ partId: '1', type: 'text/plain', size: 5 }] }] }
     },
   })
   const { server, authorization, fetcher } = mail.connection
-  const mainPeer = { ...session, legacyCalendarAlerts: true, downloadUrl: 'https://mail.test/{blobId}' }
-  const connection = new JmapConnection(server, mainPeer, authorization, async (url, init) =>
+  const stalwartSession = { ...session, legacyCalendarAlerts: true, downloadUrl: 'https://mail.test/{blobId}' }
+  const connection = new JmapConnection(server, stalwartSession, authorization, async (url, init) =>
     init?.method === 'POST' ? fetcher(url, init) : new Response(source),
   )
   await new ReadOnlyJmap(connection, 'a').message('m')
-  expect(asked.filter((name) => name === 'bodyStructure')).toHaveLength(times)
+  expect(requestedProperties.filter((name) => name === 'bodyStructure')).toHaveLength(times)
 })
 
-test('a folder leaves out what lies in the trash as well, and asks for that only where there is something', async () => {
+test('excludes messages that are also in the trash, but only changes the filter if there are any', async () => {
   const options = { mailboxId: 'inbox', excludeMailboxId: 'trash' }
   const queries: JsonObject[] = []
   const inTrash = new Set(['m3'])
@@ -200,12 +201,12 @@ test('a folder leaves out what lies in the trash as well, and asks for that only
     const [[, query]]: [[string, JsonObject]] = JSON.parse(String(body)).methodCalls
     const isExact = JSON.stringify(query).includes('trash')
     queries.push(query)
-    const found = all.filter((id) => !isExact || !inTrash.has(id))
-    const ids = found.slice(Number(query.position), Number(query.position) + 2)
+    const matches = all.filter((id) => !isExact || !inTrash.has(id))
+    const ids = matches.slice(Number(query.position), Number(query.position) + 2)
     const list = ids.map((id) => ({ id, mailboxIds: { inbox: true, ...(inTrash.has(id) && { trash: true }) } }))
-    const answers = [{ ids, total: found.length, queryState: isExact ? 'exact' : 'all' }, { list }]
+    const responses = [{ ids, total: matches.length, queryState: isExact ? 'exact' : 'all' }, { list }]
     return Response.json({
-      methodResponses: answers.map((answer, index) => [
+      methodResponses: responses.map((answer, index) => [
         index ? 'Email/get' : 'Email/query',
         { accountId: 'a', ...answer },
         `tavro${index}`,
@@ -213,19 +214,19 @@ test('a folder leaves out what lies in the trash as well, and asks for that only
     })
   }
   const mail = new ReadOnlyJmap(new JmapConnection(server, { ...session, batchSize: 2 }, async () => 'x', fetcher), 'a')
-  const shown: string[] = []
-  let place: { position: number; queryState?: string } | undefined = { position: 0 }
-  while (place) {
-    const { items, queryState, nextPosition } = await mail.messages({ ...options, ...place })
-    shown.push(...items.map(({ id }) => id))
-    place = nextPosition === null ? undefined : { position: nextPosition, queryState }
+  const pageIds: string[] = []
+  let next: { position: number; queryState?: string } | undefined = { position: 0 }
+  while (next) {
+    const { items, queryState, nextPosition } = await mail.messages({ ...options, ...next })
+    pageIds.push(...items.map(({ id }) => id))
+    next = nextPosition === null ? undefined : { position: nextPosition, queryState }
   }
-  expect(shown).toEqual(['m1', 'm2', 'm4', 'm5', 'm6'])
-  // One for the first page, two for the second, and one for the last.
+  expect(pageIds).toEqual(['m1', 'm2', 'm4', 'm5', 'm6'])
+  // One for the first page, two for the second, one for the last.
   expect(queries).toHaveLength(4)
 })
 
-test('the fullest storage quotas for mail come first, four at most', async () => {
+test('returns at most four quotas, starting with the fullest storage', async () => {
   const quota = (used: number, more: JsonObject = {}) => ({
     resourceType: 'octets',
     scope: 'account',
@@ -233,7 +234,7 @@ test('the fullest storage quotas for mail come first, four at most', async () =>
     hardLimit: 100,
     ...more,
   })
-  const { mail } = serving({
+  const { mail } = withResponses({
     'Quota/get': {
       list: [
         quota(1, { resourceType: 'count' }),
@@ -265,8 +266,8 @@ const mailboxes = {
   'Mailbox/get': { list: folders },
 }
 
-test('an account with a sender and its folders can write and send', async () => {
-  const { mail } = serving({ ...mailboxes, 'Identity/get': { list: [{ id: 'i', email: 'ada@mail.test' }] } })
+test('an account with an identity and folders can save drafts and send', async () => {
+  const { mail } = withResponses({ ...mailboxes, 'Identity/get': { list: [{ id: 'i', email: 'ada@mail.test' }] } })
   expect(await mail.writingOptions()).toMatchObject({
     sendingEnabled: true,
     draftsEnabled: true,
@@ -280,8 +281,8 @@ test('an account with a sender and its folders can write and send', async () => 
   })
 })
 
-test('shared mail that hides its senders can still be read', async () => {
-  const { mail } = serving({ ...mailboxes, 'Identity/get': [['error', { type: 'forbidden' }, 'tavro']] })
+test('an account with hidden identities can be read, but not write', async () => {
+  const { mail } = withResponses({ ...mailboxes, 'Identity/get': [['error', { type: 'forbidden' }, 'tavro']] })
   expect(await mail.writingOptions()).toMatchObject({
     identities: [],
     identityEditingEnabled: false,

@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../../shared/accounts/session.ts'
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
 import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../../shared/lib/image-bytes.ts'
-import { type JsonObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { listOf, optional, record } from '../../../shared/lib/record.ts'
 import { transferTimeout } from '../../../shared/lib/transfer-time.ts'
 import type {
@@ -17,42 +17,44 @@ import type {
   WritingOptions,
 } from '../../../shared/mail/mail.ts'
 import { isPartId } from '../../../shared/mail/mail-body-files.ts'
-import { idsIn, objectIn, objectsIn, orderByIds, invalidResponse, isIdList } from '../../jmap/responses.ts'
+import { awaitLater, resultReference } from '../../jmap/batched-reads.ts'
 import { getBlobObjects } from '../../jmap/blob-batches.ts'
 import { BLOB, MAIL, MAIL_SHARE, QUOTA, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { isId } from '../../jmap/ids.ts'
-import { resultReference, awaitLater } from '../../jmap/batched-reads.ts'
 import { maxObjectsPerCall } from '../../jmap/limits.ts'
 import {
-  pageCursor,
+  checkListState,
   nextPosition,
   type PageStart,
+  pageCursor,
   readFromCursor,
-  refreshRequired,
-  checkListState,
   readWholeList,
+  refreshRequired,
 } from '../../jmap/paged-read.ts'
-import { type RequestLimits, REQUEST_TIMEOUT_MS, THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
-import { type ReadRules, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { REQUEST_TIMEOUT_MS, type RequestLimits, THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
+import { type ReadCall, type ReadRules, readCall } from '../../jmap/read-call.ts'
+import { idsIn, invalidResponse, isIdList, objectIn, objectsIn, orderByIds } from '../../jmap/responses.ts'
 import { type BlobAddress, downloadTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
+import { addConversations, type Conversations, MEMBER_PROPERTIES } from './conversations.ts'
 import { embeddedImage } from './embedded-image.ts'
-import { spellingsOf, withPlainKeywords } from './keywords.ts'
-import { countParts, isCounted, ROW_FACTS, withFiles } from './many-parts.ts'
-import { LONGEST_LIST, LONGEST_PAGE, type MessageListOptions, messageQuery } from './message-query.ts'
+import { normalizeEmail, spellingsOf } from './keywords.ts'
+import { MAX_LIST_LENGTH, MAX_PAGE_SIZE, type MessageListOptions, messageQuery } from './message-query.ts'
 import {
   MESSAGE_PROPERTIES,
   messageSummary,
   type StoredMessage,
   SUMMARY_PROPERTIES,
-  SUMMARY_REQUEST,
+  SUMMARY_WITH_PARTS,
 } from './message-record.ts'
-import { hasEndlessParts, type OriginalPart, originalParts, withLostText } from './original-parts.ts'
+import { addMissingText, mayHaveTooManyParts, type OriginalPart, originalParts } from './original-parts.ts'
+import { checkPartCount, correctAttachmentFlags, isKnownSafe, PART_COUNT_PROPERTIES } from './part-count.ts'
 import { quotaItems } from './quota-items.ts'
-import { readFailures } from './read-words.ts'
+import { readFailures } from './read-failures.ts'
+import { isTooLarge, readSummaries } from './read-summaries.ts'
 import {
   MESSAGE_FILE_PROPERTIES,
   messageFile,
@@ -60,19 +62,17 @@ import {
   partFile,
   type StoredFile,
 } from './stored-files.ts'
-import { isTooLarge, readSummaries } from './summaries.ts'
-import { type Conversations, MEMBER_PROPERTIES, withThreads } from './thread-summaries.ts'
-import { withUnlistedText } from './unlisted-text.ts'
+import { addUnlistedText } from './unlisted-text.ts'
 import { IDENTITY_PROPERTIES, writingOptions } from './writing-options.ts'
 
-const MOST_FOLDERS = 10_000
-const FOLDER_PAGE = 500
-const CONVERSATION_PAGE = 25
-/** Begins the state of a list that had to be asked for without what lies in the excluded folder. */
-const APART = 'apart '
+const MAX_FOLDERS = 10_000
+const FOLDER_PAGE_SIZE = 500
+const CONVERSATION_PAGE_SIZE = 25
+/** A list state with this prefix belongs to a search whose filter excludes a folder. */
+const EXCLUDING_STATE_PREFIX = 'apart '
 const FOLDER_PROPERTIES = ['id', 'name', 'parentId', 'role', 'sortOrder', 'totalEmails', 'unreadEmails', 'myRights']
-/** Most bytes of each body text. */
-const PREVIEW_BYTES = new Map([
+/** The maximum size of each body text in bytes, by the `preview` parameter. */
+const MAX_BODY_BYTES = new Map([
   ['standard', 524_288],
   ['expanded', 2_097_152],
 ])
@@ -82,9 +82,9 @@ export interface WholeFile {
   bytes: Buffer
 }
 
-interface FileFacts {
+interface BlobInfo {
   size: number
-  /** In hexadecimal. */
+  /** The hash in hexadecimal. */
   sha256: string
 }
 
@@ -92,23 +92,23 @@ interface EmailArguments extends JsonObject {
   properties: string[]
 }
 
-/** Code and message for what can be wrong with a file. */
-type FileWords = Record<'gone' | 'tooLarge' | 'incomplete', [code: string, message: string]>
+/** The error code and message for each problem with a file. */
+type FileErrors = Record<'gone' | 'tooLarge' | 'incomplete', [code: string, message: string]>
 
-/** What is posted for the contents of conversations, unchecked. */
-type Asked = { [Field in 'rows' | 'mailboxId' | 'excludeMailboxId']?: unknown }
+/** The request body for `conversations` before validation. */
+type ConversationsRequest = { [Field in 'rows' | 'mailboxId' | 'excludeMailboxId']?: unknown }
 
-const areRows = listOf(record<ConversationRow>({ id: isId, threadId: isId }), LONGEST_PAGE)
-const isExcluded = optional(isId)
+const isRowList = listOf(record<ConversationRow>({ id: isId, threadId: isId }), MAX_PAGE_SIZE)
+const isOptionalId = optional(isId)
 
-/** Reads the mail of one account. The services that also write hold one. */
+/** Reads the mail of an account. Services that write use it too. */
 export class ReadOnlyJmap {
   readonly connection: JmapConnection
   readonly account: MailAccount
-  /** One method call that changes nothing. */
+  /** Calls a read-only method. */
   readonly call: ReadCall
 
-  /** Refuses an id that is none of the connection's mail accounts. */
+  /** Throws if the user has no mail account with this id. */
   constructor(connection: JmapConnection, accountId: unknown) {
     const account = connection.session.accounts.find(({ id }) => id === accountId)
     if (!account) throw new Failure(400, 'INVALID_ACCOUNT', 'Choose an available account.')
@@ -117,27 +117,27 @@ export class ReadOnlyJmap {
     this.call = readCall(connection, account.id, readRules(connection.session, account.id))
   }
 
-  /** How full the account is. */
+  /** Returns how much of its storage the account uses. */
   async quota(): Promise<{ items: QuotaItem[] }> {
-    if (!this.offers(QUOTA)) return { items: [] }
-    const answer = await this.call('Quota/get', { ids: null })
-    return { items: quotaItems(objectsIn(answer, 'Invalid quota data.')) }
+    if (!this.supports(QUOTA)) return { items: [] }
+    const response = await this.call('Quota/get', { ids: null })
+    return { items: quotaItems(objectsIn(response, 'Invalid quota data.')) }
   }
 
   async writingOptions(): Promise<WritingOptions> {
-    const submission = this.offers(SUBMISSION)
-    const senders = submission ? this.#identities() : []
-    const [identities, { items: mailboxes }] = await Promise.all([senders, this.mailboxes()])
+    const supportsSubmission = this.supports(SUBMISSION)
+    const identityRequest = supportsSubmission ? this.#identities() : []
+    const [identities, { items: mailboxes }] = await Promise.all([identityRequest, this.mailboxes()])
     const { server, session } = this.connection
     const { id: accountId, readOnly } = this.account
-    return writingOptions({ server, session, accountId, readOnly, submission, identities, mailboxes })
+    return writingOptions({ server, session, accountId, readOnly, supportsSubmission, identities, mailboxes })
   }
 
-  /** Shared mail may offer to send and still hide its senders: then there are none. */
+  /** Returns undefined if the identities can't be read, as in some shared accounts that otherwise support sending. */
   async #identities(): Promise<JsonObject[] | undefined> {
     try {
-      const answer = await this.call('Identity/get', { properties: IDENTITY_PROPERTIES })
-      return objectsIn(answer, 'Invalid sender identity data.')
+      const response = await this.call('Identity/get', { properties: IDENTITY_PROPERTIES })
+      return objectsIn(response, 'Invalid sender identity data.')
     } catch (error) {
       if (error instanceof Failure && error.code === 'PERMISSION_DENIED') return undefined
       throw error
@@ -149,12 +149,12 @@ export class ReadOnlyJmap {
     return { items }
   }
 
-  /** The folder list together with the one state that it belongs to, if it has not changed meanwhile. */
+  /** Returns all folders. The state is undefined if it has changed between two pages. */
   async folders(): Promise<{ items: Mailbox[]; state?: string }> {
     const readPage = async (position: number) => {
       const query = this.call('Mailbox/query', {
         position,
-        limit: FOLDER_PAGE,
+        limit: FOLDER_PAGE_SIZE,
         calculateTotal: true,
         sort: [
           { property: 'sortOrder', isAscending: true },
@@ -162,16 +162,16 @@ export class ReadOnlyJmap {
         ],
       })
       const folders = this.call('Mailbox/get', { ids: resultReference(query, '/ids'), properties: FOLDER_PROPERTIES })
-      const answer = await query
+      const response = await query
       return {
-        ids: idsIn(answer, 'Invalid mailbox list.'),
-        state: answer.queryState,
-        total: answer.total,
+        ids: idsIn(response, 'Invalid mailbox list.'),
+        state: response.queryState,
+        total: response.total,
         folders: await folders,
       }
     }
     const pages = await readWholeList(readPage, {
-      maxLength: MOST_FOLDERS,
+      maxLength: MAX_FOLDERS,
       changed: () => refreshRequired('Folders changed while loading. Refresh this view.'),
       tooLong: () => new Failure(502, 'MAILBOX_LIMIT', 'This account exceeds the current 10,000-folder limit.'),
     })
@@ -181,24 +181,27 @@ export class ReadOnlyJmap {
   }
 
   /**
-   * One page of a folder or of a search: one request, with what each row's conversation holds.
-   * Leaving out what lies in another folder as well takes mail servers longer than all the rest, and hardly ever leaves
-   * out anything: only then is it asked for, for this page and those after it.
+   * Returns a page of a folder or search, with the conversations of its messages.
+   * It is slow for mail servers to exclude messages that are also in another folder, and there are rarely any. So the
+   * filter only excludes the folder if a page contains such a message. The following pages then use the same filter.
    */
   async messages(options: MessageListOptions = {}): Promise<MessagePage> {
     const { mailboxId, excludeMailboxId, query = '', search } = options
-    const exact = messageQuery(options, (keyword) => spellingsOf(this.connection, keyword))
-    if (!mailboxId || !excludeMailboxId || query.trim() || search) return this.#messagePage(options, exact)
+    const excludingQuery = messageQuery(options, (keyword) => spellingsOf(this.connection, keyword))
+    if (!mailboxId || !excludeMailboxId || query.trim() || search) return this.#messagePage(options, excludingQuery)
 
     let state = options.queryState
-    if (!state?.startsWith(APART)) {
+    if (!state?.startsWith(EXCLUDING_STATE_PREFIX)) {
       const page = await this.#messagePage(options, messageQuery({ ...options, excludeMailboxId: undefined }))
       if (!page.items.some(({ mailboxIds }) => mailboxIds?.[excludeMailboxId])) return page
-      // It was compared just now, and can be another one for each query.
+      // This state was just checked, and the other filter may have a different one.
       state = undefined
     }
-    const page = await this.#messagePage({ ...options, queryState: state?.slice(APART.length) }, exact)
-    return { ...page, queryState: APART + page.queryState }
+    const page = await this.#messagePage(
+      { ...options, queryState: state?.slice(EXCLUDING_STATE_PREFIX.length) },
+      excludingQuery,
+    )
+    return { ...page, queryState: EXCLUDING_STATE_PREFIX + page.queryState }
   }
 
   async #messagePage(
@@ -206,37 +209,44 @@ export class ReadOnlyJmap {
     { filter, grouped }: ReturnType<typeof messageQuery>,
   ): Promise<MessagePage> {
     const { server, session } = this.connection
-    // From an IMAP server each row is read by itself.
-    const isLonger = limit !== undefined && server.kind !== 'imap'
-    const most = isLonger ? Math.min(limit, maxObjectsPerCall(this.connection)) : session.batchSize
+    // IMAP servers get no larger pages, since each row is read separately.
+    const hasOwnPageSize = limit !== undefined && server.kind !== 'imap'
+    const pageSize = hasOwnPageSize ? Math.min(limit, maxObjectsPerCall(this.connection)) : session.batchSize
     const query = this.call('Email/query', {
       filter,
       position,
-      limit: most,
+      limit: pageSize,
       sort: [{ property: 'receivedAt', isAscending: reverse }],
       calculateTotal: true,
       collapseThreads: grouped,
     })
-    const emails = this.call('Email/get', { ids: resultReference(query, '/ids', most), ...this.#rowRequest })
-    // An IMAP server has read them with the rows.
-    const isWhole = grouped && !(rowsFirst && server.kind !== 'imap')
-    const found = isWhole ? awaitLater(this.#conversations(resultReference(emails, '/list/*/threadId'))) : undefined
+    const emails = this.call('Email/get', { ids: resultReference(query, '/ids', pageSize), ...this.#rowRequest })
+    // The bridge reads them together with the rows anyway.
+    const includesConversations = grouped && !(rowsFirst && server.kind !== 'imap')
+    const conversationRequest = includesConversations
+      ? awaitLater(this.#conversations(resultReference(emails, '/list/*/threadId')))
+      : undefined
 
-    const answer = await query
-    const { queryState } = answer
-    // A page is never more than was asked for.
-    const ids = idsIn(answer, 'Invalid message list.').slice(0, most)
+    const response = await query
+    const { queryState } = response
+    // Some servers return more rows than requested.
+    const ids = idsIn(response, 'Invalid message list.').slice(0, pageSize)
     if (typeof queryState !== 'string') throw invalidResponse('Invalid message list.')
-    checkListState({ position, state: options.queryState }, queryState, 'Mail changed while loading. Refresh this view.')
+    checkListState(
+      { position, state: options.queryState },
+      queryState,
+      'Mail changed while loading. Refresh this view.',
+    )
 
     const items = orderByIds(ids, await this.#summaries(ids, emails))
-    const total = isWholeNumber(answer.total) ? answer.total : null
-    const conversations = found?.catch((error) => {
+    const total = isWholeNumber(response.total) ? response.total : null
+    const conversations = conversationRequest?.catch((error) => {
       if (!isTooLarge(error)) throw error
       return this.#conversations([...new Set(items.map(({ threadId }) => threadId))])
     })
     return {
-      items: conversations && mailboxId ? withThreads(items, await conversations, mailboxId, excludeMailboxId) : items,
+      items:
+        conversations && mailboxId ? addConversations(items, await conversations, mailboxId, excludeMailboxId) : items,
       ...(grouped && { grouped }),
       queryState,
       total,
@@ -244,90 +254,100 @@ export class ReadOnlyJmap {
     }
   }
 
-  async #summaries(ids: string[], reading: Promise<JsonObject>): Promise<MessageSummary[]> {
+  async #summaries(ids: string[], request: Promise<JsonObject>): Promise<MessageSummary[]> {
     const { isStalwart } = this.connection
-    const properties = isStalwart ? [...SUMMARY_PROPERTIES, ...ROW_FACTS] : SUMMARY_PROPERTIES
-    const rows = await readSummaries(this.call, ids, properties, reading)
-    const found = isStalwart ? await withFiles(this, rows) : rows
-    return (found as unknown as MessageSummary[]).map((row) => messageSummary(withPlainKeywords(this.connection, row)))
+    const properties = isStalwart ? [...SUMMARY_PROPERTIES, ...PART_COUNT_PROPERTIES] : SUMMARY_PROPERTIES
+    const rows = await readSummaries(this.call, ids, properties, request)
+    const correctedRows = isStalwart ? await correctAttachmentFlags(this, rows) : rows
+    return (correctedRows as unknown as MessageSummary[]).map((row) =>
+      messageSummary(normalizeEmail(this.connection, row)),
+    )
   }
 
-  /** The bridge to an IMAP server tells files from pictures in the text. */
+  /** The bridge already distinguishes attachments from inline images. */
   get #rowRequest(): JsonObject {
     const { server, isStalwart } = this.connection
-    if (isStalwart) return { properties: [...SUMMARY_PROPERTIES, ...ROW_FACTS] }
-    return server.kind === 'imap' ? { properties: SUMMARY_PROPERTIES } : SUMMARY_REQUEST
+    if (isStalwart) return { properties: [...SUMMARY_PROPERTIES, ...PART_COUNT_PROPERTIES] }
+    return server.kind === 'imap' ? { properties: SUMMARY_PROPERTIES } : SUMMARY_WITH_PARTS
   }
 
-  /** What the conversations hold whose rows came alone: some mail servers take longer for that than for the rows. */
-  async conversations({ rows, mailboxId, excludeMailboxId }: Asked): Promise<{ items: ConversationContents[] }> {
-    if (!areRows(rows) || !isId(mailboxId) || !isExcluded(excludeMailboxId))
+  /**
+   * Returns the conversations for rows that were loaded without them, since some mail servers take longer for these
+   * than for the rows.
+   */
+  async conversations({
+    rows,
+    mailboxId,
+    excludeMailboxId,
+  }: ConversationsRequest): Promise<{ items: ConversationContents[] }> {
+    if (!isRowList(rows) || !isId(mailboxId) || !isOptionalId(excludeMailboxId))
       throw new Failure(400, 'INVALID_THREAD', 'Invalid conversation.')
-    const found = await this.#conversations([...new Set(rows.map(({ threadId }) => threadId))])
-    return { items: withThreads(rows, found, mailboxId, excludeMailboxId) }
+    const conversations = await this.#conversations([...new Set(rows.map(({ threadId }) => threadId))])
+    return { items: addConversations(rows, conversations, mailboxId, excludeMailboxId) }
   }
 
-  /** Conversations by their ids, with what rows need to know of their other messages. */
+  /** Reads conversations with those properties of their messages that rows need. */
   async #conversations(ids: unknown): Promise<Conversations> {
-    const found = this.call('Thread/get', { ids })
+    const threadRequest = this.call('Thread/get', { ids })
     const members = this.call('Email/get', {
-      ids: resultReference(found, '/list/*/emailIds', THREAD_MEMBER_LIMIT),
+      ids: resultReference(threadRequest, '/list/*/emailIds', THREAD_MEMBER_LIMIT),
       properties: MEMBER_PROPERTIES,
     })
     const threads = new Map<string, string[]>()
-    for (const { id, emailIds } of objectsIn(await found, 'Invalid conversation data.'))
+    for (const { id, emailIds } of objectsIn(await threadRequest, 'Invalid conversation data.'))
       if (isIdList(emailIds)) threads.set(String(id), [...new Set(emailIds)])
-    const others = objectsIn<ThreadMember>(await members, 'Invalid conversation messages.')
-    return { threads, members: others.map((member) => withPlainKeywords(this.connection, member)) }
+    const messages = objectsIn<ThreadMember>(await members, 'Invalid conversation messages.')
+    return { threads, members: messages.map((member) => normalizeEmail(this.connection, member)) }
   }
 
-  /** One page of the messages of a conversation, newest first. */
+  /** Returns a page of the messages in a conversation, newest first. */
   async conversation(id: string, position = 0, state?: string | null): Promise<ConversationPage> {
-    if (!isId(id) || !isWholeNumber(position, 0, LONGEST_LIST))
+    if (!isId(id) || !isWholeNumber(position, 0, MAX_LIST_LENGTH))
       throw new Failure(400, 'INVALID_THREAD', 'Invalid conversation.')
-    const found = this.call('Thread/get', { ids: [id] })
-    // Most conversations fit on a page, and come in the same request.
-    const all = resultReference(found, '/list/*/emailIds', CONVERSATION_PAGE)
-    const early = position === 0 ? this.call('Email/get', { ids: all, ...this.#rowRequest }) : undefined
-    const answer = await found
-    const thread = objectIn(answer, id)
+    const threadRequest = this.call('Thread/get', { ids: [id] })
+    // Most conversations fit on one page, which is read in the same request.
+    const firstIds = resultReference(threadRequest, '/list/*/emailIds', CONVERSATION_PAGE_SIZE)
+    const firstEmails = position === 0 ? this.call('Email/get', { ids: firstIds, ...this.#rowRequest }) : undefined
+    const response = await threadRequest
+    const thread = objectIn(response, id)
     if (!thread) throw new Failure(404, 'THREAD_GONE', 'This conversation is no longer available.')
     if (!isIdList(thread.emailIds)) throw invalidResponse('Invalid conversation data.')
 
-    // Servers list a conversation oldest first.
+    // Servers return the oldest message first.
     const ids = [...new Set(thread.emailIds)].reverse()
-    const start = position === 0 ? 0 : await placeAfter(ids, position, state ?? '')
-    const page = ids.slice(start, start + Math.min(this.connection.session.batchSize, CONVERSATION_PAGE))
-    const isWhole = page.length === ids.length
-    const emails = (isWhole && early) || this.call('Email/get', { ids: page, ...this.#rowRequest })
-    const list = await this.#summaries(page, emails)
-    if (list.some((message) => message.threadId !== id || !page.includes(message.id)))
+    const start = position === 0 ? 0 : await findPageStart(ids, position, state ?? '')
+    const pageIds = ids.slice(start, start + Math.min(this.connection.session.batchSize, CONVERSATION_PAGE_SIZE))
+    const isOnlyPage = pageIds.length === ids.length
+    const emails = (isOnlyPage && firstEmails) || this.call('Email/get', { ids: pageIds, ...this.#rowRequest })
+    const list = await this.#summaries(pageIds, emails)
+    if (list.some((message) => message.threadId !== id || !pageIds.includes(message.id)))
       throw invalidResponse('Invalid conversation messages.')
     return {
-      items: orderByIds(page, list),
+      items: orderByIds(pageIds, list),
       total: ids.length,
-      state: pageCursor(page, start),
-      nextPosition: nextPosition(start, page.length, ids.length),
+      state: pageCursor(pageIds, start),
+      nextPosition: nextPosition(start, pageIds.length, ids.length),
     }
   }
 
-  /** Reads one message; nothing when it is gone. */
+  /** Returns undefined if the message no longer exists. */
   async email(id: string, args: EmailArguments): Promise<JsonObject | undefined> {
-    return objectIn(await this.emailAnswer(id, args), id)
+    return objectIn(await this.emailResponse(id, args), id)
   }
 
-  /** The whole answer, for calls that take ids from it. */
-  emailAnswer(id: string, { properties, ...args }: EmailArguments): Promise<JsonObject> {
+  /** Returns the whole response, so that other calls can refer to it. */
+  emailResponse(id: string, { properties, ...args }: EmailArguments): Promise<JsonObject> {
     if (!this.connection.isStalwart) return this.call('Email/get', { ...args, ids: [id], properties })
-    // Stalwart breaks down, for everybody on it, over ten thousand parts in each other. It lists all parts elsewhere.
-    const safe = { ...args, ids: [id], properties: properties.filter((name) => name !== 'bodyStructure') }
-    if (!properties.includes('attachments') || isCounted(this, id)) return this.call('Email/get', safe)
-    return awaitLater(countParts(this, id).then(() => this.call('Email/get', safe)))
+    // Stalwart crashes for all users if it returns the structure of a message with thousands of nested parts. Its other
+    // lists contain all parts too.
+    const safeArgs = { ...args, ids: [id], properties: properties.filter((name) => name !== 'bodyStructure') }
+    if (!properties.includes('attachments') || isKnownSafe(this, id)) return this.call('Email/get', safeArgs)
+    return awaitLater(checkPartCount(this, id).then(() => this.call('Email/get', safeArgs)))
   }
 
-  /** The whole message for the reader. */
+  /** Returns a message for the reader. */
   async message(id: string, preview = 'standard'): Promise<StoredMessage> {
-    const maxBodyValueBytes = PREVIEW_BYTES.get(preview)
+    const maxBodyValueBytes = MAX_BODY_BYTES.get(preview)
     if (maxBodyValueBytes === undefined)
       throw new Failure(400, 'INVALID_PREVIEW', 'Choose an available message preview.')
     if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
@@ -338,16 +358,16 @@ export class ReadOnlyJmap {
       maxBodyValueBytes,
     })
     if (!email) throw new Failure(404, 'MESSAGE_GONE', 'This message is no longer available.')
-    const stored = withPlainKeywords(this.connection, email as unknown as StoredMessage)
-    // A message that is too large for that is shown as it came.
+    const stored = normalizeEmail(this.connection, email as unknown as StoredMessage)
+    // If the message is too large for this, show it without these texts.
     const readParts = (partIds: string[]) => this.#originalParts(id, stored.bodyStructure, partIds)
-    const message = await withLostText(stored, maxBodyValueBytes, readParts).catch(() => stored)
-    return withUnlistedText(message, maxBodyValueBytes, (blobId, limit) =>
+    const message = await addMissingText(stored, maxBodyValueBytes, readParts).catch(() => stored)
+    return addUnlistedText(message, maxBodyValueBytes, (blobId, limit) =>
       this.#download({ blobId, name: 'text', type: 'text/plain' }, { limit }),
     )
   }
 
-  /** An image that the message shows inside its body; other attachments are not served here. */
+  /** Returns an image from the body of the message. Other attachments are rejected. */
   async inlineImage(id: string, partId: string): Promise<InlineImage> {
     downloadTemplate(this.connection.session)
     if (!isId(id) || !isPartId(partId)) throw new Failure(400, 'INVALID_ID', 'Invalid embedded image.')
@@ -362,7 +382,7 @@ export class ReadOnlyJmap {
     return { cid: image.cid, dataUrl: `data:${type};base64,${bytes.toString('base64')}` }
   }
 
-  /** The message as it came over the wire. */
+  /** Returns the source of the message. */
   async originalMessage(id: string): Promise<WholeFile> {
     downloadTemplate(this.connection.session)
     if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
@@ -395,53 +415,55 @@ export class ReadOnlyJmap {
 
   async #originalParts(id: string, structure: unknown, partIds: string[]): Promise<Map<string, OriginalPart>> {
     const { bytes: source } = await this.originalMessage(id)
-    if (structure || hasEndlessParts(source)) return originalParts(source, structure, partIds)
+    if (structure || mayHaveTooManyParts(source)) return originalParts(source, structure, partIds)
     const email = objectIn(await this.call('Email/get', { ids: [id], properties: ['id', 'bodyStructure'] }), id)
     return originalParts(source, email?.bodyStructure, partIds)
   }
 
-  async #wholeFile(file: StoredFile | undefined, words: FileWords): Promise<WholeFile> {
-    if (!file) throw new Failure(404, ...words.gone)
+  async #wholeFile(file: StoredFile | undefined, errors: FileErrors): Promise<WholeFile> {
+    if (!file) throw new Failure(404, ...errors.gone)
     const { blobId, name, size } = file
-    if (!isWholeNumber(size, 0, ATTACHMENT_LIMIT)) throw new Failure(413, ...words.tooLarge)
+    if (!isWholeNumber(size, 0, ATTACHMENT_LIMIT)) throw new Failure(413, ...errors.tooLarge)
     const bytes = await this.#download(
       { blobId, name, type: 'application/octet-stream' },
       { limit: ATTACHMENT_LIMIT, timeout: transferTimeout(size, REQUEST_TIMEOUT_MS) },
     )
     if (bytes.length === size) return { name, bytes }
-    const trueSize = file.isSizeRough ? (await this.fileFacts(blobId))?.size : size
-    if (trueSize !== undefined && bytes.length !== trueSize) throw new Failure(502, ...words.incomplete)
+    const exactSize = file.isSizeApproximate ? (await this.blobInfo(blobId))?.size : size
+    if (exactSize !== undefined && bytes.length !== exactSize) throw new Failure(502, ...errors.incomplete)
     return { name, bytes }
   }
 
-  /** What the mail server knows of a file's bytes, where it tells that. */
-  async fileFacts(blobId: string): Promise<FileFacts | undefined> {
-    if (!this.offers(BLOB)) return undefined
-    const [facts = {}] = await getBlobObjects(this.call, [blobId], ['size', 'digest:sha-256'])
-    const { size, 'digest:sha-256': digest } = facts
-    return isWholeNumber(size) && isNonEmptyString(digest) ? { size, sha256: Buffer.from(digest, 'base64').toString('hex') } : undefined
+  /** Returns the exact size and the hash of a blob, if the mail server supports that. */
+  async blobInfo(blobId: string): Promise<BlobInfo | undefined> {
+    if (!this.supports(BLOB)) return undefined
+    const [blob = {}] = await getBlobObjects(this.call, [blobId], ['size', 'digest:sha-256'])
+    const { size, 'digest:sha-256': digest } = blob
+    return isWholeNumber(size) && isNonEmptyString(digest)
+      ? { size, sha256: Buffer.from(digest, 'base64').toString('hex') }
+      : undefined
   }
 
   #download(blob: Omit<BlobAddress, 'accountId'>, limits: RequestLimits): Promise<Buffer> {
     return downloadBlob(this.connection, { ...blob, accountId: this.account.id }, limits)
   }
 
-  /** Whether both the mail server and this account of it offer something. */
-  offers(capability: string): boolean {
+  /** Whether both the mail server and this account support a capability. */
+  supports(capability: string): boolean {
     return this.connection.session.capabilities.includes(capability) && this.account.capabilities.includes(capability)
   }
 }
 
-/** Where a list of ids goes on after the page that ended so: answers may have come before it. */
-function placeAfter(ids: string[], position: number, end: string): Promise<number> {
+/** Returns the index at which the next page starts. New replies may have shifted it. */
+function findPageStart(ids: string[], position: number, cursor: string): Promise<number> {
   const changed = () => refreshRequired('This conversation changed. Reload it to see the latest messages.')
-  const read = async (place: PageStart) => {
-    if (!('anchor' in place)) return place.position
-    const at = ids.indexOf(place.anchor)
-    if (at < 0) throw changed()
-    return at + place.anchorOffset
+  const resolveStart = async (pageStart: PageStart) => {
+    if (!('anchor' in pageStart)) return pageStart.position
+    const index = ids.indexOf(pageStart.anchor)
+    if (index < 0) throw changed()
+    return index + pageStart.anchorOffset
   }
-  return readFromCursor(position, end, read, changed)
+  return readFromCursor(position, cursor, resolveStart, changed)
 }
 
 function readRules({ accountCapabilities }: JmapDiscovery, accountId: string): ReadRules {

@@ -1,7 +1,7 @@
 import { body, csrf, originCheck } from '../../http/guards.ts'
-import { type Route, get, type SignedInExchange, post } from '../../http/route.ts'
-import { isId } from '../../jmap/ids.ts'
+import { get, post, type Route, type SignedInExchange } from '../../http/route.ts'
 import { awaitLater } from '../../jmap/batched-reads.ts'
+import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { MailNotifications } from './mail-notifications.ts'
 import { mailState } from './mail-state.ts'
@@ -14,15 +14,15 @@ export const readingRoutes: Route[] = [
   get('api/quota', [], (exchange) => mail(exchange).quota()),
   get('api/messages', [], async (exchange) => {
     const { mailServer, query, app } = exchange
-    // Asked in the same request, before the list: so that is never older.
-    const isFirst = position(query) === 0
+    // Read in the same request, but before the list, so that the list is never older than the state.
+    const isFirst = positionParameter(query) === 0
     const state = isFirst ? awaitLater(mailState(mailServer, query.get('accountId'), app.now())) : undefined
     const page = await mail(exchange).messages({
       mailboxId: query.get('mailboxId'),
       query: query.get('query') ?? '',
       search: query.get('search'),
       filter: query.get('filter') ?? 'all',
-      position: position(query),
+      position: positionParameter(query),
       limit: query.has('limit') ? Number(query.get('limit')) : undefined,
       reverse: query.get('reverse') === 'true',
       queryState: query.get('queryState'),
@@ -37,17 +37,17 @@ export const readingRoutes: Route[] = [
   ),
   get('api/conversation', [], (exchange) => {
     const { query } = exchange
-    return mail(exchange).conversation(given(query, 'id'), position(query), query.get('state'))
+    return mail(exchange).conversation(textParameter(query, 'id'), positionParameter(query), query.get('state'))
   }),
   get('api/message', [], async (exchange) => {
     const { query } = exchange
     const preview = query.get('preview') ?? 'standard'
-    const message = await mail(exchange).message(given(query, 'id'), preview)
+    const message = await mail(exchange).message(textParameter(query, 'id'), preview)
     return messageRecord(message, exchange.session.server)
   }),
   get('api/inline-image', [], (exchange) => {
     const { query } = exchange
-    return mail(exchange).inlineImage(given(query, 'id'), given(query, 'partId'))
+    return mail(exchange).inlineImage(textParameter(query, 'id'), textParameter(query, 'partId'))
   }),
   get('api/mail-state', [], ({ mailServer, query, app }) => mailState(mailServer, query.get('accountId'), app.now())),
   get('api/mail-notifications', [], (exchange) => notifications(exchange).updates(exchange.query.get('state'))),
@@ -70,11 +70,11 @@ function notifications({ mailServer, query }: SignedInExchange): MailNotificatio
   return new MailNotifications(mailServer, query.get('accountId'))
 }
 
-/** The services refuse what is empty. */
-function given(query: URLSearchParams, name: string): string {
+/** The services reject empty values. */
+function textParameter(query: URLSearchParams, name: string): string {
   return query.get(name) ?? ''
 }
 
-function position(query: URLSearchParams): number {
+function positionParameter(query: URLSearchParams): number {
   return Number(query.get('position') || 0)
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { searchConditions } from './search-conditions.ts'
 
-test('the form becomes conditions in a fixed order, without its empty fields', () => {
+test('converts the fields in a fixed order and ignores empty ones', () => {
   const fields = {
     attachments: true,
     unread: true,

@@ -3,12 +3,12 @@ import { encodeTnef } from '../../../mailserver/samples/tnef.ts'
 import { readTnef } from './tnef.ts'
 
 const CODE_PAGE = 0x9007
-const FILE = 0x9002 // begins an attachment
+const FILE = 0x9002 // The first property of each attachment.
 const TITLE = 0x8010
 const DATA = 0x800f
 const PROPERTIES = 0x9005
 
-test('a winmail.dat gives back the files it wraps', () => {
+test('extracts the files', () => {
   const files = [
     { name: 'Grüße – plan.pdf', type: 'application/pdf', content: Buffer.from('%PDF') },
     { name: 'C:\\Temp\\notes.txt', type: 'application/octet-stream', content: Buffer.from('Hello') },
@@ -19,7 +19,7 @@ test('a winmail.dat gives back the files it wraps', () => {
   ])
 })
 
-test('mail and objects within the mail are no files, and unnamed files are counted', () => {
+test('skips embedded messages and objects, and numbers files without a name', () => {
   const method = (number: number) => property(0x0003, 0x3705, u32(number))
   const data = (text: string) => property(0x0102, 0x3701, u32(1), sized(text))
   const named = property(0x001e, 0x8001, Buffer.alloc(16), u32(1), sized('kind\0\0'), u32(1), sized('value'))
@@ -30,8 +30,8 @@ test('mail and objects within the mail are no files, and unnamed files are count
     part(FILE),
     part(PROPERTIES, u32(4), named, method(1), data('first'), data('later')),
   )
-  const found = readTnef(stream)
-  expect(found).toEqual([{ name: 'Attachment 1', mediaType: 'application/octet-stream', data: Buffer.from('first') }])
+  const files = readTnef(stream)
+  expect(files).toEqual([{ name: 'Attachment 1', mediaType: 'application/octet-stream', data: Buffer.from('first') }])
 })
 
 test.each([
@@ -39,7 +39,7 @@ test.each([
   [65001, 'Pl\xc3\xa4ne', 'Pläne'],
   [0, 'Pl\xe4ne \x80', 'Pläne €'],
   [1252, '...', 'Attachment'],
-])('a title in code page %i is read', (codePage, bytes, name) => {
+])('decodes a title in code page %i', (codePage, bytes, name) => {
   const title = part(TITLE, Buffer.from(bytes, 'latin1'))
   const stream = tnef(part(CODE_PAGE, u32(codePage)), part(FILE), title, part(DATA, 'x'), Buffer.alloc(8))
   expect(readTnef(stream).map((file) => file.name)).toEqual([name])
@@ -48,19 +48,19 @@ test.each([
 const file = [part(FILE), part(DATA, 'x')]
 test.each([
   ['another signature', Buffer.from('PK\x03\x04 and more')],
-  ['hardly a byte', Buffer.from('x')],
+  ['too few bytes', Buffer.from('x')],
   ['a record longer than the rest', tnef(...file).subarray(0, -3)],
   ['an unknown level', tnef(...file, Buffer.alloc(9, 3))],
   ['bytes after the end', tnef(...file, Buffer.from([0, 0, 1]))],
   ['a value longer than its block', tnef(part(PROPERTIES, u32(1), property(0x001e, 1, u32(1), u32(9), u32(0))))],
-  ['a forged count', tnef(part(PROPERTIES, u32(4097)))],
+  ['a count above the limit', tnef(part(PROPERTIES, u32(4097)))],
   ['an unknown type', tnef(part(PROPERTIES, u32(1), property(0x0099, 1, u32(1))))],
-  ['a title again and again', tnef(...file, Buffer.concat(Array(500_000).fill(part(TITLE, 'x'))))],
-])('%s is refused', (_, stream) => {
+  ['too many titles', tnef(...file, Buffer.concat(Array(500_000).fill(part(TITLE, 'x'))))],
+])('rejects %s', (_, stream) => {
   expect(() => readTnef(stream)).toThrow(expect.objectContaining({ status: 422, code: 'TNEF_INVALID' }))
 })
 
-test('a hundred files are the most, and a hostile name takes no longer than others', () => {
+test('returns at most 100 files, and parses a hostile name quickly', () => {
   const many = Array.from({ length: 101 }, () => file).flat()
   expect(readTnef(tnef(...many, Buffer.from('broken')))).toHaveLength(100)
 

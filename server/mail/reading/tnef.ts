@@ -10,10 +10,10 @@ export interface TnefFile {
 
 const SIGNATURE = 0x223e9f78
 const MAX_FILES = 100
-/** For the properties of a block, and for the values of a property. */
+/** The limit for the properties in a block, and for the values of a property. */
 const MAX_PROPS = 4096
-/** Numbers and values in all. A hundred files have some ten thousand. */
-const MOST_STEPS = 1_000_000
+/** The limit for all reads of a stream. A hundred files need about ten thousand. */
+const MAX_READS = 1_000_000
 
 const MESSAGE = 1
 const ATTACHMENT = 2
@@ -26,11 +26,14 @@ const PROP = {
   mimeTag: 0x370e,
   displayName: 0x3001,
 }
-/** Ways in which an attachment is no file: a message of its own, an object of the program that wrote the mail. */
+/**
+ * Values of the `method` property for attachments that aren't files: a message, or an object of the program that wrote
+ * the mail.
+ */
 const EMBEDDED_MESSAGE = 5
 const OLE_OBJECT = 6
 
-const SEVERAL = 0x1000
+const MULTIPLE_VALUES = 0x1000
 const OBJECT = 0x000d
 const NUMBER = 0x0003
 const TEXT = 0x001e
@@ -64,17 +67,17 @@ interface Attachment {
   properties: Map<number, Value>
 }
 
-/** The attached files inside a "winmail.dat" (MS-OXTNEF). Everything else in the stream is read past. */
+/** Extracts the files from a "winmail.dat" attachment (MS-OXTNEF). Ignores everything else in it. */
 export function readTnef(bytes: Buffer): TnefFile[] {
   const stream = new Reader(bytes)
   if (stream.number32() !== SIGNATURE) throw invalid()
-  stream.number16() // a key of old programs
+  stream.number16() // The key, which isn't needed.
 
   const files: TnefFile[] = []
   let codePage = 0
   let attachment: Attachment | undefined
   const finish = () => {
-    const file = attachment && extracted(attachment, files.length + 1)
+    const file = attachment && extractFile(attachment, files.length + 1)
     if (file) files.push(file)
   }
 
@@ -83,7 +86,7 @@ export function readTnef(bytes: Buffer): TnefFile[] {
       if (stream.take(stream.left).some((byte) => byte !== 0)) throw invalid()
       break
     }
-    const { level, id, data } = attribute(stream)
+    const { level, id, data } = readAttribute(stream)
     if (level === MESSAGE) {
       if (id === ATT.codepage && data.length >= 4) codePage = data.readUInt32LE()
       continue
@@ -96,22 +99,22 @@ export function readTnef(bytes: Buffer): TnefFile[] {
     attachment ??= { properties: new Map() }
     if (id === ATT.title) attachment.title = { type: TEXT, bytes: data, codePage }
     if (id === ATT.data) attachment.data = data
-    if (id === ATT.attachment) attachment.properties = readProperties(stream.within(data), codePage)
+    if (id === ATT.attachment) attachment.properties = readProperties(stream.readerFor(data), codePage)
   }
   finish()
   return files
 }
 
-function attribute(stream: Reader) {
+function readAttribute(stream: Reader) {
   const level = stream.number8()
   if (level !== MESSAGE && level !== ATTACHMENT) throw invalid()
   const id = stream.number32() & 0xffff
   const data = stream.take(stream.number32())
-  stream.number16() // a checksum that not every program gets right
+  stream.number16() // The checksum, which some programs calculate wrongly.
   return { level, id, data }
 }
 
-/** The first value of each property that can matter for a file. */
+/** Returns the first value of each property, if it has a type that files use. */
 function readProperties(block: Reader, codePage: number): Map<number, Value> {
   const properties = new Map<number, Value>()
   for (let left = block.count(); left > 0; left--) {
@@ -119,9 +122,9 @@ function readProperties(block: Reader, codePage: number): Map<number, Value> {
     const type = fullType & 0xfff
     const id = block.number16()
     if (id >= 0x8000) skipPropertyName(block)
-    const bytes = firstValue(block, type, (fullType & SEVERAL) !== 0)
-    const kept = [TEXT, WIDE_TEXT, BINARY, NUMBER].includes(type)
-    if (bytes && kept && !properties.has(id)) properties.set(id, { type, bytes, codePage })
+    const bytes = firstValue(block, type, (fullType & MULTIPLE_VALUES) !== 0)
+    const isRelevant = [TEXT, WIDE_TEXT, BINARY, NUMBER].includes(type)
+    if (bytes && isRelevant && !properties.has(id)) properties.set(id, { type, bytes, codePage })
   }
   return properties
 }
@@ -129,41 +132,41 @@ function readProperties(block: Reader, codePage: number): Map<number, Value> {
 function skipPropertyName(block: Reader): void {
   block.take(16)
   if (block.number32() === 0) block.number32()
-  else block.padded(block.number32())
+  else block.takePadded(block.number32())
 }
 
-function firstValue(block: Reader, type: number, several: boolean): Buffer | undefined {
+function firstValue(block: Reader, type: number, hasMultipleValues: boolean): Buffer | undefined {
   if (VARIABLE_SIZE.includes(type)) {
     let first: Buffer | undefined
     for (let left = block.count(); left > 0; left--) {
-      const value = block.padded(block.number32())
+      const value = block.takePadded(block.number32())
       first ??= value
     }
     return first
   }
   const size = FIXED_SIZES.get(type)
   if (!size) throw invalid()
-  const count = several ? block.count() : 1
+  const count = hasMultipleValues ? block.count() : 1
   const values = block.take(count * size)
   return count > 0 ? values.subarray(0, size) : undefined
 }
 
-function extracted({ title, data, properties }: Attachment, number: number): TnefFile | undefined {
+function extractFile({ title, data, properties }: Attachment, number: number): TnefFile | undefined {
   const method = properties.get(PROP.method)
   if (method?.type === NUMBER && [EMBEDDED_MESSAGE, OLE_OBJECT].includes(method.bytes.readUInt32LE())) return undefined
-  const attached = properties.get(PROP.attachData)
-  const bytes = data ?? (attached?.type === BINARY ? attached.bytes : undefined)
+  const dataProperty = properties.get(PROP.attachData)
+  const bytes = data ?? (dataProperty?.type === BINARY ? dataProperty.bytes : undefined)
   if (!bytes) return undefined
 
   const names = [PROP.longFilename, PROP.displayName, PROP.filename].map((id) => properties.get(id))
-  const given = firstText([...names, title])
-  const name = attachmentName(given ?? `Attachment ${number}`)
+  const fileName = firstText([...names, title])
+  const name = attachmentName(fileName ?? `Attachment ${number}`)
   return { name, mediaType: mediaType(firstText([properties.get(PROP.mimeTag)]), name), data: bytes }
 }
 
 function firstText(values: (Value | undefined)[]): string | undefined {
   for (const value of values) {
-    const text = value && decoded(value)
+    const text = value && decode(value)
     if (text?.trim()) return text
   }
   return undefined
@@ -183,7 +186,7 @@ function encodingOf(codePage: number): string {
   return ENCODINGS.get(codePage) ?? 'windows-1252'
 }
 
-function decoded({ type, bytes, codePage }: Value): string {
+function decode({ type, bytes, codePage }: Value): string {
   if (type !== TEXT && type !== WIDE_TEXT) return ''
   const text = new TextDecoder(type === TEXT ? encodingOf(codePage) : 'utf-16le').decode(bytes)
   let end = text.length
@@ -214,20 +217,20 @@ function mediaType(declared: string | undefined, name: string): string {
   return TYPE_OF_EXTENSION.get(extension.toLowerCase()) ?? UNKNOWN_TYPE
 }
 
-/** Goes once through bytes that a stranger wrote: what would run past their end makes them invalid. */
+/** Reads untrusted binary data from start to end. Throws if a value would reach beyond the end. */
 class Reader {
   readonly #bytes: Buffer
-  readonly #steps: { left: number }
+  readonly #remainingReads: { left: number }
   #position = 0
 
-  constructor(bytes: Buffer, steps = { left: MOST_STEPS }) {
+  constructor(bytes: Buffer, remaining = { left: MAX_READS }) {
     this.#bytes = bytes
-    this.#steps = steps
+    this.#remainingReads = remaining
   }
 
-  /** Reads bytes that this one has taken. */
-  within(bytes: Buffer): Reader {
-    return new Reader(bytes, this.#steps)
+  /** Returns a reader for a part of the data, which counts towards the same limit of reads. */
+  readerFor(bytes: Buffer): Reader {
+    return new Reader(bytes, this.#remainingReads)
   }
 
   get left(): number {
@@ -235,20 +238,20 @@ class Reader {
   }
 
   take(length: number): Buffer {
-    const start = this.#pass(length)
+    const start = this.#advance(length)
     return this.#bytes.subarray(start, start + length)
   }
 
   number8(): number {
-    return this.#bytes.readUInt8(this.#pass(1))
+    return this.#bytes.readUInt8(this.#advance(1))
   }
 
   number16(): number {
-    return this.#bytes.readUInt16LE(this.#pass(2))
+    return this.#bytes.readUInt16LE(this.#advance(2))
   }
 
   number32(): number {
-    return this.#bytes.readUInt32LE(this.#pass(4))
+    return this.#bytes.readUInt32LE(this.#advance(4))
   }
 
   count(): number {
@@ -257,15 +260,15 @@ class Reader {
     return count
   }
 
-  /** Values fill whole groups of four bytes; some programs leave out the last filling. */
-  padded(length: number): Buffer {
+  /** Values are padded to a multiple of four bytes. Some programs omit the last padding. */
+  takePadded(length: number): Buffer {
     const value = this.take(length)
-    this.#pass(Math.min(-length & 3, this.left))
+    this.#advance(Math.min(-length & 3, this.left))
     return value
   }
 
-  #pass(length: number): number {
-    if (length > this.left || this.#steps.left-- === 0) throw invalid()
+  #advance(length: number): number {
+    if (length > this.left || this.#remainingReads.left-- === 0) throw invalid()
     const start = this.#position
     this.#position += length
     return start

@@ -30,8 +30,8 @@ test.each([
     undefined,
   ],
   [[...Array(8).fill('tel:1'), 'https://shop.example/'], ONE_CLICK, undefined],
-])('%j with %j offers %j', (urls, post, offer) => {
-  expect(unsubscribeOptions(email(urls, post))).toEqual(offer)
+])('the headers %j and %j allow %j', (urls, post, options) => {
+  expect(unsubscribeOptions(email(urls, post))).toEqual(options)
 })
 
 let sender: Server
@@ -49,11 +49,11 @@ afterAll(() => {
   sender.close()
 })
 
-const transport = (addresses = [PUBLIC], signal?: AbortSignal) => localTransport(sender, addresses, signal)
+const createTransport = (addresses = [PUBLIC], signal?: AbortSignal) => localTransport(sender, addresses, signal)
 
-test('one click sends one request, to the address that was checked', async () => {
-  const { transport: ways, connected } = transport()
-  const result = await oneClickUnsubscribe(email(['https://shop.example/off'], ONE_CLICK), ways)
+test('sends one request to the checked address', async () => {
+  const { transport, connected } = createTransport()
+  const result = await oneClickUnsubscribe(email(['https://shop.example/off'], ONE_CLICK), transport)
   expect(result).toEqual({ status: 'requested', host: 'shop.example' })
   expect(connected).toEqual([PUBLIC])
   expect(received).toHaveLength(1)
@@ -64,26 +64,30 @@ test('one click sends one request, to the address that was checked', async () =>
 
 test.each([
   [
-    'a private address beside a public one',
+    'a host with a public and a private address',
     'https://shop.example/',
     [PUBLIC, { address: '10.0.0.1', family: 4 }],
     'UNSUBSCRIBE_BLOCKED',
   ],
-  ['a name without addresses', 'https://shop.example/', [], 'UNSUBSCRIBE_BLOCKED'],
-  ['this computer', 'https://[::1]/', [PUBLIC], 'UNSUBSCRIBE_BLOCKED'],
+  ['a host without addresses', 'https://shop.example/', [], 'UNSUBSCRIBE_BLOCKED'],
+  ['localhost', 'https://[::1]/', [PUBLIC], 'UNSUBSCRIBE_BLOCKED'],
   ['a redirect', 'https://shop.example/moved', [PUBLIC], 'UNSUBSCRIBE_REJECTED'],
-])('%s is refused', async (_, url, addresses, code) => {
-  const before = received.length
-  await expect(oneClickUnsubscribe(email([url], ONE_CLICK), transport(addresses).transport)).rejects.toMatchObject({ code })
-  expect(received.length - before).toBe(code === 'UNSUBSCRIBE_REJECTED' ? 1 : 0)
+])('rejects %s', async (_, url, addresses, code) => {
+  const requestCount = received.length
+  await expect(
+    oneClickUnsubscribe(email([url], ONE_CLICK), createTransport(addresses).transport),
+  ).rejects.toMatchObject({
+    code,
+  })
+  expect(received.length - requestCount).toBe(code === 'UNSUBSCRIBE_REJECTED' ? 1 : 0)
 })
 
 test.each([
   ['sender', { url: 'https://shop.example/slow' }],
   ['name server', { url: 'https://shop.example/', lookup: () => new Promise<never>(() => {}) }],
-])('a silent %s ends with the deadline', async (_, { url, ...way }) => {
-  const { transport: ways } = transport([PUBLIC], AbortSignal.timeout(50))
-  await expect(oneClickUnsubscribe(email([url], ONE_CLICK), { ...ways, ...way })).rejects.toMatchObject({
+])('fails after the timeout if the %s does not respond', async (_, { url, ...changes }) => {
+  const { transport } = createTransport([PUBLIC], AbortSignal.timeout(50))
+  await expect(oneClickUnsubscribe(email([url], ONE_CLICK), { ...transport, ...changes })).rejects.toMatchObject({
     code: 'UNSUBSCRIBE_TIMEOUT',
   })
 })

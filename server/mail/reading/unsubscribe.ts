@@ -10,14 +10,14 @@ import { Failure } from '../../lib/failure.ts'
 export const UNSUBSCRIBE_HEADERS = ['header:List-Unsubscribe:asURLs', 'header:List-Unsubscribe-Post:asText'] as const
 
 const ONE_CLICK = 'List-Unsubscribe=One-Click'
-const MOST_URLS = 8
-const LONGEST_URL = 4096
-const DEADLINE = 15_000
-const MOST_ANSWER_BYTES = 65_536
+const MAX_URLS = 8
+const MAX_URL_LENGTH = 4096
+const TIMEOUT_MS = 15_000
+const MAX_RESPONSE_BYTES = 65_536
 
-/** How a message lets its reader leave the list; the address for one click stays on the server. */
+/** Returns how users can unsubscribe from a mailing list. The URL for one-click requests is only used by the server. */
 export function unsubscribeOptions(email: object): UnsubscribeOptions | undefined {
-  const { web, mailto, oneClick } = methods(email)
+  const { web, mailto, oneClick } = parseHeaders(email)
   if (!web && !mailto) return undefined
   return {
     oneClick,
@@ -27,15 +27,15 @@ export function unsubscribeOptions(email: object): UnsubscribeOptions | undefine
   }
 }
 
-/** Sends the one request that the message offers (RFC 8058), to a public host only. */
+/** Sends the one-click request (RFC 8058), unless the host is in a private network. */
 export async function oneClickUnsubscribe(
   email: object,
   transport: Partial<InternetTransport> = {},
 ): Promise<{ status: 'requested'; host: string }> {
-  const { web, oneClick } = methods(email)
+  const { web, oneClick } = parseHeaders(email)
   if (!web || !oneClick)
     throw new Failure(422, 'UNSUBSCRIBE_UNAVAILABLE', 'This message does not offer one-click unsubscribe.')
-  const signal = AbortSignal.any([AbortSignal.timeout(DEADLINE), ...(transport.signal ? [transport.signal] : [])])
+  const signal = AbortSignal.any([AbortSignal.timeout(TIMEOUT_MS), ...(transport.signal ? [transport.signal] : [])])
   try {
     const addresses = await resolvePublicAddresses(web, transport.lookup, signal)
     if (!addresses)
@@ -59,26 +59,26 @@ export async function oneClickUnsubscribe(
   )
 }
 
-function methods(email: object): { web?: URL; mailto?: URL; oneClick: boolean } {
+function parseHeaders(email: object): { web?: URL; mailto?: URL; oneClick: boolean } {
   const headers = email as Partial<Record<(typeof UNSUBSCRIBE_HEADERS)[number], unknown>>
-  const listed = headers['header:List-Unsubscribe:asURLs']
-  const urls: unknown[] = Array.isArray(listed) ? listed.slice(0, MOST_URLS) : []
-  const web = firstOf(urls, webUrl)
+  const urlHeader = headers['header:List-Unsubscribe:asURLs']
+  const urls: unknown[] = Array.isArray(urlHeader) ? urlHeader.slice(0, MAX_URLS) : []
+  const web = firstAccepted(urls, webUrl)
   const post = headers['header:List-Unsubscribe-Post:asText']
-  const asked = typeof post === 'string' && post.trim().toLowerCase() === ONE_CLICK.toLowerCase()
-  return { web, mailto: firstOf(urls, mailtoUrl), oneClick: web !== undefined && asked }
+  const allowsOneClick = typeof post === 'string' && post.trim().toLowerCase() === ONE_CLICK.toLowerCase()
+  return { web, mailto: firstAccepted(urls, mailtoUrl), oneClick: web !== undefined && allowsOneClick }
 }
 
-function firstOf(urls: unknown[], accept: (url: string) => URL | undefined): URL | undefined {
+function firstAccepted(urls: unknown[], accept: (url: string) => URL | undefined): URL | undefined {
   for (const url of urls) {
-    const accepted = isNonEmptyString(url, LONGEST_URL) ? accept(url) : undefined
+    const accepted = isNonEmptyString(url, MAX_URL_LENGTH) ? accept(url) : undefined
     if (accepted) return accepted
   }
   return undefined
 }
 
 function webUrl(value: string): URL | undefined {
-  // A URL with a control character was made to be misread.
+  // Control characters are only used to disguise a URL.
   const url = value.includes(' ') || hasControlCharacters(value) ? null : URL.parse(value)
   return url?.protocol === 'https:' && url.hostname && !url.username && !url.password ? url : undefined
 }
@@ -92,7 +92,10 @@ function mailtoUrl(value: string): URL | undefined {
   }
 }
 
-/** Gives the status as soon as it is there; the name is not resolved again, so the checked addresses hold. */
+/**
+ * Resolves with the status, without waiting for the body. Connects to the given addresses without another DNS lookup,
+ * which could return others.
+ */
 function post(
   url: URL,
   addresses: HostAddress[],
@@ -106,22 +109,22 @@ function post(
       'user-agent': USER_AGENT,
       'accept-encoding': 'identity',
     }
-    const outgoing = send(
+    const clientRequest = send(
       url,
       { method: 'POST', headers, lookup: pinnedLookup(addresses), agent: false, signal },
-      (answer) => {
+      (response) => {
         let size = 0
-        answer.on('data', (chunk: Buffer) => {
+        response.on('data', (chunk: Buffer) => {
           size += chunk.length
-          if (size > MOST_ANSWER_BYTES) outgoing.destroy()
+          if (size > MAX_RESPONSE_BYTES) clientRequest.destroy()
         })
-        answer.on('error', () => {})
-        resolve(answer.statusCode ?? 0)
+        response.on('error', () => {})
+        resolve(response.statusCode ?? 0)
       },
     )
-    outgoing.on('error', reject)
-    // Without an error when the host answers with another protocol.
-    outgoing.on('close', () => reject(new Error('The host gave no answer.')))
-    outgoing.end(ONE_CLICK)
+    clientRequest.on('error', reject)
+    // If the host responds with another protocol, there is no `error` event.
+    clientRequest.on('close', () => reject(new Error('The host did not respond.')))
+    clientRequest.end(ONE_CLICK)
   })
 }

@@ -1,28 +1,27 @@
-import { type JsonObject, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
-import { isPlainTextLine, isPlainText } from '../../../shared/lib/plain-text.ts'
+import { isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { isPlainText, isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import { type Check, isAnything, isBoolean, nullable, oneOf, record } from '../../../shared/lib/record.ts'
 import type {
   AutomaticReply,
   AutomaticReplyResult,
   AutomaticReplySettings,
 } from '../../../shared/mail/automatic-replies.ts'
-import { objectIn } from '../../jmap/responses.ts'
+import { awaitLater, resultReference } from '../../jmap/batched-reads.ts'
 import { SIEVE, VACATION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { resultReference, awaitLater } from '../../jmap/batched-reads.ts'
 import { updateObject } from '../../jmap/object-write.ts'
-import { type ReadRules, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { type ReadCall, type ReadRules, readCall } from '../../jmap/read-call.ts'
+import { objectIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision, revisionOf } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import type { PausedRules } from './paused-rules.ts'
 import { isRuleSetItems, sendsFreely } from './rule-sets.ts'
 
-/** There is one vacation response in each account. */
+/** The id of an account's only vacation response (RFC 8621, section 8). */
 const ONLY = 'singleton'
-/** The name of the script that replies while they are on. */
+/** The name of the script that is active while automatic replies are on. */
 const REPLIES = 'vacation'
-/** In bytes. */
 const LONGEST_SUBJECT = 511
 const LONGEST_BODY = 2047
 
@@ -48,7 +47,7 @@ const isStoredReply = record<AutomaticReply>(fields)
 const isSubject: Check<string> = (value): value is string => isPlainTextLine(value, LONGEST_SUBJECT)
 const isReply = record<AutomaticReply>({ ...fields, subject: nullable(isSubject) })
 
-/** An action whose reply is still to be checked. */
+/** An action whose reply hasn't been validated yet. */
 interface ReplyChange {
   revision: string
   bodyMode: 'keep' | 'plain'
@@ -63,8 +62,8 @@ const isReplyChange = record<ReplyChange>({
 })
 
 /**
- * Answers incoming mail while the user is away. The mail server does it with a script that takes the place of the
- * active rules, so both are read together, under the state that they share.
+ * Manages the automatic replies of an account. The mail server implements them with a script that replaces the active
+ * rules. So both are always read together, and must have the same state.
  */
 export class AutomaticReplies {
   readonly #mail: ReadOnlyJmap
@@ -74,7 +73,7 @@ export class AutomaticReplies {
   constructor(connection: JmapConnection, accountId: unknown, paused?: PausedRules) {
     this.#paused = paused
     this.#mail = new ReadOnlyJmap(connection, accountId)
-    if (!this.#mail.offers(VACATION) || !this.#mail.offers(SIEVE))
+    if (!this.#mail.supports(VACATION) || !this.#mail.supports(SIEVE))
       throw new Failure(
         403,
         'AUTOMATIC_REPLIES_UNAVAILABLE',
@@ -124,7 +123,7 @@ export class AutomaticReplies {
       )
 
     const repliesActive = before.active?.name === REPLIES
-    // Before the comparison of revisions, so that a repeated change finds its own result.
+    // Checked before comparing revisions, so that a repeated request succeeds.
     if (same(wanted, before.value) && (!isEnabled || repliesActive)) return { ...before, unchanged: true }
     if (before.revision !== action.revision) throw changed('Replies or filtering rules changed. Reload before saving.')
     const keepsBodies = wanted.textBody === before.value.textBody && wanted.htmlBody === before.value.htmlBody
@@ -156,7 +155,7 @@ export class AutomaticReplies {
     return connection.server.mailActions === true && !account.readOnly
   }
 
-  /** The script that filters mail now, and the state at which it was read. */
+  /** Returns the active script and the state at which it was read. */
   async #activeScript(): Promise<{ active: AutomaticReplySettings['active']; state: unknown }> {
     const query = this.#call('SieveScript/query', { filter: { isActive: true }, limit: 2, calculateTotal: true })
     const scripts = this.#call('SieveScript/get', {
@@ -198,7 +197,7 @@ export class AutomaticReplies {
   }
 }
 
-/** The reply as the mail server shall keep it. */
+/** Validates the new reply. */
 function wantedReply({ bodyMode, value }: ReplyChange): AutomaticReply {
   const { isEnabled, fromDate, toDate, subject, textBody, htmlBody } = value
   const wanted = { isEnabled, fromDate, toDate, subject, textBody, htmlBody: bodyMode === 'keep' ? htmlBody : null }
@@ -209,13 +208,13 @@ function wantedReply({ bodyMode, value }: ReplyChange): AutomaticReply {
   return wanted
 }
 
-/** What the mail server keeps, always in the same order; what it leaves out is not set. */
+/** Returns the properties always in the same order, since replies are compared as JSON text. Missing ones are null. */
 function replyOf(found: JsonObject): Record<keyof AutomaticReply, unknown> {
   const { isEnabled, fromDate = null, toDate = null, subject = null, textBody = null, htmlBody = null } = found
   return { isEnabled, fromDate, toDate, subject, textBody, htmlBody }
 }
 
-/** A real moment since 1970 in UTC, with whole seconds: only that is written again as it was. */
+/** Whether a value is a valid UTC date since 1970 without fractions of a second. Others would be saved differently. */
 function isInstant(value: unknown): value is string {
   const time = typeof value === 'string' && /^\d{4}-/.test(value) ? Date.parse(value) : Number.NaN
   return time >= 0 && new Date(time).toISOString().replace('.000Z', 'Z') === value

@@ -1,4 +1,4 @@
-import { type JsonObject, isObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import type { RuleSetList, RuleSetResult } from '../../../shared/mail/mail-rules.ts'
 import { SIEVE } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -20,20 +20,20 @@ import { RuleSets, refusedRules, rulesChanged } from './rule-sets.ts'
 
 const MOST_OPERATIONS = 30
 const REFUSALS = ['notCreated', 'notUpdated', 'notDestroyed']
-/** After one of these it is known that the mail server has made no change. */
+/** Error codes that prove that the mail server has changed nothing. */
 const UNDONE = ['RULES_CHANGED', 'RULE_REJECTED', 'RULE_PERMISSION']
 const UNCERTAIN = 'RULE_SAVE_UNCERTAIN'
 
-/** A change that was checked against the rule sets, ready to be sent, also again. */
+/** A validated change, ready to be sent or repeated. */
 interface Plan {
   change: RuleChange
   before: RuleSetList
   call: JsonObject
-  /** Names the script that was uploaded. */
+  /** The hash of the uploaded script. */
   sourceHash?: string
 }
 
-/** Kept with a sign-in, since a repeated request gets a service of its own. */
+/** Stored per sign-in, since each request creates its own service. */
 const journalOf = perSignIn(
   () =>
     new OperationJournal<Plan, RuleSetResult>({
@@ -41,12 +41,12 @@ const journalOf = perSignIn(
       full: () => new Failure(429, 'RULE_OPERATION_LIMIT', 'Wait before making more rule changes.'),
       contentChanged: () =>
         new Failure(409, 'RULE_OPERATION_CHANGED', 'A pending action cannot be changed. Check its result first.'),
-      // A busy or failing server, or one that wants a new sign-in, refuses nothing for good.
+      // These failures are temporary: the server is busy or down, or the sign-in has expired.
       isFinal: ({ status, code }) => status < 500 && status !== 401 && status !== 429 && code !== UNCERTAIN,
     }),
 )
 
-/** Creates, changes, activates and deletes rule sets: each change once, however often it is asked for. */
+/** Creates, changes, activates and deletes rule sets. A repeated request is only carried out once. */
 export class MailRules {
   readonly sets: RuleSets
 
@@ -67,7 +67,7 @@ export class MailRules {
   async #attempt(action: RuleChange, operation: Operation<Plan>): Promise<RuleSetResult> {
     try {
       if (operation.plan) {
-        // An earlier attempt may have reached the mail server, so that is asked first.
+        // An earlier attempt may have reached the mail server, so check that first.
         const list = await this.sets.inspect()
         if (await this.#shows(operation.plan, list)) return { ...list, unchanged: true }
         if (list.revision !== operation.plan.before.revision) throw rulesChanged()
@@ -83,14 +83,14 @@ export class MailRules {
   async #prepare(action: RuleChange): Promise<Plan> {
     const before = await this.sets.inspect()
     checkRuleChange(action, before)
-    // Scripts are long, and the plan outlives the request.
+    // The scripts are left out, since they are long and the plan is kept after the request.
     const { model: _, source: __, ...change } = action as RuleChange & { model?: unknown; source?: unknown }
     if (writesProgram(action)) {
       const replaced = async () => (action.kind === 'update' ? (await this.sets.read(action.id, before)).model : null)
       const { source, blobId } = await this.sets.validate(action, replaced)
       return { change, before, call: ruleChangeCall(action, before, blobId), sourceHash: revisionOf(source) }
     }
-    // What was saved once may have become forbidden or impossible since.
+    // The saved script may no longer be allowed or possible.
     if (action.kind === 'activate')
       await this.sets.program({ source: (await this.sets.read(action.id, before)).source })
     return { change, before, call: ruleChangeCall(action, before) }
@@ -116,11 +116,11 @@ export class MailRules {
     } catch (error) {
       if (error instanceof Failure && error.status === 401) throw error
     }
-    // The change was made; whatever happened to the list meanwhile is no refusal of it.
+    // The mail server has accepted the change, even if the list now differs.
     throw uncertain()
   }
 
-  /** Whether a list shows a change done, down to the text of the script that it wrote. */
+  /** Whether a list contains the result of a change, including the exact text of the script. */
   async #shows({ change, before, sourceHash }: Plan, list: RuleSetList): Promise<boolean> {
     if (!showsRuleChange(change, before.items, list.items)) return false
     if (!sourceHash) return true

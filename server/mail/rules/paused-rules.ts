@@ -6,20 +6,20 @@ import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 
 const LARGEST_FILE = 16_384
 
-/** The rule set that filtered mail until automatic replies took its place. */
+/** The rule set that was active before automatic replies replaced it. */
 interface PausedRuleSet {
   id: string
-  /** In milliseconds. */
+  /** The time in milliseconds. */
   since: number
 }
 
-/** Remembers which rules automatic replies have paused, since no mail server does. */
+/** Stores which rules were paused by automatic replies, since no mail server does. */
 export class PausedRules {
   readonly #files: ScopeFiles<PausedRuleSet>
   readonly #now: () => number
 
   constructor(directory: string, key: Buffer, now: () => number) {
-    const storage = () => new Failure(503, 'RULE_STORAGE', 'It could not be read or saved which mail rules are paused.')
+    const storage = () => new Failure(503, 'RULE_STORAGE', 'The information about paused mail rules could not be read or saved.')
     this.#now = now
     this.#files = new ScopeFiles(directory, key, {
       label: 'paused-rules-v1',
@@ -42,21 +42,21 @@ export class PausedRules {
     }
   }
 
-  /** Nobody has to stay at home because this cannot be written down. */
+  /** Doesn't throw, since automatic replies have to work even if this can't be saved. */
   note(mail: ReadOnlyJmap, id: string): void {
     try {
       this.#files.write(scopeOf(mail), { id, since: this.#now() })
     } catch {
-      // Then the user is asked which rules to activate.
+      // The user then has to choose which rules to activate again.
     }
   }
 
-  /** The user has decided anew which rules filter mail. */
+  /** Called when the user has activated or deactivated a rule set. */
   forget(mail: ReadOnlyJmap): void {
     try {
       this.#files.delete(scopeOf(mail))
     } catch {
-      // What was decided counts all the same.
+      // The rules themselves have been changed, so this doesn't matter.
     }
   }
 }

@@ -8,13 +8,13 @@ import { isRevision } from '../../lib/revision.ts'
 import { isReserved, ruleGone, rulesChanged } from './rule-sets.ts'
 import { isPlainLine } from './sieve-text.ts'
 
-/** Names the new script in the request that creates it. */
+/** The creation id of a new script. */
 const NEW = 'rules'
 
 type Kind = RuleSetAction['kind']
 type Writing = 'create' | 'update'
 
-/** A change as it came in: its name and its program are still to be checked, in words of their own. */
+/** A change whose name and program haven't been validated yet. These have error messages of their own. */
 export type RuleChange = { operationId: string; revision: string; confirm?: unknown; name?: unknown } & (
   | { kind: 'create' }
   | { kind: Exclude<Kind, 'create'>; id: string }
@@ -38,7 +38,7 @@ export function decidesWhatFilters(change: unknown): boolean {
   return isRuleChange(change) && (change.kind === 'activate' || change.kind === 'deactivate')
 }
 
-/** Refuses a change that does not fit the rule sets as they are. */
+/** Throws if a change can't be applied to the current rule sets. */
 export function checkRuleChange(change: RuleChange, list: RuleSetList): void {
   if (list.revision !== change.revision) throw rulesChanged()
   const item = change.kind === 'create' ? undefined : list.items.find(({ id }) => id === change.id)
@@ -63,7 +63,7 @@ function checkName(name: unknown, item: RuleSetItem | undefined, { items, maxNam
     throw new Failure(409, 'RULE_EXISTS', 'A rule set with this name already exists.')
 }
 
-/** What changes how mail is filtered now, and what is lost, the user has to have looked at. */
+/** The user has to confirm changes of the active rules and deletions. */
 function checkReview({ kind, confirm }: RuleChange, item: RuleSetItem, { items }: RuleSetList): void {
   if (kind === 'delete' && (item.isActive || confirm !== true))
     throw unconfirmed('Deactivate this rule set first, then confirm its deletion.')
@@ -77,7 +77,7 @@ function unconfirmed(message: string): Failure {
   return new Failure(409, 'RULE_CONFIRMATION', message)
 }
 
-/** The one call that makes a change, as long as the rule sets are what they were. */
+/** Returns the arguments of `SieveScript/set`. The call only succeeds if the rule sets haven't changed. */
 export function ruleChangeCall(change: RuleChange, { state }: RuleSetList, blobId?: string): JsonObject {
   const ifInState = state
   switch (change.kind) {
@@ -94,7 +94,7 @@ export function ruleChangeCall(change: RuleChange, { state }: RuleSetList, blobI
   }
 }
 
-/** The script that a change has written, found in a later list. */
+/** Finds the script that a change has created or updated. */
 export function writtenScript(
   change: RuleChange,
   before: RuleSetItem[],
@@ -105,7 +105,7 @@ export function writtenScript(
   return change.kind === 'create' ? after.find(({ id }) => !known.has(id)) : undefined
 }
 
-/** Whether a later list is the earlier one with just this change made. */
+/** Whether two lists differ by exactly this change. */
 export function showsRuleChange(change: RuleChange, before: RuleSetItem[], after: RuleSetItem[]): boolean {
   const written = writtenScript(change, before, after)
   const expected = expectedItems(change, before, written)
@@ -114,7 +114,7 @@ export function showsRuleChange(change: RuleChange, before: RuleSetItem[], after
   return comparable(expected) === comparable(after)
 }
 
-/** `written` gives the ids, which only the mail server knows. */
+/** `written` is needed for the ids, which the mail server assigns. */
 function expectedItems(change: RuleChange, items: RuleSetItem[], written?: RuleSetItem): RuleSetItem[] {
   const name = String(change.name)
   switch (change.kind) {

@@ -4,13 +4,12 @@ import type { MailRule, RuleAction, RuleCondition, RuleModel } from '../../../sh
 import { Failure } from '../../lib/failure.ts'
 import { chosenText, isPlainLine, quoted, VARIABLES } from './sieve-text.ts'
 
-/** A script begins with the model that it was made from, so that the visual editor can open it again. */
+/** Scripts begin with this text and the model as base64, so that the visual editor can open them again. */
 const MARKER = '# Tavro rules v1 '
 const LONGEST_MANAGED = 1_048_576
 const MOST_RULES = 30
 const MOST_CONDITIONS = 10
 const MOST_ACTIONS = 8
-/** In bytes. */
 const LONGEST_NAME = 200
 const LONGEST_VALUE = 1000
 const LONGEST_ID = 1024
@@ -18,9 +17,9 @@ const LONGEST_ID = 1024
 interface CompiledRules {
   model: RuleModel
   source: string
-  /** Written in one of the earlier forms, which may match other mail than the rules say. */
+  /** Whether the script has an old format, which may match other messages than the rules say. */
   isOutdated: boolean
-  /** Some mail servers may read what people wrote into the rules as Sieve, and then it can do anything. */
+  /** Whether some mail servers could interpret a user's text in this script as Sieve commands. */
   isMisread: boolean
   /** The Sieve extensions that the script requires. */
   extensions: string[]
@@ -36,10 +35,10 @@ const NEEDS: Record<ActionType, string[]> = {
   keep: [],
   discard: [],
 }
-/** Only one of them can be the fate of a message. */
+/** Each rule can only have one of these actions. */
 const FATES: ActionType[] = ['move', 'keep', 'discard']
 const FLAGS: ActionType[] = ['read', 'star']
-/** They can leave a message in the Inbox: filing does when its folder is gone. */
+/** Actions that can leave a message in the Inbox. Moving and copying do so if the folder no longer exists. */
 const STAYING: ActionType[] = ['move', 'copy', 'keep']
 
 const isCondition = record<RuleCondition>({
@@ -61,26 +60,26 @@ const isModel = record<RuleModel>({
   rules: listOf(isRule, MOST_RULES),
 })
 
-/** How conditions are written as tests. */
+/** A way of writing rules as Sieve. */
 interface Form {
   testOf: (condition: RuleCondition, written: Form['written']) => string
-  /** A text that somebody chose. */
+  /** Quotes a text that a user has entered. */
   written: (text: string) => string
-  /** What leaves a message in the Inbox, and the extensions that it takes. */
+  /** The command that leaves a message in the Inbox, and the extensions that it needs. */
   stay: { line: string; needs: string[] }
 }
 
 /**
- * Some mail servers forget a `keep` when a later rule discards or moves the message. A copy in the Inbox stays, and gets
- * the marks of later rules.
+ * Some mail servers ignore a `keep` if a later rule discards or moves the message. A copy in the Inbox stays there, and
+ * also gets the flags of later rules.
  */
 const STAY: Form['stay'] = { line: 'fileinto :copy "INBOX";', needs: ['copy', 'fileinto'] }
 const FORGETTABLE: Form['stay'] = { line: 'keep;', needs: [] }
 
 const FORM: Form = { testOf: addressTest, written: chosenText, stay: STAY }
 /**
- * Scripts may still have these. The last one compares the whole header with an address, name included: "is not
- * boss@firm.test" holds for the boss as well.
+ * Existing scripts may still have these formats. The last one compares the whole header with an address. As the header
+ * also contains the name, "is not boss@firm.test" matches even mail from the boss.
  */
 const EARLIER_FORMS: Form[] = [
   { testOf: addressTest, written: chosenText, stay: FORGETTABLE },
@@ -88,7 +87,7 @@ const EARLIER_FORMS: Form[] = [
   { testOf: headerTest, written: quoted, stay: FORGETTABLE },
 ]
 
-/** Writes the rules of the visual editor as Sieve. They can file, mark and discard mail, never send any. */
+/** Converts the rules of the visual editor to Sieve. They can move, flag and discard messages, but never send any. */
 export function compileRules(input: unknown): CompiledRules {
   const compiled = compile(input, FORM)
   const conditions = compiled.model.rules.flatMap((rule) => rule.conditions)
@@ -123,8 +122,8 @@ function compile(input: unknown, form: Form): CompiledRules {
 }
 
 /**
- * The rules of a script, when it is exactly what they compile to. Anything else that begins like one was changed by
- * hand and may do more.
+ * Returns the rules of a script if it is exactly the result of compiling them. Otherwise somebody has edited it, and it
+ * may do more.
  */
 export function managedRules(source: unknown): CompiledRules | null {
   if (typeof source !== 'string' || !source.startsWith(MARKER) || source.length > LONGEST_MANAGED) return null
@@ -139,13 +138,13 @@ export function managedRules(source: unknown): CompiledRules | null {
   }
 }
 
-/** The folders that rules file mail into, those of disabled rules too. */
+/** The folders that rules move or copy messages to, including disabled rules. */
 export function destinations(rules: MailRule[]): Set<string> {
   const actions = rules.flatMap((rule) => rule.actions)
   return new Set(actions.flatMap((action) => ('mailboxId' in action ? [action.mailboxId] : [])))
 }
 
-/** Nothing but what the rules say, always in the same order: equal rules are equal text. */
+/** Returns only the known properties, always in the same order, so that equal rules have the same JSON text. */
 function normalized({ version, rules }: RuleModel): RuleModel {
   return {
     version,
@@ -162,7 +161,7 @@ function normalized({ version, rules }: RuleModel): RuleModel {
   }
 }
 
-/** What is in a header besides the address is the sender's to choose. */
+/** Only compares the address, since senders can choose the rest of the header. */
 function addressTest(condition: RuleCondition, written: Form['written']): string {
   const { field, not, value } = condition
   const address = comparesAddress(condition) && (addressIn(value) ?? value)
@@ -178,7 +177,7 @@ function comparesAddress({ field, operator }: RuleCondition): boolean {
   return operator === 'is' && field !== 'subject'
 }
 
-/** The address of "Ann <ann@example.org>", or all of it. */
+/** Returns the address from "Ann <ann@example.org>" or "ann@example.org". */
 function addressIn(value: string): string | undefined {
   const address = /^[^<>]*<([^<>]*)>\s*$/.exec(value)?.[1] ?? value
   return /^[^\s<>,;]+@[^\s<>,;]+$/.test(address.trim()) ? address.trim() : undefined
@@ -187,7 +186,7 @@ function addressIn(value: string): string | undefined {
 function ruleLines({ name, match, conditions, actions, stop }: MailRule, { testOf, written, stay }: Form): string[] {
   const tests = conditions.map((condition) => testOf(condition, written))
   const test = tests.length === 1 ? tests[0] : `${match === 'all' ? 'allof' : 'anyof'} (${tests.join(', ')})`
-  // A message takes its flags along only when they are set before it is filed.
+  // Flags must be set before a message is moved. Otherwise they have no effect on it.
   const [flags, others] = [true, false].map((flag) => actions.filter(({ type }) => FLAGS.includes(type) === flag))
   return [
     `# ${name}`,
@@ -212,7 +211,7 @@ function actionLines(action: RuleAction, stay: string): string[] {
     default: {
       const id = quoted(action.mailboxId)
       const copy = action.type === 'copy' ? ':copy ' : ''
-      // Mail for a folder that is gone stays in the Inbox.
+      // If the folder no longer exists, the message stays in the Inbox.
       return [`if mailboxidexists ${id} {`, `  fileinto ${copy}:mailboxid ${id} "INBOX";`, `} else { ${stay} }`]
     }
   }
@@ -235,11 +234,11 @@ function checkFate({ name, actions }: MailRule): void {
   const types = actions.map(({ type }) => type)
   if (types.filter((type) => FATES.includes(type)).length > 1)
     throw invalidModel(
-      `The rule "${name}" can move mail, keep it in the inbox or discard it: choose one of these. To have mail in a second place, use "Also deliver to folder / label".`,
+      `The rule "${name}" can only move mail, keep it in the inbox or discard it. Choose one of these. To store mail in a second folder as well, use "Also deliver to folder / label".`,
     )
   if (types.includes('discard') && types.includes('copy'))
     throw invalidModel(
-      `The rule "${name}" both discards mail and delivers it to a folder. Use "Move to folder" alone to have it there and not in the inbox.`,
+      `The rule "${name}" both discards mail and delivers it to a folder. To keep it out of the inbox, use only "Move to folder".`,
     )
 }
 
@@ -247,7 +246,7 @@ function filled<T>(check: Check<T[]>): Check<T[]> {
   return (value): value is T[] => check(value) && value.length > 0
 }
 
-/** Text of one line, within so many bytes, that is more than white space. */
+/** Accepts a single line that isn't blank, up to a number of bytes. */
 function ruleText(bytes: number): Check<string> {
   return (value): value is string =>
     typeof value === 'string' && value.trim() !== '' && isPlainLine(value) && Buffer.byteLength(value) <= bytes

@@ -1,5 +1,5 @@
 import { body, csrf, largeBody, originCheck } from '../../http/guards.ts'
-import { type Route, get, post } from '../../http/route.ts'
+import { get, post, type Route } from '../../http/route.ts'
 import { AutomaticReplies } from './automatic-replies.ts'
 import { MailRules } from './mail-rules.ts'
 import type { PausedRules } from './paused-rules.ts'
@@ -7,7 +7,7 @@ import { decidesWhatFilters } from './rule-changes.ts'
 import { RuleSets } from './rule-sets.ts'
 import { ruleTrouble } from './rule-trouble.ts'
 
-/** A script of the longest size, with what JSON adds to it. */
+/** Enough for a script of the maximum size as JSON text. */
 const RULES_LIMIT = 2_097_152
 const REPLY_LIMIT = 32_768
 

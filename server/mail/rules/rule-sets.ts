@@ -1,15 +1,15 @@
-import { type JsonObject, isObject, asObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
+import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { visibleLine } from '../../../shared/lib/plain-text.ts'
 import { isBoolean, listOf, record } from '../../../shared/lib/record.ts'
 import type { RuleModel, RuleSetDetail, RuleSetItem, RuleSetList } from '../../../shared/mail/mail-rules.ts'
 import type { ServerEntry } from '../../config-types.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
 import { SIEVE } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { isId } from '../../jmap/ids.ts'
-import { resultReference } from '../../jmap/batched-reads.ts'
 import { readWholeList } from '../../jmap/paged-read.ts'
-import { type ReadRules, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { type ReadCall, type ReadRules, readCall } from '../../jmap/read-call.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { Failure } from '../../lib/failure.ts'
 import { revisionOf } from '../../lib/revision.ts'
@@ -23,7 +23,7 @@ const LONGEST_NAME = 4096
 const USUAL_NAME = 512
 const LONGEST_COMPLAINT = 1200
 const SIEVE_TYPE = 'application/sieve'
-/** The automatic replies are kept as a script of this name, in any letter case. */
+/** The name of the script for automatic replies, in any case. */
 const RESERVED = 'vacation'
 
 const ITEM_PROPERTIES = ['id', 'name', 'blobId', 'isActive']
@@ -38,7 +38,7 @@ const isIdList = listOf(isId)
 
 interface Program {
   source: string
-  /** Null for Sieve that was written by hand. */
+  /** Null if the script wasn't created by the visual editor. */
   model: RuleModel | null
 }
 
@@ -53,21 +53,21 @@ const readRules: ReadRules = {
   failed: [502, 'RULES_UNAVAILABLE', 'The server could not return mail rules.'],
 }
 
-/** Reads the Sieve scripts of an account, and checks new ones without saving them. */
+/** Reads the Sieve scripts of an account, and validates new ones without saving them. */
 export class RuleSets {
   readonly mail: ReadOnlyJmap
   readonly #call: ReadCall
 
   constructor(connection: JmapConnection, accountId: unknown) {
     this.mail = new ReadOnlyJmap(connection, accountId)
-    if (!this.mail.offers(SIEVE))
+    if (!this.mail.supports(SIEVE))
       throw new Failure(403, 'RULES_UNAVAILABLE', 'This account does not provide mail rules.')
     this.#call = readCall(connection, this.mail.account.id, readRules)
   }
 
   async inspect(): Promise<RuleSetList> {
     const { server } = this.mail.connection
-    // A script that is saved while the list is read would be missing from it: then the state after it is another.
+    // Read before the list, so that the state differs if a script is saved while the list is read.
     const before = this.#call('SieveScript/get', { ids: [], properties: ['id'] })
     const readPage = async (position: number) => {
       const query = this.#call('SieveScript/query', {
@@ -76,13 +76,20 @@ export class RuleSets {
         calculateTotal: true,
         sort: [{ property: 'name', isAscending: true }],
       })
-      const scripts = this.#call('SieveScript/get', { ids: resultReference(query, '/ids'), properties: ITEM_PROPERTIES })
+      const scripts = this.#call('SieveScript/get', {
+        ids: resultReference(query, '/ids'),
+        properties: ITEM_PROPERTIES,
+      })
       const { ids, queryState, total } = await query
       if (isWholeNumber(total, MOST_SCRIPTS + 1)) throw tooManyScripts()
       if (!isIdList(ids)) throw rulesChanged()
       return { ids, state: queryState, total, scripts: await scripts }
     }
-    const pages = await readWholeList(readPage, { maxLength: MOST_SCRIPTS, changed: rulesChanged, tooLong: tooManyScripts })
+    const pages = await readWholeList(readPage, {
+      maxLength: MOST_SCRIPTS,
+      changed: rulesChanged,
+      tooLong: tooManyScripts,
+    })
     const { state } = await before
     if (typeof state !== 'string') throw rulesChanged()
     const items = pages.flatMap(({ ids, scripts }) => itemsOf(scripts, ids, state))
@@ -101,7 +108,7 @@ export class RuleSets {
     }
   }
 
-  /** One rule set with its source, as it was in a list that was just read. */
+  /** Returns a rule set with its source, as it is in the list. */
   async read(id: unknown, list?: RuleSetList): Promise<RuleSetDetail> {
     if (!isId(id)) throw new Failure(400, 'INVALID_RULE', 'Choose a rule set.')
     const { items, state, revision, maxBytes } = list ?? (await this.inspect())
@@ -118,8 +125,8 @@ export class RuleSets {
   }
 
   /**
-   * Asks the mail server whether it would take a program, and leaves it there for a save to name. `replaced` reads the rules
-   * in whose place it comes.
+   * Lets the mail server validate a program, and returns the id of the uploaded script. `readReplaced` reads the rules
+   * that it will replace.
    */
   async validate(input: unknown, replaced?: ReadModel): Promise<Program & { blobId: string }> {
     this.checkWritable()
@@ -140,7 +147,7 @@ export class RuleSets {
     return { ...program, blobId: stored.blobId }
   }
 
-  /** The Sieve text of a program that this connection may put in use. */
+  /** Returns the Sieve script of a program. Throws if this connection can't use it. */
   async program(input: unknown, replaced?: ReadModel): Promise<Program> {
     const given = asObject(input)
     const source = given.model ? compileRules(given.model).source : withoutMark(given.source)
@@ -156,7 +163,7 @@ export class RuleSets {
         'ADVANCED_RULES_DISABLED',
         'Advanced rules can send mail. This connection permits only the visual rule builder.',
       )
-    // Mail servers accept a script with an extension that they do not know, and then carry out none of its rules.
+    // Mail servers accept scripts with unknown extensions, but then ignore all rules in them.
     if (!requiredExtensions(source).every((name) => extensions.includes(name)))
       throw new Failure(
         400,
@@ -194,7 +201,7 @@ export class RuleSets {
     const open = new Set(items.flatMap(({ id, myRights }) => (myRights?.mayAddItems === true ? [id] : [])))
     const misled = model.rules.filter((rule) => !destinations([rule]).isSubsetOf(open))
     if (misled.length === 0) return
-    // Rules that were there already leave their mail in the Inbox, and must not hold up the others.
+    // Existing rules leave their messages in the Inbox, so they are no reason to reject others.
     const kept = new Set((await replaced?.())?.rules.map((rule) => JSON.stringify(rule)))
     if (!misled.every((rule) => kept.has(JSON.stringify(rule))))
       throw new Failure(
@@ -205,7 +212,7 @@ export class RuleSets {
   }
 }
 
-/** The scripts with these ids, as long as nothing has changed since a state. */
+/** Returns the scripts with these ids. Throws if anything has changed since a state. */
 function itemsOf({ list, state }: JsonObject, ids: string[], since: string): RuleSetItem[] {
   if (state !== since || !isRuleSetItems(list) || list.length !== ids.length) throw rulesChanged()
   const items = list.map(({ id, name, blobId, isActive }) => ({ id, name, blobId, isActive }))
@@ -213,7 +220,7 @@ function itemsOf({ list, state }: JsonObject, ids: string[], since: string): Rul
   return items
 }
 
-/** Whether this connection may send mail to anybody, as hand-written rules and automatic replies do. */
+/** Whether this connection may send mail to anyone, which scripts written by hand and automatic replies can do. */
 export function sendsFreely({ sending, sendRecipientAllowlist }: ServerEntry): boolean {
   return sending === true && !sendRecipientAllowlist?.length
 }
@@ -246,12 +253,12 @@ function decoded(bytes: Buffer): string {
   }
 }
 
-/** Some editors begin a file with a byte-order mark, which is no Sieve and is gone when the script is read again. */
+/** Some editors add a byte order mark, which is invalid in Sieve and missing when the script is read again. */
 function withoutMark(source: unknown): unknown {
   return typeof source === 'string' ? source.replace(/^\ufeff/, '') : source
 }
 
-/** What the mail server says of a script, fit to be shown. */
+/** Returns the mail server's error message for a script. */
 function complaint(error: unknown): string {
   const description = isObject(error) && error.description
   if (typeof description !== 'string') return 'The server rejected the script.'

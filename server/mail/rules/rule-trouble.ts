@@ -5,7 +5,7 @@ import type { PausedRules } from './paused-rules.ts'
 import { managedRules } from './rule-model.ts'
 import { isReserved, RuleSets } from './rule-sets.ts'
 
-/** Finds out whether an account's mail is filtered otherwise than its user believes. */
+/** Returns a warning if messages aren't filtered as the user expects. */
 export async function ruleTrouble(
   connection: JmapConnection,
   accountId: unknown,

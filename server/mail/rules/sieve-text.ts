@@ -1,36 +1,40 @@
 const BREAKING = /[\p{Cc}\u2028\u2029]/u
 
-/** Comments and texts, whose words are no commands, then words and single characters; what has no end runs to the last. */
+/**
+ * Matches comments and strings first, so that no words in them are taken for commands, then words and single
+ * characters. Unclosed comments and strings extend to the end of the script.
+ */
 const TOKEN =
   /#[^\n]*|\/\*[\s\S]*?(?:\*\/|$)|text:[ \t]*(?:#[^\n]*)?\r?\n[\s\S]*?(?:(?<=\n)\.\r?\n|$)|"(?:\\[\s\S]|[^"\\])*(?:"|\\?$)|[a-z_]\w*|\S/gi
 
-/** Requiring these is allowed everywhere; servers do not list them (RFC 5228, section 2.7.3). */
+/** Scripts can always require these, so servers don't list them (RFC 5228, section 2.7.3). */
 const ALWAYS_THERE = ['comparator-i;octet', 'comparator-i;ascii-casemap']
 
 export function quoted(text: string): string {
   return `"${text.replace(/["\\]/g, '\\$&')}"`
 }
 
-/** What `chosenText` may need. */
+/** The extension that `chosenText` may need. */
 export const VARIABLES = 'variables'
-/** One that no script sets. */
+/** A variable that is always empty. */
 // biome-ignore lint/suspicious/noTemplateCurlyInString: a variable of Sieve
 const NOTHING = '${_}'
 
 /**
- * A text that somebody chose. Some mail servers fill in variables in any script, so that "${offer}" would match all mail,
- * and take what follows an escaped backslash for escaped, too, even the end of the text. Nothing in between keeps both apart.
+ * Quotes a text that a user has entered. Some mail servers expand variables in any script, so that "${offer}" would
+ * match all messages. Some also treat the character after an escaped backslash as escaped, even the closing quote. An
+ * empty variable in between prevents both.
  */
 export function chosenText(text: string): string {
   return quoted(text).replace(/\\\\|\$(?=\{)/g, (sign) => sign + NOTHING)
 }
 
-/** Whether text is well-formed and has no character that breaks a line or a terminal. */
+/** Whether a text is well-formed, without line breaks and control characters. */
 export function isPlainLine(text: string): boolean {
   return text.isWellFormed() && !BREAKING.test(text)
 }
 
-/** The extensions that a script's `require` commands name. */
+/** Returns the extensions in the `require` commands of a script. */
 export function requiredExtensions(source: string): string[] {
   const names = new Set<string>()
   let requires = false

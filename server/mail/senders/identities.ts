@@ -1,5 +1,5 @@
-import { type JsonObject, isObject, isNonEmptyString } from '../../../shared/lib/json.ts'
-import { isPlainTextLine, isPlainText } from '../../../shared/lib/plain-text.ts'
+import { isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isPlainText, isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import { record } from '../../../shared/lib/record.ts'
 import type { IdentityActionResult, IdentityCreateAction, IdentityValues } from '../../../shared/mail/identities.ts'
 import type { MailAddress } from '../../../shared/mail/mail.ts'
@@ -9,8 +9,8 @@ import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
 import { createObject, updateObject, type WriteFailures, type WriteTarget } from '../../jmap/object-write.ts'
-import { Failure } from '../../lib/failure.ts'
 import { runLimitedPerUser } from '../../lib/concurrency.ts'
+import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { IDENTITY_PROPERTIES } from '../reading/writing-options.ts'
 import type { LongSignatures } from './long-signatures.ts'
@@ -33,7 +33,7 @@ export class IdentityActions {
     this.#long = long
     if (this.#mail.account.readOnly || connection.server.drafts !== true)
       throw new Failure(403, 'IDENTITIES_DISABLED', 'Sender settings are not enabled for this connection.')
-    if (!this.#mail.offers(SUBMISSION))
+    if (!this.#mail.supports(SUBMISSION))
       throw new Failure(403, 'SUBMISSION_UNAVAILABLE', 'This account does not provide mail submission.')
   }
 

@@ -1,5 +1,5 @@
 import { body, csrf, largeBody, originCheck } from '../../http/guards.ts'
-import { type Route, get, post } from '../../http/route.ts'
+import { get, post, type Route } from '../../http/route.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { IdentityActions } from './identities.ts'
 import type { LongSignatures } from './long-signatures.ts'

@@ -5,7 +5,7 @@ import {
   signatureImageData,
 } from '../../../shared/mail/signature-images.ts'
 import { Failure } from '../../lib/failure.ts'
-import { refusingDepth } from '../drafts/html-depth.ts'
+import { limitHtmlDepth } from '../drafts/limit-html-depth.ts'
 
 /** Refuses a formatted signature whose embedded images are too many, too large or none at all. */
 export function validateSignatureImages(html: string): void {
@@ -26,6 +26,6 @@ export function validateSignatureImages(html: string): void {
   // The sanitizer serves as the parser here; what it makes of the signature is not used.
   sanitizeHtml(html, {
     allowedTags: [],
-    ...refusingDepth('INVALID_IDENTITY', (name, attributes) => name === 'img' && check(attributes)),
+    ...limitHtmlDepth('INVALID_IDENTITY', (name, attributes) => name === 'img' && check(attributes)),
   })
 }

@@ -1,15 +1,15 @@
-import { type JsonObject, isObject, asObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
+import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import type { ScheduledCancelResult, ScheduledItem, ScheduledPage } from '../../../shared/mail/drafts.ts'
 import type { MailAddress } from '../../../shared/mail/mail.ts'
 import { SEND_CANCELED } from '../../../shared/mail/mail-tags.ts'
-import { objectIn } from '../../jmap/responses.ts'
+import { awaitLater, resultReference } from '../../jmap/batched-reads.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
-import { resultReference, awaitLater } from '../../jmap/batched-reads.ts'
-import { type WriteResult, updateObject } from '../../jmap/object-write.ts'
+import { updateObject, type WriteResult } from '../../jmap/object-write.ts'
+import { objectIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
-import type { DraftJmap, RevisionMarks } from '../drafts/draft-jmap.ts'
+import type { DraftJmap, RevisionMetadata } from '../drafts/draft-jmap.ts'
 import { draftIdHeader } from '../drafts/stored-draft.ts'
 import { draftAgain, isDraftAgain, returnFolder } from './draft-again.ts'
 import { TAG_LIMIT } from './send-status.ts'
@@ -150,13 +150,13 @@ export class ScheduledJmap {
     return now.keywords.includes(SEND_CANCELED) && isDraftAgain(now, drafts) ? 'restored' : 'unconfirmed'
   }
 
-  async #update(id: string, draftId: string, { state }: RevisionMarks, patch: JsonObject) {
-    await this.#drafts.update(id, state, patch)
+  async #update(id: string, draftId: string, { state }: RevisionMetadata, patch: JsonObject) {
+    await this.#drafts.updateMetadata(id, state, patch)
     return this.#marks(id, draftId)
   }
 
-  async #marks(id: string, draftId: string): Promise<RevisionMarks> {
-    const now = await this.#drafts.marks(id, draftId)
+  async #marks(id: string, draftId: string): Promise<RevisionMetadata> {
+    const now = await this.#drafts.readMetadata(id, draftId)
     if (!now) throw cancelUncertain()
     return now
   }

@@ -1,6 +1,6 @@
-import { type JsonObject, isObject, asObject, isNonEmptyString } from '../../../shared/lib/json.ts'
-import { outcomeOf } from '../../jmap/responses.ts'
+import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { methodOutcome } from '../../jmap/method-call.ts'
+import { outcomeOf } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 
 /** The call id of everything that is asked about submissions. */

@@ -1,4 +1,4 @@
-import { type JsonObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, type JsonObject } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import type { DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { WritingOptions } from '../../../shared/mail/mail.ts'

@@ -1,4 +1,4 @@
-import { type JsonObject, isObject, asObject, trueKeys } from '../../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import type { RefusedRecipient, SendStatus } from '../../../shared/mail/drafts.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { describeRefusedRecipients } from '../../../shared/mail/refused-recipients.ts'

@@ -9,7 +9,7 @@ import type { DraftSaveInput, ScheduledItem } from '../../../shared/mail/drafts.
 import { NOT_REACHED } from '../../bridge/sending/submissions.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
-import { withChanges, connectionFor } from '../../jmap/testing.ts'
+import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { DraftJmap } from '../drafts/draft-jmap.ts'
 import { MailActions } from '../organising/mail-actions.ts'
 import { ScheduledJmap } from './scheduled-jmap.ts'

@@ -1,16 +1,16 @@
-import { type JsonObject, asObject } from '../../../shared/lib/json.ts'
+import { asObject, type JsonObject } from '../../../shared/lib/json.ts'
 import type { SendStatus } from '../../../shared/mail/drafts.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
+import { awaitLater } from '../../jmap/batched-reads.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { awaitLater } from '../../jmap/batched-reads.ts'
 import { callMethod, postMethods } from '../../jmap/method-call.ts'
-import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
-import { dateAhead } from '../drafts/draft-input.ts'
-import { type DraftJmap, filesTimeout } from '../drafts/draft-jmap.ts'
-import { draftRevisions } from '../drafts/draft-revisions.ts'
+import { futureDate } from '../drafts/draft-input.ts'
+import { type DraftJmap, timeoutForFiles } from '../drafts/draft-jmap.ts'
+import { findRevisions } from '../drafts/draft-revisions.ts'
 import { draftChanged, type StoredDraft } from '../drafts/stored-draft.ts'
 import { draftAgain, isDraftAgain, returnFolder } from './draft-again.ts'
 import { type Attempt, attempted, SEND, SUBMISSION_CALL, turnedAway } from './send-attempt.ts'
@@ -72,7 +72,7 @@ export class SubmissionJmap {
   async send(input: unknown, now = Date.now()): Promise<SendStatus> {
     const request: JsonObject = asObject(input)
     checkDraft(request.id, request.draftId)
-    await this.#drafts.removeReplaced(String(request.draftId), request.id)
+    await this.#drafts.removeReplacedRevisions(String(request.draftId), request.id)
     let refusal: Failure | undefined
     for (let tries = 0; ; tries++) {
       // Also after a refusal: the draft may have changed because another tab or computer is sending it.
@@ -128,11 +128,11 @@ export class SubmissionJmap {
     const heldUntil = sendAt === undefined ? undefined : holdUntil(sendAt, sender, now)
     const reading = {
       options: awaitLater(this.#drafts.mail.writingOptions()),
-      revisions: awaitLater(draftRevisions(this.#drafts.mail, String(draftId))),
+      revisions: awaitLater(findRevisions(this.#drafts.mail, String(draftId))),
     }
-    const { email: draft } = await this.#drafts.record(id)
+    const { email: draft } = await this.#drafts.readRevision(id)
     if (draft.keywords.includes(SEND_PENDING)) throw sendUncertain()
-    if (!heldUntil && dateAhead(draft.sentAt, now, CLOCKS_APART))
+    if (!heldUntil && futureDate(draft.sentAt, now, CLOCKS_APART))
       throw new Failure(400, 'INVALID_DRAFT', 'This draft carries a later date. Save it again to send it now.')
     // First of all, since a draft that was thrown away lacks more than this.
     const revisions = await reading.revisions
@@ -147,8 +147,8 @@ export class SubmissionJmap {
 
   /** Mail has changed since: the state at which a draft is still the only revision, and nobody sends it. */
   async #stateToReserveAt({ id, draftId }: Revision): Promise<string | undefined> {
-    const revisions = awaitLater(draftRevisions(this.#drafts.mail, draftId))
-    const marks = awaitLater(this.#drafts.marks(id, draftId))
+    const revisions = awaitLater(findRevisions(this.#drafts.mail, draftId))
+    const marks = awaitLater(this.#drafts.readMetadata(id, draftId))
     const { ids, state } = await revisions
     const isFree = isOnly(id, ids) && (await marks)?.keywords.includes(SEND_PENDING) === false
     return isFree ? state : undefined
@@ -158,7 +158,7 @@ export class SubmissionJmap {
   async #reserved(ready: Promise<{ draft: ReservedDraft; state: string }>): Promise<ReservedDraft> {
     const { draft: reserved, state } = await ready
     const { id, draftId } = reserved.draft
-    const written = await this.#drafts.update(
+    const written = await this.#drafts.updateMetadata(
       id,
       state,
       { [`keywords/${SEND_PENDING}`]: true },
@@ -166,8 +166,8 @@ export class SubmissionJmap {
     )
     // Some servers accept a keyword and do not keep it; then it would stop nobody else. Others look at the state first
     // and write a moment later, so that two can reserve a draft at once: whoever did not write last gives it back.
-    const now = await this.#drafts.marks(id, draftId).catch(() => null)
-    const isMine = now && (now.state === written.state || (await this.#drafts.isUntouched(id, written.state)))
+    const now = await this.#drafts.readMetadata(id, draftId).catch(() => null)
+    const isMine = now && (now.state === written.state || (await this.#drafts.isUnchanged(id, written.state)))
     if (isMine && [SEND_PENDING, '$draft'].every((each) => now.keywords.includes(each))) return reserved
     // An IMAP provider lets only one reserve a draft, so it can be given back later, too, when the line breaks here.
     const isCertain = now === null && this.#drafts.mail.connection.server.kind === 'imap'
@@ -199,13 +199,15 @@ export class SubmissionJmap {
     let unanswered: string | undefined
     for (let tries = 0; tries < MOST_RELEASES; tries++) {
       try {
-        const now = await this.#drafts.marks(id, draftId)
+        const now = await this.#drafts.readMetadata(id, draftId)
         if (!now?.keywords.includes(SEND_PENDING)) return true
         if (unanswered !== undefined && unanswered !== now.state) return undefined
-        await this.#drafts.update(id, now.state, { [`keywords/${SEND_PENDING}`]: null }).catch((error: Failure) => {
-          if (error.code !== 'DRAFT_CHANGED' && !turnedAway(error)) unanswered = now.state
-          throw error
-        })
+        await this.#drafts
+          .updateMetadata(id, now.state, { [`keywords/${SEND_PENDING}`]: null })
+          .catch((error: Failure) => {
+            if (error.code !== 'DRAFT_CHANGED' && !turnedAway(error)) unanswered = now.state
+            throw error
+          })
         return true
       } catch {
         // Mail that arrives meanwhile or a lost answer: the next read tells how the revision stands.
@@ -222,7 +224,7 @@ export class SubmissionJmap {
         connection,
         [MAIL, SUBMISSION],
         [['EmailSubmission/set', { ...args, accountId }, SUBMISSION_CALL]],
-        { timeout: HANDING_OVER + filesTimeout(files) },
+        { timeout: HANDING_OVER + timeoutForFiles(files) },
       )
       return attempted(responses, accountId, id)
     } catch (error) {
@@ -250,7 +252,7 @@ export class SubmissionJmap {
   async #takenBack({ id, draftId }: Revision, { refused }: Undeliverable, now: number): Promise<SendStatus> {
     for (let tries = 0; tries < MOST_RETURNS; tries++) {
       const reading = {
-        marks: awaitLater(this.#drafts.marks(id, draftId)),
+        marks: awaitLater(this.#drafts.readMetadata(id, draftId)),
         standing: awaitLater(this.#submissions.status(id, draftId, now)),
         options: awaitLater(this.#drafts.mail.writingOptions()),
       }
@@ -261,7 +263,7 @@ export class SubmissionJmap {
         if (standing.status !== 'undeliverable') return standing
         const folder = returnFolder(await reading.options)
         if (!marks || !folder) break
-        if (!isDraftAgain(marks, folder)) await this.#drafts.update(id, marks.state, draftAgain(folder))
+        if (!isDraftAgain(marks, folder)) await this.#drafts.updateMetadata(id, marks.state, draftAgain(folder))
         await this.#forget(standing.submissionId)
         throw notDelivered(refused)
       } catch (error) {

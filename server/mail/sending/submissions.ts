@@ -1,11 +1,11 @@
-import { type JsonObject, isObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import type { SendStatus } from '../../../shared/mail/drafts.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
-import { resultReference } from '../../jmap/batched-reads.ts'
-import { type ReadRules, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { type ReadCall, type ReadRules, readCall } from '../../jmap/read-call.ts'
 import { Failure } from '../../lib/failure.ts'
 import { deliveryHeader, receiptHeader } from '../drafts/delivery-options.ts'
 import { DraftJmap } from '../drafts/draft-jmap.ts'
@@ -47,7 +47,7 @@ const readRules: ReadRules = {
 /** The drafts of an account from which mail can be sent; any other is refused. */
 export function sendingDrafts(connection: JmapConnection, accountId: unknown): DraftJmap {
   const drafts = new DraftJmap(connection, accountId)
-  if (connection.server.sending !== true || !drafts.mail.offers(SUBMISSION)) throw new Failure(...SENDING_DISABLED)
+  if (connection.server.sending !== true || !drafts.mail.supports(SUBMISSION)) throw new Failure(...SENDING_DISABLED)
   return drafts
 }
 
@@ -59,7 +59,7 @@ export class Submissions {
 
   constructor(connection: JmapConnection, accountId: unknown) {
     this.#mail = new ReadOnlyJmap(connection, accountId)
-    if (!this.#mail.offers(SUBMISSION))
+    if (!this.#mail.supports(SUBMISSION))
       throw new Failure(403, 'SUBMISSION_UNAVAILABLE', 'Submission status is unavailable for this account.')
     this.call = readCall(connection, this.#mail.account.id, readRules)
   }

@@ -1,5 +1,5 @@
 import { body, csrf, originCheck } from '../../http/guards.ts'
-import { type Route, get, post } from '../../http/route.ts'
+import { get, post, type Route } from '../../http/route.ts'
 import { ShareNotifications } from './share-notifications.ts'
 
 /** One notice can stand for those of thousands of files. */

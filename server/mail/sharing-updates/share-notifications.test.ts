@@ -4,7 +4,7 @@ import { startMailServer } from '../../../mailserver/server.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { FILES } from '../../jmap/capabilities.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
-import { withChanges, connectionFor } from '../../jmap/testing.ts'
+import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { ShareNotifications } from './share-notifications.ts'
 
 const [anna, ben] = ['anna', 'ben'].map((name) => ({
@@ -20,7 +20,7 @@ owner.using.push(FILES)
 afterAll(() => mail.close())
 beforeEach(() => {
   mail.faults.clear()
-  const { shareNotices } = mail.account(ben!.login)
+  const { shareNotifications: shareNotices } = mail.account(ben!.login)
   for (const { id } of shareNotices.all()) shareNotices.remove(id)
 })
 
@@ -135,7 +135,7 @@ test('a folder that was shared with all its files is one update, and leaves with
   expect((await updates.list(nextPosition!, queryState)).items).toMatchObject([{ objectType: 'Mailbox', others: [] }])
   const { id, revision, others } = items[1]!
   await updates.dismiss({ id, revision, others })
-  expect(mail.account(ben!.login).shareNotices.all()).toHaveLength(2)
+  expect(mail.account(ben!.login).shareNotifications.all()).toHaveLength(2)
 })
 
 test.each([

@@ -3,16 +3,16 @@ import {
   SHARED_OBJECT_LABELS,
   type ShareNotice,
 } from '../../../shared/accounts/share-notices.ts'
-import { isObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject } from '../../../shared/lib/json.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
 import { CALENDARS, CONTACTS, FILES, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { decodeFileName } from '../../jmap/file-names.ts'
-import { resultReference } from '../../jmap/batched-reads.ts'
 import { callMethod } from '../../jmap/method-call.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
 import type { ReadCall } from '../../jmap/read-call.ts'
 import { ExpiringCache } from '../../lib/expiring-cache.ts'
-import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { Failure } from '../../lib/failure.ts'
 
 const LONGEST_NAME = 4096

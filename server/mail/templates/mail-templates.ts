@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { isObject, asObject } from '../../../shared/lib/json.ts'
+import { asObject, isObject } from '../../../shared/lib/json.ts'
 import { isUuid } from '../../../shared/lib/uuid.ts'
 import {
+  MAX_TEMPLATES,
   type MailTemplate,
   type MailTemplateLibrary,
   type MailTemplateResult,
-  MAX_TEMPLATES,
   type TemplateContent,
 } from '../../../shared/mail/templates.ts'
 import { Failure } from '../../lib/failure.ts'

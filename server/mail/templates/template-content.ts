@@ -1,5 +1,5 @@
 import { asObject } from '../../../shared/lib/json.ts'
-import { isPlainTextLine, isPlainText } from '../../../shared/lib/plain-text.ts'
+import { isPlainText, isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import { isBlankTemplate, TEMPLATE_TEXT_LIMITS, type TemplateContent } from '../../../shared/mail/templates.ts'
 import { Failure } from '../../lib/failure.ts'
 import { draftHtml } from '../drafts/draft-html.ts'

@@ -1,4 +1,4 @@
-import { type JsonObject, isObject, asObject, trueKeys, isWholeNumber } from '../../../shared/lib/json.ts'
+import { asObject, isObject, isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import {
   BACKUP_INDEX_BYTES,
   BACKUP_MAILBOX_LIMIT,
@@ -12,13 +12,13 @@ import {
 } from '../../../shared/mail/mail-backup.ts'
 import type { ExportScope } from '../../../shared/mail/mail-transfer.ts'
 import type { Manifest } from '../../http/export-tickets.ts'
-import { orderByIds, invalidResponse } from '../../jmap/responses.ts'
 import { changesSince, isState } from '../../jmap/changes.ts'
 import { isId } from '../../jmap/ids.ts'
 import { maxObjectsPerCall } from '../../jmap/limits.ts'
+import { invalidResponse, orderByIds } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
+import { readSummaries } from '../reading/read-summaries.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
-import { readSummaries } from '../reading/summaries.ts'
 import type { MessageFile, TransferMail } from './transfer-mail.ts'
 
 const EXPORT_LIMIT = 500
@@ -39,7 +39,10 @@ export interface ExportManifest extends Manifest {
 /** Lists chosen messages, at most 500. */
 export async function selectionManifest(mail: TransferMail, ids: unknown): Promise<ExportManifest> {
   const isSelection =
-    Array.isArray(ids) && isWholeNumber(ids.length, 1, EXPORT_LIMIT) && ids.every(isId) && new Set(ids).size === ids.length
+    Array.isArray(ids) &&
+    isWholeNumber(ids.length, 1, EXPORT_LIMIT) &&
+    ids.every(isId) &&
+    new Set(ids).size === ids.length
   if (!isSelection) throw new Failure(400, 'INVALID_EXPORT', 'Select between 1 and 500 different messages per mailbox.')
   const list = new ExportList(mail, 3, 'Select fewer messages for this export.')
   const emails = orderByIds(ids, await readSummaries(mail.call, ids, EMAIL_PROPERTIES))

@@ -1,6 +1,6 @@
 import { maxObjectsPerCall } from '../../jmap/limits.ts'
-import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
 import type { ImportPlan } from './import-plan.ts'

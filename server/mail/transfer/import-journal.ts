@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type JsonObject, isObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { isUuid } from '../../../shared/lib/uuid.ts'
 import { backupKeyword, isDistinctList, MAX_KEYWORDS } from '../../../shared/mail/mail-backup.ts'
 import type { ImportPhase, ImportReceipt } from '../../../shared/mail/mail-transfer.ts'

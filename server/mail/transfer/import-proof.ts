@@ -1,4 +1,4 @@
-import { type JsonObject, isObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { objectIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'

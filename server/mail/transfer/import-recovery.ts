@@ -1,9 +1,9 @@
-import { isObject, asObject, isNonEmptyString, trueKeys, isWholeNumber } from '../../../shared/lib/json.ts'
+import { asObject, isNonEmptyString, isObject, isWholeNumber, trueKeys } from '../../../shared/lib/json.ts'
 import type { ImportCandidates, ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
-import { objectsIn, isIdList } from '../../jmap/responses.ts'
 import { changesSince } from '../../jmap/changes.ts'
 import { isId } from '../../jmap/ids.ts'
 import { nextPosition } from '../../jmap/paged-read.ts'
+import { isIdList, objectsIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
 import { type ImportAttempt, type ImportJournal, importReceipt, uncertain } from './import-journal.ts'
@@ -65,7 +65,13 @@ export class ImportRecovery {
     const words = query.trim()
     const filter = { minSize: size, maxSize: size + 1, ...(words && { text: words }) }
     const page = await this.#mail.page(
-      { filter, sort: NEWEST_FIRST, position, after: isNonEmptyString(queryState) ? queryState : undefined, limit: PAGE },
+      {
+        filter,
+        sort: NEWEST_FIRST,
+        position,
+        after: isNonEmptyString(queryState) ? queryState : undefined,
+        limit: PAGE,
+      },
       ['id', 'size', 'subject', 'from', 'receivedAt', 'mailboxIds'],
       () =>
         new Failure(
@@ -86,7 +92,8 @@ export class ImportRecovery {
         id: String(email.id),
         subject: shownSubject(email.subject),
         from: shownAddresses(email.from, 10),
-        receivedAt: isNonEmptyString(email.receivedAt) && !Number.isNaN(Date.parse(email.receivedAt)) ? email.receivedAt : null,
+        receivedAt:
+          isNonEmptyString(email.receivedAt) && !Number.isNaN(Date.parse(email.receivedAt)) ? email.receivedAt : null,
         folders: folders[index]!.flatMap((folder) => names.get(folder) ?? []),
       })),
     }

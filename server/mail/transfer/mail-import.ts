@@ -1,11 +1,11 @@
-import { type JsonObject, isObject, asObject } from '../../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import type { ImportFolder, ImportOptions, ImportReceipt, ImportReview } from '../../../shared/mail/mail-transfer.ts'
-import { objectsIn, outcomeOf } from '../../jmap/responses.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import { type GuardFailures, guardedWrite } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
-import { Failure } from '../../lib/failure.ts'
+import { objectsIn, outcomeOf } from '../../jmap/responses.ts'
 import { runLimited } from '../../lib/concurrency.ts'
+import { Failure } from '../../lib/failure.ts'
 import { type Found, findImportDuplicate } from './import-duplicates.ts'
 import {
   type ImportAttempt,

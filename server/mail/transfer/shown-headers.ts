@@ -1,4 +1,4 @@
-import { isObject, isNonEmptyString } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject } from '../../../shared/lib/json.ts'
 
 /** The subject of a message in a list of imports. */
 export function shownSubject(subject: unknown): string {

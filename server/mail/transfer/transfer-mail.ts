@@ -1,22 +1,22 @@
 import { createHash } from 'node:crypto'
 import type { MailAccount } from '../../../shared/accounts/session.ts'
-import { type JsonObject, isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
-import { orderByIds, isIdList } from '../../jmap/responses.ts'
-import { getSmallBlobs, getBlobProperty } from '../../jmap/blob-batches.ts'
+import { isNonEmptyString, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { awaitLater, resultReference } from '../../jmap/batched-reads.ts'
+import { getBlobProperty, getSmallBlobs } from '../../jmap/blob-batches.ts'
 import type { BlobDownload } from '../../jmap/blob-streams.ts'
 import { openBlob } from '../../jmap/blobs.ts'
 import { BLOB, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
-import { resultReference, awaitLater } from '../../jmap/batched-reads.ts'
-import { pageCursor, type PageStart, readFromCursor } from '../../jmap/paged-read.ts'
-import { type ReadRules, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { type PageStart, pageCursor, readFromCursor } from '../../jmap/paged-read.ts'
+import { type ReadCall, type ReadRules, readCall } from '../../jmap/read-call.ts'
+import { isIdList, orderByIds } from '../../jmap/responses.ts'
 import { downloadTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
-import { readFailures } from '../reading/read-words.ts'
+import { readFailures } from '../reading/read-failures.ts'
+import { readSummaries } from '../reading/read-summaries.ts'
 import { MESSAGE_FILE_PROPERTIES, messageFile } from '../reading/stored-files.ts'
-import { readSummaries } from '../reading/summaries.ts'
 
 const READ_RULES: ReadRules = {
   methods: {
@@ -138,7 +138,8 @@ export class TransferMail {
     if (!file || !isId(email.id))
       throw new Failure(404, 'DOWNLOAD_UNAVAILABLE', 'This message or attachment is no longer available.')
     const { blobId, size, name } = file
-    if (!isWholeNumber(size)) throw new Failure(502, 'INVALID_DOWNLOAD_SIZE', 'The server returned an invalid download size.')
+    if (!isWholeNumber(size))
+      throw new Failure(502, 'INVALID_DOWNLOAD_SIZE', 'The server returned an invalid download size.')
     return { id: email.id, blobId, size, name }
   }
 
@@ -163,7 +164,9 @@ export class TransferMail {
 
   /** The checksums that the mail server works out itself, by blob id. */
   async toldChecksums(files: MessageFile[]): Promise<Map<string, string>> {
-    const told = this.#tellsBlobs ? await getBlobProperty(this.call, files, 'digest:sha-256') : new Map<string, string>()
+    const told = this.#tellsBlobs
+      ? await getBlobProperty(this.call, files, 'digest:sha-256')
+      : new Map<string, string>()
     return new Map([...told].map(([blobId, digest]) => [blobId, Buffer.from(digest, 'base64').toString('hex')]))
   }
 

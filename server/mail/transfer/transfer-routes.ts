@@ -12,7 +12,7 @@ import {
   vault,
 } from '../../http/guards.ts'
 import { disconnectSignal } from '../../http/response.ts'
-import { type Guard, type Route, get, type SignedInExchange, post } from '../../http/route.ts'
+import { type Guard, get, post, type Route, type SignedInExchange } from '../../http/route.ts'
 import { sendArchive } from '../../http/send-download.ts'
 import { Failure } from '../../lib/failure.ts'
 import { exportArchive } from './export-archive.ts'

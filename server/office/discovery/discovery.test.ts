@@ -9,11 +9,11 @@ const discoveryUrl = 'https://office.test/hosting/discovery'
 const settings = officeHostConfig({ discoveryUrl }, server)!
 
 const action = (more: string, at = 'https://office.test/edit?') => `<action urlsrc="${at}" ${more}/>`
-const inZone = (actions: string, zone = 'external-https') =>
+const discoveryDocument = (actions: string, zone = 'external-https') =>
   `<wopi-discovery><net-zone name="${zone}"><app name="writer">${actions}</app></net-zone></wopi-discovery>`
 const parse = (document: string) => parseOfficeDiscovery(document, settings)
 
-test('the settings say where the editor is, and where it finds the documents', () => {
+test('derives the URLs of the editor and the documents from the settings', () => {
   expect(settings).toEqual({
     discoveryUrl,
     editorOrigins: ['https://office.test'],
@@ -27,27 +27,23 @@ test.each([
   ['an editor without https', { discoveryUrl: 'http://office.test/' }, 'discoveryUrl must'],
   ['an origin with a path', { discoveryUrl, editorOrigins: ['https://office.test/x'] }, 'editorOrigins must'],
   ['an editor on the pages of Tavro', { discoveryUrl: 'https://mail.test/hosting/discovery' }, 'its own host name'],
-  [
-    'an address of another route',
-    { discoveryUrl, publicBaseUrl: 'https://mail.test/wopi/files/' },
-    'HTTPS and the app',
-  ],
-])('%s stops the start', (_, given, message) => {
-  expect(() => officeHostConfig(given, server)).toThrow(message)
+  ['the URL of another route', { discoveryUrl, publicBaseUrl: 'https://mail.test/wopi/files/' }, 'HTTPS and the app'],
+])('rejects %s at startup', (_, input, message) => {
+  expect(() => officeHostConfig(input, server)).toThrow(message)
 })
 
-test('an editor at another port of Tavro gets no documents, and keeps nobody from their mail', () => {
-  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+test('disables an editor on another port of Tavro, and logs that', () => {
+  const consoleError = vi.spyOn(console, 'error').mockImplementation(() => {})
   expect(officeHostConfig({ discoveryUrl: 'https://mail.test:9980/hosting/discovery' }, server)).toBeUndefined()
-  expect(logged.mock.calls).toEqual([[expect.stringContaining('its own host name')]])
-  logged.mockRestore()
+  expect(consoleError.mock.calls).toEqual([[expect.stringContaining('its own host name')]])
+  consoleError.mockRestore()
 })
 
-test('an editor offers what people reach from outside, and wants locks for changes', () => {
+test('ignores internal URLs, and requires locks for editing', () => {
   const inside =
     '<net-zone name="internal-https"><app name="x"><action name="edit" ext="docx" urlsrc="x"/></app></net-zone>'
   const offered = parse(
-    inZone(action('name="view" ext="DOCX"') + action('name="edit" ext="odt" requires="locks"')).replace(
+    discoveryDocument(action('name="view" ext="DOCX"') + action('name="edit" ext="odt" requires="locks"')).replace(
       '<wopi-discovery>',
       `<wopi-discovery>${inside}`,
     ),
@@ -59,14 +55,14 @@ test('an editor offers what people reach from outside, and wants locks for chang
   expect(selectOfficeAction(offered, 'odt', 'edit', ['locks', 'update'])).toBeUndefined()
 })
 
-test('what an editor only offers to change can be looked at as well', () => {
+test('also uses actions for editing to view documents', () => {
   const urlsrc = 'https://office.test/browser/55317ef/cool.html?'
-  const office = [
+  const cool = [
     action('default="true" ext="odt" name="edit"', urlsrc),
     action('default="true" ext="ott" name="view"', urlsrc),
     action('ext="pdf" name="view_comment"', urlsrc),
   ]
-  const offered = parse(inZone(office.join(''), 'external-http'))
+  const offered = parse(discoveryDocument(cool.join(''), 'external-http'))
   const ways = (name: string) =>
     (['view', 'edit'] as const).map((way) => selectOfficeAction(offered, name, way, ['locks', 'update'])?.urlTemplate)
   expect(ways('a.odt')).toEqual([urlsrc, urlsrc])
@@ -74,38 +70,44 @@ test('what an editor only offers to change can be looked at as well', () => {
   expect(ways('a.pdf')).toEqual([undefined, undefined])
 })
 
-test('of two ways to open a file the default one is taken, wherever it stands', () => {
+test('uses the default action if there are two for the same file type', () => {
   const plain = action('name="view" ext="xlsx"', 'https://office.test/old?')
   const preferred = action('name="view" ext="xlsx" default="true"', 'https://office.test/new?')
   for (const both of [plain + preferred, preferred + plain])
-    expect(parse(inZone(both))).toMatchObject([{ urlTemplate: 'https://office.test/new?' }])
-  expect(() => parse(inZone(plain + plain.replace('old', 'other')))).toThrow('unsupported discovery data')
+    expect(parse(discoveryDocument(both))).toMatchObject([{ urlTemplate: 'https://office.test/new?' }])
+  expect(() => parse(discoveryDocument(plain + plain.replace('old', 'other')))).toThrow('unsupported discovery data')
 })
 
 test.each([
   [
-    'an address elsewhere',
-    inZone(action('name="view" ext="odt"') + action('name="view" ext="ods"', 'https://evil.test/')),
+    'a URL of another host',
+    discoveryDocument(action('name="view" ext="odt"') + action('name="view" ext="ods"', 'https://evil.test/')),
   ],
-  ['an address that names a token', inZone(action('name="view" ext="odt"', 'https://office.test/?Access_Token=1'))],
-  ['a document type', `<!DOCTYPE wopi-discovery [<!ENTITY a "b">]>${inZone(action('name="view" ext="odt"'))}`],
-  ['another root', inZone(action('name="view" ext="odt"')).replaceAll('wopi-discovery', 'discovery')],
-  ['a broken text', inZone(action('name="view" ext="odt"')).slice(0, -4)],
-  ['nothing for people outside', inZone(action('name="view" ext="odt"'), 'internal-https')],
+  [
+    'a URL with an access token',
+    discoveryDocument(action('name="view" ext="odt"', 'https://office.test/?Access_Token=1')),
+  ],
+  [
+    'a document type',
+    `<!DOCTYPE wopi-discovery [<!ENTITY a "b">]>${discoveryDocument(action('name="view" ext="odt"'))}`,
+  ],
+  ['another root', discoveryDocument(action('name="view" ext="odt"')).replaceAll('wopi-discovery', 'discovery')],
+  ['incomplete XML', discoveryDocument(action('name="view" ext="odt"')).slice(0, -4)],
+  ['only internal URLs', discoveryDocument(action('name="view" ext="odt"'), 'internal-https')],
   ['endless nesting', `<wopi-discovery>${'<a>'.repeat(20)}${'</a>'.repeat(20)}</wopi-discovery>`],
-])('%s refuses the whole discovery', (_, document) => {
+])('rejects %s', (_, document) => {
   expect(() => parse(document)).toThrow('unsupported discovery data')
 })
 
 test.each([
-  ['without https', 'http://office.test/edit?', 'has its pages at http://office.test, and has to be told that people'],
-  ['under another name', 'https://docs.test/edit?', 'has its pages at https://docs.test, which is missing in editorO'],
-])('an editor that is set up %s is told to whoever can mend it', (_, urlsrc, cause) => {
-  const reading = () => parse(inZone(action('name="edit" ext="odt"', urlsrc)))
-  expect(reading).toThrow(expect.objectContaining({ logMessage: expect.stringContaining(cause) }))
+  ['without https', 'http://office.test/edit?', 'uses the address http://office.test. Enable HTTPS'],
+  ['under another name', 'https://docs.test/edit?', 'uses the address https://docs.test, which is missing in editorO'],
+])('logs the cause for an editor %s', (_, urlsrc, cause) => {
+  const parseAction = () => parse(discoveryDocument(action('name="edit" ext="odt"', urlsrc)))
+  expect(parseAction).toThrow(expect.objectContaining({ logMessage: expect.stringContaining(cause) }))
 })
 
-test('the address of the editor gets the language and the document', () => {
+test('adds the language and the document to the URL of the editor', () => {
   const template = 'https://office.test/edit?<ui=UI_LLCC&><rs=DC_LLCC&><chat=DISABLE_CHAT&>'
   const wopiSrc = 'https://mail.test/wopi/files/abc'
   const filled = (language: string) =>
@@ -114,24 +116,24 @@ test('the address of the editor gets the language and the document', () => {
   expect(filled('de_DE')).toEqual({ WOPISrc: wopiSrc })
 })
 
-test('what the editor offers is asked once for all, and not believed for longer than it holds', async () => {
+test('reads the discovery document once, and again after it has expired', async () => {
   let now = 0
-  let asked = 0
-  let answer = () => new Response(inZone(action('name="view" ext="odt"')))
+  let requests = 0
+  let respond = () => new Response(discoveryDocument(action('name="view" ext="odt"')))
   const fetcher = async () => {
-    asked++
-    return answer()
+    requests++
+    return respond()
   }
   const discovery = new OfficeDiscovery(settings, fetcher, () => now)
   await Promise.all([discovery.get(), discovery.get()])
   await discovery.get()
-  expect(asked).toBe(1)
+  expect(requests).toBe(1)
   now = 13 * 60 * 60_000
-  answer = () => new Response('', { status: 404 })
+  respond = () => new Response('', { status: 404 })
   await expect(discovery.get()).rejects.toMatchObject({
     ...{ status: 503, code: 'OFFICE_EDITOR_UNAVAILABLE' },
-    logMessage: `Documents cannot be opened: the editor answers with status 404. It was asked at ${discoveryUrl}.`,
+    logMessage: `Documents cannot be opened: the editor responds with status 404. Its discovery URL is ${discoveryUrl}.`,
   })
-  answer = () => new Response('x'.repeat(1_048_577))
+  respond = () => new Response('x'.repeat(1_048_577))
   await expect(discovery.get()).rejects.toMatchObject({ status: 502, code: 'OFFICE_DISCOVERY_INVALID' })
 })

@@ -4,17 +4,17 @@ import type { OfficeHostSettings } from '../../office-settings.ts'
 import { discoveryInvalid, editorUnavailable, OFFICE_DISCOVERY_BYTES } from './discovery-failures.ts'
 import { type OfficeAction, type OfficeActionName, parseOfficeDiscovery } from './parse-discovery.ts'
 
-/** The addresses of many editors name their version: after an update the old ones lead nowhere. */
-const LIFETIME = 10 * 60_000
-const TIMEOUT = 10_000
+/** The URLs of many editors contain their version, and no longer work after an update. */
+const LIFETIME_MS = 10 * 60_000
+const TIMEOUT_MS = 10_000
 
-/** What the editor can open, asked of itself and kept for a while. */
+/** Reads from the editor which documents it can open, and caches the result. */
 export class OfficeDiscovery {
   readonly #settings: OfficeHostSettings
   readonly #fetcher: Fetcher
   readonly #now: () => number
-  #known?: { actions: OfficeAction[]; expires: number }
-  #asking?: Promise<OfficeAction[]>
+  #cached?: { actions: OfficeAction[]; expires: number }
+  #pending?: Promise<OfficeAction[]>
 
   constructor(settings: OfficeHostSettings, fetcher: Fetcher, now: () => number) {
     this.#settings = settings
@@ -23,36 +23,37 @@ export class OfficeDiscovery {
   }
 
   async get(): Promise<OfficeAction[]> {
-    if (this.#known && this.#now() < this.#known.expires) return this.#known.actions
-    // What has run out is not used again: the editor may have moved.
-    this.#known = undefined
-    this.#asking ??= this.#ask().finally(() => {
-      this.#asking = undefined
+    if (this.#cached && this.#now() < this.#cached.expires) return this.#cached.actions
+    // Expired data isn't used again even if the request fails, since the editor may have moved.
+    this.#cached = undefined
+    this.#pending ??= this.#readActions().finally(() => {
+      this.#pending = undefined
     })
-    return this.#asking
+    return this.#pending
   }
 
-  async #ask(): Promise<OfficeAction[]> {
+  async #readActions(): Promise<OfficeAction[]> {
     try {
-      const actions = parseOfficeDiscovery(await this.#read(), this.#settings)
-      this.#known = { actions, expires: this.#now() + LIFETIME }
+      const actions = parseOfficeDiscovery(await this.#fetchDocument(), this.#settings)
+      this.#cached = { actions, expires: this.#now() + LIFETIME_MS }
       return actions
     } catch (error) {
-      if (error instanceof Failure && error.logMessage) error.logMessage += ` It was asked at ${this.#settings.discoveryUrl}.`
+      if (error instanceof Failure && error.logMessage)
+        error.logMessage += ` Its discovery URL is ${this.#settings.discoveryUrl}.`
       throw error
     }
   }
 
-  async #read(): Promise<string> {
+  async #fetchDocument(): Promise<string> {
     const { discoveryUrl } = this.#settings
     try {
       const response = await this.#fetcher(discoveryUrl, {
         headers: { accept: 'application/xml, text/xml', 'accept-encoding': 'identity' },
         credentials: 'omit',
         redirect: 'manual',
-        signal: AbortSignal.timeout(TIMEOUT),
+        signal: AbortSignal.timeout(TIMEOUT_MS),
       })
-      if (!response.ok) throw editorUnavailable(`answers with status ${response.status}`)
+      if (!response.ok) throw editorUnavailable(`responds with status ${response.status}`)
       return new TextDecoder('utf-8', { fatal: true }).decode(await readBody(response, OFFICE_DISCOVERY_BYTES))
     } catch (error) {
       const { code } = error as Partial<Failure>
@@ -63,20 +64,20 @@ export class OfficeDiscovery {
 }
 
 /**
- * The first of the editor's actions for a file that wants nothing else than what is offered. Many editors name only one for
- * each kind of file: that for changing it, which shows it as well to somebody whose token allows no change.
+ * Returns the editor's action for a file, if it only requires the given capabilities. Many editors only have an action
+ * for editing. Then it is also used for viewing, where the token doesn't allow changes.
  */
 export function selectOfficeAction(
   actions: OfficeAction[],
   fileName: string,
-  wanted: OfficeActionName,
-  offered: string[],
+  name: OfficeActionName,
+  capabilities: string[],
 ): OfficeAction | undefined {
   const [, extension] = /\.([^.]*)$/.exec(fileName) ?? []
   const usable = actions.filter(
-    ({ extension: own, requires }) =>
-      own === extension?.toLowerCase() && requires.every((each) => offered.includes(each)),
+    ({ extension: supported, requires }) =>
+      supported === extension?.toLowerCase() && requires.every((each) => capabilities.includes(each)),
   )
-  const meant = usable.find(({ action }) => action === wanted)
-  return meant ?? (wanted === 'view' ? usable[0] : undefined)
+  const exact = usable.find(({ action }) => action === name)
+  return exact ?? (name === 'view' ? usable[0] : undefined)
 }

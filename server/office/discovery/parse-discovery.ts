@@ -3,23 +3,23 @@ import type { OfficeHostSettings } from '../../office-settings.ts'
 import { officeActionUrl } from './action-url.ts'
 import { discoveryInvalid, OFFICE_DISCOVERY_BYTES } from './discovery-failures.ts'
 
-const DEEPEST = 16
-const MOST_ELEMENTS = 20_000
-/** The editor is reached from outside; what it offers inside its own network is not for people's browsers. */
+const MAX_DEPTH = 16
+const MAX_ELEMENTS = 20_000
+/** Users reach the editor from outside its network, so the URLs for the internal network are ignored. */
 const ZONES = ['external-https', 'external-http']
 const EXTENSION = /^[a-z\d]{1,32}$/i
 const CAPABILITY = /^[\w-]{1,64}$/
 
 export type OfficeActionName = 'view' | 'edit'
 
-/** What the editor can do with one kind of file. */
+/** How the editor opens one type of file. */
 export interface OfficeAction {
   /** In lower case. */
   extension: string
   action: OfficeActionName
-  /** As the editor gives it, with placeholders. */
+  /** As returned by the editor, with placeholders. */
   urlTemplate: string
-  /** What it wants of whoever keeps the files, sorted. */
+  /** The WOPI capabilities that the editor requires, sorted. */
   requires: string[]
 }
 
@@ -28,25 +28,25 @@ interface Element {
   attributes: Record<string, string>
 }
 
-/** Reads what the editor tells of itself. Anything that is not as it should be refuses the whole. */
+/** Parses the discovery document of the editor. Throws if any part of it is invalid. */
 export function parseOfficeDiscovery(
   document: string,
   { editorOrigins }: Pick<OfficeHostSettings, 'editorOrigins'>,
 ): OfficeAction[] {
   if (Buffer.byteLength(document) > OFFICE_DISCOVERY_BYTES) throw discoveryInvalid()
-  const found = new Map<string, { action: OfficeAction; preferred: boolean }>()
-  for (const attributes of actionsIn(document)) {
+  const actions = new Map<string, { action: OfficeAction; preferred: boolean }>()
+  for (const attributes of readActions(document)) {
     const action = usableAction(attributes, editorOrigins)
     if (!action) continue
     const key = `${action.extension}:${action.action}`
     const preferred = attributes.default === 'true'
-    const known = found.get(key)
-    const isSame = known && JSON.stringify(known.action) === JSON.stringify(action)
-    if (known && !isSame && known.preferred === preferred) throw discoveryInvalid()
-    if (!known || isSame || preferred) found.set(key, { action, preferred })
+    const existing = actions.get(key)
+    const isEqual = existing && JSON.stringify(existing.action) === JSON.stringify(action)
+    if (existing && !isEqual && existing.preferred === preferred) throw discoveryInvalid()
+    if (!existing || isEqual || preferred) actions.set(key, { action, preferred })
   }
-  if (found.size === 0) throw discoveryInvalid()
-  return Array.from(found.values(), ({ action }) => action)
+  if (actions.size === 0) throw discoveryInvalid()
+  return Array.from(actions.values(), ({ action }) => action)
 }
 
 function usableAction(attributes: Element['attributes'], editorOrigins: string[]): OfficeAction | undefined {
@@ -54,32 +54,37 @@ function usableAction(attributes: Element['attributes'], editorOrigins: string[]
   if ((name !== 'view' && name !== 'edit') || !EXTENSION.test(ext)) return undefined
   const { origin } = new URL(officeActionUrl(urlsrc))
   if (!editorOrigins.includes(origin))
-    throw discoveryInvalid(`has its pages at ${origin}, which is missing in editorOrigins`)
-  const wanted = requires.split(',').flatMap((each) => each.trim() || [])
-  if (!wanted.every((each) => CAPABILITY.test(each))) throw discoveryInvalid()
-  if (name === 'edit') wanted.push('locks', 'update')
-  return { extension: ext.toLowerCase(), action: name, urlTemplate: urlsrc, requires: [...new Set(wanted)].sort() }
+    throw discoveryInvalid(`uses the address ${origin}, which is missing in editorOrigins`)
+  const capabilities = requires.split(',').flatMap((each) => each.trim() || [])
+  if (!capabilities.every((each) => CAPABILITY.test(each))) throw discoveryInvalid()
+  if (name === 'edit') capabilities.push('locks', 'update')
+  return {
+    extension: ext.toLowerCase(),
+    action: name,
+    urlTemplate: urlsrc,
+    requires: [...new Set(capabilities)].sort(),
+  }
 }
 
-/** The attributes of each action that stands where actions stand. */
-function actionsIn(document: string): Element['attributes'][] {
-  const found: Element['attributes'][] = []
-  const open: Element[] = []
+/** Returns the attributes of all `action` elements that are in the right place. */
+function readActions(document: string): Element['attributes'][] {
+  const actions: Element['attributes'][] = []
+  const openElements: Element[] = []
   let count = 0
   const parser = new SaxesParser()
-  const refuse = () => {
+  const fail = () => {
     throw discoveryInvalid()
   }
-  parser.on('error', refuse)
-  parser.on('doctype', refuse)
+  parser.on('error', fail)
+  parser.on('doctype', fail)
   parser.on('opentag', ({ name, attributes }) => {
-    open.push({ name, attributes })
-    if (open.length > DEEPEST || ++count > MOST_ELEMENTS || open[0]!.name !== 'wopi-discovery') refuse()
-    const [, zone, app] = open
-    const isAction = open.length === 4 && name === 'action' && app!.name === 'app' && zone!.name === 'net-zone'
-    if (isAction && ZONES.includes(zone!.attributes.name ?? '')) found.push(attributes)
+    openElements.push({ name, attributes })
+    if (openElements.length > MAX_DEPTH || ++count > MAX_ELEMENTS || openElements[0]!.name !== 'wopi-discovery') fail()
+    const [, zone, app] = openElements
+    const isAction = openElements.length === 4 && name === 'action' && app!.name === 'app' && zone!.name === 'net-zone'
+    if (isAction && ZONES.includes(zone!.attributes.name ?? '')) actions.push(attributes)
   })
-  parser.on('closetag', () => void open.pop())
+  parser.on('closetag', () => void openElements.pop())
   parser.write(document).close()
-  return found
+  return actions
 }

@@ -2,7 +2,7 @@ import type { FileStaging } from '../../files/staging/file-staging.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import type { OfficeBody } from './office-body.ts'
 
-/** Stores a document's contents in an upload that was made for them. */
+/** Copies received contents into a new staged upload. Deletes the upload if that fails. */
 export async function copyBody(
   staging: FileStaging,
   scope: Scope,

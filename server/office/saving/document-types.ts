@@ -1,4 +1,4 @@
-/** What editors save documents as, by the end of the name. */
+/** The media types in which editors save documents, by extension. */
 const TYPES: Record<string, string> = {
   '.csv': 'text/csv',
   '.doc': 'application/msword',

@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { PassThrough, Readable } from 'node:stream'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { FILE_CHUNK_SIZE } from '../../../shared/files/file-uploads.ts'
-import { officeTemporaryDirectory } from './body-folders.ts'
 import { type OfficeBody, withOfficeBody } from './office-body.ts'
+import { officeTemporaryDirectory } from './temporary-directory.ts'
 
 let directory: string
 beforeEach(() => {
@@ -14,10 +14,10 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(directory, { recursive: true }))
 
-const receive = <T>(stream: Readable, use: (body: OfficeBody) => Promise<T>, more = {}) =>
-  withOfficeBody(stream, { limit: 10_000_000, person: 'ann', assertActive: () => {}, directory, ...more }, use)
+const receive = <T>(stream: Readable, use: (body: OfficeBody) => Promise<T>, options = {}) =>
+  withOfficeBody(stream, { limit: 10_000_000, person: 'ann', assertActive: () => {}, directory, ...options }, use)
 
-test('a document comes through in its pieces, and lies on the disk only sealed and for the time', async () => {
+test('returns the contents in chunks, and stores them only temporarily and encrypted', async () => {
   const bytes = Buffer.alloc(FILE_CHUNK_SIZE + 1, 'secret')
   const pieces = Readable.from([bytes.subarray(0, 1000), bytes.subarray(1000)], { objectMode: false })
   await receive(pieces, async ({ size, hash: sha256, chunks, read }) => {
@@ -34,33 +34,33 @@ test('a document comes through in its pieces, and lies on the disk only sealed a
 })
 
 test.each([
-  ['more than declared', '3', 'OFFICE_BODY_INVALID'],
-  ['less than declared', '5', 'OFFICE_BODY_INVALID'],
-  ['a length that is none', '04', 'OFFICE_BODY_INVALID'],
-  ['too much', undefined, 'OFFICE_FILE_TOO_LARGE'],
-])('%s is refused', async (_, length, code) => {
-  const given = { length, limit: length ? 10 : 3 }
-  await expect(receive(Readable.from([Buffer.from('text')]), async () => {}, given)).rejects.toMatchObject({ code })
+  ['more bytes than declared', '3', 'OFFICE_BODY_INVALID'],
+  ['fewer bytes than declared', '5', 'OFFICE_BODY_INVALID'],
+  ['an invalid length', '04', 'OFFICE_BODY_INVALID'],
+  ['too many bytes', undefined, 'OFFICE_FILE_TOO_LARGE'],
+])('rejects %s', async (_, length, code) => {
+  const options = { length, limit: length ? 10 : 3 }
+  await expect(receive(Readable.from([Buffer.from('text')]), async () => {}, options)).rejects.toMatchObject({ code })
   expect(readdirSync(directory)).toEqual([])
 })
 
-test('whoever sends nothing more loses the place, and fills no place of others', async () => {
-  const silent = Array.from({ length: 8 }, () => receive(new PassThrough(), async () => {}, { idleMs: 200 }))
-  const outcomes = Promise.allSettled(silent)
+test('ends stalled uploads, and limits them per user', async () => {
+  const stalled = Array.from({ length: 8 }, () => receive(new PassThrough(), async () => {}, { idleMs: 200 }))
+  const outcomes = Promise.allSettled(stalled)
   await expect(receive(Readable.from([]), async () => {})).rejects.toMatchObject({ code: 'OFFICE_UPLOAD_BUSY' })
   await receive(Readable.from([]), async () => {}, { person: 'ben' })
   for (const outcome of await outcomes) expect(outcome).toMatchObject({ reason: { code: 'OFFICE_UPLOAD_TIMEOUT' } })
   expect(readdirSync(directory)).toEqual([])
 })
 
-test('the start clears what a stopped process has left, and nothing else', () => {
-  const make = (name: string, ...files: string[]) => {
+test('deletes only folders that a stopped process has left', () => {
+  const makeFolder = (name: string, ...files: string[]) => {
     mkdirSync(join(directory, name))
     for (const file of files) writeFileSync(join(directory, name, file), '')
   }
-  make('tavro-office-body-aB3dE6', '0.bin', '1.bin')
-  make('tavro-office-body-aB3dE7', '0.bin', 'letter.txt')
-  make('tavro-office-body-aB3dE', '0.bin')
+  makeFolder('tavro-office-body-aB3dE6', '0.bin', '1.bin')
+  makeFolder('tavro-office-body-aB3dE7', '0.bin', 'letter.txt')
+  makeFolder('tavro-office-body-aB3dE', '0.bin')
   symlinkSync(join(directory, 'tavro-office-body-aB3dE'), join(directory, 'tavro-office-body-aB3dE8'))
   expect(officeTemporaryDirectory(directory)).toBe(directory)
   expect(readdirSync(directory).sort()).toEqual([

@@ -7,42 +7,42 @@ import { FILE_CHUNK_SIZE, type StagedChunk } from '../../../shared/files/file-up
 import { isWholeNumber } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 import { decrypt, encryptToBuffers } from '../../vault/encryption.ts'
-import { BODY_FOLDER } from './body-folders.ts'
+import { BODY_FOLDER } from './temporary-directory.ts'
 
-const IDLE = 30_000
-/** Each holds a chunk in memory. Whoever fills the own places leaves those of others. */
-const MOST_OF_PERSON = 8
-const MOST = 40
+const IDLE_TIMEOUT_MS = 30_000
+/** Each upload has a chunk in memory. The limit per user leaves room for others. */
+const MAX_PER_USER = 8
+const MAX_TOTAL = 40
 
-/** What an editor has sent, whole and measured. */
+/** The complete contents that an editor has sent. */
 export interface OfficeBody {
   size: number
   /** SHA-256 in hexadecimal. */
   hash: string
   chunks: StagedChunk[]
-  /** The bytes, chunk by chunk, each proved to be what had come. */
+  /** Returns the contents chunk by chunk, after checking the hash of each. */
   read: () => AsyncGenerator<Buffer>
 }
 
 interface BodyOptions {
-  /** Most bytes. */
+  /** The maximum size, in bytes. */
   limit: number
-  /** As the request's header has it. */
+  /** The "content-length" header. */
   length?: string
-  /** Whose it is. */
+  /** Identifies the user, for the limit. */
   person: string
-  /** Throws when nobody needs the body any more. */
+  /** Throws if the contents are no longer needed. */
   assertActive: () => void
   directory?: string
   idleMs?: number
 }
 
-/** Those that are on their way, by person. */
+/** The number of uploads in progress, by user. */
 const running = new Map<string, number>()
 
 /**
- * Takes a document of any size in and hands it on. It lies on the disk meanwhile, under a key that nobody else has and that
- * is gone with it.
+ * Receives contents of any size, and passes them to a function. Meanwhile they are stored on the disk, encrypted with a
+ * key that only exists in memory.
  */
 export async function withOfficeBody<T>(
   stream: Readable,
@@ -53,26 +53,26 @@ export async function withOfficeBody<T>(
   const declared = length === undefined ? undefined : declaredLength(length)
   if (declared !== undefined && declared > limit) throw tooLarge()
   assertActive()
-  const leave = enter(person)
+  const release = reserve(person)
   try {
     const folder = await mkdtemp(join(directory, BODY_FOLDER))
-    const spool = new Spool(folder, assertActive)
+    const body = new TemporaryBody(folder, assertActive)
     try {
-      return await consume(await spool.receive(stream, { ...options, declared }))
+      return await consume(await body.receive(stream, { ...options, declared }))
     } finally {
-      await spool.end()
+      await body.remove()
     }
   } finally {
-    leave()
+    release()
   }
 }
 
-class Spool {
+class TemporaryBody {
   readonly #folder: string
   readonly #assertActive: () => void
   readonly #key = randomBytes(32)
   readonly #chunks: StagedChunk[] = []
-  #isOver = false
+  #isRemoved = false
 
   constructor(folder: string, assertActive: () => void) {
     this.#folder = folder
@@ -81,20 +81,20 @@ class Spool {
 
   async receive(
     stream: Readable,
-    { limit, declared, idleMs = IDLE }: { limit: number; declared?: number; idleMs?: number },
+    { limit, declared, idleMs = IDLE_TIMEOUT_MS }: { limit: number; declared?: number; idleMs?: number },
   ): Promise<OfficeBody> {
     const digest = createHash('sha256')
     const buffer = Buffer.alloc(FILE_CHUNK_SIZE)
     let [size, filled] = [0, 0]
-    for await (const piece of pieces(stream, idleMs)) {
+    for await (const piece of readPieces(stream, idleMs)) {
       this.#assertActive()
       size += piece.length
       if (size > limit) throw tooLarge()
       if (size > (declared ?? limit)) throw invalid()
       digest.update(piece)
-      for (let taken = 0; taken < piece.length; ) {
-        const copied = piece.copy(buffer, filled, taken)
-        taken += copied
+      for (let offset = 0; offset < piece.length; ) {
+        const copied = piece.copy(buffer, filled, offset)
+        offset += copied
         filled += copied
         if (filled === buffer.length) {
           await this.#write(buffer)
@@ -108,23 +108,23 @@ class Spool {
     return { size, hash: digest.digest('hex'), chunks: this.#chunks, read: () => this.#read() }
   }
 
-  async end(): Promise<void> {
-    this.#isOver = true
+  async remove(): Promise<void> {
+    this.#isRemoved = true
     this.#key.fill(0)
     await rm(this.#folder, { recursive: true, force: true })
   }
 
   async #write(chunk: Buffer): Promise<void> {
     const index = this.#chunks.length
-    const sealed = encryptToBuffers(this.#key, String(index), chunk)
-    await writeFile(join(this.#folder, `${index}.bin`), sealed, { mode: 0o600, flag: 'wx' })
+    const encrypted = encryptToBuffers(this.#key, String(index), chunk)
+    await writeFile(join(this.#folder, `${index}.bin`), encrypted, { mode: 0o600, flag: 'wx' })
     this.#chunks.push({ offset: index * FILE_CHUNK_SIZE, size: chunk.length, hash: hash('sha256', chunk) })
   }
 
   async *#read(): AsyncGenerator<Buffer> {
     for (const [index, chunk] of this.#chunks.entries()) {
       this.#assertActive()
-      if (this.#isOver) throw invalid()
+      if (this.#isRemoved) throw invalid()
       const bytes = decrypt(this.#key, String(index), await readFile(join(this.#folder, `${index}.bin`)))
       if (hash('sha256', bytes) !== chunk.hash) throw invalid()
       yield bytes
@@ -132,19 +132,19 @@ class Spool {
   }
 }
 
-/** What comes in, as long as it comes. The stream stays open, so that a refusal can still be told. */
-async function* pieces(stream: Readable, idleMs: number): AsyncGenerator<Buffer> {
+/** Reads a stream until it ends or stalls. Doesn't close it, so that an error response can still be sent. */
+async function* readPieces(stream: Readable, idleMs: number): AsyncGenerator<Buffer> {
   const iterator = stream.iterator({ destroyOnReturn: false })
-  let isSilent = false
+  let isStalled = false
   try {
     while (true) {
-      const { promise: late, reject } = Promise.withResolvers<never>()
+      const { promise: timeout, reject } = Promise.withResolvers<never>()
       const timer = setTimeout(() => {
-        isSilent = true
+        isStalled = true
         reject(timedOut())
       }, idleMs)
       try {
-        const { done, value } = await Promise.race([iterator.next(), late])
+        const { done, value } = await Promise.race([iterator.next(), timeout])
         clearTimeout(timer)
         if (done) return
         yield value
@@ -153,28 +153,28 @@ async function* pieces(stream: Readable, idleMs: number): AsyncGenerator<Buffer>
       }
     }
   } catch (error) {
-    // A client that has gone gets no answer.
+    // Other errors mean that the client has disconnected.
     throw error instanceof Failure ? error : invalid()
   } finally {
-    // One that is silent would keep this waiting, too.
-    if (!isSilent) await iterator.return?.()
+    // With a stalled stream, this would wait forever.
+    if (!isStalled) await iterator.return?.()
   }
 }
 
-function enter(person: string): () => void {
-  const own = running.get(person) ?? 0
-  const all = running.values().reduce((sum, count) => sum + count, 0)
-  if (own >= MOST_OF_PERSON || all >= MOST)
+function reserve(person: string): () => void {
+  const userCount = running.get(person) ?? 0
+  const totalCount = running.values().reduce((sum, count) => sum + count, 0)
+  if (userCount >= MAX_PER_USER || totalCount >= MAX_TOTAL)
     throw new Failure(429, 'OFFICE_UPLOAD_BUSY', 'Too many document uploads are in progress. Try again shortly.')
-  running.set(person, own + 1)
+  running.set(person, userCount + 1)
   return () => {
-    const left = running.get(person)! - 1
-    if (left > 0) running.set(person, left)
+    const remaining = running.get(person)! - 1
+    if (remaining > 0) running.set(person, remaining)
     else running.delete(person)
   }
 }
 
-/** The number that a header holds; refuses what is none. */
+/** Parses a size from a header. Throws if it is invalid. */
 export function declaredLength(value: string): number {
   const length = /^(0|[1-9]\d{0,15})$/.test(value) ? Number(value) : Number.NaN
   if (isWholeNumber(length)) return length

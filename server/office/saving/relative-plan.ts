@@ -1,21 +1,21 @@
+import { OfficeConflict, type OfficeLock } from '../../files/coordination/document-locks.ts'
 import { contentRevision } from '../../files/file-node.ts'
 import type { FilesJmap } from '../../files/files-jmap.ts'
-import { OfficeConflict, type OfficeLock } from '../../files/turns/document-locks.ts'
-import { checkDestination, checkedName, findByName } from '../../files/writing/places.ts'
+import { checkDestination, findByName, parseAllowedName } from '../../files/writing/destinations.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type OfficeRelativeRequest, splitName } from './relative-request.ts'
 
-const MOST_ATTEMPTS = 32
+const MAX_ATTEMPTS = 32
 
-/** Where a further document goes. */
+/** The destination of a copy. */
 interface OfficeRelativePlan {
   name: string
   parentId: string | null
-  /** The document whose contents it takes the place of. */
+  /** The existing document whose contents are replaced. */
   replacement?: { id: string; revision: string }
 }
 
-/** Finds a place for a further document in a folder, mostly that of the one that somebody works on. It writes nothing. */
+/** Finds a destination for a copy, usually in the same folder as the original. Doesn't write anything. */
 export async function planOfficeRelative(
   files: FilesJmap,
   parentId: string | null,
@@ -23,9 +23,9 @@ export async function planOfficeRelative(
   lockOf: (nodeId: string) => OfficeLock | undefined = () => undefined,
 ): Promise<OfficeRelativePlan> {
   files.checkWritable()
-  for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
     const isSpecific = request.mode === 'specific'
-    const name = isSpecific ? checkedName(files, request.name) : suggestedName(files, request.name, attempt)
+    const name = isSpecific ? parseAllowedName(files, request.name) : suggestedName(files, request.name, attempt)
     const { node, tree } = await findByName(files, { name, parentId })
     if (!node) {
       checkDestination(files, parentId === null ? tree : (await files.get([parentId])).tree, parentId)
@@ -46,14 +46,17 @@ export async function planOfficeRelative(
   throw new Failure(503, 'OFFICE_RELATIVE_BUSY', 'A new document name could not be reserved. Try again shortly.')
 }
 
-/** The wished name, with a number from the second attempt on, and so short that the mail server takes it. */
-export function suggestedName(files: Pick<FilesJmap, 'capability'>, wish: string, attempt: number): string {
-  const plain = wish.replace(/[\p{Cc}/\\]/gu, '_').trim() || 'Document'
-  const { stem, extension } = splitName(plain)
+/**
+ * Returns a name that the mail server allows: the suggested one, shortened if necessary, with a number after the first
+ * attempt.
+ */
+export function suggestedName(files: Pick<FilesJmap, 'capability'>, suggestion: string, attempt: number): string {
+  const cleaned = suggestion.replace(/[\p{Cc}/\\]/gu, '_').trim() || 'Document'
+  const { stem, extension } = splitName(cleaned)
   const suffix = attempt === 0 ? '' : ` (${attempt + 1})`
-  for (const letters = [...stem]; letters.length > 0; letters.pop())
+  for (const characters = [...stem]; characters.length > 0; characters.pop())
     try {
-      return checkedName(files as FilesJmap, letters.join('') + suffix + extension)
+      return parseAllowedName(files as FilesJmap, characters.join('') + suffix + extension)
     } catch (error) {
       if (!(error instanceof Failure) || error.code !== 'INVALID_FILE_NAME') throw error
     }

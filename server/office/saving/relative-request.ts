@@ -4,15 +4,15 @@ import { Failure } from '../../lib/failure.ts'
 import { declaredLength } from './office-body.ts'
 import { decodeUtf7 } from './utf7.ts'
 
-const LONGEST_HEADER = 8192
+const MAX_HEADER_LENGTH = 8192
 
-/** What somebody wants a further document to be called. */
+/** How an editor wants to save a copy (`PutRelativeFile` in WOPI). */
 export interface OfficeRelativeRequest {
-  /** Only a suggested name may become another one. */
+  /** Only a suggested name may be changed. */
   mode: 'specific' | 'suggested'
   name: string
   overwrite: boolean
-  /** In bytes, when the editor tells it. */
+  /** In bytes, if the editor reports it. */
   size?: number
 }
 
@@ -24,30 +24,30 @@ export function officeRelativeRequest(headers: IncomingHttpHeaders, sourceName: 
     'x-wopi-size': size,
   } = headers
   if ((specific === undefined) === (suggested === undefined)) throw invalidName()
-  const measured = size === undefined ? {} : { size: sizeOf(size) }
+  const sizeField = size === undefined ? {} : { size: parseSize(size) }
   if (suggested !== undefined) {
-    const wish = officeHeaderName(suggested)
-    const name = wish.startsWith('.') ? splitName(sourceName).stem + wish : wish
-    return { mode: 'suggested', name, overwrite: false, ...measured }
+    const suggestion = officeHeaderName(suggested)
+    const name = suggestion.startsWith('.') ? splitName(sourceName).stem + suggestion : suggestion
+    return { mode: 'suggested', name, overwrite: false, ...sizeField }
   }
   if (overwrite !== undefined && overwrite !== 'true' && overwrite !== 'false') throw invalidName()
-  return { mode: 'specific', name: officeHeaderName(specific), overwrite: overwrite === 'true', ...measured }
+  return { mode: 'specific', name: officeHeaderName(specific), overwrite: overwrite === 'true', ...sizeField }
 }
 
 export function officeHeaderName(value: unknown): string {
-  const isHeader = typeof value === 'string' && value.length <= LONGEST_HEADER && /^[ -~]+$/.test(value)
+  const isHeader = typeof value === 'string' && value.length <= MAX_HEADER_LENGTH && /^[ -~]+$/.test(value)
   const name = isHeader ? decodeUtf7(value) : undefined
   if (name?.isWellFormed() && !hasControlCharacters(name)) return name.normalize()
   throw invalidName()
 }
 
-/** The extension begins with its dot; a name that only begins with a dot has none. */
+/** The extension includes the dot. A name like ".profile" has none. */
 export function splitName(name: string): { stem: string; extension: string } {
   const dot = name.lastIndexOf('.')
   return dot > 0 ? { stem: name.slice(0, dot), extension: name.slice(dot) } : { stem: name, extension: '' }
 }
 
-function sizeOf(value: unknown): number {
+function parseSize(value: unknown): number {
   try {
     return declaredLength(String(value))
   } catch {

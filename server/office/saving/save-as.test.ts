@@ -10,11 +10,11 @@ test.each([
   ['+XwBT0Q-.docx', '开发.docx'],
   ['+2D3cSQ-', '\u{1f449}'],
   ['E+AwE-te', 'Éte'],
-])('reads the name %s', (header, name) => {
+])('decodes the name %s', (header, name) => {
   expect(officeHeaderName(header)).toBe(name)
 })
 
-test.each([['+AO'], ['+'], ['a+!'], ['+2D0-'], ['+AAk-'], ['+AOR-'], ['']])('refuses the name %j', (header) => {
+test.each([['+AO'], ['+'], ['a+!'], ['+2D0-'], ['+AAk-'], ['+AOR-'], ['']])('rejects the name %j', (header) => {
   expect(() => officeHeaderName(header)).toThrow('Choose a valid name')
 })
 
@@ -22,7 +22,7 @@ test.each([
   ['.pdf', 'Report.docx', 'Report.pdf'],
   ['.pdf', '.profile', '.profile.pdf'],
   ['Copy.odt', 'Report.docx', 'Copy.odt'],
-])('the suggestion %s for %s means %s', (header, source, name) => {
+])('applies the suggestion %s to %s: %s', (header, source, name) => {
   const request = officeRelativeRequest(
     { 'x-wopi-suggestedtarget': header, 'x-wopi-overwriterelativetarget': 'yes' },
     source,
@@ -35,11 +35,11 @@ test.each([
   [{ 'x-wopi-relativetarget': 'a', 'x-wopi-suggestedtarget': 'b' }],
   [{ 'x-wopi-relativetarget': 'a', 'x-wopi-overwriterelativetarget': 'yes' }],
   [{ 'x-wopi-relativetarget': 'a', 'x-wopi-size': '01' }],
-])('refuses %j', (headers) => {
+])('rejects %j', (headers) => {
   expect(() => officeRelativeRequest(headers, 'x')).toThrow('Choose a valid name')
 })
 
-test('a suggested name gets a number, and keeps its extension however long it is', () => {
+test('numbers and shortens a suggested name, but keeps its extension', () => {
   const files = { capability: { maxSizeFileNodeName: 20, forbiddenNameChars: '?' } }
   expect(suggestedName(files, 'a/b\n.odt', 0)).toBe('a_b_.odt')
   expect(suggestedName(files, 'Report.odt', 1)).toBe('Report (2).odt')

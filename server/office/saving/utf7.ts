@@ -1,9 +1,9 @@
-const SHIFTED = /\+([A-Za-z\d+/]*)(-?)/g
+const ENCODED_RUN = /\+([A-Za-z\d+/]*)(-?)/g
 
-/** Reads UTF-7 (RFC 2152), in which editors write names; nothing for what is no such text. */
+/** Decodes UTF-7 (RFC 2152), in which editors send names. Returns undefined if it is invalid. */
 export function decodeUtf7(value: string): string | undefined {
   try {
-    return value.replace(SHIFTED, (_, run: string, end: string) => {
+    return value.replace(ENCODED_RUN, (_, run: string, end: string) => {
       if (run === '' && end) return '+'
       const bytes = Buffer.from(run, 'base64')
       const isExact = run !== '' && bytes.length % 2 === 0 && bytes.toString('base64').replace(/=+$/, '') === run

@@ -4,7 +4,7 @@ import { connectionHealthKey } from '../../api/connection-health.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { NotificationsContext } from '../../ui/notifications-entry.ts'
-import { everySession, isExpired, type SharedThing } from '../connection-state.ts'
+import { allSessions, isExpired, type SharedItem } from '../connection-state.ts'
 import { type Connections, useConnections } from '../connections.ts'
 import { AlertsContext } from './alerts-context.ts'
 import { ConnectionAlerts } from './connection-alerts.ts'
@@ -19,35 +19,38 @@ const NotificationDialog = lazyComponent(
 
 interface ConnectionNotificationsProps {
   connections: Connections
-  /** The page, which has the button that opens them. */
+  /** The page, which contains the button that opens the notifications. */
   children: ReactNode
 }
 
-/** Tells of the new mail, the reminders and the sharing updates of each mailbox, also while another is shown. */
+/**
+ * Shows notifications for new mail, reminders and sharing updates of all signed-in mailboxes, including those that
+ * aren't open.
+ */
 export function ConnectionNotifications({ connections, children }: ConnectionNotificationsProps) {
   const state = useConnections(connections)
   const [open, setOpen] = useState(false)
-  const { waiting, note } = useWaiting()
-  const sessions = everySession(state)
-  const alertsOf = useAlerts(connections)
+  const { connectionsWithUpdates, setHasUpdates } = useSharingUpdates()
+  const sessions = allSessions(state)
+  const alertsOf = useConnectionAlerts(connections)
   const all = sessions.map(alertsOf)
-  const any = sessions.length > 0
-  const sharingPending = waiting.size > 0
-  const reminding = useReminding(all)
+  const hasSessions = sessions.length > 0
+  const sharingPending = connectionsWithUpdates.size > 0
+  const calendarsWithReminders = useCalendarsWithReminders(all)
   const entry = useMemo(() => {
-    if (!any) return null
-    const showsReminders = (...calendar: [string, string]) => reminding.includes(JSON.stringify(calendar))
+    if (!hasSessions) return null
+    const showsReminders = (...calendar: [string, string]) => calendarsWithReminders.includes(JSON.stringify(calendar))
     return { open: () => setOpen(true), sharingPending, showsReminders }
-  }, [any, sharingPending, reminding])
+  }, [hasSessions, sharingPending, calendarsWithReminders])
   const close = () => setOpen(false)
-  const isShown = open && any
+  const isShown = open && hasSessions
   if (open && !isShown) close()
-  const page = {
-    ...{ all, waiting },
+  const context = {
+    ...{ all, connectionsWithUpdates },
     active: state.active ? alertsOf(state.active) : undefined,
-    renew: (session: PublicSession) => connections.renew(session),
-    async onShared(session: PublicSession, thing: SharedThing) {
-      await connections.openShared(session, thing)
+    refreshAccounts: (session: PublicSession) => connections.refreshAccounts(session),
+    async openShared(session: PublicSession, item: SharedItem) {
+      await connections.openShared(session, item)
       close()
     },
     onReconnect({ state: { session } }: ConnectionAlerts) {
@@ -56,17 +59,17 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
     },
   }
   return (
-    <AlertsContext value={page}>
+    <AlertsContext value={context}>
       <NotificationsContext value={entry}>
         {children}
         {all.map((alerts, index) => (
-          <Watch
+          <ConnectionWatcher
             key={connectionHealthKey(sessions[index]!)}
             alerts={alerts}
             session={sessions[index]!}
             expired={isExpired(state, sessions[index]!)}
-            onSharing={note}
-            onShared={(session) => connections.renew(session)}
+            onUpdatesChange={setHasUpdates}
+            onShared={(session) => connections.refreshAccounts(session)}
           />
         ))}
         <DueReminders signedIn={all.filter((_, index) => !isExpired(state, sessions[index]!))} />
@@ -76,83 +79,87 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
   )
 }
 
-/** One for each sign-in, however often its session is told anew. */
-function useAlerts(connections: Connections): (session: PublicSession) => ConnectionAlerts {
-  const [known] = useState(() => new Map<string, ConnectionAlerts>())
+/** Returns the same instance for each connection, even when its session object is replaced. */
+function useConnectionAlerts(connections: Connections): (session: PublicSession) => ConnectionAlerts {
+  const [alertsByKey] = useState(() => new Map<string, ConnectionAlerts>())
   return (session) => {
     const key = connectionHealthKey(session)
     const alerts =
-      known.get(key) ?? new ConnectionAlerts(session, (from, notice) => connections.openNotice(from, notice))
-    known.set(key, alerts)
+      alertsByKey.get(key) ?? new ConnectionAlerts(session, (from, notice) => connections.openNotice(from, notice))
+    alertsByKey.set(key, alerts)
     return alerts
   }
 }
 
-/** The calendar accounts whose reminders come as notifications, in one text that changes only with them. */
-function useReminding(all: ConnectionAlerts[]): string {
-  const follow = (tell: () => void) => {
-    const ends = all.map((alerts) => alerts.subscribe(tell))
+/**
+ * Returns the calendar accounts whose reminders are shown as notifications. Joined into a string, so that the value
+ * changes only with its content.
+ */
+function useCalendarsWithReminders(all: ConnectionAlerts[]): string {
+  const subscribe = (listener: () => void) => {
+    const unsubscribers = all.map((alerts) => alerts.subscribe(listener))
     return () => {
-      for (const end of ends) end()
+      for (const unsubscribe of unsubscribers) unsubscribe()
     }
   }
-  return useSyncExternalStore(follow, () =>
+  return useSyncExternalStore(subscribe, () =>
     all
       .flatMap((alerts) => {
         const { connectionId, calendarAccounts } = alerts.state.session
-        const shown = calendarAccounts.filter(({ id }) => alerts.showsReminders(id))
-        return shown.map(({ id }) => JSON.stringify([connectionId, id]))
+        const visibleAccounts = calendarAccounts.filter(({ id }) => alerts.showsReminders(id))
+        return visibleAccounts.map(({ id }) => JSON.stringify([connectionId, id]))
       })
       .join(),
   )
 }
 
-/** The connections that have sharing updates. */
-function useWaiting() {
-  const [waiting, setWaiting] = useState<ReadonlySet<string>>(new Set())
-  const note = useCallback(
-    (session: PublicSession, isWaiting: boolean) =>
-      setWaiting((now) => {
+/** Tracks which connections have sharing updates. */
+function useSharingUpdates() {
+  const [connectionsWithUpdates, setConnectionsWithUpdates] = useState<ReadonlySet<string>>(new Set())
+  const setHasUpdates = useCallback(
+    (session: PublicSession, hasUpdates: boolean) =>
+      setConnectionsWithUpdates((current) => {
         const key = connectionHealthKey(session)
-        if (now.has(key) === isWaiting) return now
-        return new Set(isWaiting ? [...now, key] : [...now].filter((other) => other !== key))
+        if (current.has(key) === hasUpdates) return current
+        return new Set(hasUpdates ? [...current, key] : [...current].filter((other) => other !== key))
       }),
     [],
   )
-  return { waiting, note }
+  return { connectionsWithUpdates, setHasUpdates }
 }
 
-interface WatchProps {
+interface ConnectionWatcherProps {
   alerts: ConnectionAlerts
   session: PublicSession
   expired: boolean
-  onSharing(session: PublicSession, isWaiting: boolean): void
-  /** Somebody has shared something, which can lie in an account that this sign-in did not know before. */
+  onUpdatesChange(session: PublicSession, hasUpdates: boolean): void
+  /** Called when something was shared with the user. It may be in a new account. */
   onShared(session: PublicSession): void
 }
 
-function Watch({ alerts, session, expired, onSharing, onShared }: WatchProps) {
+function ConnectionWatcher({ alerts, session, expired, onUpdatesChange, onShared }: ConnectionWatcherProps) {
   useEffect(() => alerts.set({ session, expired }), [alerts, session, expired])
   useEffect(() => alerts.start(), [alerts])
 
-  const { scope, prefs, permission, shown } = useStore(alerts, (state) => state)
-  const closed = usePushSubscription(session, { scope, prefs, permission, lapsed: expired, shown })
-  const { available, busy, status, error } = closed
+  const { scope, prefs, permission, isSettingsOpen } = useStore(alerts, (state) => state)
+  const closedAlerts = usePushSubscription(session, { scope, prefs, permission, expired, isSettingsOpen })
+  const { available, busy, status, error } = closedAlerts
   useEffect(
     () => alerts.set({ closedAlerts: { available, busy, status, error } }),
     [alerts, available, busy, status, error],
   )
 
-  const tell = useEffectEvent(() => onShared(session))
-  const watch = useEffectEvent(() =>
+  const onNewShare = useEffectEvent(() => onShared(session))
+  const startWatching = useEffectEvent(() =>
     watchSharingUpdates(session, {
-      onState: (isWaiting) => onSharing(session, isWaiting),
-      onNews: () => tell(),
-      onRefused: (accountId) => alerts.set({ untold: new Set(alerts.state.untold).add(accountId) }),
+      onState: (hasUpdates) => onUpdatesChange(session, hasUpdates),
+      onNewUpdate: () => onNewShare(),
+      onUnavailable: (accountId) =>
+        alerts.set({ accountsWithoutUpdates: new Set(alerts.state.accountsWithoutUpdates).add(accountId) }),
     }),
   )
   const accounts = session.sharingAccounts.map(({ id }) => id).join()
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the session is often told anew, mostly with the same accounts
-  useEffect(() => (expired ? undefined : watch()), [accounts, expired])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the session object is replaced often, usually with the same accounts
+  useEffect(() => (expired ? undefined : startWatching()), [accounts, expired])
   return null
 }

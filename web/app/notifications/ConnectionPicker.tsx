@@ -1,28 +1,28 @@
 import { connectionHealthKey } from '../../api/connection-health.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
-import { useAlertsOfPage } from './alerts-context.ts'
+import { useAlertsContext } from './alerts-context.ts'
 import type { ConnectionAlerts } from './connection-alerts.ts'
 
 interface ConnectionPickerProps {
-  chosen: ConnectionAlerts
+  selected: ConnectionAlerts
   onChoose(key: string): void
 }
 
-/** Asks whose notifications are meant, where there are several mailboxes. */
-export function ConnectionPicker({ chosen, onChoose }: ConnectionPickerProps) {
-  const { all, waiting } = useAlertsOfPage()
+/** Selects the mailbox whose notifications are shown. Hidden if there is only one. */
+export function ConnectionPicker({ selected, onChoose }: ConnectionPickerProps) {
+  const { all, connectionsWithUpdates } = useAlertsContext()
   if (all.length < 2) return null
   const connections = all.map(({ state: { session } }) => {
     const key = connectionHealthKey(session)
-    const mark = waiting.has(key) ? ' (sharing updates)' : ''
-    return { id: key, name: `${session.username} · ${session.serverId}${mark}` }
+    const suffix = connectionsWithUpdates.has(key) ? ' (sharing updates)' : ''
+    return { id: key, name: `${session.username} · ${session.serverId}${suffix}` }
   })
   return (
     <div className="notification-connection">
       <AccountSelect
         label="Notification connection"
         accounts={connections}
-        value={connectionHealthKey(chosen.state.session)}
+        value={connectionHealthKey(selected.state.session)}
         onChange={onChoose}
       />
       <small>Each connection has its own choices. Enabled connections keep watching when you switch mailboxes.</small>

@@ -11,7 +11,7 @@ afterEach(() => vi.unstubAllGlobals())
 test.each([
   ['refused', 'denied', 'Check site or system settings if the prompt stays blocked, then try again.'],
   ['dismissed', 'default', 'Permission was not granted. Notifications remain off.'],
-])('who has %s the permission is told what to do', async (_, permission, words) => {
+])('explains what to do if the user has %s the permission request', async (_, permission, words) => {
   vi.stubGlobal('Notification', { permission: 'default', requestPermission: async () => permission })
   const alerts = new ConnectionAlerts(session, () => {})
   alerts.set({ scope: 'anna' })
@@ -20,7 +20,7 @@ test.each([
   await expect.element(page.getByRole('alert')).toHaveTextContent(words)
 })
 
-test('a browser without notifications says so', async () => {
+test('explains that the browser does not support notifications', async () => {
   vi.stubGlobal('isSecureContext', false)
   const page = await render(<DeliverySettings alerts={new ConnectionAlerts(session, () => {})} />)
   await expect.element(page.getByText('Use a supported browser over HTTPS.')).toBeVisible()

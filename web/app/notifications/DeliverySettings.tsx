@@ -2,16 +2,16 @@ import { type ReactNode, useId } from 'react'
 import { Alert } from '../../ui/Alert.tsx'
 import { CheckField } from '../../ui/Field.tsx'
 import type { ConnectionAlerts } from './connection-alerts.ts'
-import { useAlertChoices } from './use-alert-choices.ts'
+import { useAlertSettings } from './use-alert-settings.ts'
 
 interface DeliverySettingsProps {
   alerts: ConnectionAlerts
 }
 
-/** What a mailbox tells of in this browser, in the dialog of the notifications. */
+/** A mailbox's notification settings, as shown in the notifications dialog. */
 export function DeliverySettings({ alerts }: DeliverySettingsProps) {
-  const choices = useAlertChoices(alerts)
-  const { prefs, isFixed, calendars, closedAlerts, error, problem } = choices
+  const settings = useAlertSettings(alerts)
+  const { prefs, isDisabled, calendars, closedAlerts, error, warning } = settings
   return (
     <>
       <p className="note">
@@ -22,10 +22,10 @@ export function DeliverySettings({ alerts }: DeliverySettingsProps) {
         <p>This browser cannot deliver notifications here. Use a supported browser over HTTPS.</p>
       ) : (
         <div className="notification-columns">
-          <Delivery alerts={alerts} choices={choices} />
+          <DeliveryStatus alerts={alerts} settings={settings} />
           <div className="notification-column">
-            <Choices title="Notify me for" disabled={isFixed}>
-              {choices.session.accounts.map(({ id, name }) => (
+            <ChoiceGroup title="Notify me for" disabled={isDisabled}>
+              {settings.session.accounts.map(({ id, name }) => (
                 <CheckField
                   key={id}
                   label={name}
@@ -33,9 +33,9 @@ export function DeliverySettings({ alerts }: DeliverySettingsProps) {
                   onChange={() => alerts.toggleAccount('accounts', id)}
                 />
               ))}
-            </Choices>
+            </ChoiceGroup>
             {calendars.length > 0 && (
-              <Choices title="Calendar reminders" disabled={isFixed}>
+              <ChoiceGroup title="Calendar reminders" disabled={isDisabled}>
                 {calendars.map(({ id, name }) => (
                   <CheckField
                     key={id}
@@ -45,38 +45,38 @@ export function DeliverySettings({ alerts }: DeliverySettingsProps) {
                   />
                 ))}
                 <small>Uses reminders saved on your events and tasks.</small>
-              </Choices>
+              </ChoiceGroup>
             )}
-            {problem && <p role="status">{problem}</p>}
+            {warning && <p role="status">{warning}</p>}
           </div>
-          <Choices title="Privacy and interruptions" disabled={isFixed}>
-            <NotedChoice
+          <ChoiceGroup title="Privacy and interruptions" disabled={isDisabled}>
+            <ChoiceWithNote
               label="Show notification details"
               note="Shows senders, subjects, event titles and locations, including on your lock screen."
               checked={prefs.previews}
-              onChange={(previews) => alerts.change({ previews })}
+              onChange={(previews) => alerts.changePrefs({ previews })}
             />
             {closedAlerts.available && (
-              <NotedChoice
+              <ChoiceWithNote
                 label="Alerts while Tavro is closed"
                 note="Your browser's push service relays an encrypted signal with no message content. Mail alerts only; details still follow the setting above."
                 checked={prefs.closed === true}
-                disabled={!choices.mayAlertClosed}
+                disabled={!settings.canAlertWhenClosed}
                 onChange={alerts.setClosed}
               />
             )}
-            <NotedChoice
+            <ChoiceWithNote
               label="Notify while I am using Tavro"
               checked={prefs.whileActive}
-              onChange={(whileActive) => alerts.change({ whileActive })}
+              onChange={(whileActive) => alerts.changePrefs({ whileActive })}
             />
-            <NotedChoice
+            <ChoiceWithNote
               label="Allow notification sounds"
               note="Tavro plays its own sounds while it is open. When it is closed, your system sound plays instead."
               checked={prefs.sound}
               onChange={alerts.setSound}
             />
-          </Choices>
+          </ChoiceGroup>
         </div>
       )}
       {error && <Alert>{error}</Alert>}
@@ -84,27 +84,30 @@ export function DeliverySettings({ alerts }: DeliverySettingsProps) {
   )
 }
 
-function Delivery({ alerts, choices }: DeliverySettingsProps & { choices: ReturnType<typeof useAlertChoices> }) {
-  const { isOn, isDenied, expired, prefs, busy, mailStatus, calendarStatus, closedAlerts } = choices
+function DeliveryStatus({
+  alerts,
+  settings,
+}: DeliverySettingsProps & { settings: ReturnType<typeof useAlertSettings> }) {
+  const { isOn, isDenied, expired, prefs, busy, mailStatus, calendarStatus, closedAlerts } = settings
   return (
     <section className="notification-column">
-      <h3>{deliveryState(choices)}</h3>
+      <h3>{deliveryTitle(settings)}</h3>
       <p className="note">
         {isDenied
           ? 'Turn notifications on to request permission. If blocked, check site or system settings.'
           : 'Permission is requested only when you turn notifications on.'}
       </p>
       {!isOn && (
-        <button type="button" className="primary" disabled={!choices.mayTurnOn} onClick={alerts.turnOn}>
+        <button type="button" className="primary" disabled={!settings.canTurnOn} onClick={alerts.turnOn}>
           Turn notifications on
         </button>
       )}
       {prefs.enabled && (
-        <button type="button" disabled={busy} onClick={() => alerts.change({ enabled: false })}>
+        <button type="button" disabled={busy} onClick={() => alerts.changePrefs({ enabled: false })}>
           Turn notifications off
         </button>
       )}
-      <button type="button" disabled={!choices.mayTest} onClick={alerts.sendTest}>
+      <button type="button" disabled={!settings.canTest} onClick={alerts.sendTest}>
         Send test notification
       </button>
       <div role="status" className="notification-status">
@@ -116,13 +119,13 @@ function Delivery({ alerts, choices }: DeliverySettingsProps & { choices: Return
   )
 }
 
-function deliveryState({ expired, isOn, prefs }: ReturnType<typeof useAlertChoices>): string {
+function deliveryTitle({ expired, isOn, prefs }: ReturnType<typeof useAlertSettings>): string {
   if (expired) return 'Notifications paused'
   if (isOn) return 'Notifications on'
   return prefs.enabled ? 'Permission needed' : 'Notifications off'
 }
 
-function Choices({ title, disabled, children }: { title: string; disabled: boolean; children: ReactNode }) {
+function ChoiceGroup({ title, disabled, children }: { title: string; disabled: boolean; children: ReactNode }) {
   return (
     <fieldset className="notification-column" disabled={disabled}>
       <legend>{title}</legend>
@@ -131,7 +134,7 @@ function Choices({ title, disabled, children }: { title: string; disabled: boole
   )
 }
 
-interface NotedChoiceProps {
+interface ChoiceWithNoteProps {
   label: string
   note?: string
   checked: boolean
@@ -139,7 +142,7 @@ interface NotedChoiceProps {
   onChange(checked: boolean): void
 }
 
-function NotedChoice({ label, note, onChange, ...input }: NotedChoiceProps) {
+function ChoiceWithNote({ label, note, onChange, ...input }: ChoiceWithNoteProps) {
   const noteId = useId()
   return (
     <div>

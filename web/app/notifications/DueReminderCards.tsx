@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useMemo } from 'react'
 import { createPortal } from 'react-dom'
 import { calendarSource } from '../../api/calendar-source.ts'
-import { type DueReminder, reminderKey, broadcastReminder } from '../../api/reminder-notices.ts'
+import { broadcastReminder, type DueReminder, reminderKey } from '../../api/reminder-notices.ts'
 import { startText } from '../../events/EventFacts.tsx'
 import { ReminderAlertPanel } from '../../events/ReminderAlertPanel.tsx'
 import { localTimeZone } from '../../lib/local-date-time.ts'
@@ -13,11 +13,11 @@ import { reminderDetail } from './watch-calendar-reminders.ts'
 import './due-reminders.css'
 
 interface Card extends DueReminder {
-  /** Of the mailbox that it belongs to. */
+  /** The alerts of the reminder's mailbox. */
   alerts: ConnectionAlerts
 }
 
-/** The reminders that are due, above whatever else is open. */
+/** The reminders that are due, shown on top of everything on the page. */
 export function DueReminderCards({ cards }: { cards: Card[] }) {
   const show = (element: HTMLElement | null) => element?.showPopover()
   return createPortal(
@@ -33,37 +33,37 @@ export function DueReminderCards({ cards }: { cards: Card[] }) {
 function DueReminderCard({ notice, about, alerts }: Card) {
   const session = useStore(alerts, (state) => state.session)
   const source = useMemo(() => calendarSource(session), [session])
-  const zone = localTimeZone()
+  const timeZone = localTimeZone()
   const { title } = about.item
   const close = () => broadcastReminder({ over: notice })
   const open = () => {
     close()
     alerts.openNotice(notice)
   }
-  const look = useEffectEvent(async (signal: AbortSignal) => {
+  const closeIfDone = useEffectEvent(async (signal: AbortSignal) => {
     const { item } = await reminderDetail(notice, { connection: session, signal })
     if (!item) close()
   })
   useEffect(() => {
-    const end = new AbortController()
-    const { signal } = end
-    // It may have been dismissed on another device meanwhile.
-    window.addEventListener('focus', () => void look(signal).catch(() => {}), { signal })
-    return () => end.abort()
+    const controller = new AbortController()
+    const { signal } = controller
+    // The reminder may have been dismissed on another device.
+    window.addEventListener('focus', () => void closeIfDone(signal).catch(() => {}), { signal })
+    return () => controller.abort()
   }, [])
   return (
     <article className="due-reminder">
       <header>
         <div role="alert">
           <strong>{title}</strong>
-          <small>{about.kind === 'task' ? 'Task reminder' : startText(about.item, zone)}</small>
+          <small>{about.kind === 'task' ? 'Task reminder' : startText(about.item, timeZone)}</small>
         </div>
         <button type="button" onClick={open}>
           Open
         </button>
         <IconButton name="x" label={`Close reminder: ${title}`} onClick={close} />
       </header>
-      <ReminderAlertPanel source={source} target={notice} timeZone={zone} onBusy={() => {}} />
+      <ReminderAlertPanel source={source} target={notice} timeZone={timeZone} onBusy={() => {}} />
     </article>
   )
 }

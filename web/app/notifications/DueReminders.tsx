@@ -8,19 +8,21 @@ const DueReminderCards = lazyComponent(
   'A reminder is due...',
 )
 
-/** Somebody else may have sent the series that reminds. */
-const MOST = 20
+/** Limits how much of the page an event series from someone else can cover. */
+const MAX_REMINDERS = 20
 
-/** Tells of reminders in the page itself: who works in it would miss them, or has no notifications. */
+/** Shows due reminders within the page, for users who are currently using it or have no notifications. */
 export function DueReminders({ signedIn }: { signedIn: ConnectionAlerts[] }) {
   const [due, setDue] = useState<DueReminder[]>([])
   useEffect(
     () =>
-      onReminderBroadcast((news) => {
-        const told = 'due' in news ? news.due.notice : news.over
+      onReminderBroadcast((broadcast) => {
+        const changed = 'due' in broadcast ? broadcast.due.notice : broadcast.over
         const isOther = ({ notice }: DueReminder) =>
-          notice.scope !== told.scope || reminderKey(notice) !== reminderKey(told)
-        setDue((now) => [...('due' in news ? [news.due] : []), ...now.filter(isOther)].slice(0, MOST))
+          notice.scope !== changed.scope || reminderKey(notice) !== reminderKey(changed)
+        setDue((current) =>
+          [...('due' in broadcast ? [broadcast.due] : []), ...current.filter(isOther)].slice(0, MAX_REMINDERS),
+        )
       }),
     [],
   )

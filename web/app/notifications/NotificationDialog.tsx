@@ -3,23 +3,23 @@ import { connectionHealthKey } from '../../api/connection-health.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { SegmentedControl } from '../../ui/SegmentedControl.tsx'
-import { useChosenAlerts } from './alerts-context.ts'
+import { useSelectedAlerts } from './alerts-context.ts'
 import { ConnectionPicker } from './ConnectionPicker.tsx'
 import type { ConnectionAlerts } from './connection-alerts.ts'
 import { DeliverySettings } from './DeliverySettings.tsx'
-import { LapsedAlert } from './LapsedAlert.tsx'
+import { SignInExpiredAlert } from './SignInExpiredAlert.tsx'
 import { SharingUpdatesSection } from './sharing/SharingUpdatesSection.tsx'
 import './notification-dialog.css'
 
-/** What the mailboxes have to tell, and what they may tell of. */
+/** The dialog with sharing updates and notification settings. */
 export function NotificationDialog({ onClose }: { onClose(): void }) {
-  const { alerts, choose } = useChosenAlerts()
+  const { alerts, select } = useSelectedAlerts()
   const [view, setView] = useState<View>('sharing')
   if (!alerts) return null
   return (
     <Dialog title="Notifications" closeLabel="Close notifications" className="notifications" onClose={onClose}>
-      <ConnectionPicker chosen={alerts} onChoose={choose} />
-      <LapsedAlert alerts={alerts} />
+      <ConnectionPicker selected={alerts} onChoose={select} />
+      <SignInExpiredAlert alerts={alerts} />
       <ConnectionViews key={connectionHealthKey(alerts.state.session)} alerts={alerts} view={view} onView={setView} />
     </Dialog>
   )
@@ -41,13 +41,13 @@ interface ConnectionViewsProps {
 function ConnectionViews({ alerts, view, onView }: ConnectionViewsProps) {
   const session = useStore(alerts, (state) => state.session)
   const expired = useStore(alerts, (state) => state.expired)
-  const untold = useStore(alerts, (state) => state.untold)
+  const accountsWithoutUpdates = useStore(alerts, (state) => state.accountsWithoutUpdates)
   if (session.sharingAccounts.length === 0) return <DeliverySettings alerts={alerts} />
   return (
     <>
       <SegmentedControl label="Notification view" options={VIEWS} value={view} onChange={onView} />
       {view === 'sharing' ? (
-        <SharingUpdatesSection session={session} untold={untold} expired={expired} />
+        <SharingUpdatesSection session={session} accountsWithoutUpdates={accountsWithoutUpdates} expired={expired} />
       ) : (
         <DeliverySettings alerts={alerts} />
       )}

@@ -5,22 +5,22 @@ const ALERT_SOUNDS = { mail: 'sounds/amber.ogg', calendar: 'sounds/evensong.ogg'
 
 type AlertSound = keyof typeof ALERT_SOUNDS
 
-/** Several alerts at once make one sound. */
-const SPACING = 1500
-/** A browser may keep a tab silent until it is looked at: its alert must not wait for that. */
-const LONGEST_START = 2000
+/** Alerts that arrive together play a single sound. */
+const MIN_INTERVAL_MS = 1500
+/** Some browsers delay playback until the tab becomes visible. The notification must not wait for that. */
+const START_TIMEOUT_MS = 2000
 
-const addresses = new Map<AlertSound, Promise<string>>()
+const soundUrls = new Map<AlertSound, Promise<string>>()
 let lastPlayed = -Infinity
 
-/** False when the browser does not play it: the system may sound instead. */
+/** Returns false if the browser doesn't play the sound, so that the system's notification sound can be used instead. */
 export async function playAlertSound(kind: AlertSound, now = Date.now()): Promise<boolean> {
-  if (now - lastPlayed < SPACING) return true
+  if (now - lastPlayed < MIN_INTERVAL_MS) return true
   const sound = new Audio()
-  const late = AbortSignal.timeout(LONGEST_START)
+  const timeout = AbortSignal.timeout(START_TIMEOUT_MS)
   try {
-    sound.src = await unlessAborted(late, addressOf(kind))
-    await unlessAborted(late, sound.play())
+    sound.src = await unlessAborted(timeout, getSoundUrl(kind))
+    await unlessAborted(timeout, sound.play())
     lastPlayed = now
     return true
   } catch {
@@ -29,16 +29,16 @@ export async function playAlertSound(kind: AlertSound, now = Date.now()): Promis
   }
 }
 
-/** It stays for as long as the page, which may be offline when the next alert comes. */
-function addressOf(kind: AlertSound): Promise<string> {
-  const address = addresses.get(kind) ?? load(ALERT_SOUNDS[kind])
-  addresses.set(kind, address)
-  address.catch(() => addresses.delete(kind))
-  return address
+/** Kept in memory, because the page may be offline at the next alert. */
+function getSoundUrl(kind: AlertSound): Promise<string> {
+  const url = soundUrls.get(kind) ?? loadSound(ALERT_SOUNDS[kind])
+  soundUrls.set(kind, url)
+  url.catch(() => soundUrls.delete(kind))
+  return url
 }
 
-async function load(file: string): Promise<string> {
-  const reply = await fetch(pageRelativeUrl(file))
-  if (!reply.ok) throw new Error('Alert sound unavailable.')
-  return URL.createObjectURL(new Blob([await reply.arrayBuffer()], { type: 'audio/ogg' }))
+async function loadSound(file: string): Promise<string> {
+  const response = await fetch(pageRelativeUrl(file))
+  if (!response.ok) throw new Error('Alert sound unavailable.')
+  return URL.createObjectURL(new Blob([await response.arrayBuffer()], { type: 'audio/ogg' }))
 }

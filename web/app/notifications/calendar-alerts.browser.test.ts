@@ -4,7 +4,7 @@ import { subscribeCalendarAlerts } from './calendar-alerts.ts'
 
 const streams: FakeStream[] = []
 
-/** A stream whose server is the test. */
+/** An event stream that is controlled by the test. */
 class FakeStream extends EventTarget {
   static readonly CLOSED = 2
   readonly route: string
@@ -35,7 +35,7 @@ class FakeStream extends EventTarget {
 
 const ends: (() => void)[] = []
 
-/** Notes what it hears. */
+/** Subscribes to the reminders of a connection and records the calls. */
 function listen(connectionId: string) {
   const heard: string[] = []
   const end = subscribeCalendarAlerts({
@@ -63,7 +63,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test('all mailboxes have one stream, and each hears its own reminders', () => {
+test('uses one stream for all mailboxes, and forwards reminders to the right one', () => {
   const [anna, ben] = [listen('anna'), listen('ben')]
   vi.advanceTimersByTime(1000)
   expect(streams.map(({ route, query }) => [route, query.getAll('source').length])).toEqual([
@@ -88,7 +88,7 @@ test('all mailboxes have one stream, and each hears its own reminders', () => {
   expect(open()).toEqual([own])
 })
 
-test('the next stream is there before the server ends the last one', () => {
+test('opens the next stream before the server closes the current one', () => {
   const { heard } = listen('anna')
   vi.advanceTimersByTime(1000)
   streams[0]!.send('ready')
@@ -100,7 +100,7 @@ test('the next stream is there before the server ends the last one', () => {
   expect(heard).toEqual(['ready', 'call', 'ready'])
 })
 
-test('a mailbox whose mail server is away does not cost the others the next stream', () => {
+test('renews the stream even if one of the mail servers is unavailable', () => {
   for (const mailbox of ['anna', 'ben']) listen(mailbox)
   vi.advanceTimersByTime(1000)
   const [both] = streams
@@ -112,7 +112,7 @@ test('a mailbox whose mail server is away does not cost the others the next stre
   expect(open()).toHaveLength(2)
 })
 
-test('a refused stream is opened again, ever later, and at once when the mail server is back', () => {
+test('retries a rejected stream with growing delays, and immediately when the mail server is available again', () => {
   const { heard } = listen('anna')
   vi.advanceTimersByTime(1000)
   for (const seconds of [30, 60, 120]) {

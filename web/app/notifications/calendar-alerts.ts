@@ -4,196 +4,196 @@ import type { HealthNotice } from '../../api/connection-health.ts'
 import { reportExpired, withConnection } from '../../api/request.ts'
 import { pageRelativeUrl } from '../../lib/page-url.ts'
 
-/** Who wants to hear of the reminders of one sign-in. */
+/** Receives the reminders of one connection. */
 interface CalendarAlertListener {
   accounts: string[]
   connectionId: string
   connectionVersion?: string
   ready(): void
   error(): void
-  /** Takes a reminder, as the server tells it. */
+  /** Called with each reminder, unvalidated. */
   notice(notice: Record<string, unknown>): void
 }
 
-/** Several mailboxes begin to listen one after the other: they get one stream together. */
-const GATHERING = 250
+/** Mailboxes subscribe one after the other. The delay collects them into a single stream. */
+const SUBSCRIBE_DELAY_MS = 250
 /**
- * The server ends each stream after five minutes, and nobody repeats what falls due before there is another. The timers
- * of a page in the background run up to a minute late.
+ * The server closes each stream after five minutes and doesn't repeat reminders that are due while there is none.
+ * Timers of background pages can be up to a minute late.
  */
-const RENEW_AFTER = 3 * 60_000
-const FIRST_PAUSE = 30_000
-const LONGEST_PAUSE = 5 * 60_000
-const ENDED = ['SESSION_EXPIRED', 'CONNECTION_CHANGED', 'AUTH_FAILED']
+const RENEW_INTERVAL_MS = 3 * 60_000
+const MIN_RETRY_DELAY_MS = 30_000
+const MAX_RETRY_DELAY_MS = 5 * 60_000
+const EXPIRED_CODES = ['SESSION_EXPIRED', 'CONNECTION_CHANGED', 'AUTH_FAILED']
 
-/** The one stream of reminders of this page, for all sign-ins that want them. */
+/** The event stream for calendar reminders, shared by all connections of this page. */
 class CalendarAlerts {
   readonly #listeners = new Set<CalendarAlertListener>()
-  #running: AlertStream | undefined
-  /** Takes over once it is ready. */
+  #current: AlertStream | undefined
+  /** Replaces the current stream once it is ready. */
   #next: AlertStream | undefined
   #timer: ReturnType<typeof setTimeout> | undefined
-  #pause = FIRST_PAUSE
-  /** The last stream was refused: the next one waits. */
-  #isRefused = false
-  /** The connections whose mail servers other requests did not reach. */
-  readonly #away = new Set<string | undefined>()
+  #retryDelay = MIN_RETRY_DELAY_MS
+  /** Whether the last stream was rejected and the next attempt is pending. */
+  #isRetrying = false
+  /** Connections whose mail server is unavailable according to other requests. */
+  readonly #unavailable = new Set<string | undefined>()
 
   constructor() {
     window.addEventListener('tavro-connection-health', (event) => {
       const { connectionId, status } = (event as CustomEvent<HealthNotice>).detail
-      if (status === 'unavailable') this.#away.add(connectionId)
-      // It is there again: what falls due before the next try would be lost.
-      else if (this.#away.delete(connectionId) && this.#isRefused) this.#openAfter(GATHERING)
+      if (status === 'unavailable') this.#unavailable.add(connectionId)
+      // The mail server is available again. Reminders that are due before the scheduled retry would be lost.
+      else if (this.#unavailable.delete(connectionId) && this.#isRetrying) this.#scheduleOpen(SUBSCRIBE_DELAY_MS)
     })
   }
 
   subscribe(listener: CalendarAlertListener): () => void {
     this.#listeners.add(listener)
-    this.#changed()
+    this.#handleListenersChange()
     return () => {
       this.#listeners.delete(listener)
-      this.#changed()
+      this.#handleListenersChange()
     }
   }
 
-  #changed(): void {
-    // The server admits two streams of a sign-in: one that is not needed any more must be gone before another comes.
+  #handleListenersChange(): void {
+    // The server allows two streams per connection, so an unused one has to be closed before opening another.
     this.#next?.close()
     this.#next = undefined
-    this.#pause = FIRST_PAUSE
-    this.#openAfter(GATHERING)
+    this.#retryDelay = MIN_RETRY_DELAY_MS
+    this.#scheduleOpen(SUBSCRIBE_DELAY_MS)
   }
 
-  #openAfter(milliseconds: number): void {
+  #scheduleOpen(delayMs: number): void {
     clearTimeout(this.#timer)
-    this.#timer = setTimeout(() => this.#open(), milliseconds)
+    this.#timer = setTimeout(() => this.#open(), delayMs)
   }
 
   #open(): void {
-    this.#isRefused = false
+    this.#isRetrying = false
     this.#next?.close()
     if (this.#listeners.size === 0) {
-      this.#running?.close()
-      this.#running = undefined
+      this.#current?.close()
+      this.#current = undefined
       return
     }
     const stream: AlertStream = new AlertStream(this.#listeners, {
-      ready: () => this.#ready(stream),
-      failed: (isOver) => this.#failed(stream, isOver),
+      ready: () => this.#handleReady(stream),
+      failed: (isClosed) => this.#handleFailure(stream, isClosed),
     })
     this.#next = stream
   }
 
-  #ready(stream: AlertStream): void {
+  #handleReady(stream: AlertStream): void {
     if (stream === this.#next) {
-      this.#running?.close()
-      this.#running = stream
+      this.#current?.close()
+      this.#current = stream
       this.#next = undefined
     }
-    this.#pause = FIRST_PAUSE
-    this.#openAfter(RENEW_AFTER)
+    this.#retryDelay = MIN_RETRY_DELAY_MS
+    this.#scheduleOpen(RENEW_INTERVAL_MS)
   }
 
-  /** The browser comes back by itself after a drop, but never after a refusal. */
-  #failed(stream: AlertStream, isOver: boolean): void {
-    // Nothing is lost while the other one runs.
-    if (stream === this.#running || !this.#running) stream.tellError()
-    if (!isOver) return
-    if (stream === this.#running) this.#running = undefined
+  /** Browsers reconnect automatically after a network error, but not after a rejected request. */
+  #handleFailure(stream: AlertStream, isClosed: boolean): void {
+    // No reminders are lost while the other stream is open.
+    if (stream === this.#current || !this.#current) stream.reportError()
+    if (!isClosed) return
+    if (stream === this.#current) this.#current = undefined
     else this.#next = undefined
     if (this.#next) return
-    this.#isRefused = true
-    this.#openAfter(this.#pause)
-    this.#pause = Math.min(this.#pause * 2, LONGEST_PAUSE)
+    this.#isRetrying = true
+    this.#scheduleOpen(this.#retryDelay)
+    this.#retryDelay = Math.min(this.#retryDelay * 2, MAX_RETRY_DELAY_MS)
   }
 }
 
-const alerts = new CalendarAlerts()
+const calendarAlerts = new CalendarAlerts()
 
-/** The result ends it. */
+/** Subscribes to calendar reminders. Returns a function that unsubscribes. */
 export function subscribeCalendarAlerts(listener: CalendarAlertListener): () => void {
-  return alerts.subscribe(listener)
+  return calendarAlerts.subscribe(listener)
 }
 
 interface StreamEvents {
-  /** Every sign-in has answered, well or not. */
+  /** Called when the server has responded for each connection, whether successfully or not. */
   ready(): void
-  /** It is over when the browser does not open it again. */
-  failed(isOver: boolean): void
+  /** Called after an error. `isClosed` means that the browser won't reconnect. */
+  failed(isClosed: boolean): void
 }
 
 class AlertStream {
   readonly #source: EventSource
-  /** Those of now: who ended since is not called any more. */
-  readonly #current: ReadonlySet<CalendarAlertListener>
+  /** The current subscribers. Those that have unsubscribed since the stream was opened are skipped. */
+  readonly #subscribed: ReadonlySet<CalendarAlertListener>
   readonly #listeners: CalendarAlertListener[]
 
-  constructor(current: ReadonlySet<CalendarAlertListener>, { ready, failed }: StreamEvents) {
-    this.#current = current
-    this.#listeners = [...current]
+  constructor(subscribed: ReadonlySet<CalendarAlertListener>, { ready, failed }: StreamEvents) {
+    this.#subscribed = subscribed
+    this.#listeners = [...subscribed]
     this.#source = new EventSource(pageRelativeUrl(`api/${streamPath(this.#listeners)}`))
     this.#source.addEventListener('error', () => failed(this.#source.readyState === EventSource.CLOSED))
-    if (this.#listeners.length === 1) this.#hearOne(ready)
-    else this.#hearSeveral(ready)
+    if (this.#listeners.length === 1) this.#listenForOne(ready)
+    else this.#listenForSeveral(ready)
   }
 
   close(): void {
     this.#source.close()
   }
 
-  tellError(): void {
-    for (const listener of this.#live()) listener.error()
+  reportError(): void {
+    for (const listener of this.#activeListeners()) listener.error()
   }
 
-  #live(): CalendarAlertListener[] {
-    return this.#listeners.filter((listener) => this.#current.has(listener))
+  #activeListeners(): CalendarAlertListener[] {
+    return this.#listeners.filter((listener) => this.#subscribed.has(listener))
   }
 
-  #hearOne(ready: () => void): void {
+  #listenForOne(ready: () => void): void {
     this.#source.addEventListener('ready', () => {
       ready()
-      for (const listener of this.#live()) listener.ready()
+      for (const listener of this.#activeListeners()) listener.ready()
     })
     this.#source.addEventListener('calendarAlert', ({ data }) => {
-      for (const listener of this.#live()) listener.notice(parsed(data))
+      for (const listener of this.#activeListeners()) listener.notice(parseEvent(data))
     })
   }
 
-  #hearSeveral(ready: () => void): void {
-    let awaited = new Set(this.#listeners)
-    // One whose mail server is away answers again and again.
-    const answer = (listener: CalendarAlertListener) => {
-      if (awaited.delete(listener) && awaited.size === 0) ready()
+  #listenForSeveral(ready: () => void): void {
+    let pending = new Set(this.#listeners)
+    // A connection with an unavailable mail server responds repeatedly.
+    const handleResponse = (listener: CalendarAlertListener) => {
+      if (pending.delete(listener) && pending.size === 0) ready()
     }
     this.#source.addEventListener('ready', () => {
-      awaited = new Set(this.#listeners)
+      pending = new Set(this.#listeners)
     })
     this.#source.addEventListener('calendarAlert', ({ data }) =>
-      this.#tell(data, (listener, { notice }) => isObject(notice) && listener.notice(notice)),
+      this.#forward(data, (listener, { notice }) => isObject(notice) && listener.notice(notice)),
     )
     this.#source.addEventListener('sourceReady', ({ data }) => {
-      this.#tell(data, (listener) => {
-        answer(listener)
+      this.#forward(data, (listener) => {
+        handleResponse(listener)
         listener.ready()
       })
     })
     this.#source.addEventListener('sourceError', ({ data }) => {
-      this.#tell(data, (listener, { code }) => {
-        answer(listener)
+      this.#forward(data, (listener, { code }) => {
+        handleResponse(listener)
         listener.error()
         const { connectionId, connectionVersion } = listener
-        if (ENDED.includes(String(code))) reportExpired({ connectionId, connectionVersion })
+        if (EXPIRED_CODES.includes(String(code))) reportExpired({ connectionId, connectionVersion })
       })
     })
   }
 
-  #tell(data: string, take: (listener: CalendarAlertListener, event: Record<string, unknown>) => void): void {
-    const event = parsed(data)
+  #forward(data: string, handle: (listener: CalendarAlertListener, event: Record<string, unknown>) => void): void {
+    const event = parseEvent(data)
     const { connectionId, connectionVersion } = event
-    for (const listener of this.#live())
+    for (const listener of this.#activeListeners())
       if (listener.connectionId === connectionId && listener.connectionVersion === connectionVersion)
-        take(listener, event)
+        handle(listener, event)
   }
 }
 
@@ -210,8 +210,8 @@ function streamPath(listeners: CalendarAlertListener[]): string {
   return `calendar-alerts-connections?${new URLSearchParams(sources)}`
 }
 
-/** What cannot be read says nothing. */
-function parsed(text: string): Record<string, unknown> {
+/** Returns an empty object for invalid data. */
+function parseEvent(text: string): Record<string, unknown> {
   try {
     const event: unknown = JSON.parse(text)
     return asObject(event)

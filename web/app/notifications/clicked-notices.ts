@@ -1,31 +1,32 @@
 import { WINDOW_NOTIFICATION } from '../../lib/window-notifications.ts'
 
-const MESSAGES = ['tavro-open-mail', 'tavro-open-calendar']
-const IN_ADDRESS = '#tavro-notice='
+const MESSAGE_TYPES = ['tavro-open-mail', 'tavro-open-calendar']
+const HASH_PREFIX = '#tavro-notice='
 
 /**
- * Hands on what clicked notifications carry: it comes from the notification worker, from the desktop's window, or in the
- * address of a page that was opened for it. `take` tells whether it was meant. The result ends it.
+ * Calls `handle` with the data of each clicked notification. It comes from the notification worker, from the desktop
+ * app, or in the URL of a page that was opened by the click. `handle` returns whether the data was for this listener.
+ * Returns a function that stops listening.
  */
-export function followClickedNotices(take: (data: unknown) => boolean): () => void {
-  const end = new AbortController()
-  const { signal } = end
-  const fromWorker = ({ data }: MessageEvent) => void (MESSAGES.includes(data?.type) && take(data))
-  const fromWindow = (event: Event) => void take((event as CustomEvent<unknown>).detail)
-  const fromAddress = () => {
-    if (take(noticeInAddress())) history.replaceState(history.state, '', location.pathname + location.search)
+export function onClickedNotice(handle: (data: unknown) => boolean): () => void {
+  const controller = new AbortController()
+  const { signal } = controller
+  const onWorkerMessage = ({ data }: MessageEvent) => void (MESSAGE_TYPES.includes(data?.type) && handle(data))
+  const onWindowEvent = (event: Event) => void handle((event as CustomEvent<unknown>).detail)
+  const handleHash = () => {
+    if (handle(noticeFromHash())) history.replaceState(history.state, '', location.pathname + location.search)
   }
-  navigator.serviceWorker.addEventListener('message', fromWorker, { signal })
-  window.addEventListener(WINDOW_NOTIFICATION, fromWindow, { signal })
-  window.addEventListener('hashchange', fromAddress, { signal })
-  fromAddress()
-  return () => end.abort()
+  navigator.serviceWorker.addEventListener('message', onWorkerMessage, { signal })
+  window.addEventListener(WINDOW_NOTIFICATION, onWindowEvent, { signal })
+  window.addEventListener('hashchange', handleHash, { signal })
+  handleHash()
+  return () => controller.abort()
 }
 
-function noticeInAddress(): unknown {
-  if (!location.hash.startsWith(IN_ADDRESS)) return undefined
+function noticeFromHash(): unknown {
+  if (!location.hash.startsWith(HASH_PREFIX)) return undefined
   try {
-    return JSON.parse(decodeURIComponent(location.hash.slice(IN_ADDRESS.length)))
+    return JSON.parse(decodeURIComponent(location.hash.slice(HASH_PREFIX.length)))
   } catch {
     return undefined
   }

@@ -2,17 +2,17 @@ import type { PublicSession } from '../../../shared/accounts/session.ts'
 import { type CalendarReminderNotice, calendarNoticeOf } from '../../api/reminder-notices.ts'
 import { errorMessage } from '../../lib/error-message.ts'
 import {
-  newNotificationOptions,
   closeScopeNotifications,
   ensureNotificationWorker,
   type NotificationKind,
+  newNotificationOptions,
   notificationsSupported,
   notificationTagPrefix,
 } from '../../lib/notification-target.ts'
 import { Store } from '../../lib/store.ts'
 import { onPreferenceChange } from '../../ui/stored-preference.ts'
 import { playAlertSound } from './alert-sounds.ts'
-import { followClickedNotices } from './clicked-notices.ts'
+import { onClickedNotice } from './clicked-notices.ts'
 import { holdNotificationFocus } from './focus-lock.ts'
 import { type MailNotice, mailNoticeOf } from './mail-notice.ts'
 import {
@@ -25,15 +25,15 @@ import {
 } from './preferences.ts'
 import type { ClosedAlerts } from './push/push-subscription.ts'
 import { watchCalendarReminders } from './watch-calendar-reminders.ts'
-import { type Watch, watchNewMail } from './watch-new-mail.ts'
+import { type WatchOptions, watchNewMail } from './watch-new-mail.ts'
 
 export type ClickedNotice = MailNotice | CalendarReminderNotice
 
 interface AlertsState {
   session: PublicSession
-  /** The sign-in has ended: nothing is told until there is a new one. */
+  /** Whether the session has expired. There are no notifications until the user signs in again. */
   expired: boolean
-  /** The name of the mailbox identity; empty until it is computed. */
+  /** The id of the mailbox in notifications, see `pushScope`. Empty until it is computed. */
   scope: string
   prefs: NotificationPrefs
   permission: NotificationPermission
@@ -41,48 +41,57 @@ interface AlertsState {
   calendarStatus: string
   error: string
   busy: boolean
-  /** Somebody looks at the settings of this mailbox. */
-  shown: boolean
-  /** Accounts that tell this user no sharing updates. */
-  untold: ReadonlySet<string>
-  /** How the alerts fare that come while no page is open. */
+  /** Whether the notification settings of this mailbox are open. */
+  isSettingsOpen: boolean
+  /** Accounts for which the server doesn't provide sharing updates. */
+  accountsWithoutUpdates: ReadonlySet<string>
+  /** The state of alerts while Tavro is closed. */
   closedAlerts: ClosedAlerts
 }
 
-type Followed = Pick<Watch, 'show' | 'accounts'>
+type WatchedAccounts = Pick<WatchOptions, 'show' | 'accounts'>
 
 const WATCHES = {
   mail: {
     start: watchNewMail,
-    begins: 'Notifications are on. One open Tavro tab handles delivery.',
-    stopped: 'Notification delivery stopped. Turn notifications off and on to retry.',
+    startStatus: 'Notifications are on. One open Tavro tab handles delivery.',
+    stoppedStatus: 'Notification delivery stopped. Turn notifications off and on to retry.',
   },
   calendar: {
     start: watchCalendarReminders,
-    begins: 'Connecting calendar reminders...',
-    stopped: 'Calendar reminder delivery stopped. Turn notifications off and on to retry.',
+    startStatus: 'Connecting calendar reminders...',
+    stoppedStatus: 'Calendar reminder delivery stopped. Turn notifications off and on to retry.',
   },
 }
 
-const DENIED =
+const PERMISSION_DENIED =
   'Notification permission was not granted. Check site or system settings if the prompt stays blocked, then try again.'
 
-/** Tells of the new mail and the reminders of one sign-in, as its user chose in this browser. */
+/**
+ * Shows notifications for new mail and reminders of one connection, according to the user's settings in this browser.
+ */
 export class ConnectionAlerts extends Store<AlertsState> {
   readonly supported = notificationsSupported()
-  readonly #open: (session: PublicSession, notice: ClickedNotice) => void
+  readonly #onOpen: (session: PublicSession, notice: ClickedNotice) => void
 
-  constructor(session: PublicSession, open: (session: PublicSession, notice: ClickedNotice) => void) {
+  constructor(session: PublicSession, onOpen: (session: PublicSession, notice: ClickedNotice) => void) {
     super({
-      ...{ session, expired: false, scope: '', prefs: readNotificationPrefs(''), permission: permissionNow() },
-      ...{ mailStatus: '', calendarStatus: '', error: '', busy: false, shown: false, untold: new Set() },
+      ...{ session, expired: false, scope: '', prefs: readNotificationPrefs(''), permission: currentPermission() },
+      ...{
+        mailStatus: '',
+        calendarStatus: '',
+        error: '',
+        busy: false,
+        isSettingsOpen: false,
+        accountsWithoutUpdates: new Set(),
+      },
       closedAlerts: { available: false, busy: false, status: '', error: '' },
     })
-    this.#open = open
+    this.#onOpen = onOpen
     if (!this.supported) return
     this.effect(
       () => [],
-      () => this.#followPreferences(),
+      () => this.#syncPreferences(),
     )
     this.effect(
       () => [this.state.scope],
@@ -97,18 +106,18 @@ export class ConnectionAlerts extends Store<AlertsState> {
     )
     this.effect(
       () => [this.state.scope, this.state.expired],
-      (scope, expired) => (scope && !expired ? followClickedNotices(this.openNotice) : undefined),
+      (scope, expired) => (scope && !expired ? onClickedNotice(this.openNotice) : undefined),
     )
     for (const kind of ['mail', 'calendar'] as const)
       this.effect(
-        // By value: a new watch misses what comes while it begins.
-        () => [this.state.scope, JSON.stringify(this.#followed(kind))],
-        () => this.#watch(kind, this.#followed(kind)),
+        // Compared by value, because restarting a watch can miss new items.
+        () => [this.state.scope, JSON.stringify(this.#watchedAccounts(kind))],
+        () => this.#watch(kind, this.#watchedAccounts(kind)),
       )
   }
 
-  /** Keeps a choice of the user. */
-  change = (change: Partial<NotificationPrefs>): void => {
+  /** Changes and stores the user's settings. */
+  changePrefs = (change: Partial<NotificationPrefs>): void => {
     const { scope } = this.state
     const prefs = { ...this.state.prefs, ...change }
     if (!writeNotificationPrefs(scope, prefs)) {
@@ -121,42 +130,44 @@ export class ConnectionAlerts extends Store<AlertsState> {
   }
 
   toggleAccount(list: 'accounts' | 'calendars', id: string): void {
-    const chosen = this.state.prefs[list] ?? []
-    this.change({ [list]: chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id] })
+    const selected = this.state.prefs[list] ?? []
+    this.changePrefs({ [list]: selected.includes(id) ? selected.filter((other) => other !== id) : [...selected, id] })
   }
 
-  setSound = (sound: boolean): void => this.change({ sound, soundSet: true })
+  setSound = (sound: boolean): void => this.changePrefs({ sound, soundSet: true })
 
-  setClosed = (closed: boolean): void => this.change({ closed: closed || undefined })
+  setClosed = (closed: boolean): void => this.changePrefs({ closed: closed || undefined })
 
   turnOn = (): Promise<void> =>
-    this.#alone(async () => {
+    this.#runTask(async () => {
       const permission = await Notification.requestPermission()
       this.set({ permission })
       if (permission !== 'granted')
-        throw new Error(permission === 'denied' ? DENIED : 'Permission was not granted. Notifications remain off.')
+        throw new Error(
+          permission === 'denied' ? PERMISSION_DENIED : 'Permission was not granted. Notifications remain off.',
+        )
       await ensureNotificationWorker()
-      const { accounts, calendars: chosen = [] } = this.state.prefs
-      const calendars = chosen.length > 0 ? chosen : this.#accounts('calendar')
-      this.change({
+      const { accounts, calendars: selectedCalendars = [] } = this.state.prefs
+      const calendars = selectedCalendars.length > 0 ? selectedCalendars : this.#availableAccounts('calendar')
+      this.changePrefs({
         enabled: true,
-        accounts: accounts.length > 0 ? accounts : this.#accounts('mail'),
-        // Those that come later are not refused yet.
+        accounts: accounts.length > 0 ? accounts : this.#availableAccounts('mail'),
+        // Stored only if there are any, so that calendars added later aren't treated as turned off.
         ...(calendars.length > 0 && { calendars }),
       })
     }, 'Notifications could not start.')
 
   sendTest = (): Promise<void> =>
-    this.#alone(async () => {
+    this.#runTask(async () => {
       const { scope, prefs } = this.state
       try {
         const target = await ensureNotificationWorker()
-        const played = prefs.sound && (await playAlertSound('mail'))
+        const hasPlayed = prefs.sound && (await playAlertSound('mail'))
         await target.showNotification('Tavro notifications are ready', {
           body: 'New inbox mail will appear here.',
           tag: `${notificationTagPrefix(scope)}test`,
           ...newNotificationOptions(),
-          silent: !prefs.sound || played,
+          silent: !prefs.sound || hasPlayed,
         })
       } catch {
         throw new Error('The browser could not show a notification. Check site and system notification settings.')
@@ -164,99 +175,104 @@ export class ConnectionAlerts extends Store<AlertsState> {
       this.set({ mailStatus: 'Test notification sent. Your system may place it in the notification center.' })
     }, '')
 
-  /** Notifications are shown, of whatever was chosen. */
+  /** Whether notifications are turned on and allowed by the browser. */
   get isOn(): boolean {
     return this.state.prefs.enabled && this.state.permission === 'granted'
   }
 
-  /** They are on, and nothing was chosen to tell of. */
-  get isWithoutAccount(): boolean {
-    return this.state.prefs.enabled && !this.#chosen('mail').length && !this.#chosen('calendar').length
+  /** Whether notifications are turned on, but no account is selected. */
+  get hasNoAccounts(): boolean {
+    return (
+      this.state.prefs.enabled && !this.#selectedAccounts('mail').length && !this.#selectedAccounts('calendar').length
+    )
   }
 
-  /** The accounts that there are of a kind. */
-  #accounts(kind: NotificationKind): string[] {
+  /** Returns all accounts that support this kind of notification. */
+  #availableAccounts(kind: NotificationKind): string[] {
     const { accounts, calendarAlertsAvailable, calendarAccounts } = this.state.session
     if (kind === 'mail') return idsOf(accounts)
     return calendarAlertsAvailable ? idsOf(calendarAccounts) : []
   }
 
-  #chosen(kind: NotificationKind): string[] {
+  #selectedAccounts(kind: NotificationKind): string[] {
     const { accounts, calendars = [] } = this.state.prefs
-    const chosen = kind === 'mail' ? accounts : calendars
-    return this.#accounts(kind).filter((id) => chosen.includes(id))
+    const selected = kind === 'mail' ? accounts : calendars
+    return this.#availableAccounts(kind).filter((id) => selected.includes(id))
   }
 
-  /** Whether the reminders of a calendar account are shown as notifications. */
+  /** Whether reminders of a calendar account are shown as notifications. */
   showsReminders(accountId: string): boolean {
-    return this.isOn && this.#chosen('calendar').includes(accountId)
+    return this.isOn && this.#selectedAccounts('calendar').includes(accountId)
   }
 
-  /** The chosen accounts are told of. For the sound, and for reminders in the page itself, there is no choice. */
-  #followed(kind: NotificationKind): Followed {
+  /**
+   * Returns the selected accounts if notifications are on. Otherwise returns all accounts that are watched for sounds
+   * or for reminders within the page, which have no selection.
+   */
+  #watchedAccounts(kind: NotificationKind): WatchedAccounts {
     const { expired, prefs } = this.state
-    const chosen = this.#chosen(kind)
-    if (!expired && this.isOn && chosen.length > 0) return { show: true, accounts: chosen }
-    const isTold = !expired && (prefs.sound || kind === 'calendar')
-    return { show: false, accounts: isTold ? this.#accounts(kind) : [] }
+    const selected = this.#selectedAccounts(kind)
+    if (!expired && this.isOn && selected.length > 0) return { show: true, accounts: selected }
+    const isWatched = !expired && (prefs.sound || kind === 'calendar')
+    return { show: false, accounts: isWatched ? this.#availableAccounts(kind) : [] }
   }
 
-  #followPreferences(): () => void {
+  #syncPreferences(): () => void {
     const { serverId, username } = this.state.session
-    const end = new AbortController()
-    let forget = () => {}
-    const read = () => {
+    const controller = new AbortController()
+    let unsubscribe = () => {}
+    const reload = () => {
       const { scope } = this.state
-      if (scope) this.set({ prefs: readNotificationPrefs(scope), permission: permissionNow() })
+      if (scope) this.set({ prefs: readNotificationPrefs(scope), permission: currentPermission() })
     }
     pushScope(serverId, username)
       .then((scope) => {
-        if (end.signal.aborted) return
+        if (controller.signal.aborted) return
         this.set({ scope, prefs: readNotificationPrefs(scope) })
-        forget = onPreferenceChange(PREFERENCES_CHANGED, notificationPrefsKey(scope), read)
+        unsubscribe = onPreferenceChange(PREFERENCES_CHANGED, notificationPrefsKey(scope), reload)
       })
       .catch(() => this.set({ error: 'Notification preferences could not open.' }))
-    window.addEventListener('focus', read, { signal: end.signal })
+    window.addEventListener('focus', reload, { signal: controller.signal })
     return () => {
-      end.abort()
-      forget()
+      controller.abort()
+      unsubscribe()
     }
   }
 
-  /** Shows what it is about. False when it is none of this mailbox. */
+  /** Opens the item of a notification. Returns false if it doesn't belong to this mailbox. */
   openNotice = (data: unknown): boolean => {
     const { session, scope } = this.state
     const notice =
       calendarNoticeOf(data, scope, idsOf(session.calendarAccounts)) ??
       mailNoticeOf(data, scope, idsOf(session.accounts))
-    if (notice) this.#open(session, notice)
+    if (notice) this.#onOpen(session, notice)
     return notice !== null
   }
 
-  #watch(kind: NotificationKind, { show, accounts }: Followed): (() => void) | undefined {
+  #watch(kind: NotificationKind, { show, accounts }: WatchedAccounts): (() => void) | undefined {
     const { scope, session } = this.state
     if (!scope) return undefined
     const report = (text: string) => this.set(kind === 'mail' ? { mailStatus: text } : { calendarStatus: text })
-    const { start, begins, stopped } = WATCHES[kind]
-    report(show ? begins : '')
+    const { start, startStatus, stoppedStatus } = WATCHES[kind]
+    report(show ? startStatus : '')
     if (!show) closeScopeNotifications(scope, kind)
     if (accounts.length === 0) return undefined
-    const end = new AbortController()
-    const { signal } = end
+    const controller = new AbortController()
+    const { signal } = controller
     start({
       ...{ scope, accounts, connection: session, show, signal },
       prefs: () => this.state.prefs,
       report: (text) => show && !signal.aborted && report(text),
-    }).catch(() => signal.aborted || report(stopped))
-    return () => end.abort()
+    }).catch(() => signal.aborted || report(stoppedStatus))
+    return () => controller.abort()
   }
 
-  async #alone(work: () => Promise<void>, otherwise: string): Promise<void> {
+  async #runTask(task: () => Promise<void>, fallback: string): Promise<void> {
     this.set({ busy: true, error: '' })
     try {
-      await work()
+      await task()
     } catch (error) {
-      this.set({ error: errorMessage(error, otherwise) })
+      this.set({ error: errorMessage(error, fallback) })
     } finally {
       this.set({ busy: false })
     }
@@ -265,6 +281,6 @@ export class ConnectionAlerts extends Store<AlertsState> {
 
 const idsOf = (accounts: { id: string }[]) => accounts.map(({ id }) => id)
 
-function permissionNow(): NotificationPermission {
+function currentPermission(): NotificationPermission {
   return 'Notification' in window ? Notification.permission : 'default'
 }

@@ -1,28 +1,31 @@
-const focusLock = (scope: string) => `tavro-notification-focus:${scope}`
+const lockName = (scope: string) => `tavro-notification-focus:${scope}`
 
-/** Tells the other tabs and the notification worker that the user looks at this mailbox. The result ends it. */
+/**
+ * Holds a lock while this tab has the focus, which tells other tabs and the notification worker that the user is
+ * viewing this mailbox. Returns a function that releases it.
+ */
 export function holdNotificationFocus(scope: string): () => void {
-  const end = new AbortController()
-  let hold = new AbortController()
-  const follow = () => {
-    hold.abort()
+  const controller = new AbortController()
+  let lock = new AbortController()
+  const updateLock = () => {
+    lock.abort()
     if (document.hidden || !document.hasFocus()) return
-    hold = new AbortController()
-    const { signal } = hold
+    lock = new AbortController()
+    const { signal } = lock
     const released = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()))
-    navigator.locks.request(focusLock(scope), { mode: 'shared', signal }, () => released).catch(() => {})
+    navigator.locks.request(lockName(scope), { mode: 'shared', signal }, () => released).catch(() => {})
   }
-  for (const change of ['focus', 'blur']) window.addEventListener(change, follow, { signal: end.signal })
-  document.addEventListener('visibilitychange', follow, { signal: end.signal })
-  follow()
+  for (const event of ['focus', 'blur']) window.addEventListener(event, updateLock, { signal: controller.signal })
+  document.addEventListener('visibilitychange', updateLock, { signal: controller.signal })
+  updateLock()
   return () => {
-    end.abort()
-    hold.abort()
+    controller.abort()
+    lock.abort()
   }
 }
 
-/** Whether the user looks at this mailbox, in any tab. */
+/** Whether the user is viewing this mailbox in any tab. */
 export async function hasNotificationFocus(scope: string): Promise<boolean> {
   const { held } = await navigator.locks.query()
-  return held?.some(({ name }) => name === focusLock(scope)) ?? false
+  return held?.some(({ name }) => name === lockName(scope)) ?? false
 }

@@ -1,29 +1,33 @@
 import { isNonEmptyString, isObject } from '../../../shared/lib/json.ts'
 import type { NewMailItem } from '../../../shared/mail/notifications.ts'
-import { newNotificationOptions, type NotificationTarget, notificationTagPrefix } from '../../lib/notification-target.ts'
+import {
+  type NotificationTarget,
+  newNotificationOptions,
+  notificationTagPrefix,
+} from '../../lib/notification-target.ts'
 import { playAlertSound } from './alert-sounds.ts'
 import type { NotificationPrefs } from './preferences.ts'
 
-/** What the notification of new mail carries: the message that it opens. */
+/** The data of a notification for new mail: the message that it opens. */
 export interface MailNotice {
   scope: string
   accountId: string
   id: string
 }
 
-export interface NoticeText {
+export interface NotificationText {
   title: string
   body: string
 }
 
-function mailNotificationText(items: NewMailItem[], previews: boolean): NoticeText {
+function mailNotificationText(items: NewMailItem[], previews: boolean): NotificationText {
   const [item] = items
   if (previews && item && items.length === 1) return { title: item.sender, body: item.subject }
   const count = `${items.length} new unread ${items.length === 1 ? 'message' : 'messages'}`
   return { title: 'New mail in Tavro', body: count }
 }
 
-/** One for each account: a later one takes the place of the one before. */
+/** Shows a notification for new mail. It replaces the previous one of the same account. */
 export async function showMailNotification(
   target: NotificationTarget,
   scope: string,
@@ -32,17 +36,17 @@ export async function showMailNotification(
   { previews, sound }: Pick<NotificationPrefs, 'previews' | 'sound'>,
 ): Promise<void> {
   const { title, body } = mailNotificationText(items, previews)
-  const played = sound && (await playAlertSound('mail'))
+  const hasPlayed = sound && (await playAlertSound('mail'))
   await target.showNotification(title, {
     body,
     tag: `${notificationTagPrefix(scope)}${accountId}`,
     ...newNotificationOptions(),
     data: { scope, accountId, id: items[0]!.id } satisfies MailNotice,
-    silent: !sound || played,
+    silent: !sound || hasPlayed,
   })
 }
 
-/** The message that a clicked notification names, when it is one of this mailbox. */
+/** Returns the message of a clicked notification if it belongs to this mailbox. */
 export function mailNoticeOf(data: unknown, scope: string, accounts: string[]): MailNotice | null {
   if (!isObject(data) || data.kind === 'calendar' || data.scope !== scope) return null
   const { id } = data

@@ -3,28 +3,33 @@ import { connectionKey } from '../../api/draft-scope.ts'
 import { readStoredObject, writeStored } from '../../lib/browser-storage.ts'
 import { sha256 } from '../../lib/sha256.ts'
 
-/** What one mailbox identity may tell its user in this browser, and how. */
+/** The notification settings of a mailbox in this browser. */
 export interface NotificationPrefs {
   enabled: boolean
-  /** The mail accounts whose new mail is told. */
+  /** The mail accounts with notifications for new mail. */
   accounts: string[]
-  /** The calendar accounts whose reminders are shown; absent until the user first chose one. */
+  /** The calendar accounts with reminders. Undefined until the user has selected some. */
   calendars?: string[]
-  /** Senders, subjects and titles are shown, also on the lock screen. */
+  /** Whether notifications contain senders, subjects and titles, even on the lock screen. */
   previews: boolean
-  /** Also while a window of the mailbox has the focus. */
+  /** Whether to show notifications while the user is viewing the mailbox. */
   whileActive: boolean
   sound: boolean
-  /** The user chose about the sound. Earlier records have it off though nobody did. */
+  /**
+   * Whether the user has changed the sound setting. Records of earlier versions have it turned off although the user
+   * never did that.
+   */
   soundSet?: true
-  /** Also while no page is open. */
+  /** Whether to show notifications while Tavro is closed. */
   closed?: true
 }
 
 export const PREFERENCES_CHANGED = 'tavro-notification-preferences'
-const MOST_ACCOUNTS = 100
+const MAX_ACCOUNTS = 100
 
-/** Names a mailbox identity where its name must not be read. The server computes the same for what it pushes. */
+/**
+ * Returns an id for a mailbox that doesn't reveal the user's name. The server computes the same one for push messages.
+ */
 export async function pushScope(serverId: string, username: string): Promise<string> {
   return sha256(connectionKey({ serverId, username }))
 }
@@ -33,8 +38,8 @@ export const notificationPrefsKey = (scope: string) => `tavro:notifications:v1:$
 
 export function readNotificationPrefs(scope: string): NotificationPrefs {
   const stored = readStoredObject(notificationPrefsKey(scope))
-  const isChosen = Array.isArray(stored.accounts)
-  const { enabled, accounts, calendars, previews, whileActive, sound, soundSet, closed } = isChosen ? stored : {}
+  const isValid = Array.isArray(stored.accounts)
+  const { enabled, accounts, calendars, previews, whileActive, sound, soundSet, closed } = isValid ? stored : {}
   return {
     enabled: enabled === true,
     accounts: accountIds(accounts),
@@ -47,13 +52,13 @@ export function readNotificationPrefs(scope: string): NotificationPrefs {
   }
 }
 
-/** False when the browser refused to store them. */
+/** Returns false if the browser can't store them. */
 export function writeNotificationPrefs(scope: string, prefs: NotificationPrefs): boolean {
-  const stored = writeStored(notificationPrefsKey(scope), JSON.stringify(prefs))
-  if (stored) window.dispatchEvent(new Event(PREFERENCES_CHANGED))
-  return stored
+  const isStored = writeStored(notificationPrefsKey(scope), JSON.stringify(prefs))
+  if (isStored) window.dispatchEvent(new Event(PREFERENCES_CHANGED))
+  return isStored
 }
 
 function accountIds(stored: unknown): string[] {
-  return Array.isArray(stored) ? stored.filter((id) => isNonEmptyString(id, 1024)).slice(0, MOST_ACCOUNTS) : []
+  return Array.isArray(stored) ? stored.filter((id) => isNonEmptyString(id, 1024)).slice(0, MAX_ACCOUNTS) : []
 }

@@ -1,25 +1,28 @@
 import type { WorkspaceCommands } from '../../workspace/workspace-commands.ts'
-import { type PendingNotice, showsMailboxOf } from '../connection-state.ts'
+import { isNoticeMailboxOpen, type PendingNotice } from '../connection-state.ts'
 import type { Connections } from '../connections.ts'
 
-/** Shows what a clicked notification is about, or its mailbox first. */
-export function showNotice(connections: Connections, offered: Partial<WorkspaceCommands>): void {
+/** Opens the item of a clicked notification. If another mailbox is shown, switches to the right one first. */
+export function showNotice(connections: Connections, commands: Partial<WorkspaceCommands>): void {
   const state = connections.state
   const { notice } = state
   if (!notice) return
-  if (!showsMailboxOf(state, notice)) {
-    connections.showMailboxOfNotice()
+  if (!isNoticeMailboxOpen(state, notice)) {
+    connections.openNoticeMailbox()
     return
   }
-  const show = wayTo(notice, offered)
-  if (!show) return
-  show()
-  connections.noticeOpened()
+  const openItem = findCommand(notice, commands)
+  if (!openItem) return
+  openItem()
+  connections.clearNotice()
 }
 
-/** Nothing while nobody offers to show it. */
-function wayTo({ session, target }: PendingNotice, offered: Partial<WorkspaceCommands>): (() => void) | undefined {
-  const { openMessage, openReminder, openFiles, openContacts, openCalendars } = offered
+/** Returns undefined while the workspace that can open the item isn't ready. */
+function findCommand(
+  { session, target }: PendingNotice,
+  commands: Partial<WorkspaceCommands>,
+): (() => void) | undefined {
+  const { openMessage, openReminder, openFiles, openContacts, openCalendars } = commands
   if (!('kind' in target)) return openMessage && (() => openMessage(target.id))
   if (target.kind === 'calendar') {
     const { connectionId, connectionVersion } = session

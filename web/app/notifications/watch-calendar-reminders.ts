@@ -1,113 +1,124 @@
 import type { AlertDetail } from '../../../shared/calendar/reminders.ts'
 import { fetchCalendarAlertDetail } from '../../api/reminder-detail.ts'
-import { type CalendarReminderNotice, calendarNoticeOf, reminderKey, broadcastReminder } from '../../api/reminder-notices.ts'
+import {
+  broadcastReminder,
+  type CalendarReminderNotice,
+  calendarNoticeOf,
+  reminderKey,
+} from '../../api/reminder-notices.ts'
 import { ApiError } from '../../api/request.ts'
 import { pageClock, pause } from '../../lib/clock.ts'
 import {
-  newNotificationOptions,
   closeScopeNotifications,
   ensureNotificationWorker,
   type NotificationTarget,
+  newNotificationOptions,
   notificationIcon,
   notificationTagPrefix,
 } from '../../lib/notification-target.ts'
 import { sha256 } from '../../lib/sha256.ts'
 import { playAlertSound } from './alert-sounds.ts'
-import { inOneTab, Seen } from './background-job.ts'
 import { subscribeCalendarAlerts } from './calendar-alerts.ts'
 import { hasNotificationFocus } from './focus-lock.ts'
-import type { NoticeText } from './mail-notice.ts'
-import type { Watch } from './watch-new-mail.ts'
+import type { NotificationText } from './mail-notice.ts'
+import { RecentKeys } from './recent-keys.ts'
+import { runInOneTab } from './run-in-one-tab.ts'
+import type { WatchOptions } from './watch-new-mail.ts'
 
-const REFRESH_PAUSE = 60_000
-const MOST_REFRESHED = 50
-const MOST_WAITING = 100
-/** A stream and the next one tell the same reminder; that of an event which was moved comes later. */
-const SAME_REMINDER = 2 * 60_000
-const LONGEST_TEXT = 240
-/** Each reminder comes once: a mail server that is away for a minute must not cost it. */
-const RETRY_PAUSES = [2000, 8000, 20_000, 40_000]
+const REFRESH_INTERVAL_MS = 60_000
+const REFRESH_BATCH_SIZE = 50
+const MAX_QUEUED = 100
+/**
+ * Consecutive streams can report the same reminder twice. If an event was moved, its reminder comes again, but later
+ * than this.
+ */
+const DUPLICATE_WINDOW_MS = 2 * 60_000
+const MAX_TEXT_LENGTH = 240
+/**
+ * The server sends each reminder only once, so it must not get lost while the mail server is unavailable for a minute.
+ */
+const RETRY_DELAYS_MS = [2000, 8000, 20_000, 40_000]
 
-/** Tells of reminders that are due until the signal fires, in one tab for all. */
-export function watchCalendarReminders(watch: Watch): Promise<void> {
-  const { scope, show, signal } = watch
-  return inOneTab(`tavro-calendar-notifications:${scope}`, signal, async () => {
+/** Shows due reminders until the signal is aborted. Only one tab does this at a time. */
+export function watchCalendarReminders(options: WatchOptions): Promise<void> {
+  const { scope, show, signal } = options
+  return runInOneTab(`tavro-calendar-notifications:${scope}`, signal, async () => {
     const target = show ? await ensureNotificationWorker() : undefined
-    if (!signal.aborted) await new Reminders(watch, target).run()
+    if (!signal.aborted) await new ReminderWatcher(options, target).run()
   })
 }
 
-class Reminders {
-  readonly #watch: Watch
+class ReminderWatcher {
+  readonly #options: WatchOptions
   readonly #target: NotificationTarget | undefined
-  readonly #seen = new Seen(SAME_REMINDER)
-  /** They are shown one after the other. */
-  #last = Promise.resolve()
-  #waiting = 0
+  readonly #recentReminders = new RecentKeys(DUPLICATE_WINDOW_MS)
+  /** Reminders are shown one after the other. */
+  #queue = Promise.resolve()
+  #queuedCount = 0
   #ready = false
   #refreshFailed = false
 
-  constructor(watch: Watch, target: NotificationTarget | undefined) {
-    this.#watch = watch
+  constructor(options: WatchOptions, target: NotificationTarget | undefined) {
+    this.#options = options
     this.#target = target
   }
 
   async run(): Promise<void> {
-    const { accounts, signal } = this.#watch
-    const { connectionId, connectionVersion } = this.#watch.connection
-    const ready = (isReady: boolean) => {
+    const { accounts, signal } = this.#options
+    const { connectionId, connectionVersion } = this.#options.connection
+    const setReady = (isReady: boolean) => {
       this.#ready = isReady
       this.#report()
     }
     const unsubscribe = subscribeCalendarAlerts({
       ...{ accounts, connectionId, connectionVersion },
-      ready: () => ready(true),
-      error: () => ready(false),
-      notice: (told) => this.#take(told),
+      ready: () => setReady(true),
+      error: () => setReady(false),
+      notice: (data) => this.#enqueue(data),
     })
-    const ended = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()))
-    await Promise.all([ended.then(unsubscribe), this.#target && this.#keepFresh(this.#target)])
-    await this.#last
+    const stopped = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()))
+    await Promise.all([stopped.then(unsubscribe), this.#target && this.#refreshRegularly(this.#target)])
+    await this.#queue
   }
 
   #report(): void {
-    if (this.#watch.signal.aborted) return
+    if (this.#options.signal.aborted) return
     const status = this.#refreshFailed
       ? 'Some reminder updates could not load. Retrying automatically.'
       : 'Listening for calendar reminders while Tavro is open.'
-    this.#watch.report(this.#ready ? status : 'Calendar reminder connection interrupted. Reconnecting automatically.')
+    this.#options.report(this.#ready ? status : 'Calendar reminder connection interrupted. Reconnecting automatically.')
   }
 
-  #take(told: Record<string, unknown>): void {
-    const { scope, accounts, signal } = this.#watch
-    const notice = calendarNoticeOf({ ...told, kind: 'calendar', scope }, scope, accounts)
-    if (!notice || signal.aborted || this.#waiting >= MOST_WAITING) return
+  #enqueue(data: Record<string, unknown>): void {
+    const { scope, accounts, signal } = this.#options
+    const notice = calendarNoticeOf({ ...data, kind: 'calendar', scope }, scope, accounts)
+    if (!notice || signal.aborted || this.#queuedCount >= MAX_QUEUED) return
     const key = reminderKey(notice)
-    if (this.#seen.has(key)) return
-    this.#seen.add(key)
-    this.#waiting++
-    this.#last = this.#last
-      .then(() => this.#tell(notice, key))
+    if (this.#recentReminders.has(key)) return
+    this.#recentReminders.add(key)
+    this.#queuedCount++
+    this.#queue = this.#queue
+      .then(() => this.#notify(notice, key))
       .catch(() => {
         if (signal.aborted) return
-        this.#seen.forget(key)
-        this.#watch.report('A calendar reminder could not be opened. Check your connection.')
+        this.#recentReminders.delete(key)
+        this.#options.report('A calendar reminder could not be opened. Check your connection.')
       })
-      .finally(() => this.#waiting--)
+      .finally(() => this.#queuedCount--)
   }
 
-  async #tell(notice: CalendarReminderNotice, key: string): Promise<void> {
-    const { scope, signal } = this.#watch
+  async #notify(notice: CalendarReminderNotice, key: string): Promise<void> {
+    const { scope, signal } = this.#options
     if (signal.aborted) return
-    const detail = await loadReminderDetail(notice, this.#watch)
+    const detail = await loadReminderDetail(notice, this.#options)
     if (signal.aborted || !detail.item) return
-    const { previews, sound, whileActive, enabled, calendars } = this.#watch.prefs()
-    const allowed = Notification.permission === 'granted' ? this.#target : undefined
+    const { previews, sound, whileActive, enabled, calendars } = this.#options.prefs()
+    const allowedTarget = Notification.permission === 'granted' ? this.#target : undefined
     const isInUse = await hasNotificationFocus(scope)
-    const isUnwanted = enabled && calendars !== undefined && !calendars.includes(notice.accountId)
-    if ((isInUse || !allowed) && !isUnwanted) broadcastReminder({ due: { notice, about: detail } })
-    const target = whileActive || !isInUse ? allowed : undefined
-    const played = sound && (await playAlertSound('calendar'))
+    const isDisabled = enabled && calendars !== undefined && !calendars.includes(notice.accountId)
+    if ((isInUse || !allowedTarget) && !isDisabled) broadcastReminder({ due: { notice, about: detail } })
+    const target = whileActive || !isInUse ? allowedTarget : undefined
+    const hasPlayed = sound && (await playAlertSound('calendar'))
     if (!target) return
     const { title, body } = calendarReminderText(detail, previews)
     await target.showNotification(title, {
@@ -115,58 +126,58 @@ class Reminders {
       tag: notificationTagPrefix(scope, 'calendar') + (await sha256(key)),
       ...newNotificationOptions(),
       data: notice,
-      silent: !sound || played,
+      silent: !sound || hasPlayed,
     })
     if (signal.aborted) await closeScopeNotifications(scope, 'calendar')
   }
 
-  /** What is shown follows its event, and goes when there is nothing to remind of any more. */
-  async #keepFresh(target: NotificationTarget): Promise<void> {
-    const { signal } = this.#watch
+  /** Updates the visible reminders when their events change, and closes those that no longer apply. */
+  async #refreshRegularly(target: NotificationTarget): Promise<void> {
+    const { signal } = this.#options
     let cursor = 0
     while (!signal.aborted) {
-      const refreshed = await refreshShownReminders(target, this.#watch, cursor).catch(() => ({ cursor, failed: 1 }))
+      const refreshed = await refreshShownReminders(target, this.#options, cursor).catch(() => ({ cursor, failed: 1 }))
       cursor = refreshed.cursor
       const failed = refreshed.failed > 0
       if (failed !== this.#refreshFailed) {
         this.#refreshFailed = failed
         this.#report()
       }
-      await pause(pageClock, REFRESH_PAUSE, signal).catch(() => {})
+      await pause(pageClock, REFRESH_INTERVAL_MS, signal).catch(() => {})
     }
   }
 }
 
-function calendarReminderText(detail: AlertDetail, previews: boolean): NoticeText {
+function calendarReminderText(detail: AlertDetail, previews: boolean): NotificationText {
   if (!previews || !detail.item) return { title: 'Calendar reminder', body: 'Open Tavro to view your schedule.' }
-  const title = detail.item.title.slice(0, LONGEST_TEXT)
+  const title = detail.item.title.slice(0, MAX_TEXT_LENGTH)
   if (detail.kind === 'task') return { title, body: 'Task reminder' }
-  return { title, body: detail.item.location.slice(0, LONGEST_TEXT) || 'Event reminder' }
+  return { title, body: detail.item.location.slice(0, MAX_TEXT_LENGTH) || 'Event reminder' }
 }
 
-/** Looks at some of the reminders that are shown; the cursor tells where the next look begins. */
+/** Updates a batch of the visible reminders. The cursor is the start of the next batch. */
 async function refreshShownReminders(
   target: NotificationTarget,
-  watch: Pick<Watch, 'scope' | 'accounts' | 'connection' | 'prefs' | 'signal'>,
+  options: Pick<WatchOptions, 'scope' | 'accounts' | 'connection' | 'prefs' | 'signal'>,
   cursor: number,
 ): Promise<{ cursor: number; failed: number }> {
-  const { scope, signal } = watch
-  const all = await target.getNotifications()
-  const shown = all.filter(({ tag }) => tag.startsWith(notificationTagPrefix(scope, 'calendar')))
-  if (shown.length === 0 || signal.aborted) return { cursor: 0, failed: 0 }
-  const from = cursor % shown.length
-  const looked = [...shown.slice(from), ...shown.slice(0, from)].slice(0, MOST_REFRESHED)
+  const { scope, signal } = options
+  const notifications = await target.getNotifications()
+  const reminders = notifications.filter(({ tag }) => tag.startsWith(notificationTagPrefix(scope, 'calendar')))
+  if (reminders.length === 0 || signal.aborted) return { cursor: 0, failed: 0 }
+  const from = cursor % reminders.length
+  const batch = [...reminders.slice(from), ...reminders.slice(0, from)].slice(0, REFRESH_BATCH_SIZE)
   let failed = 0
-  for (const notification of looked) {
+  for (const notification of batch) {
     if (signal.aborted) break
-    await refresh(target, notification, watch).catch(() => {
+    await refreshReminder(target, notification, options).catch(() => {
       if (!signal.aborted) failed++
     })
   }
-  return { cursor: (from + looked.length) % shown.length, failed }
+  return { cursor: (from + batch.length) % reminders.length, failed }
 }
 
-async function refresh(
+async function refreshReminder(
   target: NotificationTarget,
   notification: Notification,
   { scope, accounts, connection, prefs, signal }: Parameters<typeof refreshShownReminders>[1],
@@ -180,12 +191,14 @@ async function refresh(
   await target.showNotification(title, { body, tag, icon: notificationIcon(), data: notice, silent: true })
 }
 
-type Asking = Pick<Watch, 'connection' | 'signal'>
+type RequestContext = Pick<WatchOptions, 'connection' | 'signal'>
 
-/** No item when there is nothing to remind of any more, or nobody may see it. */
+/**
+ * Loads the details of a reminder. `item` is null if the reminder no longer applies or the user can't see the event.
+ */
 export async function reminderDetail(
   notice: CalendarReminderNotice,
-  { connection, signal }: Asking,
+  { connection, signal }: RequestContext,
 ): Promise<AlertDetail> {
   const { connectionId, connectionVersion } = connection
   try {
@@ -196,13 +209,13 @@ export async function reminderDetail(
   }
 }
 
-async function loadReminderDetail(notice: CalendarReminderNotice, asking: Asking): Promise<AlertDetail> {
-  for (const wait of RETRY_PAUSES) {
+async function loadReminderDetail(notice: CalendarReminderNotice, context: RequestContext): Promise<AlertDetail> {
+  for (const delay of RETRY_DELAYS_MS) {
     try {
-      return await reminderDetail(notice, asking)
+      return await reminderDetail(notice, context)
     } catch {
-      await pause(pageClock, wait, asking.signal)
+      await pause(pageClock, delay, context.signal)
     }
   }
-  return reminderDetail(notice, asking)
+  return reminderDetail(notice, context)
 }

@@ -10,34 +10,34 @@ afterEach(() => {
 })
 
 test.each([
-  ['goes on where the last one has ended', 60_000, 's1'],
-  ['takes what came over night as known', 8 * 3_600_000, null],
-])('the tab that watches next %s', async (_, ago, from) => {
+  ['continues where the previous one stopped', 60_000, 's1'],
+  ['ignores mail that arrived overnight', 8 * 3_600_000, null],
+])('the next tab that watches for mail %s', async (_, ago, from) => {
   writeStored(KEY, JSON.stringify({ time: Date.now() - ago, states: { a: 's1' } }))
-  const asked: (string | null)[] = []
+  const requestedStates: (string | null)[] = []
   vi.spyOn(window, 'fetch').mockImplementation(async (input) => {
     const url = new URL(input instanceof Request ? input.url : input, location.href)
-    asked.push(url.searchParams.get('state'))
+    requestedStates.push(url.searchParams.get('state'))
     return Response.json({ state: 's2', reset: false, hasMore: false, items: [] })
   })
-  const off = new AbortController()
+  const controller = new AbortController()
   const watching = watchNewMail({
     scope: 'ada',
     accounts: ['a'],
     connection: { connectionId: 'default', connectionVersion: 'v' },
     prefs: () => readNotificationPrefs('ada'),
     show: false,
-    signal: off.signal,
+    signal: controller.signal,
     report: () => {},
   })
   await vi.waitFor(() => expect(readStoredObject(KEY)).toMatchObject({ states: { a: 's2' } }))
-  expect(asked).toEqual([from])
-  off.abort()
+  expect(requestedStates).toEqual([from])
+  controller.abort()
   await watching
   expect(readStoredObject(KEY)).toEqual({})
 })
 
-test('an account of which only files are shared is no trouble', async () => {
+test('ignores accounts that only share files', async () => {
   vi.spyOn(window, 'fetch').mockImplementation(async (input) => {
     const isShared = String(input instanceof Request ? input.url : input).includes('accountId=shared')
     if (isShared) return Response.json({ code: 'PERMISSION_DENIED', message: 'No.' }, { status: 403 })

@@ -11,36 +11,43 @@ import {
   type NotificationTarget,
 } from '../../lib/notification-target.ts'
 import { playAlertSound } from './alert-sounds.ts'
-import { inOneTab, Seen } from './background-job.ts'
 import { hasNotificationFocus } from './focus-lock.ts'
 import { showMailNotification } from './mail-notice.ts'
 import type { NotificationPrefs } from './preferences.ts'
+import { RecentKeys } from './recent-keys.ts'
+import { runInOneTab } from './run-in-one-tab.ts'
 
-/** What a watch for one mailbox needs to know. */
-export interface Watch {
+/** The options for watching one mailbox. */
+export interface WatchOptions {
   scope: string
   accounts: string[]
   connection: Pick<PublicSession, 'connectionId' | 'connectionVersion'>
-  /** Read whenever they count: a changed choice must not cost what comes meanwhile. */
+  /** A function, so that a changed setting applies without restarting the watch, which could miss new items. */
   prefs(): NotificationPrefs
-  /** Without notifications only the sound is played. */
+  /** Whether to show notifications. Otherwise only the sound is played. */
   show: boolean
   signal: AbortSignal
   report(status: string): void
 }
 
-const PAUSE = 30_000
-const PAUSE_FOR_MORE = 1000
-/** Clocks differ a little. */
-const EARLY = 60_000
-/** For so long a tab goes on where another one has ended. What came before that is no news. */
-const HANDED_ON = 5 * 60_000
+const POLL_INTERVAL_MS = 30_000
+const NEXT_BATCH_DELAY_MS = 1000
+/** Allows for differences between the clocks. */
+const CLOCK_TOLERANCE_MS = 60_000
+/**
+ * How long another tab can continue where the previous one stopped. After that, mail that has arrived in between isn't
+ * reported.
+ */
+const HANDOVER_MS = 5 * 60_000
 
-/** Tells of new mail until the signal fires, in one tab for all. What is there already is never told. */
-export function watchNewMail(watch: Watch): Promise<void> {
-  const { scope, show, signal, report } = watch
+/**
+ * Reports new mail until the signal is aborted. Only one tab does this at a time. Mail that has already arrived isn't
+ * reported.
+ */
+export function watchNewMail(options: WatchOptions): Promise<void> {
+  const { scope, show, signal, report } = options
   const isAllowed = () => !show || Notification.permission === 'granted'
-  return inOneTab(`tavro-notifications:${scope}`, signal, async () => {
+  return runInOneTab(`tavro-notifications:${scope}`, signal, async () => {
     let target: NotificationTarget | undefined
     try {
       target = show ? await ensureNotificationWorker() : undefined
@@ -48,95 +55,96 @@ export function watchNewMail(watch: Watch): Promise<void> {
       if (!signal.aborted) report(errorMessage(error, 'Notification delivery is unavailable.'))
       return
     }
-    const news = new NewMail(watch, target)
+    const watcher = new MailWatcher(options, target)
     while (!signal.aborted && isAllowed()) {
-      const { failed, hasMore } = await news.look()
+      const { failed, hasMore } = await watcher.checkAccounts()
       if (signal.aborted) break
       report(
         failed
           ? 'Some mail updates could not load. Retrying automatically.'
           : 'Watching for new inbox mail while Tavro is open.',
       )
-      await pause(pageClock, hasMore && !failed ? PAUSE_FOR_MORE : PAUSE, signal).catch(() => {})
+      await pause(pageClock, hasMore && !failed ? NEXT_BATCH_DELAY_MS : POLL_INTERVAL_MS, signal).catch(() => {})
     }
-    if (signal.aborted) news.end()
+    if (signal.aborted) watcher.stop()
     else report('Notifications are blocked in your browser settings.')
   })
 }
 
-class NewMail {
-  readonly #watch: Watch
+class MailWatcher {
+  readonly #options: WatchOptions
   readonly #target: NotificationTarget | undefined
   readonly #api
   readonly #start: number
-  /** How far each account was read. */
+  /** The last known state of each account. */
   readonly #states: Map<string, string>
-  readonly #seen = new Seen()
+  readonly #recentMessages = new RecentKeys()
 
-  constructor(watch: Watch, target: NotificationTarget | undefined) {
-    const { connectionId, connectionVersion } = watch.connection
-    this.#watch = watch
+  constructor(options: WatchOptions, target: NotificationTarget | undefined) {
+    const { connectionId, connectionVersion } = options.connection
+    this.#options = options
     this.#target = target
     this.#api = connectionApi(connectionId, connectionVersion)
     const { time, states } = readStoredObject(this.#key)
-    const isRecent = typeof time === 'number' && Date.now() - time < HANDED_ON
+    const isRecent = typeof time === 'number' && Date.now() - time < HANDOVER_MS
     this.#start = isRecent ? time : Date.now()
-    const known = Object.entries(isRecent && isObject(states) ? states : {})
-    this.#states = new Map(known.filter((entry): entry is [string, string] => typeof entry[1] === 'string'))
+    const savedStates = Object.entries(isRecent && isObject(states) ? states : {})
+    this.#states = new Map(savedStates.filter((entry): entry is [string, string] => typeof entry[1] === 'string'))
   }
 
-  /** Where the next tab finds how far this one has read. */
+  /** The storage key of the states, with which the next tab continues. */
   get #key(): string {
-    return `tavro:mail-watch:v1:${this.#watch.scope}`
+    return `tavro:mail-watch:v1:${this.#options.scope}`
   }
 
-  /** Nobody wants to hear of new mail any more: what comes from now on is no news later. */
-  end(): void {
+  /** Removes the stored states, so that mail arriving from now on isn't reported later. */
+  stop(): void {
     writeStored(this.#key, null)
   }
 
-  /** Asks each account once, one after the other. */
-  async look(): Promise<{ failed: boolean; hasMore: boolean }> {
-    const { accounts, signal } = this.#watch
+  /** Checks all accounts once, one after the other. */
+  async checkAccounts(): Promise<{ failed: boolean; hasMore: boolean }> {
+    const { accounts, signal } = this.#options
     let failed = false
     let hasMore = false
     for (const accountId of accounts) {
       if (signal.aborted) break
       try {
-        hasMore = (await this.#lookInto(accountId)) || hasMore
+        hasMore = (await this.#checkAccount(accountId)) || hasMore
       } catch (error) {
-        // It is asked again from where it was read to. Of an account with shared files alone there is no mail to tell.
+        // The next check continues from the same state. 403 means that the account only shares files.
         failed ||= !(error instanceof ApiError && error.status === 403)
       }
     }
     return { failed, hasMore }
   }
 
-  /** Whether more waits there. */
-  async #lookInto(accountId: string): Promise<boolean> {
-    const { signal } = this.#watch
-    const asked = withParameters('mail-notifications', { accountId, state: this.#states.get(accountId) })
-    const batch = await this.#api.api(asked, { signal })
-    const fresh = this.#fresh(accountId, batch)
-    if (fresh.length > 0) await this.#tell(accountId, fresh)
-    for (const { id } of batch.items) this.#seen.add(`${accountId}:${id}`)
+  /** Returns whether there are more changes to load. */
+  async #checkAccount(accountId: string): Promise<boolean> {
+    const { signal } = this.#options
+    const path = withParameters('mail-notifications', { accountId, state: this.#states.get(accountId) })
+    const batch = await this.#api.api(path, { signal })
+    const newItems = this.#filterNew(accountId, batch)
+    if (newItems.length > 0) await this.#notify(accountId, newItems)
+    for (const { id } of batch.items) this.#recentMessages.add(`${accountId}:${id}`)
     this.#states.set(accountId, batch.state)
     if (!signal.aborted)
       writeStored(this.#key, JSON.stringify({ time: Date.now(), states: Object.fromEntries(this.#states) }))
     return batch.hasMore
   }
 
-  #fresh(accountId: string, { reset, items }: MailNotificationBatch): NewMailItem[] {
+  #filterNew(accountId: string, { reset, items }: MailNotificationBatch): NewMailItem[] {
     if (reset) return []
     return items.filter(
       ({ id, receivedAt }) =>
-        !this.#seen.has(`${accountId}:${id}`) && Date.parse(receivedAt ?? '') >= this.#start - EARLY,
+        !this.#recentMessages.has(`${accountId}:${id}`) &&
+        Date.parse(receivedAt ?? '') >= this.#start - CLOCK_TOLERANCE_MS,
     )
   }
 
-  async #tell(accountId: string, items: NewMailItem[]): Promise<void> {
-    const { scope, signal } = this.#watch
-    const prefs = this.#watch.prefs()
+  async #notify(accountId: string, items: NewMailItem[]): Promise<void> {
+    const { scope, signal } = this.#options
+    const prefs = this.#options.prefs()
     if (this.#target && (prefs.whileActive || !(await hasNotificationFocus(scope)))) {
       await showMailNotification(this.#target, scope, accountId, items, prefs)
       if (signal.aborted) await closeScopeNotifications(scope, 'mail')

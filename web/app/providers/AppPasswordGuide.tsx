@@ -1,8 +1,8 @@
-import { APP_PASSWORD_GUIDES, OTHER_GUIDE } from './app-password-guides.ts'
+import { APP_PASSWORD_GUIDES, DEFAULT_GUIDE } from './app-password-guides.ts'
 
-/** Tells which password a provider wants here, and where it is made. */
+/** Explains which password a provider requires and where to create it. */
 export function AppPasswordGuide({ provider = '', label }: { provider?: string; label: string }) {
-  const { title, steps, link, warning } = APP_PASSWORD_GUIDES[provider] ?? OTHER_GUIDE
+  const { title, steps, link, warning } = APP_PASSWORD_GUIDES[provider] ?? DEFAULT_GUIDE
   return (
     <section className="app-password-guide" aria-label={`How to sign in to ${label}`}>
       <strong>{title}</strong>

@@ -1,7 +1,7 @@
 import { Field } from '../../ui/Field.tsx'
 import { CertificateField } from './CertificateField.tsx'
 import { isPortText } from './provider-settings.ts'
-import type { MailBridge, Side } from './use-mail-bridge.ts'
+import type { BridgeEndpoint, MailBridge } from './use-mail-bridge.ts'
 
 export function BridgeSettingsForm({ bridge, busy }: { bridge: MailBridge; busy: boolean }) {
   const { imap, smtp, certificate, change } = bridge
@@ -25,14 +25,14 @@ export function BridgeSettingsForm({ bridge, busy }: { bridge: MailBridge; busy:
           certificate you import.
         </p>
       </section>
-      <SideFields
+      <EndpointFields
         label="Incoming mail port (IMAP)"
         name="bridge-imap-port"
         securityLabel="Incoming mail security"
         value={imap}
         onChange={(imap) => change({ imap })}
       />
-      <SideFields
+      <EndpointFields
         label="Outgoing mail port (SMTP)"
         name="bridge-smtp-port"
         securityLabel="Outgoing mail security"
@@ -41,27 +41,27 @@ export function BridgeSettingsForm({ bridge, busy }: { bridge: MailBridge; busy:
       />
       <CertificateField
         label="Bridge certificate file"
-        offer="Import the Bridge certificate"
+        buttonLabel="Import the Bridge certificate"
         value={certificate}
         disabled={busy}
         required
-        ready={(name) => `Certificate imported (${name}).`}
-        missing="No certificate yet. Tavro cannot connect to the bridge without it."
+        importedNote={(name) => `Certificate imported (${name}).`}
+        missingNote="No certificate yet. Tavro cannot connect to the bridge without it."
         onChange={(certificate) => change({ certificate })}
       />
     </section>
   )
 }
 
-interface SideFieldsProps {
+interface EndpointFieldsProps {
   label: string
   name: string
   securityLabel: string
-  value: Side
-  onChange(side: Side): void
+  value: BridgeEndpoint
+  onChange(endpoint: BridgeEndpoint): void
 }
 
-function SideFields({ label, name, securityLabel, value, onChange }: SideFieldsProps) {
+function EndpointFields({ label, name, securityLabel, value, onChange }: EndpointFieldsProps) {
   const { port, security } = value
   return (
     <div className="server-fields">
@@ -80,7 +80,7 @@ function SideFields({ label, name, securityLabel, value, onChange }: SideFieldsP
       <select
         aria-label={securityLabel}
         value={security}
-        onChange={({ target }) => onChange({ ...value, security: target.value as Side['security'] })}
+        onChange={({ target }) => onChange({ ...value, security: target.value as BridgeEndpoint['security'] })}
       >
         <option value="starttls">STARTTLS</option>
         <option value="tls">SSL/TLS</option>

@@ -5,44 +5,49 @@ import { FileButton } from '../../ui/FileButton.tsx'
 import { checkCertificateFile } from './provider-settings.ts'
 
 const LIMITS = { maxBytes: 65_536, tooLarge: 'That file is too large to be a certificate.' }
-const ACCEPTED = '.pem,.crt,.cer,application/x-pem-file,application/x-x509-ca-cert,application/pkix-cert'
+const ACCEPTED_TYPES = '.pem,.crt,.cer,application/x-pem-file,application/x-x509-ca-cert,application/pkix-cert'
 
-export interface ChosenCertificate {
+export interface ImportedCertificate {
   text: string
-  /** Of the file that it came in. */
+  /** The name of the imported file. */
   name: string
 }
 
 interface CertificateFieldProps {
-  /** Names the file chooser. */
+  /** The accessible name of the file input. */
   label: string
-  /** What the button says while there is none. */
-  offer: string
-  value: ChosenCertificate | undefined
+  /** The label of the button while there is no certificate. */
+  buttonLabel: string
+  value: ImportedCertificate | undefined
   disabled?: boolean
-  /** What is said of one that is there, and while there is none. */
-  ready(name: string): string
-  missing: string
-  /** It is needed: nothing works without it. */
+  /** The status texts with and without a certificate. */
+  importedNote(name: string): string
+  missingNote: string
+  /** Whether the connection requires a certificate. */
   required?: boolean
-  onChange(certificate: ChosenCertificate | undefined): void
+  onChange(certificate: ImportedCertificate | undefined): void
 }
 
-/** The certificate that a mail server or a bridge has made for itself. */
+/** Imports the self-signed certificate of a mail server or bridge. */
 export function CertificateField(props: CertificateFieldProps) {
-  const { label, offer, value, disabled, ready, missing, required = false, onChange } = props
+  const { label, buttonLabel, value, disabled, importedNote, missingNote, required = false, onChange } = props
   const [problem, setProblem] = useState('')
-  const take = async (file: File) => {
-    const checked = await readCertificate(file)
-    setProblem('problem' in checked ? checked.problem : '')
-    onChange('certificate' in checked ? { text: checked.certificate, name: file.name } : undefined)
+  const importFile = async (file: File) => {
+    const result = await readCertificate(file)
+    setProblem('problem' in result ? result.problem : '')
+    onChange('certificate' in result ? { text: result.certificate, name: file.name } : undefined)
   }
   const state = value ? 'ready' : problem ? 'problem' : required ? 'missing' : 'optional'
   return (
     <div className="certificate-field">
       <div className="button-row">
-        <FileButton label={label} accept={ACCEPTED} disabled={disabled} onFiles={([file]) => file && take(file)}>
-          {value ? 'Replace the certificate' : offer}
+        <FileButton
+          label={label}
+          accept={ACCEPTED_TYPES}
+          disabled={disabled}
+          onFiles={([file]) => file && importFile(file)}
+        >
+          {value ? 'Replace the certificate' : buttonLabel}
         </FileButton>
         {value && !required && (
           <button type="button" className="quiet" disabled={disabled} onClick={() => onChange(undefined)}>
@@ -51,7 +56,7 @@ export function CertificateField(props: CertificateFieldProps) {
         )}
       </div>
       <p role="status" className="note" data-state={state}>
-        {value ? ready(value.name) : problem || missing}
+        {value ? importedNote(value.name) : problem || missingNote}
       </p>
     </div>
   )

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { takeFocus } from '../take-focus.ts'
+import { focusEmptyField } from '../focus-empty-field.ts'
 import { CertificateField } from './CertificateField.tsx'
 import type { OtherProvider } from './use-other-provider.ts'
 
@@ -13,7 +13,7 @@ interface ProviderSettingsFormProps {
 
 const SMTP_PORT_CHOICES = [465, 587]
 
-/** The mail servers of a provider that this Tavro server does not know. */
+/** The mail servers of a provider that isn't in the list of this Tavro server. */
 export function ProviderSettingsForm({ provider, busy, privateHosts }: ProviderSettingsFormProps) {
   const { phase } = provider
   return (
@@ -23,15 +23,15 @@ export function ProviderSettingsForm({ provider, busy, privateHosts }: ProviderS
           <strong>{phase.label} cannot be connected here.</strong> {phase.reason}
         </p>
       )}
-      {phase.name === 'review' && <Review provider={provider} busy={busy} privateHosts={privateHosts} />}
-      {phase.name !== 'unsupported' && phase.name !== 'review' && <Search provider={provider} busy={busy} />}
+      {phase.name === 'review' && <SettingsReview provider={provider} busy={busy} privateHosts={privateHosts} />}
+      {phase.name !== 'unsupported' && phase.name !== 'review' && <SettingsLookup provider={provider} busy={busy} />}
     </section>
   )
 }
 
-function Search({ provider, busy }: { provider: OtherProvider; busy: boolean }) {
-  const { phase, domain, find, enterByHand } = provider
-  const searching = phase.name === 'searching'
+function SettingsLookup({ provider, busy }: { provider: OtherProvider; busy: boolean }) {
+  const { phase, domain, find, enterManually } = provider
+  const isSearching = phase.name === 'searching'
   return (
     <>
       <p className="note">
@@ -42,21 +42,21 @@ function Search({ provider, busy }: { provider: OtherProvider; busy: boolean }) 
       <button
         type="button"
         className="primary"
-        disabled={busy || searching || !domain}
-        aria-busy={searching}
+        disabled={busy || isSearching || !domain}
+        aria-busy={isSearching}
         onClick={find}
       >
-        {searching ? 'Looking up settings…' : 'Find my mail settings'}
+        {isSearching ? 'Looking up settings…' : 'Find my mail settings'}
       </button>
-      <button type="button" className="link" disabled={busy} onClick={enterByHand}>
+      <button type="button" className="link" disabled={busy} onClick={enterManually}>
         Enter settings myself
       </button>
     </>
   )
 }
 
-function Review({ provider, busy, privateHosts }: ProviderSettingsFormProps) {
-  const { servers, changeServers, login, changeLogin, isPrivate, choosePrivate } = provider
+function SettingsReview({ provider, busy, privateHosts }: ProviderSettingsFormProps) {
+  const { servers, changeServers, login, changeLogin, isPrivate, setPrivate } = provider
   const { imapHost, imapPort, smtpHost, smtpPort } = servers
   const smtpPorts = SMTP_PORT_CHOICES.includes(smtpPort) ? SMTP_PORT_CHOICES : [...SMTP_PORT_CHOICES, smtpPort]
   return (
@@ -67,7 +67,7 @@ function Review({ provider, busy, privateHosts }: ProviderSettingsFormProps) {
         name="imap-host"
         placeholder="imap.example.com"
         host={imapHost}
-        onHost={(imapHost) => changeServers({ imapHost })}
+        onHostChange={(imapHost) => changeServers({ imapHost })}
       >
         <select aria-label="Incoming mail port" disabled value={imapPort}>
           <option value={imapPort}>{portLabel(imapPort)}</option>
@@ -78,7 +78,7 @@ function Review({ provider, busy, privateHosts }: ProviderSettingsFormProps) {
         name="smtp-host"
         placeholder="smtp.example.com"
         host={smtpHost}
-        onHost={(smtpHost) => changeServers({ smtpHost })}
+        onHostChange={(smtpHost) => changeServers({ smtpHost })}
       >
         <select
           aria-label="Outgoing mail port"
@@ -108,12 +108,13 @@ function Review({ provider, busy, privateHosts }: ProviderSettingsFormProps) {
         <CheckField
           label="This server is on my home or office network"
           checked={isPrivate}
-          onChange={({ target }) => choosePrivate(target.checked)}
+          onChange={({ target }) => setPrivate(target.checked)}
         />
       )}
       {privateHosts && isPrivate && <PrivateServer provider={provider} busy={busy} />}
       <p className="note">
-        The connection is always encrypted, and the server’s certificate is checked. <LookUpAgain provider={provider} />
+        The connection is always encrypted, and the server’s certificate is checked.{' '}
+        <LookUpAgainButton provider={provider} />
       </p>
     </>
   )
@@ -124,17 +125,17 @@ interface ServerFieldsProps {
   name: string
   placeholder: string
   host: string
-  onHost(host: string): void
-  /** Its port. */
+  onHostChange(host: string): void
+  /** The field for the port. */
   children: ReactNode
 }
 
-function ServerFields({ label, name, placeholder, host, onHost, children }: ServerFieldsProps) {
+function ServerFields({ label, name, placeholder, host, onHostChange, children }: ServerFieldsProps) {
   return (
     <div className="server-fields">
       <Field label={label}>
         <input
-          ref={takeFocus}
+          ref={focusEmptyField}
           type="text"
           name={name}
           required
@@ -144,7 +145,7 @@ function ServerFields({ label, name, placeholder, host, onHost, children }: Serv
           spellCheck={false}
           placeholder={placeholder}
           value={host}
-          onChange={({ target }) => onHost(target.value)}
+          onChange={({ target }) => onHostChange(target.value)}
         />
       </Field>
       {children}
@@ -161,18 +162,18 @@ function PrivateServer({ provider, busy }: { provider: OtherProvider; busy: bool
       </p>
       <CertificateField
         label="Server certificate file"
-        offer="Import its certificate (optional)"
+        buttonLabel="Import its certificate (optional)"
         value={provider.certificate}
         disabled={busy}
-        ready={(name) => `Certificate imported (${name}). Tavro accepts only this certificate from the server.`}
-        missing="Only needed when the server uses a certificate it made itself. Tavro then accepts that certificate and no other."
-        onChange={provider.chooseCertificate}
+        importedNote={(name) => `Certificate imported (${name}). Tavro accepts only this certificate from the server.`}
+        missingNote="Only needed when the server uses a certificate it made itself. Tavro then accepts that certificate and no other."
+        onChange={provider.setCertificate}
       />
     </>
   )
 }
 
-function LookUpAgain({ provider }: { provider: OtherProvider }) {
+function LookUpAgainButton({ provider }: { provider: OtherProvider }) {
   const { phase, domain, find, findAgain } = provider
   if (phase.name !== 'review' || !domain) return null
   const { origin } = phase
@@ -190,13 +191,13 @@ function originText({ phase, domain }: OtherProvider): string {
   if (origin === 'manual') return 'Enter the settings from your provider’s help page.'
   if (origin === 'none')
     return `${domain} does not publish its mail settings. Enter them from your provider's help page.`
-  const found = {
+  const messages = {
     saved: `Using the settings saved on this device for ${domain}.`,
     preset: `These are the published settings for ${label}.`,
     srv: `Found in the DNS records of ${domain}.`,
     autoconfig: `Found in the settings ${domain} publishes.`,
   }
-  return `${found[origin]} Check them, and change anything that is wrong.`
+  return `${messages[origin]} Check them, and change anything that is wrong.`
 }
 
 function portLabel(port: number): string {

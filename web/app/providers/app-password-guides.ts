@@ -1,14 +1,14 @@
-interface AppPasswordGuideText {
+interface AppPasswordInstructions {
   title: string
   steps: string[]
   link?: { text: string; url: string }
   warning?: string
 }
 
-const PASTE = 'Paste that password below.'
+const PASTE_STEP = 'Paste that password below.'
 
-/** How to get a password that a mail provider takes from Tavro, by the key that the server gives. */
-export const APP_PASSWORD_GUIDES: Record<string, AppPasswordGuideText> = {
+/** Instructions for creating an app password, by the provider id that the server returns. */
+export const APP_PASSWORD_GUIDES: Record<string, AppPasswordInstructions> = {
   gmail: {
     title: 'Gmail needs an app password, not your Google password',
     steps: [
@@ -34,7 +34,7 @@ export const APP_PASSWORD_GUIDES: Record<string, AppPasswordGuideText> = {
       'Open the Account Security page of your Yahoo account, in a browser you normally use for Yahoo.',
       'Under External connections, choose Create app password.',
       'Type a name such as Tavro and choose Generate password.',
-      `${PASTE} Use your full Yahoo address as the email.`,
+      `${PASTE_STEP} Use your full Yahoo address as the email.`,
     ],
     link: { text: 'Open Yahoo Account security', url: 'https://login.yahoo.com/account/security' },
   },
@@ -44,7 +44,7 @@ export const APP_PASSWORD_GUIDES: Record<string, AppPasswordGuideText> = {
       'In Fastmail, open Settings, then Privacy & Security.',
       'Under Connected apps & API tokens, choose Manage app passwords and access, then New app password.',
       'Name it Tavro, keep access to Mail, and choose Generate password.',
-      `${PASTE} Use your Fastmail address as the email. Fastmail Basic plans do not include this.`,
+      `${PASTE_STEP} Use your Fastmail address as the email. Fastmail Basic plans do not include this.`,
     ],
     link: { text: 'Fastmail help: App passwords', url: 'https://www.fastmail.help/hc/en-us/articles/360058752854' },
   },
@@ -53,7 +53,7 @@ export const APP_PASSWORD_GUIDES: Record<string, AppPasswordGuideText> = {
     steps: [
       'In Zoho Mail, open Settings, then Mail Accounts, choose your address and tick IMAP Access. New free accounts do not have IMAP.',
       'If two-factor authentication is on, open your Zoho account page, then Security, then App Passwords, and choose Generate New Password.',
-      `${PASTE} Without two-factor authentication, your normal Zoho password works.`,
+      `${PASTE_STEP} Without two-factor authentication, your normal Zoho password works.`,
       'Use your full Zoho address as the email. Accounts outside the United States use other server names: choose Other mail provider for those.',
     ],
     link: { text: 'Zoho help: IMAP access', url: 'https://www.zoho.com/mail/help/imap-access.html' },
@@ -77,7 +77,7 @@ export const APP_PASSWORD_GUIDES: Record<string, AppPasswordGuideText> = {
       'mail.com offers IMAP and SMTP to Premium accounts only.',
       'Open Email, then Settings, then POP3 & IMAP, tick the box to enable access, and save.',
       'If you use two-factor authentication, open Security options from your profile and create an application-specific password.',
-      `${PASTE} Use your full mail.com address as the email.`,
+      `${PASTE_STEP} Use your full mail.com address as the email.`,
     ],
     link: {
       text: 'mail.com help: application-specific passwords',
@@ -89,7 +89,7 @@ export const APP_PASSWORD_GUIDES: Record<string, AppPasswordGuideText> = {
     steps: [
       'In mailbox.org, open All settings, then Security, then Email app-passwords.',
       'Enter a name such as Tavro, allow IMAP and SMTP, and choose Generate password.',
-      `${PASTE} Use your main mailbox.org address as the email.`,
+      `${PASTE_STEP} Use your main mailbox.org address as the email.`,
     ],
     link: { text: 'mailbox.org help: email passwords', url: 'https://kb.mailbox.org/en/private/' },
   },
@@ -120,7 +120,7 @@ export const APP_PASSWORD_GUIDES: Record<string, AppPasswordGuideText> = {
   },
 }
 
-export const OTHER_GUIDE: AppPasswordGuideText = {
+export const DEFAULT_GUIDE: AppPasswordInstructions = {
   title: 'Use an app password if your provider offers one',
   steps: [
     'Many providers refuse your normal password from a mail app. Look for App passwords in your account security settings.',

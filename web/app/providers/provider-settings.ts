@@ -5,64 +5,67 @@ import { readStoredList, writeStored } from '../../lib/browser-storage.ts'
 const KEY = 'tavro:other-providers'
 const SAVED_PROVIDER_LIMIT = 20
 const CERTIFICATE_TEXT_LIMIT = 16_384
-const LONGEST_LOGIN = 320
+const MAX_LOGIN_LENGTH = 320
 
 export const IMAP_PORT = 993
 export const SMTP_PORT = 465
 
-type Saved = [domain: string, settings: ProviderSettings, address?: string]
+type SavedEntry = [domain: string, settings: ProviderSettings, address?: string]
 
-/** The domain of a whole address, else nothing. */
+/** Returns the domain of an email address, or an empty string if the address is incomplete. */
 export function emailDomain(address: string): string {
   const label = '[a-z\\d](?:[a-z\\d-]{0,61}[a-z\\d])?'
-  const whole = new RegExp(`^[^\\s<>@,;:"\\\\]+@(${label}(?:\\.${label})+)$`, 'i')
-  return whole.exec(address.trim())?.[1]?.toLowerCase() ?? ''
+  const pattern = new RegExp(`^[^\\s<>@,;:"\\\\]+@(${label}(?:\\.${label})+)$`, 'i')
+  return pattern.exec(address.trim())?.[1]?.toLowerCase() ?? ''
 }
 
-/** What was used last for addresses of that domain on this device. */
+/** Returns the settings last used on this device for an address of the domain. */
 export function findSavedProvider(domain: string): ProviderSettings | undefined {
   return readSavedProviders().find(([saved]) => saved === domain)?.[1]
 }
 
-/** What the provider calls the user of that address. Others of its domain have names of their own. */
+/** Returns the saved user name for an email address. It applies to this address only, not to others of the domain. */
 export function findSavedLogin(address: string): string {
-  const owner = address.trim().toLowerCase()
-  return readSavedProviders().find(([, , saved]) => saved === owner)?.[1].login ?? ''
+  const normalizedAddress = address.trim().toLowerCase()
+  return readSavedProviders().find(([, , saved]) => saved === normalizedAddress)?.[1].login ?? ''
 }
 
-/** Keeps what has worked. These are no secrets. */
+/** Saves settings after a successful sign-in. They don't contain any secrets. */
 export function saveProviderSettings(address: string, settings: unknown): void {
   const domain = emailDomain(address)
   if (domain && isProviderSettings(settings))
-    saveList([[domain, normalized(settings), address.trim().toLowerCase()], ...othersThan(domain)])
+    saveList([[domain, normalize(settings), address.trim().toLowerCase()], ...entriesExcept(domain)])
 }
 
 export function forgetSavedProvider(domain: string): void {
-  saveList(othersThan(domain))
+  saveList(entriesExcept(domain))
 }
 
-export interface ChosenServers {
+export interface ProviderServers {
   imapHost: string
   imapPort?: number
   smtpHost: string
   smtpPort: number
 }
 
-/** The settings that the form describes; nothing while they cannot be right. */
+/** Returns the settings for the values in the form, or undefined if they are invalid. */
 export function buildProviderSettings(
-  { imapHost, imapPort = IMAP_PORT, smtpHost, smtpPort }: ChosenServers,
-  beyond: Pick<ProviderSettings, 'login' | 'network' | 'certificate'> = {},
+  { imapHost, imapPort = IMAP_PORT, smtpHost, smtpPort }: ProviderServers,
+  options: Pick<ProviderSettings, 'login' | 'network' | 'certificate'> = {},
 ): ProviderSettings | undefined {
-  const host = (typed: string) => typed.trim().toLowerCase().replace(/\.$/, '')
+  const host = (input: string) => input.trim().toLowerCase().replace(/\.$/, '')
   const settings = {
     imap: { host: host(imapHost), port: imapPort },
     smtp: { host: host(smtpHost), port: smtpPort },
-    ...beyond,
+    ...options,
   }
-  return isProviderSettings(settings) ? normalized(settings) : undefined
+  return isProviderSettings(settings) ? normalize(settings) : undefined
 }
 
-/** Those of a mail bridge on this computer, which nothing but its certificate can prove. */
+/**
+ * Returns the settings for a mail bridge on this computer. The certificate is required, because nothing else can prove
+ * the bridge's identity.
+ */
 export function buildBridgeSettings(
   imap: Omit<ProviderEndpoint, 'host'>,
   smtp: Omit<ProviderEndpoint, 'host'>,
@@ -70,35 +73,39 @@ export function buildBridgeSettings(
 ): ProviderSettings | undefined {
   const host = '127.0.0.1'
   const settings = { network: 'loopback', imap: { host, ...imap }, smtp: { host, ...smtp }, certificate }
-  return certificate && isProviderSettings(settings) ? normalized(settings) : undefined
+  return certificate && isProviderSettings(settings) ? normalize(settings) : undefined
 }
 
-export function isPortText(typed: string): boolean {
-  return /^\d{1,5}$/.test(typed) && isWholeNumber(Number(typed), 1, 65_535)
+export function isPortText(input: string): boolean {
+  return /^\d{1,5}$/.test(input) && isWholeNumber(Number(input), 1, 65_535)
 }
 
-/** The certificate in a file that a server or a bridge has exported, or why there is none. */
+/** Returns the certificate from a file, or a description of what is wrong with the file. */
 export function checkCertificateFile(file: string): { certificate: string } | { problem: string } {
-  if (holdsKey(file))
+  if (containsPrivateKey(file))
     return {
       problem: 'That is the key file, not the certificate. Choose the certificate file (for Proton Bridge, cert.pem).',
     }
-  const [block, ...more] = file.match(/-----BEGIN CERTIFICATE-----[A-Za-z\d+/=\s]+-----END CERTIFICATE-----/g) ?? []
-  if (!block || file.length > CERTIFICATE_TEXT_LIMIT)
+  const [certificate, ...others] =
+    file.match(/-----BEGIN CERTIFICATE-----[A-Za-z\d+/=\s]+-----END CERTIFICATE-----/g) ?? []
+  if (!certificate || file.length > CERTIFICATE_TEXT_LIMIT)
     return { problem: 'That file is not a certificate. Choose the certificate file your bridge or server exported.' }
-  if (more.length > 0 || file.trim() !== block)
+  if (others.length > 0 || file.trim() !== certificate)
     return {
       problem: 'That file holds more than one certificate. Choose the file with only the server’s own certificate.',
     }
-  return { certificate: block }
+  return { certificate }
 }
 
 function isProviderSettings(value: unknown): value is ProviderSettings {
   if (!isObject(value) || !isEndpoint(value.imap) || !isEndpoint(value.smtp)) return false
   const { login, network, certificate } = value
-  if (login !== undefined && !isNonEmptyLine(login, LONGEST_LOGIN)) return false
+  if (login !== undefined && !isNonEmptyLine(login, MAX_LOGIN_LENGTH)) return false
   if (![undefined, 'private', 'loopback'].includes(network as undefined)) return false
-  return certificate === undefined || (isNonEmptyString(certificate, CERTIFICATE_TEXT_LIMIT) && !holdsKey(certificate))
+  return (
+    certificate === undefined ||
+    (isNonEmptyString(certificate, CERTIFICATE_TEXT_LIMIT) && !containsPrivateKey(certificate))
+  )
 }
 
 function isEndpoint(value: unknown): value is ProviderEndpoint {
@@ -108,30 +115,34 @@ function isEndpoint(value: unknown): value is ProviderEndpoint {
   return isHost && isWholeNumber(port, 1, 65_535) && [undefined, 'starttls', 'tls'].includes(security as undefined)
 }
 
-function holdsKey(pem: string): boolean {
+function containsPrivateKey(pem: string): boolean {
   return /-----BEGIN [A-Z ]*PRIVATE KEY-----/.test(pem)
 }
 
-function normalized({ imap, smtp, login, network, certificate }: ProviderSettings): ProviderSettings {
-  const side = ({ host, port, security }: ProviderEndpoint) => ({ host, port, ...(security && { security }) })
+function normalize({ imap, smtp, login, network, certificate }: ProviderSettings): ProviderSettings {
+  const normalizeEndpoint = ({ host, port, security }: ProviderEndpoint) => ({
+    host,
+    port,
+    ...(security && { security }),
+  })
   return {
-    imap: side(imap),
-    smtp: side(smtp),
+    imap: normalizeEndpoint(imap),
+    smtp: normalizeEndpoint(smtp),
     ...(login && { login }),
     ...(network && { network, ...(certificate && { certificate }) }),
   }
 }
 
-function readSavedProviders(): Saved[] {
-  const isPair = (pair: unknown): pair is Saved =>
-    Array.isArray(pair) && typeof pair[0] === 'string' && isProviderSettings(pair[1])
-  return readStoredList(KEY).filter(isPair).slice(0, SAVED_PROVIDER_LIMIT)
+function readSavedProviders(): SavedEntry[] {
+  const isEntry = (entry: unknown): entry is SavedEntry =>
+    Array.isArray(entry) && typeof entry[0] === 'string' && isProviderSettings(entry[1])
+  return readStoredList(KEY).filter(isEntry).slice(0, SAVED_PROVIDER_LIMIT)
 }
 
-function othersThan(domain: string): Saved[] {
+function entriesExcept(domain: string): SavedEntry[] {
   return readSavedProviders().filter(([saved]) => saved !== domain)
 }
 
-function saveList(list: Saved[]): void {
+function saveList(list: SavedEntry[]): void {
   writeStored(KEY, JSON.stringify(list.slice(0, SAVED_PROVIDER_LIMIT)))
 }

@@ -2,21 +2,21 @@ import { useRef, useState } from 'react'
 import type { FoundProvider, HostAndPort, ProviderSettings } from '../../../shared/accounts/session.ts'
 import { apiPostJson } from '../../api/request.ts'
 import { errorMessage } from '../../lib/error-message.ts'
-import type { ChosenCertificate } from './CertificateField.tsx'
+import type { ImportedCertificate } from './CertificateField.tsx'
 import {
   buildProviderSettings,
-  type ChosenServers,
   emailDomain,
   findSavedLogin,
   findSavedProvider,
   forgetSavedProvider,
   IMAP_PORT,
+  type ProviderServers,
   SMTP_PORT,
 } from './provider-settings.ts'
 
-const LOOKUP_TIMEOUT = 20_000
+const LOOKUP_TIMEOUT_MS = 20_000
 
-/** Where the shown settings come from. */
+/** Where the displayed settings come from. */
 type Origin = 'saved' | 'preset' | 'srv' | 'autoconfig' | 'none' | 'manual'
 
 type Phase =
@@ -26,58 +26,59 @@ type Phase =
   | { name: 'unsupported'; label: string; reason: string }
   | { name: 'review'; origin: Origin; label: string }
 
-interface Form {
+interface ProviderForm {
   domain: string
   phase: Phase
-  servers: Required<ChosenServers>
-  /** The user has typed some of them. */
-  typed: boolean
+  servers: Required<ProviderServers>
+  /** Whether the user has edited the servers. */
+  isEdited: boolean
   guide: string
-  /** The user name at the provider, once it was typed; empty where that is the address. */
+  /** The user name at the provider, if the user has entered one. Empty if it is the email address. */
   login?: string
   isPrivate: boolean
-  certificate?: ChosenCertificate
+  certificate?: ImportedCertificate
 }
 
 interface OtherProviderOptions {
-  /** A server on the home or office network can be named. */
+  /** Whether servers on the home or office network are allowed. */
   privateHosts: boolean
-  /** What this server knows already by that id. */
+  /** Called if the provider is in the server's list, with its id. */
   onPreset(serverId: string): void
-  /** Present where a mail bridge on this computer can be used. */
+  /** Defined if a mail bridge on this computer can be used. */
   onBridge?: () => void
 }
 
-const NO_SERVERS = { imapHost: '', imapPort: IMAP_PORT, smtpHost: '', smtpPort: SMTP_PORT }
+const EMPTY_SERVERS = { imapHost: '', imapPort: IMAP_PORT, smtpHost: '', smtpPort: SMTP_PORT }
 
-/** The mail servers of the provider behind an address: looked up, remembered or typed. */
+/** The form state for the mail servers of any provider: looked up, saved or entered manually. */
 export function useOtherProvider(email: string, { privateHosts, onPreset, onBridge }: OtherProviderOptions) {
   const domain = emailDomain(email)
-  const [form, setForm] = useState(() => formFor(domain, privateHosts))
+  const [form, setForm] = useState(() => initialForm(domain, privateHosts))
   const lookup = useRef(new AbortController())
   if (form.domain !== domain) {
     lookup.current.abort()
-    // Who corrects a letter of the address must not type the servers again. What was found belonged to the other one.
+    // Servers that the user has entered are kept when the address changes, for example to fix a typo. Servers that were
+    // looked up belong to the previous domain.
     const phase: Phase =
       form.phase.name === 'review' ? { name: 'review', origin: 'manual', label: domain } : { name: 'ask' }
-    setForm(form.typed ? { ...form, domain, phase, guide: 'other' } : formFor(domain, privateHosts))
+    setForm(form.isEdited ? { ...form, domain, phase, guide: 'other' } : initialForm(domain, privateHosts))
   }
-  const change = (changes: Partial<Form>) => setForm((before) => ({ ...before, ...changes }))
+  const change = (changes: Partial<ProviderForm>) => setForm((current) => ({ ...current, ...changes }))
 
-  const take = (found: FoundProvider) => {
-    if (found.source === 'unsupported') return change({ phase: { name: 'unsupported', ...found } })
-    if (found.source === 'bridge') {
+  const applyResult = (result: FoundProvider) => {
+    if (result.source === 'unsupported') return change({ phase: { name: 'unsupported', ...result } })
+    if (result.source === 'bridge') {
       if (onBridge) return onBridge()
-      const reason = `${found.label} needs a mail bridge on your own computer.`
-      return change({ phase: { name: 'unsupported', label: found.label, reason } })
+      const reason = `${result.label} needs a mail bridge on your own computer.`
+      return change({ phase: { name: 'unsupported', label: result.label, reason } })
     }
-    if (found.source === 'none') {
+    if (result.source === 'none') {
       const phase: Phase = { name: 'review', origin: 'none', label: domain }
-      return change({ phase, servers: NO_SERVERS, typed: false, guide: 'other' })
+      return change({ phase, servers: EMPTY_SERVERS, isEdited: false, guide: 'other' })
     }
-    if (found.source === 'preset' && found.serverId) return onPreset(found.serverId)
-    const { source: origin, label, guide, imap, smtp } = found
-    change({ phase: { name: 'review', origin, label }, servers: serversOf(imap, smtp), typed: false, guide })
+    if (result.source === 'preset' && result.serverId) return onPreset(result.serverId)
+    const { source: origin, label, guide, imap, smtp } = result
+    change({ phase: { name: 'review', origin, label }, servers: serversOf(imap, smtp), isEdited: false, guide })
   }
   const find = async () => {
     if (!domain) return change({ phase: { name: 'failed', message: 'Enter your full email address.' } })
@@ -86,8 +87,14 @@ export function useOtherProvider(email: string, { privateHosts, onPreset, onBrid
     const { signal } = lookup.current
     change({ phase: { name: 'searching' } })
     try {
-      const found = await apiPostJson('provider-discover', { email: email.trim() }, undefined, signal, LOOKUP_TIMEOUT)
-      if (!signal.aborted) take(found)
+      const result = await apiPostJson(
+        'provider-discover',
+        { email: email.trim() },
+        undefined,
+        signal,
+        LOOKUP_TIMEOUT_MS,
+      )
+      if (!signal.aborted) applyResult(result)
     } catch (error) {
       const message = errorMessage(error, 'The settings could not be looked up.')
       if (!signal.aborted) change({ phase: { name: 'failed', message } })
@@ -98,46 +105,46 @@ export function useOtherProvider(email: string, { privateHosts, onPreset, onBrid
   return {
     ...form,
     login,
-    settings: settingsOf({ ...form, login }, privateHosts),
-    reviewing: form.phase.name === 'review',
+    settings: buildSettings({ ...form, login }, privateHosts),
+    isReviewing: form.phase.name === 'review',
     find,
     findAgain() {
       forgetSavedProvider(domain)
-      change({ servers: NO_SERVERS, typed: false })
+      change({ servers: EMPTY_SERVERS, isEdited: false })
       find()
     },
-    /** Another way to the mail was chosen: what is found now must not lead away from that. */
-    leave() {
+    /** Called when the user selects another server. The result of a pending lookup must not change that selection. */
+    cancelLookup() {
       lookup.current.abort()
       if (form.phase.name === 'searching') change({ phase: { name: 'ask' } })
     },
-    enterByHand() {
+    enterManually() {
       lookup.current.abort()
       change({ phase: { name: 'review', origin: 'manual', label: domain }, guide: 'other' })
     },
-    changeServers: (servers: Partial<ChosenServers>) =>
-      change({ servers: { ...form.servers, ...servers }, typed: true }),
+    changeServers: (servers: Partial<ProviderServers>) =>
+      change({ servers: { ...form.servers, ...servers }, isEdited: true }),
     changeLogin: (login: string) => change({ login }),
-    choosePrivate: (isPrivate: boolean) => change({ isPrivate, ...(!isPrivate && { certificate: undefined }) }),
-    chooseCertificate: (certificate?: ChosenCertificate) => change({ certificate }),
+    setPrivate: (isPrivate: boolean) => change({ isPrivate, ...(!isPrivate && { certificate: undefined }) }),
+    setCertificate: (certificate?: ImportedCertificate) => change({ certificate }),
   }
 }
 
 export type OtherProvider = ReturnType<typeof useOtherProvider>
 
-function formFor(domain: string, privateHosts: boolean): Form {
-  const found = findSavedProvider(domain)
-  const isUsable = found?.network === undefined || (found.network === 'private' && privateHosts)
-  const empty: Form = {
+function initialForm(domain: string, privateHosts: boolean): ProviderForm {
+  const saved = findSavedProvider(domain)
+  const isUsable = saved?.network === undefined || (saved.network === 'private' && privateHosts)
+  const empty: ProviderForm = {
     domain,
     phase: { name: 'ask' },
-    servers: NO_SERVERS,
-    typed: false,
+    servers: EMPTY_SERVERS,
+    isEdited: false,
     guide: 'other',
     isPrivate: false,
   }
-  if (!found || !isUsable) return empty
-  const { imap, smtp, network, certificate } = found
+  if (!saved || !isUsable) return empty
+  const { imap, smtp, network, certificate } = saved
   return {
     ...empty,
     phase: { name: 'review', origin: 'saved', label: domain },
@@ -147,11 +154,11 @@ function formFor(domain: string, privateHosts: boolean): Form {
   }
 }
 
-export function savedCertificate(certificate: string | undefined): ChosenCertificate | undefined {
+export function savedCertificate(certificate: string | undefined): ImportedCertificate | undefined {
   return certificate ? { text: certificate, name: 'saved on this device' } : undefined
 }
 
-function serversOf(imap: HostAndPort | null, smtp: HostAndPort | null): Required<ChosenServers> {
+function serversOf(imap: HostAndPort | null, smtp: HostAndPort | null): Required<ProviderServers> {
   return {
     imapHost: imap?.host ?? '',
     imapPort: imap?.port ?? IMAP_PORT,
@@ -160,8 +167,8 @@ function serversOf(imap: HostAndPort | null, smtp: HostAndPort | null): Required
   }
 }
 
-function settingsOf(
-  { phase, servers, login, isPrivate, certificate }: Form & { login: string },
+function buildSettings(
+  { phase, servers, login, isPrivate, certificate }: ProviderForm & { login: string },
   privateHosts: boolean,
 ): ProviderSettings | undefined {
   if (phase.name !== 'review') return undefined

@@ -6,7 +6,7 @@ import { EventRow } from '../rows/EventRow.tsx'
 import { TaskRows } from '../rows/TaskRows.tsx'
 import { useCalendar } from '../use-calendar.ts'
 import { DayWeatherChip } from '../weather/DayWeatherChip.tsx'
-import type { AgendaRow, AgendaWindowState } from './agenda-model.ts'
+import type { AgendaRow, AgendaWindowState } from './agenda-rows.ts'
 
 interface AgendaRowProps {
   row: AgendaRow
@@ -14,7 +14,7 @@ interface AgendaRowProps {
   today: string
 }
 
-/** Why there may be more than is known. */
+/** Explains why a day may have more events than it shows. */
 const STATE_TEXTS: Partial<Record<AgendaWindowState, string>> = {
   failed: 'These dates could not be fully loaded.',
   incomplete: 'More events have not loaded yet.',
@@ -50,17 +50,17 @@ export function AgendaRowView({ row, index, today }: AgendaRowProps) {
   )
 }
 
-/** "Dec 24 – Dec 30", or the one day. */
+/** Returns a range such as "Dec 24 – Dec 30", or a single day. */
 export function rangeText(first: string, last: string): string {
-  const short = (day: string) => formatLongDate(day, { month: 'short', day: 'numeric' })
-  return first === last ? short(first) : `${short(first)} – ${short(last)}`
+  const format = (day: string) => formatLongDate(day, { month: 'short', day: 'numeric' })
+  return first === last ? format(first) : `${format(first)} – ${format(last)}`
 }
 
 function DateColumn({ day, today }: { day: string; today: string }) {
-  const near = { [today]: 'Today', [addDays(today, 1)]: 'Tomorrow', [addDays(today, -1)]: 'Yesterday' }
+  const relativeNames = { [today]: 'Today', [addDays(today, 1)]: 'Tomorrow', [addDays(today, -1)]: 'Yesterday' }
   return (
     <div className="agenda-date">
-      <span>{near[day] ?? formatLongDate(day, { weekday: 'short' })}</span>
+      <span>{relativeNames[day] ?? formatLongDate(day, { weekday: 'short' })}</span>
       <strong>{Number(day.slice(8))}</strong>
       <span>{formatLongDate(day, { month: 'short' })}</span>
     </div>
@@ -85,7 +85,7 @@ function DayItems({ row: { day, state }, index }: Pick<AgendaRowProps, 'row' | '
 
 function QuietDays({ first, last }: { first: string; last: string }) {
   const calendar = useCalendar()
-  const mayAdd = useStore(calendar, () => calendar.canWriteEvents)
+  const canAdd = useStore(calendar, () => calendar.canWriteEvents)
   const days = Temporal.PlainDate.from(first).until(last).days + 1
   const text = (
     <>
@@ -93,7 +93,7 @@ function QuietDays({ first, last }: { first: string; last: string }) {
       <span>{days === 1 ? '1 quiet day' : `${days} quiet days`}</span>
     </>
   )
-  if (!mayAdd) return text
+  if (!canAdd) return text
   return (
     <button
       type="button"

@@ -11,28 +11,28 @@ import { EventRow } from '../rows/EventRow.tsx'
 import { TaskRows } from '../rows/TaskRows.tsx'
 import { useCalendar, useDayIndex, useLoadedEvents, useToday } from '../use-calendar.ts'
 import { AgendaRowView, rangeText } from './AgendaRowView.tsx'
-import { agendaDays, agendaRows, nearestMatch } from './agenda-model.ts'
+import { agendaDays, agendaRows, nearestMatch } from './agenda-rows.ts'
 import { type AgendaPosition, AgendaScroll } from './agenda-scroll.ts'
 import './agenda.css'
 
-/** The days one below the other, as far as somebody scrolls. */
+/** A list of days that grows while the user scrolls. */
 export function AgendaView() {
   const calendar = useCalendar()
-  const key = useStore(calendar, ({ place }) => JSON.stringify([calendar.positionKey, place.date]))
+  const key = useStore(calendar, ({ selection }) => JSON.stringify([calendar.positionKey, selection.date]))
   return <Agenda key={key} positionKey={key} />
 }
 
 function Agenda({ positionKey }: { positionKey: string }) {
   const calendar = useCalendar()
-  const date = useStore(calendar, ({ place }) => place.date)
+  const date = useStore(calendar, ({ selection }) => selection.date)
   const calendarsReady = useStore(calendar, (state) => state.calendarsReady)
   const calendarsError = useStore(calendar, (state) => state.calendarsError)
-  const resets = useStore(calendar, (state) => state.resets)
+  const resets = useStore(calendar, (state) => state.scrollResetCount)
 
   const memory = useNavigationMemory<AgendaPosition>(calendar.scope, 'calendar-agenda-position')
   const [scroll] = useState(() => new AgendaScroll(positionKey, date, memory))
-  const [begin] = useState(() => scroll.day)
-  const events = useLoadedEvents(() => initialAgendaWindows(begin), 'Agenda could not load.')
+  const [initialDay] = useState(() => scroll.initialDay)
+  const events = useLoadedEvents(() => initialAgendaWindows(initialDay), 'Agenda could not load.')
   const { windows, loading, error } = useStore(events, (state) => state)
 
   const today = useToday()
@@ -40,47 +40,47 @@ function Agenda({ positionKey }: { positionKey: string }) {
   const failed = Boolean(error || calendarsError)
   const rows = useMemo(() => {
     const days = agendaDays(windows, index, { failed, ready: calendarsReady, loading })
-    return agendaRows(days, new Set([date, today, begin]))
-  }, [windows, index, failed, calendarsReady, loading, date, today, begin])
+    return agendaRows(days, new Set([date, today, initialDay]))
+  }, [windows, index, failed, calendarsReady, loading, date, today, initialDay])
 
-  const settled = !loading && !failed && calendarsReady
-  const mayExtend = settled && events.complete
+  const isSettled = !loading && !failed && calendarsReady
+  const canExtend = isSettled && events.isComplete
   const extend = (direction: 1 | -1) => {
-    if (mayExtend && !events.state.loading) events.show(extendAgendaWindows(events.state.windows, direction))
+    if (canExtend && !events.state.loading) events.show(extendAgendaWindows(events.state.windows, direction))
   }
-  // A search that finds nothing around its day goes where there is something, once.
-  const [sought, setSought] = useState(false)
-  const nearest = mayExtend && !sought ? nearestMatch(windows, index, date) : undefined
+  // If a search finds nothing near the selected date, the view jumps to the nearest match, but only once.
+  const [hasJumpedToMatch, setHasJumpedToMatch] = useState(false)
+  const nearestDay = canExtend && !hasJumpedToMatch ? nearestMatch(windows, index, date) : undefined
   useEffect(() => {
-    if (!nearest) return
-    setSought(true)
-    scroll.pin(nearest)
-    events.show(initialAgendaWindows(nearest))
-  }, [nearest, events, scroll])
+    if (!nearestDay) return
+    setHasJumpedToMatch(true)
+    scroll.pinDate(nearestDay)
+    events.show(initialAgendaWindows(nearestDay))
+  }, [nearestDay, events, scroll])
   const scroller = useRef<HTMLElement>(null)
   useLayoutEffect(() => scroll.attach(scroller.current!), [scroll])
-  const seenResets = useRef(resets)
+  const lastScrollReset = useRef(resets)
   useLayoutEffect(() => {
-    if (seenResets.current === resets) return
-    seenResets.current = resets
-    scroll.pin(date)
-    const { windows: shown } = events.state
-    const isThere = dateOf(shown[0]!.after) <= date && date < dateOf(shown.at(-1)!.before)
-    if (!isThere) events.show(initialAgendaWindows(date))
+    if (lastScrollReset.current === resets) return
+    lastScrollReset.current = resets
+    scroll.pinDate(date)
+    const { windows: loaded } = events.state
+    const isLoaded = dateOf(loaded[0]!.after) <= date && date < dateOf(loaded.at(-1)!.before)
+    if (!isLoaded) events.show(initialAgendaWindows(date))
   }, [resets, date, events, scroll])
   useLayoutEffect(() => {
     scroll.onEdge = extend
-    scroll.place(settled)
+    scroll.restorePosition(isSettled)
   })
 
   const view = useRef<HTMLDivElement>(null)
   useRestoreFocus(view, loading, () => () => view.current?.querySelector('footer button') ?? scroller.current)
 
-  const goBeyond = (direction: 1 | -1) => {
-    scroll.release()
+  const extendTo = (direction: 1 | -1) => {
+    scroll.unpin()
     extend(direction)
   }
-  const undated = index.undatedEvents.length + index.undatedTasks.length
+  const undatedCount = index.undatedEvents.length + index.undatedTasks.length
   return (
     <div ref={view} className="agenda">
       {error && (
@@ -94,25 +94,25 @@ function Agenda({ positionKey }: { positionKey: string }) {
         className="agenda-timeline scroller"
         aria-label="Agenda timeline"
         aria-busy={loading}
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls is reached with the keyboard
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: scrollable content has to be reachable with the keyboard
         tabIndex={0}
       >
-        {undated > 0 && (
+        {undatedCount > 0 && (
           <details className="agenda-undated">
-            <summary>Dates unavailable ({undated})</summary>
+            <summary>Dates unavailable ({undatedCount})</summary>
             {index.undatedEvents.map((event) => (
               <EventRow key={event.id} event={event} />
             ))}
             <TaskRows tasks={index.undatedTasks} />
           </details>
         )}
-        <button type="button" className="agenda-beyond" disabled={!mayExtend} onClick={() => goBeyond(-1)}>
+        <button type="button" className="agenda-beyond" disabled={!canExtend} onClick={() => extendTo(-1)}>
           Earlier dates ↑
         </button>
         {rows.map((row) => (
           <AgendaRowView key={`${row.kind}:${row.day}`} row={row} index={index} today={today} />
         ))}
-        <button type="button" className="agenda-beyond" disabled={!mayExtend} onClick={() => goBeyond(1)}>
+        <button type="button" className="agenda-beyond" disabled={!canExtend} onClick={() => extendTo(1)}>
           Later dates ↓
         </button>
       </section>
@@ -120,10 +120,10 @@ function Agenda({ positionKey }: { positionKey: string }) {
       <footer className="list-footer">
         <span role="status">
           {loading ? 'Loading agenda...' : countText(index.allEvents.length, index.allTasks.length)}
-          {!loading && !events.complete && ' · More events have not loaded yet'}
+          {!loading && !events.isComplete && ' · More events have not loaded yet'}
         </span>
-        {!events.complete && !loading && !error && (
-          <button type="button" className="link" onClick={events.more}>
+        {!events.isComplete && !loading && !error && (
+          <button type="button" className="link" onClick={events.loadMore}>
             Load more agenda events
           </button>
         )}
@@ -140,27 +140,27 @@ function countText(events: number, tasks: number): string {
 interface BackToTodayProps {
   scroller: { current: HTMLElement | null }
   today: string
-  /** Another number of rows may have brought today's. */
+  /** The number of rows. If it changes, today's row may have been added. */
   rows: number
   onBack(): void
 }
 
-/** There while today is out of sight. */
+/** Visible while today is out of sight. */
 function BackToToday({ scroller, today, rows, onBack }: BackToTodayProps) {
-  const [away, setAway] = useState(false)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new rows need another look
+  const [isOutOfSight, setIsOutOfSight] = useState(false)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: today may be among the new rows
   useEffect(() => {
     const root = scroller.current
     const row = root?.querySelector(`[data-day="${today}"]`)
     if (!row) {
-      setAway(false)
+      setIsOutOfSight(false)
       return
     }
-    const observer = new IntersectionObserver((moments) => setAway(!moments.at(-1)!.isIntersecting), { root })
+    const observer = new IntersectionObserver((entries) => setIsOutOfSight(!entries.at(-1)!.isIntersecting), { root })
     observer.observe(row)
     return () => observer.disconnect()
   }, [scroller, today, rows])
-  if (!away) return null
+  if (!isOutOfSight) return null
   return (
     <button type="button" className="button agenda-back" onClick={onBack}>
       Back to today

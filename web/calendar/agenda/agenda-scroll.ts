@@ -1,6 +1,6 @@
 import type { NavigationMemory } from '../../ui/navigation-memory.ts'
 
-/** The row at the top, and how far from the edge it began. */
+/** The first visible row, and its distance from the top edge. */
 export interface AgendaPosition {
   key: string
   day: string
@@ -9,161 +9,163 @@ export interface AgendaPosition {
 
 type Direction = 1 | -1
 
-const GAP = 12
-const NEAR_END = 220
-const NEAR_START = 160
-const SWIPE = 20
+const TOP_GAP = 12
+const BOTTOM_THRESHOLD = 220
+const TOP_THRESHOLD = 160
+const MIN_SWIPE_DISTANCE = 20
 const KEYS: Record<string, Direction> = { ArrowDown: 1, PageDown: 1, ArrowUp: -1, PageUp: -1 }
 
-/** Keeps the row that somebody looks at where it is while days come and go above it. */
+/** Keeps the visible row in place while days are added or removed above it. */
 export class AgendaScroll {
   readonly #key: string
   readonly #memory: NavigationMemory<AgendaPosition>
   #element: HTMLElement | undefined
-  /** The date that is held at the top until its days are there. */
-  #pinned: string | undefined
+  /** The date that stays at the top until its events have loaded. */
+  #pinnedDate: string | undefined
   #anchor: AgendaPosition | undefined
-  /** The user's own hand moves the list. */
-  #byUser = false
-  #placed: number | undefined
-  #top = 0
-  /** All that is shown is as it should be, so that the place is worth remembering. */
-  #settled = false
-  /** Wants more days at an end. */
+  /** Whether the user has caused the scrolling, and not this class. */
+  #isUserScrolling = false
+  /** The position that this class has scrolled to. Its scroll event is ignored. */
+  #ownScrollTop: number | undefined
+  #lastScrollTop = 0
+  /** Whether all events have loaded. Only then the position is remembered. */
+  #isSettled = false
+  /** Called when the user gets close to the first or the last day. */
   onEdge: (direction: Direction) => void = () => {}
 
   constructor(key: string, date: string, memory: NavigationMemory<AgendaPosition>) {
     this.#key = key
     this.#memory = memory
     if (memory.saved?.key === key) this.#anchor = memory.saved
-    else this.#pinned = date
+    else this.#pinnedDate = date
   }
 
-  /** The day to begin with. */
-  get day(): string {
-    return this.#pinned ?? this.#anchor!.day
+  /** The first day to show. */
+  get initialDay(): string {
+    return this.#pinnedDate ?? this.#anchor!.day
   }
 
-  pin(date: string): void {
-    this.#pinned = date
+  pinDate(date: string): void {
+    this.#pinnedDate = date
     this.#anchor = undefined
-    this.#memory.save({ key: this.#key, day: date, offset: GAP })
+    this.#memory.save({ key: this.#key, day: date, offset: TOP_GAP })
   }
 
-  release(): void {
-    this.#pinned = undefined
+  unpin(): void {
+    this.#pinnedDate = undefined
   }
 
   attach(element: HTMLElement): () => void {
     this.#element = element
-    const end = new AbortController()
-    const options = { passive: true, signal: end.signal }
-    const moves = () => {
-      this.#pinned = undefined
-      this.#byUser = true
+    const controller = new AbortController()
+    const options = { passive: true, signal: controller.signal }
+    const onUserScroll = () => {
+      this.#pinnedDate = undefined
+      this.#isUserScrolling = true
     }
-    element.addEventListener('pointerdown', ({ target }) => target === element && moves(), options)
+    element.addEventListener('pointerdown', ({ target }) => target === element && onUserScroll(), options)
     element.addEventListener(
       'wheel',
       ({ deltaY }) => {
-        moves()
-        if (deltaY) this.#lookAhead(deltaY > 0 ? 1 : -1)
+        onUserScroll()
+        if (deltaY) this.#extendIfNearEdge(deltaY > 0 ? 1 : -1)
       },
       options,
     )
-    element.addEventListener('keydown', ({ key }) => this.#keyDown(key, moves), options)
-    let from = 0
+    element.addEventListener('keydown', ({ key }) => this.#onKeyDown(key, onUserScroll), options)
+    let touchStart = 0
     element.addEventListener(
       'touchstart',
       ({ touches }) => {
-        moves()
-        from = touches[0]!.clientY
+        onUserScroll()
+        touchStart = touches[0]!.clientY
       },
       options,
     )
     element.addEventListener(
       'touchend',
       ({ changedTouches }) => {
-        const way = from - changedTouches[0]!.clientY
-        if (Math.abs(way) > SWIPE) this.#lookAhead(way > 0 ? 1 : -1)
+        const distance = touchStart - changedTouches[0]!.clientY
+        if (Math.abs(distance) > MIN_SWIPE_DISTANCE) this.#extendIfNearEdge(distance > 0 ? 1 : -1)
       },
       options,
     )
-    element.addEventListener('scroll', () => this.#scrolled(), options)
-    // A section that was hidden, or a narrower window, has moved the rows.
-    const sizes = new ResizeObserver(() => this.place(this.#settled))
-    sizes.observe(element)
+    element.addEventListener('scroll', () => this.#onScroll(), options)
+    // Rows move when a hidden section is shown again or the window becomes narrower.
+    const resizeObserver = new ResizeObserver(() => this.restorePosition(this.#isSettled))
+    resizeObserver.observe(element)
     return () => {
-      end.abort()
-      sizes.disconnect()
+      controller.abort()
+      resizeObserver.disconnect()
     }
   }
 
-  /** After every change of the rows. */
-  place(settled: boolean): void {
-    this.#settled = settled
+  /** Call this after every change of the rows. */
+  restorePosition(isSettled: boolean): void {
+    this.#isSettled = isSettled
     const element = this.#element
     if (!element?.clientHeight) return
-    const day = this.#pinned ?? this.#anchor?.day
+    const day = this.#pinnedDate ?? this.#anchor?.day
     const row = day && this.#rows().find(({ dataset }) => dataset.day! <= day && dataset.end! >= day)
     if (row) {
-      const away = this.#offsetOf(row) - (this.#pinned ? GAP : this.#anchor!.offset)
-      if (Math.abs(away) > 1) {
-        element.scrollTop += away
-        this.#placed = element.scrollTop
+      const offset = this.#offsetOf(row) - (this.#pinnedDate ? TOP_GAP : this.#anchor!.offset)
+      if (Math.abs(offset) > 1) {
+        element.scrollTop += offset
+        this.#ownScrollTop = element.scrollTop
       }
     }
-    if (this.#pinned && settled) {
-      this.#pinned = undefined
-      this.#capture()
+    if (this.#pinnedDate && isSettled) {
+      this.#pinnedDate = undefined
+      this.#updateAnchor()
     }
-    this.#top = element.scrollTop
+    this.#lastScrollTop = element.scrollTop
   }
 
   scrollTo(day: string): void {
     const row = this.#rows().find(({ dataset }) => dataset.day === day)
     if (!row || !this.#element) return
-    this.#pinned = undefined
-    this.#byUser = false
+    this.#pinnedDate = undefined
+    this.#isUserScrolling = false
     const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth'
-    this.#element.scrollBy({ top: this.#offsetOf(row) - GAP, behavior })
+    this.#element.scrollBy({ top: this.#offsetOf(row) - TOP_GAP, behavior })
   }
 
-  #keyDown(key: string, moves: () => void): void {
+  #onKeyDown(key: string, onUserScroll: () => void): void {
     const direction = KEYS[key]
     if (direction) {
-      moves()
-      this.#lookAhead(direction)
+      onUserScroll()
+      this.#extendIfNearEdge(direction)
     } else if (key === 'Home' || key === 'End') {
-      this.#pinned = undefined
-      this.#byUser = false
+      this.#pinnedDate = undefined
+      this.#isUserScrolling = false
     }
   }
 
-  #scrolled(): void {
+  #onScroll(): void {
     const element = this.#element!
     const { scrollTop, clientHeight } = element
-    const direction = scrollTop > this.#top ? 1 : -1
-    this.#top = scrollTop
-    const isOwn = scrollTop === this.#placed
-    this.#placed = undefined
-    if (isOwn || !clientHeight) return
-    if (this.#byUser || this.#settled) this.#capture()
-    if (this.#byUser) this.#lookAhead(direction)
+    const direction = scrollTop > this.#lastScrollTop ? 1 : -1
+    this.#lastScrollTop = scrollTop
+    const isOwnScroll = scrollTop === this.#ownScrollTop
+    this.#ownScrollTop = undefined
+    if (isOwnScroll || !clientHeight) return
+    if (this.#isUserScrolling || this.#isSettled) this.#updateAnchor()
+    if (this.#isUserScrolling) this.#extendIfNearEdge(direction)
   }
 
-  #lookAhead(direction: Direction): void {
-    if (this.#pinned || !this.#element) return
+  #extendIfNearEdge(direction: Direction): void {
+    if (this.#pinnedDate || !this.#element) return
     const { scrollHeight, clientHeight, scrollTop } = this.#element
-    const isNear = direction === 1 ? scrollHeight - clientHeight - scrollTop < NEAR_END : scrollTop < NEAR_START
+    const isNear =
+      direction === 1 ? scrollHeight - clientHeight - scrollTop < BOTTOM_THRESHOLD : scrollTop < TOP_THRESHOLD
     if (isNear) this.onEdge(direction)
   }
 
-  #capture(): void {
-    if (this.#pinned) return
-    const first = this.#rows().find((row) => this.#offsetOf(row) + row.offsetHeight > GAP)
+  #updateAnchor(): void {
+    if (this.#pinnedDate) return
+    const first = this.#rows().find((row) => this.#offsetOf(row) + row.offsetHeight > TOP_GAP)
     this.#anchor = first && { key: this.#key, day: first.dataset.day!, offset: this.#offsetOf(first) }
-    if (this.#anchor && this.#settled) this.#memory.save(this.#anchor)
+    if (this.#anchor && this.#isSettled) this.#memory.save(this.#anchor)
   }
 
   #rows(): HTMLElement[] {

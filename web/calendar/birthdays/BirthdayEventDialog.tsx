@@ -2,7 +2,7 @@ import { formatLongDate } from '../../lib/calendar-dates.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
-import type { BirthdayEvent } from '../added-calendars.ts'
+import type { BirthdayEvent } from '../virtual-calendars.ts'
 import { ageText } from './birthday-texts.ts'
 
 interface BirthdayEventDialogProps extends Pick<BirthdayEvent, 'birthday'> {

@@ -5,7 +5,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useCalendar } from '../use-calendar.ts'
 import { incompleteText } from './birthday-texts.ts'
 
-/** Whether birthdays are shown among the events, and whose. */
+/** Settings for contact birthdays in the calendar. */
 export function BirthdayFilters() {
   const { birthdays } = useCalendar()
   const contacts = useStore(birthdays, () => birthdays.contacts)
@@ -17,7 +17,7 @@ export function BirthdayFilters() {
       <CheckField
         label="Show contact birthdays"
         checked={enabled}
-        onChange={({ target }) => birthdays.show({ enabled: target.checked })}
+        onChange={({ target }) => birthdays.update({ enabled: target.checked })}
       />
       {enabled && (
         <>
@@ -26,32 +26,32 @@ export function BirthdayFilters() {
             ariaLabel="Birthday contacts account"
             accounts={contacts.accounts}
             value={accountId}
-            onChange={(chosen) => birthdays.show({ chosen })}
+            onChange={(chosen) => birthdays.update({ chosen })}
           />
-          <Progress />
+          <LoadStatus />
         </>
       )}
     </>
   )
 }
 
-function Progress() {
+function LoadStatus() {
   const { list } = useCalendar().birthdays
-  const { load, busy, error } = useStore(list, (state) => state)
-  const hasMore = load !== null && load.nextPosition !== null
+  const { data, busy, error } = useStore(list, (state) => state)
+  const hasMore = data !== null && data.nextPosition !== null
   return (
     <>
-      {busy && !load && <StatusLine busy>Loading birthdays...</StatusLine>}
+      {busy && !data && <StatusLine busy>Loading birthdays...</StatusLine>}
       <StatusLine error={error} />
       {hasMore && (
         <>
-          <StatusLine>Birthdays are incomplete. {load.scanned} contacts checked.</StatusLine>
-          <button type="button" className="button" disabled={busy} aria-busy={busy} onClick={list.more}>
+          <StatusLine>Birthdays are incomplete. {data.scanned} contacts checked.</StatusLine>
+          <button type="button" className="button" disabled={busy} aria-busy={busy} onClick={list.loadMore}>
             Load more birthday contacts
           </button>
         </>
       )}
-      {load && load.incomplete > 0 && <StatusLine>{incompleteText(load.incomplete)}.</StatusLine>}
+      {data && data.incomplete > 0 && <StatusLine>{incompleteText(data.incomplete)}.</StatusLine>}
     </>
   )
 }

@@ -4,8 +4,8 @@ import {
   birthdayOccurrences,
   type ContactBirthday,
 } from '../../../shared/contacts/birthdays.ts'
-import { initialAccount } from '../../api/initial-account.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
+import { initialAccount } from '../../api/initial-account.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
@@ -26,16 +26,16 @@ interface BirthdaysDialogProps {
 
 const LAST_YEAR = 9998
 
-/** The birthdays of a year, whether or not the calendar shows them. */
+/** Lists the birthdays of a year, even if the calendar doesn't show them. */
 export function BirthdaysDialog({ contacts, initialYear, onClose }: BirthdaysDialogProps) {
   const [accountId, setAccountId] = useState(initialAccount(contacts)?.id ?? '')
   const [year, setYear] = useState(initialYear)
   const [list] = useState(() => new BirthdayList('Refresh birthdays.'))
-  const { load, busy, error } = useStore(list, (state) => state)
+  const { data, busy, error } = useStore(list, (state) => state)
   useEffect(() => (accountId ? list.open(contacts, accountId) : undefined), [list, contacts, accountId])
 
-  const isComplete = load?.nextPosition === null
-  const occurrences = occurrencesIn(year, load?.items ?? [])
+  const isComplete = data?.nextPosition === null
+  const occurrences = occurrencesIn(year, data?.items ?? [])
   return (
     <Dialog
       area="FROM YOUR CONTACTS"
@@ -44,7 +44,7 @@ export function BirthdaysDialog({ contacts, initialYear, onClose }: BirthdaysDia
       onClose={onClose}
       footer={
         <>
-          <small className="aside">{load && checkedText(load)}</small>
+          <small className="aside">{data && checkedText(data)}</small>
           <button type="button" onClick={onClose}>
             Done
           </button>
@@ -74,18 +74,18 @@ export function BirthdaysDialog({ contacts, initialYear, onClose }: BirthdaysDia
           {error}
         </Alert>
       )}
-      {load && load.incomplete > 0 && <StatusLine>{incompleteText(load.incomplete)} to appear here.</StatusLine>}
+      {data && data.incomplete > 0 && <StatusLine>{incompleteText(data.incomplete)} to appear here.</StatusLine>}
       <ul className="birthdays">
         {occurrences.map((occurrence) => (
           <Birthday key={occurrence.id} accountId={accountId} occurrence={occurrence} onClose={onClose} />
         ))}
       </ul>
-      {load && !busy && !error && occurrences.length === 0 && (
+      {data && !busy && !error && occurrences.length === 0 && (
         <p>{isComplete ? 'No birthdays for this year.' : 'No birthdays in the contacts loaded so far.'}</p>
       )}
       {busy && <StatusLine busy>Loading contact birthdays...</StatusLine>}
-      {load && !isComplete && !error && (
-        <button type="button" disabled={busy} onClick={list.more}>
+      {data && !isComplete && !error && (
+        <button type="button" disabled={busy} onClick={list.loadMore}>
           Load more contacts
         </button>
       )}
@@ -128,7 +128,7 @@ function Birthday({ accountId, occurrence, onClose }: BirthdayProps) {
 }
 
 function occurrencesIn(year: number, items: ContactBirthday[]): BirthdayOccurrence[] {
-  const [first, next] = [year, year + 1].map((one) => `${String(one).padStart(4, '0')}-01-01`) as [string, string]
+  const [first, next] = [year, year + 1].map((value) => `${String(value).padStart(4, '0')}-01-01`) as [string, string]
   return birthdayOccurrences(items, first, next)
 }
 

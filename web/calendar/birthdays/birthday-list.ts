@@ -3,111 +3,111 @@ import type { ContactsSource } from '../../api/contacts-source.ts'
 import { errorMessage } from '../../lib/error-message.ts'
 import { Store } from '../../lib/store.ts'
 
-/** The pages so far as one. */
-interface BirthdayLoad extends BirthdayPage {
+/** All loaded pages merged into one. */
+interface MergedPages extends BirthdayPage {
   incomplete: number
-  first: BirthdayPage
+  firstPage: BirthdayPage
 }
 
 interface BirthdayState {
-  load: BirthdayLoad | null
+  data: MergedPages | null
   busy: boolean
   error: string
 }
 
-/** So many contacts are gone through before somebody asks for more. */
-const BUDGET = 2500
-const NOTHING: BirthdayState = { load: null, busy: false, error: '' }
+/** The number of contacts to check until the user asks for more. */
+const BATCH_SIZE = 2500
+const EMPTY_STATE: BirthdayState = { data: null, busy: false, error: '' }
 
-type ReadPage = (place: Parameters<ContactsSource['birthdays']>[1], signal: AbortSignal) => Promise<BirthdayPage>
+type FetchPage = (place: Parameters<ContactsSource['birthdays']>[1], signal: AbortSignal) => Promise<BirthdayPage>
 
-/** The birthdays of the contacts of one account. */
+/** The birthdays of an account's contacts. */
 export class BirthdayList extends Store<BirthdayState> {
-  readonly #repeated: string
+  readonly #repeatedPageError: string
   readonly #onChange: () => void
-  #page: ReadPage | undefined
-  #endReading = () => {}
+  #fetchPage: FetchPage | undefined
+  #cancelLoading = () => {}
 
-  /** What to do when the server goes round in circles: "Refresh birthdays." */
+  /** `advice` tells the user what to do if the server repeats a page, for example "Refresh birthdays." */
   constructor(advice: string, onChange = () => {}) {
-    super(NOTHING)
-    this.#repeated = `The server repeated a contact page. ${advice}`
+    super(EMPTY_STATE)
+    this.#repeatedPageError = `The server repeated a contact page. ${advice}`
     this.#onChange = onChange
   }
 
   get items(): ContactBirthday[] {
-    return this.state.load?.items ?? []
+    return this.state.data?.items ?? []
   }
 
-  /** Shows those of another account. The result ends it. */
+  /** Loads the birthdays of an account. The returned function clears them. */
   open(contacts: ContactsSource, accountId: string): () => void {
-    this.#page = (place, signal) => contacts.birthdays(accountId, place, signal)
-    this.#read(null)
+    this.#fetchPage = (place, signal) => contacts.birthdays(accountId, place, signal)
+    this.#load(null)
     return () => {
-      this.#endReading()
-      this.#page = undefined
-      this.set(NOTHING)
+      this.#cancelLoading()
+      this.#fetchPage = undefined
+      this.set(EMPTY_STATE)
     }
   }
 
-  more = (): void => {
-    this.#read(this.state.load)
+  loadMore = (): void => {
+    this.#load(this.state.data)
   }
 
-  /** Reads at least as far as before, which stays until then. */
+  /** Reloads at least as many contacts as before. The old birthdays stay visible until then. */
   refresh = (): void => {
-    if (!this.state.busy) this.#read(null)
+    if (!this.state.busy) this.#load(null)
   }
 
-  #read(from: BirthdayLoad | null): void {
-    const page = this.#page
-    if (!page) return
-    const before = this.state.load
-    this.#endReading()
+  #load(from: MergedPages | null): void {
+    const fetchPage = this.#fetchPage
+    if (!fetchPage) return
+    const previous = this.state.data
+    this.#cancelLoading()
     this.set({ busy: true, error: '' })
-    this.#endReading = this.request(
-      (signal) => this.#readOn(page, from, signal),
-      (load) => {
-        this.set({ load, busy: false })
-        if (load !== before) this.#onChange()
+    this.#cancelLoading = this.request(
+      (signal) => this.#fetchPages(fetchPage, from, signal),
+      (data) => {
+        this.set({ data, busy: false })
+        if (data !== previous) this.#onChange()
       },
       (error) => this.set({ busy: false, error: errorMessage(error, 'Birthdays could not load.') }),
     )
   }
 
-  /** Gives what was there before when nothing has changed since. */
-  async #readOn(page: ReadPage, from: BirthdayLoad | null, signal: AbortSignal): Promise<BirthdayLoad> {
-    const before = this.state.load
-    const enough = from ? from.scanned + BUDGET : Math.max(BUDGET, before?.scanned ?? 0)
-    let load = from
+  /** Returns the previous birthdays if no contact has changed. */
+  async #fetchPages(fetchPage: FetchPage, from: MergedPages | null, signal: AbortSignal): Promise<MergedPages> {
+    const previous = this.state.data
+    const targetCount = from ? from.scanned + BATCH_SIZE : Math.max(BATCH_SIZE, previous?.scanned ?? 0)
+    let data = from
     do {
-      const next = await page(load ? placeAfter(load) : {}, signal)
+      const next = await fetchPage(data ? positionAfter(data) : {}, signal)
       signal.throwIfAborted()
-      if (!load && before && isSame(next, before)) return before
-      const isStill = next.scanned <= 0 || Number(next.nextPosition) <= (load?.nextPosition ?? 0)
-      if (next.nextPosition !== null && isStill) throw new Error(this.#repeated)
-      load = joined(load, next)
-      if (from || !before) this.set({ load })
-    } while (load.nextPosition !== null && load.scanned < enough)
-    return load
+      if (!data && previous && isUnchanged(next, previous)) return previous
+      const isRepeated = next.scanned <= 0 || Number(next.nextPosition) <= (data?.nextPosition ?? 0)
+      if (next.nextPosition !== null && isRepeated) throw new Error(this.#repeatedPageError)
+      data = mergePages(data, next)
+      if (from || !previous) this.set({ data })
+    } while (data.nextPosition !== null && data.scanned < targetCount)
+    return data
   }
 }
 
-function placeAfter({ nextPosition, state, queryState }: BirthdayLoad) {
+function positionAfter({ nextPosition, state, queryState }: MergedPages) {
   return { position: nextPosition ?? undefined, state, queryState }
 }
 
-/** No contact has changed since. */
-function isSame(page: BirthdayPage, { first }: BirthdayLoad): boolean {
-  return page.state === first.state && page.queryState === first.queryState
+/** Whether no contact has changed since the first page was loaded. */
+function isUnchanged(page: BirthdayPage, { firstPage }: MergedPages): boolean {
+  return page.state === firstPage.state && page.queryState === firstPage.queryState
 }
 
-function joined(load: BirthdayLoad | null, page: BirthdayPage): BirthdayLoad {
+function mergePages(merged: MergedPages | null, next: BirthdayPage): MergedPages {
   return {
-    ...page,
-    first: load?.first ?? page,
-    items: [...(load?.items ?? []), ...page.items],
-    scanned: (load?.scanned ?? 0) + page.scanned,
-    incomplete: (load?.incomplete ?? 0) + (page.incomplete ?? 0),
+    ...next,
+    firstPage: merged?.firstPage ?? next,
+    items: [...(merged?.items ?? []), ...next.items],
+    scanned: (merged?.scanned ?? 0) + next.scanned,
+    incomplete: (merged?.incomplete ?? 0) + (next.incomplete ?? 0),
   }
 }

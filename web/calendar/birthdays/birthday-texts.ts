@@ -1,6 +1,6 @@
 import type { BirthdayOccurrence } from '../../../shared/contacts/birthdays.ts'
 
-/** Nothing where the year of birth is not known. */
+/** Returns an empty text if the year of birth is unknown. */
 export function ageText({ age }: BirthdayOccurrence): string {
   if (age === null) return ''
   return age === 0 ? 'Born this year' : `Turns ${age}`

@@ -1,26 +1,26 @@
 import type { ContactBirthday } from '../../../shared/contacts/birthdays.ts'
 import { asObject } from '../../../shared/lib/json.ts'
-import { initialAccount } from '../../api/initial-account.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
+import { initialAccount } from '../../api/initial-account.ts'
 import { Store } from '../../lib/store.ts'
 import { accountPreference } from '../../ui/account-preference.ts'
 import { preferenceScope } from '../../workspace/account.ts'
 import type { Workspace } from '../../workspace/workspace.ts'
 import { BirthdayList } from './birthday-list.ts'
 
-interface BirthdayChoice {
+interface BirthdaySettings {
   enabled: boolean
-  /** Of the contacts; empty until one was chosen. */
+  /** The selected contacts account. Empty for the default one. */
   chosen: string
 }
 
-const preference = accountPreference('tavro.contact-birthdays.v1', (stored): BirthdayChoice => {
+const preference = accountPreference('tavro.contact-birthdays.v1', (stored): BirthdaySettings => {
   const { enabled, chosen } = asObject(stored)
   return { enabled: enabled === true, chosen: typeof chosen === 'string' ? chosen : '' }
 })
 
-/** The birthdays that the user wants to see in the calendar. */
-export class ContactBirthdays extends Store<BirthdayChoice> {
+/** Contact birthdays in the calendar, and the user's settings for them. */
+export class ContactBirthdays extends Store<BirthdaySettings> {
   readonly list: BirthdayList
   readonly #workspace: Workspace
   readonly #scope: string
@@ -44,17 +44,17 @@ export class ContactBirthdays extends Store<BirthdayChoice> {
     return this.#workspace.account.state.source.contacts
   }
 
-  /** The chosen account, while it is there. */
+  /** The selected account, or the default one if that isn't available. */
   get accountId(): string {
     return initialAccount(this.contacts, this.state.chosen)?.id ?? ''
   }
 
-  get shown(): { accountId: string; items: ContactBirthday[] } | undefined {
+  get visible(): { accountId: string; items: ContactBirthday[] } | undefined {
     return this.contacts && this.state.enabled ? { accountId: this.accountId, items: this.list.items } : undefined
   }
 
-  show(choice: Partial<BirthdayChoice>): void {
-    this.set(choice)
+  update(changes: Partial<BirthdaySettings>): void {
+    this.set(changes)
     preference.write(this.#scope, this.state)
     this.#onChange()
   }

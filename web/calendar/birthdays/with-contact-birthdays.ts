@@ -8,18 +8,18 @@ import {
   type BirthdayEvent,
   birthdayEvent,
   emptyPage,
-} from '../added-calendars.ts'
+} from '../virtual-calendars.ts'
 
-interface ShownBirthdays {
-  /** Of the contacts. */
+interface VisibleBirthdays {
+  /** The contacts account. */
   accountId: string
   items: ContactBirthday[]
 }
 
-/** Shows the birthdays of contacts as one more calendar, while there are any to be shown. */
+/** Adds a virtual calendar with contact birthdays while they are enabled. */
 export function withContactBirthdays(
   source: CalendarSource,
-  birthdays: () => ShownBirthdays | undefined,
+  birthdays: () => VisibleBirthdays | undefined,
 ): CalendarSource {
   return {
     ...source,
@@ -27,23 +27,26 @@ export function withContactBirthdays(
       const calendars = await source.calendars(accountId, signal)
       return birthdays() ? [...calendars, BIRTHDAYS_CALENDAR] : calendars
     },
-    async tasks(accountId, wanted, signal) {
-      return wanted.calendarId === BIRTHDAYS_CALENDAR_ID ? emptyPage() : source.tasks(accountId, wanted, signal)
+    async tasks(accountId, range, signal) {
+      return range.calendarId === BIRTHDAYS_CALENDAR_ID ? emptyPage() : source.tasks(accountId, range, signal)
     },
-    async list(accountId, wanted, signal) {
-      const { calendarId, position } = wanted
-      const isChosen = calendarId === BIRTHDAYS_CALENDAR_ID
-      const page = isChosen ? emptyPage() : await source.list(accountId, wanted, signal)
-      if (position || (calendarId && !isChosen)) return page
-      return { ...page, items: [...page.items, ...eventsOf(birthdays(), wanted)] }
+    async list(accountId, range, signal) {
+      const { calendarId, position } = range
+      const isBirthdaysCalendar = calendarId === BIRTHDAYS_CALENDAR_ID
+      const page = isBirthdaysCalendar ? emptyPage() : await source.list(accountId, range, signal)
+      if (position || (calendarId && !isBirthdaysCalendar)) return page
+      return { ...page, items: [...page.items, ...birthdayEvents(birthdays(), range)] }
     },
   }
 }
 
-function eventsOf(shown: ShownBirthdays | undefined, { after, before, query = '' }: EventRange): BirthdayEvent[] {
-  if (!shown) return []
-  const words = query.trim().toLocaleLowerCase()
-  return birthdayOccurrences(shown.items, dateOf(after), dateOf(before))
-    .filter(({ name }) => name.toLocaleLowerCase().includes(words))
-    .map((occurrence) => birthdayEvent(shown.accountId, occurrence))
+function birthdayEvents(
+  birthdays: VisibleBirthdays | undefined,
+  { after, before, query = '' }: EventRange,
+): BirthdayEvent[] {
+  if (!birthdays) return []
+  const searchText = query.trim().toLocaleLowerCase()
+  return birthdayOccurrences(birthdays.items, dateOf(after), dateOf(before))
+    .filter(({ name }) => name.toLocaleLowerCase().includes(searchText))
+    .map((occurrence) => birthdayEvent(birthdays.accountId, occurrence))
 }

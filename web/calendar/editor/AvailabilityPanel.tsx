@@ -4,11 +4,11 @@ import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
 import { errorMessage } from '../../lib/error-message.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { availabilityWindow } from './availability-window.ts'
-import type { EditingPlace } from './editing-place.ts'
+import type { EditorProps } from './editor-props.ts'
 import type { EventForm } from './event-form.ts'
 import './availability-panel.css'
 
-interface AvailabilityPanelProps extends Pick<EditingPlace, 'source' | 'account' | 'zone'> {
+interface AvailabilityPanelProps extends Pick<EditorProps, 'source' | 'account' | 'zone'> {
   fields: EventForm
 }
 
@@ -27,30 +27,30 @@ const STATUS_TEXTS = {
   unknown: 'Availability unknown',
 }
 
-/** Looks up whether the guests have time. What it finds is true for one time and list of guests: else give it a new key. */
+/** Checks whether the guests are free. The results apply only to this time and these guests, so use both as the key. */
 export function AvailabilityPanel({ source, account, fields, zone }: AvailabilityPanelProps) {
   const [results, setResults] = useState<Record<string, Result>>({})
   const { busy, run, cancel } = useTask()
   const window = availabilityWindow(fields, zone)
   const addresses = [...new Set(fields.attendees.map(({ email }) => email.trim()).filter(Boolean))]
 
-  const look = async (email: string, signal: AbortSignal): Promise<Result> => {
-    if (window.error !== undefined) return unknown(window.error)
-    if (!isUsableAddress(email)) return unknown('Enter a valid email address')
+  const checkGuest = async (email: string, signal: AbortSignal): Promise<Result> => {
+    if (window.error !== undefined) return unknownResult(window.error)
+    if (!isUsableAddress(email)) return unknownResult('Enter a valid email address')
     const { utcStart, utcEnd } = window
     try {
       return await source.availability(account, { email, utcStart, utcEnd }, signal)
     } catch (error) {
-      return unknown(errorMessage(error, 'Could not check. Try again.'))
+      return unknownResult(errorMessage(error, 'Could not check. Try again.'))
     }
   }
   const check = () =>
     run(async (signal) => {
       setResults({})
       for (const email of addresses) {
-        const result = await look(email, signal)
+        const result = await checkGuest(email, signal)
         if (signal.aborted) return
-        setResults((before) => ({ ...before, [email]: result }))
+        setResults((previous) => ({ ...previous, [email]: result }))
         if (result.reason === 'rateLimited') return
       }
     }, '')
@@ -89,7 +89,7 @@ export function AvailabilityPanel({ source, account, fields, zone }: Availabilit
   )
 }
 
-const unknown = (error: string): Result => ({ status: 'unknown', periods: [], error })
+const unknownResult = (error: string): Result => ({ status: 'unknown', periods: [], error })
 
 function Status({ result, busy }: { result?: Result; busy: boolean }) {
   return (
@@ -103,8 +103,8 @@ function Details({ result, zone }: { result?: Result; zone: string }) {
   if (!result) return null
   const { status, error, reason, periods } = result
   if (status === 'unknown') {
-    const why = error ?? (reason && AVAILABILITY_REASON_LABELS[reason])
-    return <small>{why ?? 'Availability is not available.'}</small>
+    const reasonText = error ?? (reason && AVAILABILITY_REASON_LABELS[reason])
+    return <small>{reasonText ?? 'Availability is not available.'}</small>
   }
   if (periods.length === 0) return null
   return (

@@ -9,17 +9,17 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import type { EventMoveDraft } from '../event-move.ts'
 import { EventFormDialog } from './EventFormDialog.tsx'
-import type { EditingPlace } from './editing-place.ts'
-import { formOf, newEvent, shownTimes } from './event-form.ts'
-import { MovingBox } from './MovingBox.tsx'
-import { openMovedEvent } from './open-event.ts'
+import type { EditorProps } from './editor-props.ts'
+import { displayTimes, newEvent, toForm } from './event-form.ts'
+import { MoveProgress } from './MoveProgress.tsx'
+import { openMovedEvent } from './open-moved-event.ts'
 
-interface EventEditorProps extends EditingPlace {
-  /** Absent for a new event. */
+interface EventEditorProps extends EditorProps {
+  /** Undefined for a new event. */
   event?: EventSummary
-  /** It was dragged in a grid. */
+  /** Set if the event was moved or resized in the time grid. */
   timeChange?: EventMoveDraft
-  /** For a new event: when, what, and the calendar that is shown. */
+  /** Initial values for a new event. */
   date: string
   initialMinutes?: number
   initialDuration?: number
@@ -27,7 +27,7 @@ interface EventEditorProps extends EditingPlace {
   initialCalendar: string
 }
 
-/** Creates, changes and deletes one event, or one date of a series. */
+/** Creates, changes and deletes an event or an occurrence of it. */
 export function EventEditor(props: EventEditorProps) {
   const { event, onClose } = props
   const [scope, setScope] = useState(() => impliedScope(event))
@@ -58,35 +58,35 @@ function NewEvent(props: EventEditorProps) {
   return <EventFormDialog {...props} initial={initial} />
 }
 
-type Opened = Awaited<ReturnType<typeof openMovedEvent>>
+type OpenedEvent = Awaited<ReturnType<typeof openMovedEvent>>
 
 function StoredEvent(props: EventEditorProps & { event: EventSummary; scope: EventScope }) {
   const { source, account, event, scope, timeChange, zone, onClose, onSaved } = props
-  const { data, error, run, retry } = useLatestRequest<Opened>('Event could not load.')
-  // A source that was made anew leads to the same event: what is typed stays.
-  const open = useEffectEvent(async (signal: AbortSignal): Promise<Opened> => {
+  const { data, error, run, retry } = useLatestRequest<OpenedEvent>('Event could not load.')
+  // An effect event, so that a new `source` object doesn't reload the event and discard the user's changes.
+  const open = useEffectEvent(async (signal: AbortSignal): Promise<OpenedEvent> => {
     if (!timeChange) return { view: await source.editor(account, event, scope, signal) }
-    const opened = await openMovedEvent(source, account, scope, timeChange)
-    if (opened.saved && !signal.aborted) onSaved(opened.view.id, false)
-    return opened
+    const moveResult = await openMovedEvent(source, account, scope, timeChange)
+    if (moveResult.isSaved && !signal.aborted) onSaved(moveResult.view.id, false)
+    return moveResult
   })
   useEffect(() => {
     run((signal) => open(signal))
   }, [run])
 
-  if (data && !data.saved) {
-    const { view, moved, error: refusal } = data
+  if (data && !data.isSaved) {
+    const { view, movedTimes, error: initialError } = data
     return (
       <EventFormDialog
         {...props}
-        opened={view}
-        initial={formOf(view, zone)}
-        moved={moved && shownTimes(view, zone, moved)}
-        refusal={refusal}
+        initialView={view}
+        initial={toForm(view, zone)}
+        movedTimes={movedTimes && displayTimes(view, zone, movedTimes)}
+        initialError={initialError}
       />
     )
   }
-  if (timeChange && !event.recurring && !error) return <MovingBox />
+  if (timeChange && !event.recurring && !error) return <MoveProgress />
   return (
     <Dialog area="YOUR CALENDAR" title="Edit event" closeLabel="Close event editor" onClose={onClose}>
       {error ? <Alert onRetry={retry}>{error}</Alert> : <StatusLine busy>Loading event...</StatusLine>}

@@ -4,44 +4,46 @@ import { hasOwnReminders } from '../../events/calendar-rights.ts'
 import { isFormatted } from '../../safe-html/description-text.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
-import { CalendarChoice } from '../entry/CalendarChoice.tsx'
-import { RepeatFields, type RepeatWords } from '../entry/RepeatFields.tsx'
+import { CalendarPicker } from '../entry/CalendarPicker.tsx'
+import { RepeatFields, type RepeatLabels } from '../entry/RepeatFields.tsx'
 import { AvailabilityPanel } from './AvailabilityPanel.tsx'
-import type { EditingPlace } from './editing-place.ts'
+import type { EditorProps } from './editor-props.ts'
 import type { EventForm } from './event-form.ts'
 import { Guests } from './Guests.tsx'
 import { Locations } from './Locations.tsx'
 import { ReminderPicker } from './ReminderPicker.tsx'
 import { TimeFields } from './TimeFields.tsx'
 
-const REPEAT_WORDS: RepeatWords = {
+const REPEAT_WORDS: RepeatLabels = {
   label: 'Repeat',
-  name: 'Event repeat',
+  ariaLabel: 'Event repeat',
   keep: 'Keep existing pattern',
   every: (unit) => `Every (${unit})`,
-  interval: { name: 'Repeat interval', most: 365 },
-  ends: { label: 'Repeat ends', name: 'Repeat ends', never: 'Never', after: 'After a number of events' },
-  count: { name: 'Repeat occurrences', most: 1000 },
+  interval: { ariaLabel: 'Repeat interval', max: 365 },
+  ends: { label: 'Repeat ends', ariaLabel: 'Repeat ends', never: 'Never', after: 'After a number of events' },
+  count: { ariaLabel: 'Repeat occurrences', max: 1000 },
 }
 
-interface EventFieldsProps extends Pick<EditingPlace, 'source' | 'account' | 'calendars' | 'zone'> {
+interface EventFieldsProps extends Pick<EditorProps, 'source' | 'account' | 'calendars' | 'zone'> {
   form: FormState<EventForm>
-  /** Absent for a new event. */
+  /** Undefined for a new event. */
   view?: EventEditorView
-  /** Its files. */
+  /** The attachments. */
   children: ReactNode
 }
 
 export function EventFields({ form, view, source, account, calendars, zone, children }: EventFieldsProps) {
   const { values, change } = form
-  const ofDate = view?.scope === 'occurrence'
-  const isOwn = account === source.primaryAccountId
-  const owner = isOwn ? undefined : source.accounts.find(({ id }) => id === account)?.name
+  const isOccurrence = view?.scope === 'occurrence'
+  const isOwnAccount = account === source.primaryAccountId
+  const owner = isOwnAccount ? undefined : source.accounts.find(({ id }) => id === account)?.name
   return (
     <>
       {view?.recurring && (
         <p className="note">
-          {ofDate ? 'Changes apply only to the selected occurrence.' : 'Changes apply to the entire repeating series.'}
+          {isOccurrence
+            ? 'Changes apply only to the selected occurrence.'
+            : 'Changes apply to the entire repeating series.'}
         </p>
       )}
       <Field label="Title">
@@ -59,23 +61,23 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
         <div className="form">
           <TimeFields key={form.resetCount} form={form} zone={zone} />
           <RepeatFields
-            words={REPEAT_WORDS}
+            labels={REPEAT_WORDS}
             value={values.repeat}
             canKeep={view?.recurring === true}
-            disabled={ofDate}
+            disabled={isOccurrence}
             onChange={(repeat) => change({ repeat })}
           />
-          {view?.fields.hasOverrides && !ofDate && (
+          {view?.fields.hasOverrides && !isOccurrence && (
             <CheckField
               label="Clear existing exceptions if changing the series timing or repeat pattern"
               {...form.checkbox('clearOverrides')}
             />
           )}
           <Locations locations={values.locations} onChange={(locations) => change({ locations })} />
-          {(isOwn || owner?.includes('@') || values.attendees.length > 0) && (
+          {(isOwnAccount || owner?.includes('@') || values.attendees.length > 0) && (
             <Guests
               guests={values.attendees}
-              ofSeries={ofDate}
+              isOccurrence={isOccurrence}
               owner={owner}
               onChange={(attendees) => change({ attendees })}
             />
@@ -85,19 +87,17 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
           )}
         </div>
         <div className="form">
-          <CalendarChoice
-            legend={ofDate ? 'Calendars · entire-series setting' : 'Calendars'}
+          <CalendarPicker
+            legend={isOccurrence ? 'Calendars · for the entire series' : 'Calendars'}
             calendars={calendars}
-            chosen={values.calendarIds}
-            disabled={ofDate}
+            selected={values.calendarIds}
+            disabled={isOccurrence}
             onChange={(calendarIds) => change({ calendarIds })}
           />
           <Reminder key={form.resetCount} {...{ form, view, source, account }} />
-          <Choices form={form} ofDate={ofDate} />
+          <StatusFields form={form} ofDate={isOccurrence} />
           {source.legacyCalendarAlerts && values.privacy !== 'public' && (
-            <p className="note">
-              This mail server hides nothing from people who share the calendar: they see this event in full.
-            </p>
+            <p className="note">This mail server shows private events in full to everyone who shares the calendar.</p>
           )}
           <Field label="Description">
             <textarea aria-label="Event description" rows={5} maxLength={50_000} {...form.text('description')} />
@@ -115,35 +115,40 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
   )
 }
 
-/** What was found out is about this time and these people only. */
+/** The results apply only to this time and these guests. */
 function availabilityKey(account: string, { start, end, timeZone, allDay, attendees }: EventForm): string {
   return JSON.stringify([account, start, end, timeZone, allDay, attendees.map(({ email }) => email)])
 }
 
-interface PartProps {
+interface SectionProps {
   form: FormState<EventForm>
 }
 
-function Reminder({ form, view, source, account }: PartProps & Pick<EventFieldsProps, 'view' | 'source' | 'account'>) {
+function Reminder({
+  form,
+  view,
+  source,
+  account,
+}: SectionProps & Pick<EventFieldsProps, 'view' | 'source' | 'account'>) {
   const current = view?.fields.reminderSummary
-  const isBound = view?.scope === 'occurrence' && current?.mode === 'default'
-  const isOwn = hasOwnReminders(source, account)
+  const usesSeriesDefaults = view?.scope === 'occurrence' && current?.mode === 'default'
+  const canChange = hasOwnReminders(source, account)
   return (
-    <fieldset className="form" disabled={isBound || !isOwn}>
-      {isBound && <p className="note">Change the series reminders before customizing this occurrence.</p>}
-      {!isOwn && <p className="note">This calendar does not allow changing your reminders.</p>}
+    <fieldset className="form" disabled={usesSeriesDefaults || !canChange}>
+      {usesSeriesDefaults && <p className="note">Change the series reminders before customizing this occurrence.</p>}
+      {!canChange && <p className="note">This calendar does not allow changing your reminders.</p>}
       <ReminderPicker
         {...{ source, account }}
         value={form.values.reminder}
         current={current}
-        defaultsAvailable={view ? view.fields.reminderDefaultsAvailable : isOwn}
+        defaultsAvailable={view ? view.fields.reminderDefaultsAvailable : canChange}
         onChange={(reminder) => form.change({ reminder })}
       />
     </fieldset>
   )
 }
 
-function Choices({ form, ofDate }: PartProps & { ofDate: boolean }) {
+function StatusFields({ form, ofDate: isOccurrence }: SectionProps & { ofDate: boolean }) {
   return (
     <div className="entry-choices">
       <Field label="Show as">
@@ -153,7 +158,7 @@ function Choices({ form, ofDate }: PartProps & { ofDate: boolean }) {
         </select>
       </Field>
       <Field label="Visibility">
-        <select aria-label="Event visibility" disabled={ofDate} {...form.text('privacy')}>
+        <select aria-label="Event visibility" disabled={isOccurrence} {...form.text('privacy')}>
           <option value="public">Public</option>
           <option value="private">Private</option>
           <option value="secret">Secret</option>

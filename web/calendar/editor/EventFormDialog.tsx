@@ -7,21 +7,21 @@ import { EntryDialog } from '../entry/EntryDialog.tsx'
 import { useEntryEditor } from '../entry/use-entry-editor.ts'
 import { attachFiles } from './attach-files.ts'
 import { EventFields } from './EventFields.tsx'
-import type { EditingPlace } from './editing-place.ts'
-import { type EventForm, formOf, saveAction, targetOf } from './event-form.ts'
-import { GuestNotice } from './GuestNotice.tsx'
-import { useGuestNotice } from './use-guest-notice.ts'
+import type { EditorProps } from './editor-props.ts'
+import { createSaveAction, type EventForm, toForm, toTarget } from './event-form.ts'
+import { GuestNotificationField } from './GuestNotificationField.tsx'
+import { useGuestNotification } from './use-guest-notification.ts'
 
-interface EventFormDialogProps extends EditingPlace {
-  /** What the form is filled with. */
+interface EventFormDialogProps extends EditorProps {
+  /** The initial values of the form. */
   initial: EventForm
-  /** Times that the event does not have yet. */
-  moved?: CalendarSlot
-  /** Why something went wrong before the form was there. */
-  refusal?: string
-  /** Both absent for a new event. */
+  /** New times that haven't been saved yet. */
+  movedTimes?: CalendarSlot
+  /** An error that occurred before the dialog opened. */
+  initialError?: string
+  /** Both undefined for a new event. */
   event?: EventSummary
-  opened?: EventEditorView
+  initialView?: EventEditorView
 }
 
 export function EventFormDialog(props: EventFormDialogProps) {
@@ -30,81 +30,84 @@ export function EventFormDialog(props: EventFormDialogProps) {
     source,
     account,
     event,
-    opened,
+    initialView,
     initial,
-    moved,
-    refusal,
+    movedTimes,
+    initialError,
     zone,
     onClose,
     onSaved,
   } = props
   const [uid] = useState(() => `urn:uuid:${randomUuid()}`)
-  const read = () => source.editor(account, event ?? { id: '', uid, recurrenceId: null }, opened?.scope ?? 'series')
+  const read = () =>
+    source.editor(account, event ?? { id: '', uid, recurrenceId: null }, initialView?.scope ?? 'series')
   const editor = useEntryEditor<EventEditorView, EventForm, EventAction>({
-    ...{ opened, initial, refusal, read },
-    formOf: (stored) => formOf(stored, zone),
-    changes: moved,
-    uncertain: 'EVENT_UNCERTAIN',
-    altered: 'EVENT_UNVERIFIED',
-    failures: { load: 'Event could not load.', save: 'The event could not be saved.' },
+    ...{ initialView, initialValues: initial, initialError, read },
+    toForm: (view) => toForm(view, zone),
+    initialChanges: movedTimes,
+    unconfirmedCode: 'EVENT_UNCERTAIN',
+    alteredCode: 'EVENT_UNVERIFIED',
+    errorTexts: { load: 'Event could not load.', save: 'The event could not be saved.' },
     write: (action) => source.save(account, action),
   })
   const { view, setView, form, busy, save, remove } = editor
   const { values, initialValues } = form
-  const target: EventTarget = view ? targetOf(view) : { uid, scope: 'series' }
-  const notice = useGuestNotice(form, view, view?.notificationsAvailable ?? source.schedulingAvailable)
+  const target: EventTarget = view ? toTarget(view) : { uid, scope: 'series' }
+  const guestNotification = useGuestNotification(form, view, view?.notificationsAvailable ?? source.schedulingAvailable)
   const [files, setFiles] = useState<File[]>([])
-  const [attaching, setAttaching] = useState(false)
-  /** The event is there, without some of its files. */
+  const [isAttaching, setIsAttaching] = useState(false)
+  /** Set if the event was saved but some of its files couldn't be attached. */
   const [savedId, setSavedId] = useState<string>()
   const newId = savedId ?? (event ? undefined : view?.id)
 
   const submit = () => {
-    const action = saveAction(target, values, initialValues, view?.fields)
-    return save({ ...action, notifyParticipants: notice.ofChange }, async (id) => {
-      const missing = await attachFiles(source, account, id, files)
-      if (!missing) return onSaved(id, false)
+    const action = createSaveAction(target, values, initialValues, view?.fields)
+    return save({ ...action, notifyParticipants: guestNotification.notifiesOnSave }, async (id) => {
+      const attachmentError = await attachFiles(source, account, id, files)
+      if (!attachmentError) return onSaved(id, false)
       setSavedId(id)
       setFiles([])
-      throw new Error(missing)
+      throw new Error(attachmentError)
     })
   }
   const deleteEvent = () =>
-    remove({ kind: 'delete', ...target, notifyParticipants: notice.ofEnd }, (id) => onSaved(id, true))
-  /** A new file makes the event another one for the server. The form still fits it while nobody else changed anything. */
-  const filesChanged = async () => {
-    const next = await read().catch(() => undefined)
-    if (next && JSON.stringify(next.fields) === JSON.stringify(view?.fields)) setView(next)
+    remove({ kind: 'delete', ...target, notifyParticipants: guestNotification.notifiesOnDelete }, (id) =>
+      onSaved(id, true),
+    )
+  /** Attaching a file changes the event's revision. The form can still be saved if nothing else has changed. */
+  const updateRevision = async () => {
+    const current = await read().catch(() => undefined)
+    if (current && JSON.stringify(current.fields) === JSON.stringify(view?.fields)) setView(current)
   }
   return (
     <EntryDialog
       editor={editor}
-      thing="event"
+      entryName="event"
       area="YOUR CALENDAR"
       title={titleOf(view)}
-      memory={{
+      scrollMemory={{
         scope: navigationScope,
         area: 'calendar-event-editor-scroll',
         key: event ? JSON.stringify([account, event.id, event.uid, event.recurrenceId, target.scope]) : '',
       }}
-      words={{
-        save: notice.ofChange ? 'Save and send invitations' : 'Save event',
+      labels={{
+        save: guestNotification.notifiesOnSave ? 'Save and send invitations' : 'Save event',
         remove: 'Delete',
-        removeQuestion: deleteQuestion(view),
-        confirmRemoval: notice.ofEnd ? 'Delete and notify guests' : undefined,
-        reloadQuestion: 'Discard your edits and reload the current event?',
+        removalQuestion: deleteQuestion(view),
+        removalLabel: guestNotification.notifiesOnDelete ? 'Delete and notify guests' : undefined,
+        reloadPrompt: 'Discard your edits and reload the current event?',
       }}
-      choice={notice.isOpen && <GuestNotice notice={notice} />}
-      waiting={attaching}
-      holdsWork={form.changed || files.length > 0}
-      done={savedId !== undefined}
+      options={guestNotification.isRelevant && <GuestNotificationField notice={guestNotification} />}
+      isWaiting={isAttaching}
+      hasUnsavedWork={form.changed || files.length > 0}
+      isFinished={savedId !== undefined}
       onSave={submit}
       onRemove={view && deleteEvent}
       onClose={() => (newId ? onSaved(newId, false) : onClose())}
     >
       <EventFields {...props} form={form} view={view}>
         {event ? (
-          <StoredFiles {...props} event={event} disabled={busy} onChange={filesChanged} onBusy={setAttaching} />
+          <StoredFiles {...props} event={event} disabled={busy} onChange={updateRevision} onBusy={setIsAttaching} />
         ) : (
           <NewFiles source={source} account={account} files={files} onChange={setFiles} />
         )}
@@ -123,25 +126,25 @@ function deleteQuestion(view?: EventEditorView): string {
   return view?.recurring ? 'Delete this entire repeating series?' : 'Delete this event?'
 }
 
-interface StoredFilesProps extends Pick<EditingPlace, 'source' | 'account'> {
+interface StoredFilesProps extends Pick<EditorProps, 'source' | 'account'> {
   event: EventSummary
   disabled: boolean
   onChange(): Promise<void>
   onBusy(busy: boolean): void
 }
 
-interface NewFilesProps extends Pick<EditingPlace, 'source' | 'account'> {
+interface NewFilesProps extends Pick<EditorProps, 'source' | 'account'> {
   files: File[]
   onChange(files: File[]): void
 }
 
-/** Files for an event that is not there yet, where the mail server will take them. */
+/** Selects files for a new event, if the mail server can store them. */
 function NewFiles({ source, account, files, onChange }: NewFilesProps) {
   const [keepsFiles, setKeepsFiles] = useState(false)
   useEffect(() => {
-    const load = new AbortController()
-    source.keepsFiles(account, load.signal).then(setKeepsFiles, () => {})
-    return () => load.abort()
+    const controller = new AbortController()
+    source.keepsFiles(account, controller.signal).then(setKeepsFiles, () => {})
+    return () => controller.abort()
   }, [source, account])
   return keepsFiles && <EventAttachmentsSection {...{ source, account }} pending={files} onPending={onChange} />
 }
@@ -150,16 +153,20 @@ function StoredFiles({ source, account, event, disabled, onChange, onBusy }: Sto
   const [detail, setDetail] = useState<AttachableEvent>()
   const read = useEffectEvent((signal: AbortSignal) => source.event(account, event, signal))
   useEffect(() => {
-    const load = new AbortController()
-    // Without them the event can be edited all the same.
-    read(load.signal).then(setDetail, () => {})
-    return () => load.abort()
+    const controller = new AbortController()
+    // The event can be edited even if its attachments didn't load.
+    read(controller.signal).then(setDetail, () => {})
+    return () => controller.abort()
   }, [])
-  const changed = (next: AttachableEvent) => {
+  const updateDetail = (next: AttachableEvent) => {
     setDetail(next)
     return onChange()
   }
   return (
-    <EventAttachmentsSection {...{ source, account, detail, disabled, onBusy }} eventId={event.id} onChange={changed} />
+    <EventAttachmentsSection
+      {...{ source, account, detail, disabled, onBusy }}
+      eventId={event.id}
+      onChange={updateDetail}
+    />
   )
 }

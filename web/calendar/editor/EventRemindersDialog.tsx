@@ -4,8 +4,8 @@ import type { CalendarSource } from '../../api/calendar-source.ts'
 import { impliedScope, ScopeQuestion } from '../../events/ScopeQuestion.tsx'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
-import { Form } from '../../ui/Form.tsx'
 import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
+import { Form } from '../../ui/Form.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
@@ -20,35 +20,35 @@ interface EventRemindersDialogProps {
   onSaved(): void
 }
 
-const TITLE = { area: 'YOUR CALENDAR', title: 'Event reminders' }
+const DIALOG_TITLE = { area: 'YOUR CALENDAR', title: 'Event reminders' }
 
-/** Changes the user's own reminders of an event and nothing else of it. */
+/** Changes only the user's own reminders of an event. */
 export function EventRemindersDialog(props: EventRemindersDialogProps) {
   const [scope, setScope] = useState(() => impliedScope(props.event))
   if (scope) return <ScopedReminders {...props} scope={scope} />
   return (
-    <Dialog {...TITLE} closeLabel="Close reminders" onClose={props.onClose}>
+    <Dialog {...DIALOG_TITLE} closeLabel="Close reminders" onClose={props.onClose}>
       <ScopeQuestion question="Change reminders for which events?" onChoose={setScope} onCancel={props.onClose} />
     </Dialog>
   )
 }
 
-const KEEP: { reminder: ReminderChoice } = { reminder: { mode: 'keep' } }
+const UNCHANGED: { reminder: ReminderChoice } = { reminder: { mode: 'keep' } }
 
 function ScopedReminders(props: EventRemindersDialogProps & { scope: EventScope }) {
   const { source, account, event, scope, onClose, onSaved } = props
-  const reading = useLatestRequest<ReminderView>('Reminders could not load.')
-  const { data: view, run: read } = reading
-  const form = useForm(KEEP)
-  const { busy: saving, error: refusal, run, setError } = useTask()
+  const request = useLatestRequest<ReminderView>('Reminders could not load.')
+  const { data: view, run: read } = request
+  const form = useForm(UNCHANGED)
+  const { busy: saving, error: saveError, run, setError } = useTask()
   const formId = useId()
-  const ask = useEffectEvent((signal: AbortSignal) => source.reminders(account, event, scope, signal))
+  const loadReminders = useEffectEvent((signal: AbortSignal) => source.reminders(account, event, scope, signal))
   useEffect(() => {
-    read((signal) => ask(signal))
+    read((signal) => loadReminders(signal))
   }, [read])
 
-  const busy = saving || reading.busy
-  const error = refusal || reading.error
+  const busy = saving || request.busy
+  const error = saveError || request.error
   const { reminder } = form.values
   const isReady = reminder.mode !== 'keep' && (reminder.mode !== 'before' || Number.isInteger(reminder.minutes))
 
@@ -56,19 +56,19 @@ function ScopedReminders(props: EventRemindersDialogProps & { scope: EventScope 
     if (!view || !isReady) return
     const { id, selectionId, uid, revision, recurrenceId } = view
     const action = { id, selectionId, uid, revision, scope: view.scope, recurrenceId, reminder }
-    const saved = await run(() => source.saveReminders(account, action), 'Reminders could not be saved.')
-    if (saved) onSaved()
+    const isSaved = await run(() => source.saveReminders(account, action), 'Reminders could not be saved.')
+    if (isSaved) onSaved()
   }
   const reload = () => {
     setError('')
-    form.reset(KEEP)
-    reading.retry()
+    form.reset(UNCHANGED)
+    request.retry()
   }
   const question = 'Discard your unsaved reminder choice?'
   const close = () => form.leave(onClose, { question, discard: 'Discard and close' })
   return (
     <Dialog
-      {...TITLE}
+      {...DIALOG_TITLE}
       closeLabel="Close reminders"
       busy={busy}
       hasUnsavedWork={form.changed}

@@ -7,36 +7,39 @@ import { CheckField, Field } from '../../ui/Field.tsx'
 
 interface GuestsProps {
   guests: GuestEntry[]
-  /** One date of a series has the guests of the series. */
-  ofSeries: boolean
-  /** Who shares the calendar, and is the one who invites. */
+  /** Whether a single occurrence is edited. Its guests can only be changed for the whole series. */
+  isOccurrence: boolean
+  /** The owner of a shared calendar, from whom the invitations come. */
   owner?: string
   onChange(guests: GuestEntry[]): void
 }
 
-const MOST_GUESTS = 200
+const MAX_GUESTS = 200
 
-/** Enter would send the invitations, as a rule before the next guest is typed: it leads to "Add person" instead. */
-function goOn(event: KeyboardEvent<HTMLInputElement>): void {
+/**
+ * Enter would save the event and send the invitations, usually before the next guest is entered. So it moves to "Add
+ * person" instead.
+ */
+function handleEnter(event: KeyboardEvent<HTMLInputElement>): void {
   if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
   event.preventDefault()
   const field = event.currentTarget
   if (field.reportValidity()) field.closest('section')?.querySelector<HTMLElement>(':scope > .link')?.focus()
 }
 
-export function Guests({ guests, ofSeries, owner, onChange }: GuestsProps) {
+export function Guests({ guests, isOccurrence, owner, onChange }: GuestsProps) {
   return (
     <EditableRows<GuestEntry>
       title="People"
       icon="users"
       rows={guests}
-      maxRows={MOST_GUESTS}
+      maxRows={MAX_GUESTS}
       addLabel="Add person"
-      hint={ofSeries ? 'Edit the whole series to change its guests.' : owner && `Invitations come from ${owner}.`}
+      hint={isOccurrence ? 'Edit the whole series to change its guests.' : owner && `Invitations come from ${owner}.`}
       createRow={() => ({ id: randomUuid(), name: '', email: '', optional: false, organizer: false })}
       rowName="guest"
       isFixed={({ organizer }) => organizer}
-      disabled={ofSeries}
+      disabled={isOccurrence}
       onChange={onChange}
     >
       {(guest, { text, checkbox }, number) => (
@@ -47,9 +50,9 @@ export function Guests({ guests, ofSeries, owner, onChange }: GuestsProps) {
               aria-label={`Guest email ${number}`}
               placeholder="Email address"
               required
-              disabled={ofSeries}
+              disabled={isOccurrence}
               readOnly={guest.organizer}
-              onKeyDown={goOn}
+              onKeyDown={handleEnter}
               {...text('email')}
             />
           </Field>
@@ -58,13 +61,13 @@ export function Guests({ guests, ofSeries, owner, onChange }: GuestsProps) {
               type="text"
               aria-label={`Guest name ${number}`}
               maxLength={1000}
-              disabled={ofSeries}
+              disabled={isOccurrence}
               readOnly={guest.organizer}
-              onKeyDown={goOn}
+              onKeyDown={handleEnter}
               {...text('name')}
             />
           </Field>
-          {!guest.organizer && <CheckField label="Optional" disabled={ofSeries} {...checkbox('optional')} />}
+          {!guest.organizer && <CheckField label="Optional" disabled={isOccurrence} {...checkbox('optional')} />}
         </>
       )}
     </EditableRows>

@@ -8,7 +8,7 @@ interface LocationsProps {
   onChange(locations: EventLocation[]): void
 }
 
-const MOST_LOCATIONS = 50
+const MAX_LOCATIONS = 50
 
 export function Locations({ locations, onChange }: LocationsProps) {
   return (
@@ -16,7 +16,7 @@ export function Locations({ locations, onChange }: LocationsProps) {
       title="Locations"
       icon="map-pin"
       rows={locations}
-      maxRows={MOST_LOCATIONS}
+      maxRows={MAX_LOCATIONS}
       addLabel="Add location"
       createRow={() => ({ id: randomUuid(), name: '', description: '' })}
       rowName="location"

@@ -15,11 +15,11 @@ interface MailEventEditorProps {
   title: string
   onClose(): void
   onSaved(): void
-  /** The editor cannot open. */
+  /** Called if the editor can't open. */
   onError(message: string): void
 }
 
-/** Begins an event of today about a message. */
+/** Creates an event from a message, today by default. */
 export function MailEventEditor({ source, account, title, onClose, onSaved, onError }: MailEventEditorProps) {
   const [calendars, setCalendars] = useState<CalendarItem[]>()
   const load = useEffectEvent(async (signal: AbortSignal) => {

@@ -9,35 +9,41 @@ interface ReminderPickerProps {
   source: CalendarSource
   account: string
   value: ReminderChoice
-  /** What is stored. */
+  /** The saved reminders. */
   current?: ReminderSummary
   defaultsAvailable?: boolean
   onChange(value: ReminderChoice): void
 }
 
-/** Minutes before the start. */
+/** In minutes before the start. */
 const EVENT_REMINDER_PRESETS = [0, 5, 10, 15, 30, 60, 120, 1440]
-const USUAL_MINUTES = 15
-const LONGEST = 10_080
+const DEFAULT_MINUTES = 15
+const MAX_MINUTES = 10_080
 
-/** Chooses when an event reminds. It remembers that somebody wants a time of their own: give it a new key to forget. */
+/**
+ * Selects when to be reminded of an event. A selected custom time is remembered, so reset the component with a new key.
+ */
 export function ReminderPicker(props: ReminderPickerProps) {
   const { source, account, value, current, defaultsAvailable = true, onChange } = props
   const notifications = useNotificationsEntry()
-  const [custom, setCustom] = useState(false)
+  const [isCustom, setIsCustom] = useState(false)
   const { mode, minutes } = value
-  const isPreset = !custom && minutes !== undefined && EVENT_REMINDER_PRESETS.includes(minutes)
-  const chosen = mode !== 'before' ? mode : isPreset ? String(minutes) : 'custom'
+  const isPreset = !isCustom && minutes !== undefined && EVENT_REMINDER_PRESETS.includes(minutes)
+  const selectedOption = mode !== 'before' ? mode : isPreset ? String(minutes) : 'custom'
 
-  const choose = (option: string) => {
-    setCustom(option === 'custom')
+  const selectOption = (option: string) => {
+    setIsCustom(option === 'custom')
     if (option === 'keep' || option === 'default' || option === 'none') onChange({ mode: option })
-    else onChange({ mode: 'before', minutes: option === 'custom' ? (minutes ?? USUAL_MINUTES) : Number(option) })
+    else onChange({ mode: 'before', minutes: option === 'custom' ? (minutes ?? DEFAULT_MINUTES) : Number(option) })
   }
   return (
     <section className="form">
       <Field label="Reminder">
-        <select aria-label="Event reminder" value={chosen} onChange={({ target }) => choose(target.value)}>
+        <select
+          aria-label="Event reminder"
+          value={selectedOption}
+          onChange={({ target }) => selectOption(target.value)}
+        >
           {(current || mode === 'keep') && (
             <option value="keep">{current ? `Keep current: ${current.label}` : 'Keep current reminders'}</option>
           )}
@@ -51,12 +57,12 @@ export function ReminderPicker(props: ReminderPickerProps) {
           <option value="custom">Custom time before start</option>
         </select>
       </Field>
-      {chosen === 'custom' && (
+      {selectedOption === 'custom' && (
         <Field label="Minutes before the start">
           <NumberInput
             label="Reminder minutes before start"
-            max={LONGEST}
-            value={minutes ?? USUAL_MINUTES}
+            max={MAX_MINUTES}
+            value={minutes ?? DEFAULT_MINUTES}
             onChange={(next) => onChange({ mode: 'before', minutes: next })}
           />
         </Field>
@@ -64,7 +70,8 @@ export function ReminderPicker(props: ReminderPickerProps) {
       {current && current.count > 0 && mode !== 'keep' && <p className="note">{replacementHint(current)}</p>}
       <p className="note">
         Saved to your calendar for apps that deliver reminders.
-        {notifications?.showsReminders(source.connectionId, account) === false && ' Tavro shows them while it is open.'}
+        {notifications?.showsReminders(source.connectionId, account) === false &&
+          ' Tavro itself shows them only while it is open.'}
       </p>
     </section>
   )

@@ -3,7 +3,7 @@ import { addDays, type CalendarSlot, dateOf, midnight } from '../../lib/calendar
 import { CheckField, Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
 import { TimeInput } from '../entry/TimeInput.tsx'
-import { ZoneSelect } from '../ZoneSelect.tsx'
+import { TimeZoneSelect } from '../TimeZoneSelect.tsx'
 import type { EventForm } from './event-form.ts'
 import { withAllDay, withStart } from './event-times.ts'
 
@@ -14,11 +14,12 @@ interface TimeFieldsProps {
 
 export function TimeFields({ form: { values, change }, zone }: TimeFieldsProps) {
   const { start, end, allDay, timeZone } = values
-  // A date that is typed passes through others: what the end makes of it is told from where it stood before.
-  const before = useRef({ start, end })
-  const hours = useRef<CalendarSlot>(undefined)
-  const remember = () => {
-    before.current = { start, end }
+  // While the user types a date, the field passes through other dates. So the new end is computed from the times before
+  // the field was focused.
+  const timesOnFocus = useRef({ start, end })
+  const timesOfDay = useRef<CalendarSlot>(undefined)
+  const handleFocus = () => {
+    timesOnFocus.current = { start, end }
   }
   return (
     <>
@@ -26,8 +27,8 @@ export function TimeFields({ form: { values, change }, zone }: TimeFieldsProps) 
         label="All day"
         checked={allDay}
         onChange={({ target }) => {
-          if (target.checked) hours.current = { start, end }
-          change(withAllDay(values, target.checked, hours.current))
+          if (target.checked) timesOfDay.current = { start, end }
+          change(withAllDay(values, target.checked, timesOfDay.current))
         }}
       />
       <div className="field-pair">
@@ -36,8 +37,8 @@ export function TimeFields({ form: { values, change }, zone }: TimeFieldsProps) 
             label="Event starts"
             allDay={allDay}
             value={start}
-            onFocus={remember}
-            onChange={(time) => change(withStart(before.current, time))}
+            onFocus={handleFocus}
+            onChange={(time) => change(withStart(timesOnFocus.current, time))}
           />
         </Field>
         <Field label={allDay ? 'Through' : 'Ends'}>
@@ -45,7 +46,7 @@ export function TimeFields({ form: { values, change }, zone }: TimeFieldsProps) 
             label="Event ends"
             allDay={allDay}
             earliest={start}
-            // Whole days end at the midnight after the last one.
+            // All-day events end at midnight after their last day.
             value={allDay ? midnight(addDays(dateOf(end), -1)) : end}
             onChange={(time) => change({ end: allDay ? midnight(addDays(dateOf(time), 1)) : time })}
           />
@@ -53,11 +54,11 @@ export function TimeFields({ form: { values, change }, zone }: TimeFieldsProps) 
       </div>
       {!allDay && (
         <Field label="Time zone">
-          <ZoneSelect
+          <TimeZoneSelect
             label="Event time zone"
             value={timeZone}
-            zone={zone}
-            onChange={(chosen) => change({ timeZone: chosen })}
+            displayZone={zone}
+            onChange={(next) => change({ timeZone: next })}
           />
         </Field>
       )}

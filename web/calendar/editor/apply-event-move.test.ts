@@ -5,22 +5,30 @@ import { applyEventMove } from './apply-event-move.ts'
 const zone = 'America/New_York'
 
 interface Case {
-  /** The event, or the first date of its series, on its own clock. */
+  /** The event, or the first occurrence of its series, in its own time zone. */
   stored: [start: string, end: string]
   timeZone?: string | null
-  /** Of the dragged date, when it is another. */
-  drawn?: string
+  /** The start of the dragged occurrence, if it isn't the first. */
+  displayed?: string
   kind?: 'move' | 'resize'
-  /** In New York. */
+  /** The new times in New York. */
   to: [start: string, end: string]
   scope?: 'series' | 'occurrence'
   recurring?: boolean
 }
 
-function apply({ stored, timeZone = 'Europe/Berlin', drawn, kind = 'move', to, scope = 'series', recurring }: Case) {
+function apply({
+  stored,
+  timeZone = 'Europe/Berlin',
+  displayed,
+  kind = 'move',
+  to,
+  scope = 'series',
+  recurring,
+}: Case) {
   const [start, end] = stored
   const duration = Temporal.PlainDateTime.from(start).until(end).toString()
-  const original = { start: drawn ?? start, duration, timeZone, showWithoutTime: false } as EventSummary
+  const original = { start: displayed ?? start, duration, timeZone, showWithoutTime: false } as EventSummary
   const fields = { start, end, timeZone, allDay: false }
   const view = { fields, recurring: recurring ?? false, scope } as EventEditorView
   const moved = applyEventMove(view, { kind, original, start: to[0], end: to[1], zone })
@@ -29,12 +37,12 @@ function apply({ stored, timeZone = 'Europe/Berlin', drawn, kind = 'move', to, s
 
 test.each<[string, Case, [start: string, end: string]]>([
   [
-    'an event of Berlin goes a day on, also where only one of the clocks has changed',
+    'an event in Berlin moves by a day, even if daylight saving has begun only in New York',
     { stored: ['2033-03-12T16:00:00', '2033-03-12T17:00:00'], to: ['2033-03-13T10:00:00', '2033-03-13T11:00:00'] },
     ['2033-03-13T15:00:00', '2033-03-13T16:00:00'],
   ],
   [
-    'an event without a zone keeps to every clock',
+    'an event without a time zone keeps its local time',
     {
       stored: ['2033-03-12T10:00:00', '2033-03-12T11:00:00'],
       timeZone: null,
@@ -43,36 +51,36 @@ test.each<[string, Case, [start: string, end: string]]>([
     ['2033-03-13T02:30:00', '2033-03-13T03:30:00'],
   ],
   [
-    'a series goes as far as its dragged date',
+    'a series moves by as much as the dragged occurrence',
     {
       stored: ['2024-05-07T10:00:00', '2024-05-07T11:30:00'],
-      drawn: '2024-06-04T10:00:00',
+      displayed: '2024-06-04T10:00:00',
       to: ['2024-06-05T05:00:00', '2024-06-05T06:30:00'],
       recurring: true,
     },
     ['2024-05-08T11:00:00', '2024-05-08T12:30:00'],
   ],
   [
-    'a series ends as much later as its dragged date',
+    'a series is extended by as much as the dragged occurrence',
     {
       stored: ['2024-05-07T10:00:00', '2024-05-07T11:00:00'],
-      drawn: '2024-06-04T10:00:00',
+      displayed: '2024-06-04T10:00:00',
       kind: 'resize',
       to: ['2024-06-04T04:00:00', '2024-06-04T05:45:00'],
       recurring: true,
     },
     ['2024-05-07T10:00:00', '2024-05-07T11:45:00'],
   ],
-])('%s', (_, given, expected) => {
-  expect(apply(given)).toEqual(expected)
+])('%s', (_, input, expected) => {
+  expect(apply(input)).toEqual(expected)
 })
 
 test.each<[string, Case, RegExp]>([
   [
-    'an event that has moved meanwhile',
+    'an event that was moved in the meantime',
     {
       stored: ['2033-03-12T17:00:00', '2033-03-12T18:00:00'],
-      drawn: '2033-03-12T16:00:00',
+      displayed: '2033-03-12T16:00:00',
       to: ['2033-03-13T10:00:00', '2033-03-13T11:00:00'],
       scope: 'occurrence',
       recurring: true,
@@ -80,10 +88,10 @@ test.each<[string, Case, RegExp]>([
     /^The event time changed/,
   ],
   [
-    'an hour that comes twice',
+    'a time that exists twice',
     { stored: ['2033-11-05T16:00:00', '2033-11-05T17:00:00'], to: ['2033-11-06T01:30:00', '2033-11-06T02:30:00'] },
     /^That time crosses/,
   ],
-])('%s is left alone', (_, given, message) => {
-  expect(() => apply(given)).toThrow(message)
+])('rejects %s', (_, input, message) => {
+  expect(() => apply(input)).toThrow(message)
 })

@@ -1,7 +1,10 @@
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { errorMessage } from '../../lib/error-message.ts'
 
-/** Attaches files to an event that was just made, whatever becomes of each. Tells what did not go; empty when all did. */
+/**
+ * Attaches files to a new event. Continues after a failure. Returns a message about the files that failed, or an empty
+ * text.
+ */
 export async function attachFiles(source: CalendarSource, account: string, id: string, files: File[]): Promise<string> {
   const names: string[] = []
   let reason: string | undefined

@@ -3,15 +3,15 @@ import type { EventForm } from './event-form.ts'
 
 type AvailabilityWindow = { utcStart: string; utcEnd: string; zone: string; error?: undefined } | { error: string }
 
-/** The mail server tells of a week at most. */
-const LONGEST = 604_800_000
+/** The mail server reports a week at most. */
+const MAX_RANGE_MS = 604_800_000
 
-/** The time that guests are looked up for. */
+/** Returns the time for which to check the guests. */
 export function availabilityWindow(
   { start, end, allDay, timeZone }: Pick<EventForm, 'start' | 'end' | 'allDay' | 'timeZone'>,
-  shownZone: string,
+  displayZone: string,
 ): AvailabilityWindow {
-  const zone = timeZone || shownZone
+  const zone = timeZone || displayZone
   const instant = (time: string) =>
     Temporal.PlainDateTime.from(allDay ? midnight(dateOf(time)) : time)
       .toZonedDateTime(zone, { disambiguation: 'reject' })
@@ -19,7 +19,7 @@ export function availabilityWindow(
   try {
     const [from, until] = [instant(start), instant(end)]
     const length = until.epochMilliseconds - from.epochMilliseconds
-    if (length <= 0 || length > LONGEST) return { error: 'Choose an end after the start, within seven days.' }
+    if (length <= 0 || length > MAX_RANGE_MS) return { error: 'Choose an end after the start, within seven days.' }
     return { utcStart: from.toString(), utcEnd: until.toString(), zone }
   } catch {
     return { error: 'Choose valid, unambiguous dates and times before checking availability.' }

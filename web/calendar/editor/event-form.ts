@@ -11,13 +11,13 @@ import { truncateToBytes } from '../../../shared/lib/plain-text.ts'
 import { type CalendarSlot, isoDateTime } from '../../lib/calendar-dates.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
 import { changedFields } from '../../ui/use-form.ts'
-import { inZone, isUtc } from './event-times.ts'
+import { convertToZone, isUtc } from './event-times.ts'
 
-/** What the fields of the editor hold. */
+/** The values of the event editor. */
 export interface EventForm extends CalendarSlot {
   title: string
   allDay: boolean
-  /** Null is the same time on every clock. */
+  /** Null for the same local time in every time zone. */
   timeZone: string | null
   calendarIds: string[]
   description: string
@@ -31,7 +31,7 @@ export interface EventForm extends CalendarSlot {
   clearOverrides: boolean
 }
 
-const LONGEST_TITLE = 1000
+const MAX_TITLE_BYTES = 1000
 
 export function newEvent(
   slot: CalendarSlot,
@@ -44,8 +44,8 @@ export function newEvent(
 ): EventForm {
   return {
     ...slot,
-    // The subject of a message may have more than one line.
-    title: truncateToBytes(title.replace(/\s+/g, ' '), LONGEST_TITLE),
+    // The subject of a message may contain line breaks.
+    title: truncateToBytes(title.replace(/\s+/g, ' '), MAX_TITLE_BYTES),
     allDay: false,
     timeZone: zone,
     calendarIds: calendarId === undefined ? [] : [calendarId],
@@ -61,24 +61,27 @@ export function newEvent(
   }
 }
 
-/** When an event is, as it is told to somebody who lives by the clock of `zone`. A series keeps the clock that it follows. */
-export function shownTimes(
+/**
+ * Returns the times that the form shows. Single events in UTC are converted to `zone`. All others keep their own time
+ * zone.
+ */
+export function displayTimes(
   { fields, recurring }: EventEditorView,
   zone: string,
   { start, end }: CalendarSlot = fields,
 ): Pick<EventForm, 'start' | 'end' | 'timeZone'> {
   const { timeZone, allDay } = fields
   if (recurring || allDay || !isUtc(timeZone)) return { start, end, timeZone }
-  const shown = (time: string) => isoDateTime(inZone(time, timeZone, zone))
-  return { start: shown(start), end: shown(end), timeZone: zone }
+  const toDisplayZone = (time: string) => isoDateTime(convertToZone(time, timeZone, zone))
+  return { start: toDisplayZone(start), end: toDisplayZone(end), timeZone: zone }
 }
 
-export function formOf(view: EventEditorView, zone: string): EventForm {
+export function toForm(view: EventEditorView, zone: string): EventForm {
   const { fields, recurring } = view
   const { title, allDay, calendarIds, locations, attendees, reminder } = fields
   const { freeBusyStatus, privacy, status, description, descriptionContentType } = fields
   return {
-    ...shownTimes(view, zone),
+    ...displayTimes(view, zone),
     ...{ title, allDay, calendarIds, locations, attendees, reminder },
     ...{ freeBusyStatus, privacy, status },
     repeat: recurring ? fields.repeat : { mode: 'none' },
@@ -87,34 +90,34 @@ export function formOf(view: EventEditorView, zone: string): EventForm {
   }
 }
 
-/** Which event, or which date of a series, a change is about. */
-export function targetOf({ id, uid, revision, scope, selectionId, recurrenceId }: EventEditorView): EventTarget {
+/** Identifies the event or the occurrence to change. */
+export function toTarget({ id, uid, revision, scope, selectionId, recurrenceId }: EventEditorView): EventTarget {
   return { id, uid, revision, scope, ...(recurrenceId && { selectionId, recurrenceId }) }
 }
 
 type SaveAction = Extract<EventAction, { kind: 'save' }>
 
-const TIMES: (keyof EventForm)[] = ['start', 'end', 'timeZone', 'allDay', 'repeat']
+const TIME_FIELDS: (keyof EventForm)[] = ['start', 'end', 'timeZone', 'allDay', 'repeat']
 
 /**
- * A stored description that nobody touched is not sent: its formatting would be lost. Times that nobody touched go back
- * as they are stored: where a clock has an hour twice, what it shows would not say which one was meant.
+ * An unchanged description isn't sent, because it would lose its formatting. Unchanged times are sent as they are
+ * stored, because local times are ambiguous when the clocks are set back.
  */
-export function saveAction(
+export function createSaveAction(
   target: EventTarget,
   form: EventForm,
-  shown: EventForm,
+  initial: EventForm,
   stored?: EventEditorView['fields'],
 ): SaveAction {
   const { description, ...fields } = form
-  const isEdited = target.id === undefined || description !== shown.description
-  const isMoved = changedFields(shown, form).some((field) => TIMES.includes(field))
-  const { start, end, timeZone } = isMoved || !stored ? form : stored
+  const isDescriptionEdited = target.id === undefined || description !== initial.description
+  const isTimeEdited = changedFields(initial, form).some((field) => TIME_FIELDS.includes(field))
+  const { start, end, timeZone } = isTimeEdited || !stored ? form : stored
   return {
     kind: 'save',
     ...target,
     ...{ ...fields, start, end, timeZone },
     isDraft: stored?.isDraft ?? false,
-    ...(isEdited && { description }),
+    ...(isDescriptionEdited && { description }),
   }
 }

@@ -3,39 +3,39 @@ import { notifyCalendarChanged } from '../../events/calendar-changed.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
-import { Form } from '../../ui/Form.tsx'
 import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
+import { Form } from '../../ui/Form.tsx'
 import type { FormState } from '../../ui/use-form.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import type { EntryEditor } from './use-entry-editor.ts'
 import './entry-dialog.css'
 
 interface EntryDialogProps {
-  editor: Pick<EntryEditor<unknown, object, never>, 'busy' | 'error' | 'isOpen' | 'reload'> & {
+  editor: Pick<EntryEditor<unknown, object, never>, 'busy' | 'error' | 'isUnconfirmed' | 'reload'> & {
     form: Pick<
       FormState<{ title: string; calendarIds: string[] }>,
       'values' | 'changed' | 'leave' | 'pendingLeave' | 'keepEditing'
     >
   }
-  /** "event", for "Close event editor" and "Reload event". */
-  thing: string
-  /** The part of the page that the dialog belongs to. */
+  /** "event" or "task", as in "Close event editor" and "Reload event". */
+  entryName: string
+  /** The section that the dialog belongs to, shown above the title. */
   area: string
   title: string
-  /** Where the place in a long form is remembered. */
-  memory: { scope: string; area: string; key: string }
-  words: { save: string; remove: string; removeQuestion: string; confirmRemoval?: string; reloadQuestion?: string }
-  /** What goes for saving and for removing alike, beside their buttons. */
-  choice?: ReactNode
+  /** Where the scroll position of a long form is remembered. */
+  scrollMemory: { scope: string; area: string; key: string }
+  labels: { save: string; remove: string; removalQuestion: string; removalLabel?: string; reloadPrompt?: string }
+  /** Options for both saving and deleting, shown next to the buttons. */
+  options?: ReactNode
   canEdit?: boolean
-  /** Something else is under way that belongs to the entry. */
-  waiting?: boolean
-  /** Something would be lost, if it is not only what the fields hold. */
-  holdsWork?: boolean
-  /** It is saved, and there is only something to read. */
-  done?: boolean
+  /** Whether another change of the entry is still running, such as an upload. */
+  isWaiting?: boolean
+  /** Whether closing the dialog would discard something. By default, this is true if the form has changed. */
+  hasUnsavedWork?: boolean
+  /** Whether the entry has been saved and only a message is left to read. */
+  isFinished?: boolean
   onSave(): void
-  /** Absent for a new entry. */
+  /** Undefined for a new entry. */
   onRemove?(): Promise<unknown>
   onClose(): void
   children: ReactNode
@@ -43,55 +43,66 @@ interface EntryDialogProps {
 
 const DISCARD = { question: 'Discard unsaved changes?', discard: 'Discard edits' }
 
-/** The dialog around the fields of an event or a task. Questions stand in place of its buttons. */
+/** The dialog of the event editor and the task editor. Confirmations replace its buttons. */
 export function EntryDialog(props: EntryDialogProps) {
-  const { editor, thing, area, title, memory, words, canEdit = true, waiting = false, done = false, children } = props
-  const { form, busy, error, isOpen, reload } = editor
-  const { holdsWork = form.changed, choice, onSave, onRemove, onClose } = props
-  const [removing, setRemoving] = useState(false)
+  const {
+    editor,
+    entryName,
+    area,
+    title,
+    scrollMemory,
+    labels,
+    canEdit = true,
+    isWaiting = false,
+    isFinished = false,
+    children,
+  } = props
+  const { form, busy, error, isUnconfirmed, reload } = editor
+  const { hasUnsavedWork = form.changed, options, onSave, onRemove, onClose } = props
+  const [isConfirmingRemoval, setIsConfirmingRemoval] = useState(false)
   const formId = useId()
   const body = useRef<HTMLDivElement>(null)
-  useScrollMemory(body, memory.scope, memory.area, memory.key, { ready: !busy && !error })
+  useScrollMemory(body, scrollMemory.scope, scrollMemory.area, scrollMemory.key, { ready: !busy && !error })
 
-  const leave: typeof form.leave = (...way) => {
-    // One question at a time.
-    setRemoving(false)
-    form.leave(...way)
+  const leave: typeof form.leave = (...args) => {
+    // Only one confirmation can be shown.
+    setIsConfirmingRemoval(false)
+    form.leave(...args)
   }
-  const goBack = () => {
+  const closeEditor = () => {
     onClose()
-    // What has failed here may have happened all the same.
+    // A change may have been saved even if it was reported as failed.
     if (error) notifyCalendarChanged()
   }
-  const close = () => leave(goBack, DISCARD, holdsWork && !done)
+  const close = () => leave(closeEditor, DISCARD, hasUnsavedWork && !isFinished)
   const remove = async () => {
     await onRemove?.()
-    setRemoving(false)
+    setIsConfirmingRemoval(false)
   }
-  const askToReload = () =>
-    leave(() => void reload?.(), { ...DISCARD, question: words.reloadQuestion ?? DISCARD.question })
-  const incomplete = !form.values.title.trim() || form.values.calendarIds.length === 0
-  const chosen = choice && (
-    <fieldset className="entry-choice" disabled={busy || isOpen}>
-      {choice}
+  const confirmReload = () =>
+    leave(() => void reload?.(), { ...DISCARD, question: labels.reloadPrompt ?? DISCARD.question })
+  const isIncomplete = !form.values.title.trim() || form.values.calendarIds.length === 0
+  const optionFields = options && (
+    <fieldset className="entry-choice" disabled={busy || isUnconfirmed}>
+      {options}
     </fieldset>
   )
   const footer = () => {
-    if (done || !canEdit)
+    if (isFinished || !canEdit)
       return (
         <button type="button" className="primary" disabled={busy} onClick={close}>
           Done
         </button>
       )
-    if (removing)
+    if (isConfirmingRemoval)
       return (
-        <Confirmation label={words.remove} question={words.removeQuestion}>
-          {chosen}
-          <button type="button" disabled={busy} onClick={() => setRemoving(false)}>
+        <Confirmation label={labels.remove} question={labels.removalQuestion}>
+          {optionFields}
+          <button type="button" disabled={busy} onClick={() => setIsConfirmingRemoval(false)}>
             Keep editing
           </button>
           <button type="button" className="danger" disabled={busy} onClick={remove}>
-            {words.confirmRemoval ?? 'Delete permanently'}
+            {labels.removalLabel ?? 'Delete permanently'}
           </button>
         </Confirmation>
       )
@@ -102,13 +113,13 @@ export function EntryDialog(props: EntryDialogProps) {
           <button
             type="button"
             className="danger aside"
-            disabled={busy || waiting || isOpen}
-            onClick={() => setRemoving(true)}
+            disabled={busy || isWaiting || isUnconfirmed}
+            onClick={() => setIsConfirmingRemoval(true)}
           >
-            {words.remove}
+            {labels.remove}
           </button>
         )}
-        {chosen}
+        {optionFields}
         <button type="button" disabled={busy} onClick={close}>
           Cancel
         </button>
@@ -117,9 +128,9 @@ export function EntryDialog(props: EntryDialogProps) {
           form={formId}
           className="primary"
           aria-busy={busy}
-          disabled={busy || waiting || incomplete || (reload !== undefined && !holdsWork)}
+          disabled={busy || isWaiting || isIncomplete || (reload !== undefined && !hasUnsavedWork)}
         >
-          {busy ? 'Saving...' : words.save}
+          {busy ? 'Saving...' : labels.save}
         </button>
       </>
     )
@@ -128,22 +139,22 @@ export function EntryDialog(props: EntryDialogProps) {
     <Dialog
       area={area}
       title={title}
-      closeLabel={`Close ${thing} editor`}
+      closeLabel={`Close ${entryName} editor`}
       className="entry-dialog"
       bodyRef={body}
       busy={busy}
-      hasUnsavedWork={holdsWork && !done}
+      hasUnsavedWork={hasUnsavedWork && !isFinished}
       onClose={close}
       footer={footer()}
     >
       <Form id={formId} onSubmit={onSave}>
-        <fieldset disabled={busy || isOpen || done || !canEdit} className="form">
+        <fieldset disabled={busy || isUnconfirmed || isFinished || !canEdit} className="form">
           {children}
         </fieldset>
       </Form>
       {error && (
-        <Alert retryLabel={`Reload ${thing}`} disabled={busy || waiting} onRetry={reload && askToReload}>
-          {error} {isOpen && <small>These details are kept until the previous attempt is checked.</small>}
+        <Alert retryLabel={`Reload ${entryName}`} disabled={busy || isWaiting} onRetry={reload && confirmReload}>
+          {error} {isUnconfirmed && <small>These details are kept until the previous attempt is checked.</small>}
         </Alert>
       )}
     </Dialog>

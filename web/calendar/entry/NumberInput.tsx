@@ -2,7 +2,7 @@ interface NumberInputProps {
   label: string
   min?: number
   max: number
-  /** NaN while the field is empty. */
+  /** NaN if the field is empty. */
   value: number
   onChange(value: number): void
 }

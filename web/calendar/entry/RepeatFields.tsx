@@ -2,21 +2,21 @@ import type { RepeatChoice, RepeatFrequency } from '../../../shared/calendar/cal
 import { Field } from '../../ui/Field.tsx'
 import { NumberInput } from './NumberInput.tsx'
 
-/** Events and tasks say it in their own words, and have limits of their own. */
-export interface RepeatWords {
+/** The labels and limits, which differ between events and tasks. */
+export interface RepeatLabels {
   label: string
-  name: string
+  ariaLabel: string
   keep: string
   every(unit: string): string
-  interval: { name: string; most: number }
-  ends: { label: string; name: string; never: string; after: string }
-  count: { name: string; most: number }
+  interval: { ariaLabel: string; max: number }
+  ends: { label: string; ariaLabel: string; never: string; after: string }
+  count: { ariaLabel: string; max: number }
 }
 
 interface RepeatFieldsProps {
-  words: RepeatWords
+  labels: RepeatLabels
   value: RepeatChoice
-  /** There is a pattern already. */
+  /** Whether the entry already repeats. */
   canKeep: boolean
   disabled?: boolean
   onChange(value: RepeatChoice): void
@@ -28,23 +28,23 @@ const FREQUENCIES: [RepeatFrequency, name: string, unit: string][] = [
   ['monthly', 'Monthly', 'months'],
   ['yearly', 'Yearly', 'years'],
 ]
-const USUAL_COUNT = 10
+const DEFAULT_COUNT = 10
 
-export function RepeatFields({ words, value, canKeep, disabled = false, onChange }: RepeatFieldsProps) {
-  const choose = (mode: string) =>
+export function RepeatFields({ labels, value, canKeep, disabled = false, onChange }: RepeatFieldsProps) {
+  const selectMode = (mode: string) =>
     onChange(
       mode === 'keep' || mode === 'none' ? { mode } : { mode: mode as RepeatFrequency, interval: 1, count: null },
     )
   return (
     <>
-      <Field label={words.label}>
+      <Field label={labels.label}>
         <select
-          aria-label={words.name}
+          aria-label={labels.ariaLabel}
           disabled={disabled}
           value={value.mode}
-          onChange={({ target }) => choose(target.value)}
+          onChange={({ target }) => selectMode(target.value)}
         >
-          {canKeep && <option value="keep">{words.keep}</option>}
+          {canKeep && <option value="keep">{labels.keep}</option>}
           <option value="none">Does not repeat</option>
           {FREQUENCIES.map(([mode, name]) => (
             <option key={mode} value={mode}>
@@ -53,35 +53,35 @@ export function RepeatFields({ words, value, canKeep, disabled = false, onChange
           ))}
         </select>
       </Field>
-      {'interval' in value && <PatternFields words={words} value={value} onChange={onChange} />}
+      {'interval' in value && <PatternFields labels={labels} value={value} onChange={onChange} />}
     </>
   )
 }
 
 interface PatternFieldsProps {
-  words: RepeatWords
+  labels: RepeatLabels
   value: Extract<RepeatChoice, { interval: number }>
   onChange(value: RepeatChoice): void
 }
 
-function PatternFields({ words: { every, ...words }, value, onChange }: PatternFieldsProps) {
+function PatternFields({ labels: { every, ...words }, value, onChange }: PatternFieldsProps) {
   const { mode, interval, count } = value
   return (
     <div className="field-pair">
       <Field label={every(FREQUENCIES.find(([one]) => one === mode)![2])}>
         <NumberInput
-          label={words.interval.name}
+          label={words.interval.ariaLabel}
           min={1}
-          max={words.interval.most}
+          max={words.interval.max}
           value={interval}
           onChange={(next) => onChange({ ...value, interval: next })}
         />
       </Field>
       <Field label={words.ends.label}>
         <select
-          aria-label={words.ends.name}
+          aria-label={words.ends.ariaLabel}
           value={count === null ? 'never' : 'count'}
-          onChange={({ target }) => onChange({ ...value, count: target.value === 'count' ? USUAL_COUNT : null })}
+          onChange={({ target }) => onChange({ ...value, count: target.value === 'count' ? DEFAULT_COUNT : null })}
         >
           <option value="never">{words.ends.never}</option>
           <option value="count">{words.ends.after}</option>
@@ -90,9 +90,9 @@ function PatternFields({ words: { every, ...words }, value, onChange }: PatternF
       {count !== null && (
         <Field label="Occurrences">
           <NumberInput
-            label={words.count.name}
+            label={words.count.ariaLabel}
             min={1}
-            max={words.count.most}
+            max={words.count.max}
             value={count}
             onChange={(next) => onChange({ ...value, count: next })}
           />

@@ -3,7 +3,7 @@ import { dateOf, midnight } from '../../lib/calendar-dates.ts'
 
 interface TimeInputProps extends Pick<ComponentProps<'input'>, 'onFocus'> {
   label: string
-  /** Local, "2031-03-03T10:00:00"; midnight for a whole day. */
+  /** A local time such as "2031-03-03T10:00:00". Midnight for all-day entries. */
   value: string
   allDay: boolean
   earliest?: string
@@ -13,9 +13,9 @@ interface TimeInputProps extends Pick<ComponentProps<'input'>, 'onFocus'> {
 const EARLIEST = '0001-01-01T00:00:00'
 const LATEST = '9998-12-31T23:59:59'
 
-/** A day, or a time on it. What is emptied changes nothing. */
+/** An input for a date, with a time unless `allDay` is set. Clearing it has no effect. */
 export function TimeInput({ label, value, allDay, earliest = EARLIEST, onChange, onFocus }: TimeInputProps) {
-  // Seconds are shown only where there are any.
+  // Show seconds only if there are any.
   const isExact = [earliest, value].some((time) => !time.endsWith(':00'))
   const field = allDay
     ? { type: 'date', min: dateOf(earliest), max: dateOf(LATEST), value: dateOf(value) }

@@ -1,59 +1,75 @@
 import { useState } from 'react'
 import type { EventActionResult } from '../../../shared/calendar/calendar.ts'
-import { UnconfirmedWrite, isClientErrorExcept } from '../../api/unconfirmed-write.ts'
 import { ApiError } from '../../api/request.ts'
+import { isClientErrorExcept, UnconfirmedWrite } from '../../api/unconfirmed-write.ts'
 import { type FormState, useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
 
 interface EntryEditorOptions<View, Values, Action> {
-  /** The stored entry as the form was filled from it; absent for a new one. */
-  opened?: View
-  initial: Values
-  /** What is different from the start. */
-  changes?: Partial<Values>
-  /** What went wrong before the form was there. */
-  refusal?: string
-  /** Says by its code that nobody knows whether a write has happened. */
-  uncertain: string
-  /** Says by its code that the entry was saved, but not as it was sent. */
-  altered?: string
-  /** What to tell when the server gives no reason. */
-  failures: { load: string; save: string }
-  formOf(view: View): Values
-  /** A new entry is read only once it is stored, or may be. */
+  /** The stored entry that the form was filled with. Undefined for a new entry. */
+  initialView?: View
+  initialValues: Values
+  /** Changes that the form contains from the start. */
+  initialChanges?: Partial<Values>
+  /** An error that occurred before the form opened. */
+  initialError?: string
+  /** The error code for a write whose outcome is unknown. */
+  unconfirmedCode: string
+  /** The error code for an entry that was saved, but not exactly as it was sent. */
+  alteredCode?: string
+  /** Messages for errors that the server doesn't explain. */
+  errorTexts: { load: string; save: string }
+  toForm(view: View): Values
+  /** Loads the stored entry. Called for a new entry only if it may have been saved. */
   read(): Promise<View>
   write(action: Action): Promise<EventActionResult>
 }
 
 export interface EntryEditor<View, Values, Action> {
   view?: View
-  /** Another revision of the same entry, which the form still fits. */
+  /** Accepts a newer revision of the entry that still matches the form. */
   setView(view: View): void
   form: FormState<Values>
   busy: boolean
   error: string
-  /** Nobody knows yet whether it was saved: until then the form stays as it was sent. */
-  isOpen: boolean
-  save(action: Action, saved: (id: string) => void | Promise<void>): Promise<unknown>
-  remove(action: Action, removed: (id: string) => void): Promise<unknown>
-  /** Fills the form anew from what is stored now. Absent for a new entry of which nothing is. */
+  /** Whether the outcome of a save is unknown. Until it is known, the form must not be changed. */
+  isUnconfirmed: boolean
+  save(action: Action, onSaved: (id: string) => void | Promise<void>): Promise<unknown>
+  remove(action: Action, onRemoved: (id: string) => void): Promise<unknown>
+  /** Fills the form with the stored entry again. Undefined if a new entry can't have been saved. */
   reload?(): Promise<unknown>
 }
 
-/** An event or a task in a form, written back only while it is still what the form was filled from. */
+/**
+ * The state of an event or task editor. The server accepts a change only if the entry is still the one that the form
+ * was filled with.
+ */
 export function useEntryEditor<View, Values extends object, Action>(
   options: EntryEditorOptions<View, Values, Action>,
 ): EntryEditor<View, Values, Action> {
-  const { opened, initial, changes, refusal, uncertain, altered, failures, formOf, read, write } = options
-  const [view, setView] = useState(opened)
-  const [isStored, setStored] = useState(opened !== undefined)
-  const form = useForm(initial, changes)
-  const { busy, error, run } = useTask(refusal)
-  const [attempt] = useState(() => new UnconfirmedWrite<Action, EventActionResult>(isClientErrorExcept(uncertain)))
+  const {
+    initialView,
+    initialValues,
+    initialChanges,
+    initialError,
+    unconfirmedCode,
+    alteredCode,
+    errorTexts,
+    toForm,
+    read,
+    write,
+  } = options
+  const [view, setView] = useState(initialView)
+  const [hasStoredView, setHasStoredView] = useState(initialView !== undefined)
+  const form = useForm(initialValues, initialChanges)
+  const { busy, error, run } = useTask(initialError)
+  const [unconfirmedWrite] = useState(
+    () => new UnconfirmedWrite<Action, EventActionResult>(isClientErrorExcept(unconfirmedCode)),
+  )
   const send = (action: Action) =>
-    write(action).catch((failure: unknown) => {
-      if (failure instanceof ApiError && [uncertain, altered].includes(failure.code)) setStored(true)
-      throw failure
+    write(action).catch((error: unknown) => {
+      if (error instanceof ApiError && [unconfirmedCode, alteredCode].includes(error.code)) setHasStoredView(true)
+      throw error
     })
   return {
     view,
@@ -61,18 +77,18 @@ export function useEntryEditor<View, Values extends object, Action>(
     form,
     busy,
     error,
-    isOpen: attempt.request !== undefined,
-    save: (action, saved) => run(async () => saved((await attempt.send(action, send)).id), failures.save),
-    // Never sent again in place of something else.
-    remove: (action, removed) => run(async () => removed((await write(action)).id), failures.save),
-    reload: isStored
+    isUnconfirmed: unconfirmedWrite.request !== undefined,
+    save: (action, saved) => run(async () => saved((await unconfirmedWrite.send(action, send)).id), errorTexts.save),
+    // Not through `unconfirmedWrite`, which might repeat an earlier save instead of deleting the entry.
+    remove: (action, removed) => run(async () => removed((await write(action)).id), errorTexts.save),
+    reload: hasStoredView
       ? () =>
           run(async () => {
-            const next = await read()
-            attempt.forget()
-            setView(next)
-            form.reset(formOf(next))
-          }, failures.load)
+            const view = await read()
+            unconfirmedWrite.forget()
+            setView(view)
+            form.reset(toForm(view))
+          }, errorTexts.load)
       : undefined,
   }
 }

@@ -1,14 +1,14 @@
 import { useStore } from '../../lib/use-store.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { isFeedCalendarId } from '../added-calendars.ts'
-import type { CalendarPlace } from '../calendar-store.ts'
+import type { CalendarSelection } from '../calendar-store.ts'
 import { useCalendar } from '../use-calendar.ts'
+import { isFeedCalendarId } from '../virtual-calendars.ts'
 import './feed-notices.css'
 
-/** What is to be said of the subscribed calendars, below the events. */
+/** Messages about subscribed calendars, shown below the events. */
 export function FeedNotices() {
-  const notices = useStore(useCalendar(), ({ feedNotices, place }) =>
-    hasFeeds(place) ? feedNotices[place.accountId] : undefined,
+  const notices = useStore(useCalendar(), ({ feedNotices, selection }) =>
+    canShowFeeds(selection) ? feedNotices[selection.accountId] : undefined,
   )
   if (!notices?.length) return null
   return (
@@ -22,7 +22,7 @@ export function FeedNotices() {
   )
 }
 
-/** What is shown can come from a subscribed calendar. */
-function hasFeeds({ view, calendarId }: CalendarPlace): boolean {
+/** Whether the selection can include events of subscribed calendars. */
+function canShowFeeds({ view, calendarId }: CalendarSelection): boolean {
   return view !== 'tasks' && (!calendarId || isFeedCalendarId(calendarId))
 }

@@ -4,17 +4,17 @@ import { descriptionAsText } from '../../safe-html/description-text.ts'
 import { linkifyText } from '../../safe-html/linkify-text.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import type { SubscribedEvent } from '../added-calendars.ts'
+import type { SubscribedEvent } from '../virtual-calendars.ts'
 import '../../events/event-dialog.css'
 
 interface SubscribedEventDialogProps {
   event: SubscribedEvent
-  /** On whose clock its times are told. */
+  /** The time zone in which its times are shown. */
   zone: string
   onClose(): void
 }
 
-/** An event of a calendar that somebody else publishes. */
+/** Shows an event of a subscribed calendar. */
 export function SubscribedEventDialog({ event, zone, onClose }: SubscribedEventDialogProps) {
   const { title, subscription } = event
   return (
@@ -43,7 +43,7 @@ export function SubscribedEventDialog({ event, zone, onClose }: SubscribedEventD
   )
 }
 
-/** A whole day ends before the next one begins. */
+/** An all-day event ends when the next day begins, so its end is shown as "Ends before". */
 function factsOf(event: SubscribedEvent, zone: string): string[][] {
   const place = event.location ? [['Location', event.location]] : []
   const timing = eventTiming(event, zone)

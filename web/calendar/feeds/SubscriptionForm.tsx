@@ -10,9 +10,18 @@ interface SubscriptionFormProps {
   onSubmit(): void
 }
 
-const HOUR = 60
-const DAY = 24 * HOUR
-const INTERVALS = [15, 30, HOUR, 3 * HOUR, 6 * HOUR, 12 * HOUR, DAY, 7 * DAY]
+const HOUR_MINUTES = 60
+const DAY_MINUTES = 24 * HOUR_MINUTES
+const INTERVALS = [
+  15,
+  30,
+  HOUR_MINUTES,
+  3 * HOUR_MINUTES,
+  6 * HOUR_MINUTES,
+  12 * HOUR_MINUTES,
+  DAY_MINUTES,
+  7 * DAY_MINUTES,
+]
 
 export function SubscriptionForm({ id, form, disabled, onSubmit }: SubscriptionFormProps) {
   const { revision, refreshMinutes } = form.values
@@ -71,7 +80,7 @@ export function SubscriptionForm({ id, form, disabled, onSubmit }: SubscriptionF
 }
 
 function intervalText(minutes: number): string {
-  if (minutes < HOUR) return `${minutes} minutes`
-  const [count, unit] = minutes < DAY ? [minutes / HOUR, 'hour'] : [minutes / DAY, 'day']
+  if (minutes < HOUR_MINUTES) return `${minutes} minutes`
+  const [count, unit] = minutes < DAY_MINUTES ? [minutes / HOUR_MINUTES, 'hour'] : [minutes / DAY_MINUTES, 'day']
   return `${count} ${count === 1 ? unit : `${unit}s`}`
 }

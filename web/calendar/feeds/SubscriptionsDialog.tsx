@@ -9,7 +9,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useTask } from '../../ui/use-task.ts'
-import { newFeedRecord } from '../added-calendars.ts'
+import { newFeedRecord } from '../virtual-calendars.ts'
 import type { Feeds } from './feed-queue.ts'
 import { SubscriptionForm } from './SubscriptionForm.tsx'
 import './subscriptions.css'
@@ -18,21 +18,21 @@ interface SubscriptionsDialogProps {
   api: Feeds
   account: string
   onClose(): void
-  /** The calendars are to be read again. */
+  /** Called when the calendars have to be reloaded. */
   onChanged(): void
 }
 
-const MOST_SUBSCRIPTIONS = 10
-const DAY = 86_400_000
+const MAX_SUBSCRIPTIONS = 10
+const DAY_MS = 86_400_000
 const DISCARD = { question: 'Discard these edits?', discard: 'Discard edits' }
 
-/** Adds, changes, refreshes and removes the calendars that an account follows. */
+/** Adds, changes, refreshes and removes the subscribed calendars of an account. */
 export function SubscriptionsDialog({ api, account, onClose, onChanged }: SubscriptionsDialogProps) {
-  const reading = useLatestRequest<FeedSubscriptionList>('Subscriptions could not load.')
-  const { data, run: load } = reading
+  const request = useLatestRequest<FeedSubscriptionList>('Subscriptions could not load.')
+  const { data, run: load } = request
   const form = useForm<FeedSubscription>(newFeedRecord)
-  const [editing, setEditing] = useState(false)
-  const [removing, setRemoving] = useState<FeedSubscription>()
+  const [isEditing, setIsEditing] = useState(false)
+  const [feedToRemove, setFeedToRemove] = useState<FeedSubscription>()
   const [status, setStatus] = useState('')
   const { busy, target, error, run, setError } = useTask()
   const formId = useId()
@@ -44,27 +44,27 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
     form.reset(feed)
     setStatus('')
     setError('')
-    setEditing(true)
+    setIsEditing(true)
   }
   const stopEditing = () => {
     form.keepEditing()
-    setEditing(false)
+    setIsEditing(false)
     setError('')
   }
   const reload = () => {
     stopEditing()
-    setRemoving(undefined)
+    setFeedToRemove(undefined)
     load((signal) => api.list(account, signal))
   }
   const send = async (action: FeedAction) => {
     setStatus('')
-    const sent = await run(async () => {
+    const isSent = await run(async () => {
       const list = await api.save(account, action)
       await load(async () => list)
     }, 'The subscription could not be saved.')
-    if (!sent) return
-    setEditing(false)
-    setRemoving(undefined)
+    if (!isSent) return
+    setIsEditing(false)
+    setFeedToRemove(undefined)
     onChanged()
   }
   const save = () => {
@@ -73,9 +73,9 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
   }
   const refresh = async ({ id, revision, name }: FeedSubscription) => {
     setStatus('')
-    const refreshed = await run(
+    const isRefreshed = await run(
       async () => {
-        const range = { from: Date.now() - 7 * DAY, to: Date.now() + 90 * DAY, timeZone: localTimeZone() }
+        const range = { from: Date.now() - 7 * DAY_MS, to: Date.now() + 90 * DAY_MS, timeZone: localTimeZone() }
         const events = await api.events(account, { id, revision, force: true, range })
         onChanged()
         if ('stale' in events && events.stale)
@@ -84,10 +84,10 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
       'The calendar could not refresh.',
       id,
     )
-    if (refreshed) setStatus(`${name} is up to date.`)
+    if (isRefreshed) setStatus(`${name} is up to date.`)
   }
-  const close = () => form.leave(onClose, DISCARD, editing)
-  const failure = error || reading.error
+  const close = () => form.leave(onClose, DISCARD, isEditing)
+  const errorText = error || request.error
   const feeds = data?.items ?? []
 
   return (
@@ -97,10 +97,10 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
       title="Subscriptions"
       closeLabel="Close subscriptions"
       busy={busy}
-      hasUnsavedWork={editing && form.changed}
+      hasUnsavedWork={isEditing && form.changed}
       onClose={close}
       footer={
-        editing ? (
+        isEditing ? (
           <>
             <DiscardConfirmation form={form} disabled={busy} />
             <button type="button" disabled={busy} onClick={stopEditing}>
@@ -121,8 +121,8 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
         Follow holidays, schedules and other calendars. Their events stay read-only and refresh while your calendar is
         open.
       </p>
-      {reading.busy && !data && <StatusLine busy>Loading subscriptions...</StatusLine>}
-      {editing ? (
+      {request.busy && !data && <StatusLine busy>Loading subscriptions...</StatusLine>}
+      {isEditing ? (
         <SubscriptionForm id={formId} form={form} disabled={busy} onSubmit={save} />
       ) : (
         data && (
@@ -135,10 +135,10 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
                   feed={feed}
                   busy={busy}
                   refreshing={busy && target === feed.id}
-                  removing={removing}
+                  removing={feedToRemove}
                   onRefresh={() => refresh(feed)}
                   onEdit={() => edit(feed)}
-                  onAskToRemove={setRemoving}
+                  onAskToRemove={setFeedToRemove}
                   onRemove={() => send({ kind: 'delete', id: feed.id, expectedRevision: feed.revision })}
                 />
               ))}
@@ -146,7 +146,7 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
             <button
               type="button"
               className="button"
-              disabled={busy || removing !== undefined || feeds.length >= MOST_SUBSCRIPTIONS}
+              disabled={busy || feedToRemove !== undefined || feeds.length >= MAX_SUBSCRIPTIONS}
               onClick={() => edit(newFeedRecord())}
             >
               Add subscription
@@ -154,9 +154,9 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
           </>
         )
       )}
-      {failure && (
+      {errorText && (
         <Alert retryLabel="Reload and discard edits" disabled={busy} onRetry={reload}>
-          {failure}
+          {errorText}
         </Alert>
       )}
       <StatusLine>{status}</StatusLine>
@@ -172,7 +172,7 @@ interface SubscriptionProps {
   feed: FeedSubscription
   busy: boolean
   refreshing: boolean
-  /** The one that somebody thinks of removing: meanwhile all others stay as they are. */
+  /** The subscription whose removal the user has to confirm. Until then, no other can be changed. */
   removing?: FeedSubscription
   onRefresh(): void
   onEdit(): void
@@ -217,7 +217,7 @@ function Subscription(props: SubscriptionProps) {
   )
 }
 
-/** Of a private address only its host is shown. */
+/** Shows only the host, because the rest of the address may be secret. */
 function feedHostLabel(address: string): string {
   return URL.parse(address.replace(/^webcal/i, 'https'))?.hostname || 'Calendar feed'
 }

@@ -4,18 +4,21 @@ import { type Clock, pause } from '../../lib/clock.ts'
 
 export type Feeds = NonNullable<CalendarSource['feeds']>
 
-/** A host that is silent for longer holds up the others no more. */
-const TURN = 750
-const FIRST_WAIT = 250
-const MOST_RETRIES = 6
+/** A slow host delays the next request only for this long. */
+const MAX_TURN_MS = 750
+const FIRST_RETRY_DELAY_MS = 250
+const MAX_RETRIES = 6
 
-interface Turn {
+interface QueueOptions {
   signal?: AbortSignal
-  /** Its host is known for not answering: nobody stands behind it. */
+  /** Whether the host is known to be slow. Then it doesn't delay the next request at all. */
   isSlow?(): boolean
 }
 
-/** The server reads two feeds of a person at once: one page asks for one at a time, and again while it is busy. */
+/**
+ * The server loads at most two feeds of a user at the same time. So each page requests one after the other, and tries
+ * again while the server is busy.
+ */
 export class FeedQueue {
   readonly #clock: Clock
   #last: Promise<unknown> = Promise.resolve()
@@ -24,26 +27,26 @@ export class FeedQueue {
     this.#clock = clock
   }
 
-  run<Answer>(
-    request: () => Promise<Answer>,
-    { signal = new AbortController().signal, isSlow = () => false }: Turn = {},
-  ): Promise<Answer> {
-    const answer = this.#last.then(() => this.#patiently(request, signal))
-    const turn = this.#last.then(() => new Promise<void>((end) => this.#clock.after(isSlow() ? 0 : TURN, end)))
-    this.#last = Promise.race([turn, answer]).catch(() => {})
-    return answer
+  run<Response>(
+    request: () => Promise<Response>,
+    { signal = new AbortController().signal, isSlow = () => false }: QueueOptions = {},
+  ): Promise<Response> {
+    const response = this.#last.then(() => this.#retryWhileBusy(request, signal))
+    const turn = this.#last.then(() => new Promise<void>((end) => this.#clock.after(isSlow() ? 0 : MAX_TURN_MS, end)))
+    this.#last = Promise.race([turn, response]).catch(() => {})
+    return response
   }
 
-  async #patiently<Answer>(request: () => Promise<Answer>, signal: AbortSignal): Promise<Answer> {
+  async #retryWhileBusy<Response>(request: () => Promise<Response>, signal: AbortSignal): Promise<Response> {
     for (let retries = 0; ; retries++) {
       signal.throwIfAborted()
       try {
         return await request()
       } catch (error) {
         const isBusy = error instanceof ApiError && error.code === 'FEED_BUSY'
-        if (!isBusy || signal.aborted || retries === MOST_RETRIES) throw error
+        if (!isBusy || signal.aborted || retries === MAX_RETRIES) throw error
       }
-      await pause(this.#clock, FIRST_WAIT * 2 ** retries, signal)
+      await pause(this.#clock, FIRST_RETRY_DELAY_MS * 2 ** retries, signal)
     }
   }
 }
@@ -51,6 +54,6 @@ export class FeedQueue {
 export function withFeedQueue(feeds: Feeds, queue: FeedQueue): Feeds {
   return {
     ...feeds,
-    events: (account, wanted, signal) => queue.run(() => feeds.events(account, wanted, signal), { signal }),
+    events: (account, request, signal) => queue.run(() => feeds.events(account, request, signal), { signal }),
   }
 }

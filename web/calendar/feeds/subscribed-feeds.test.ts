@@ -4,207 +4,219 @@ import type { FeedEvents, FeedSubscription } from '../../../shared/calendar/cale
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { ApiError } from '../../api/request.ts'
 import { flushPromises, TestClock } from '../../lib/test-clock.ts'
-import { emptyPage, newFeedRecord } from '../added-calendars.ts'
+import { emptyPage, newFeedRecord } from '../virtual-calendars.ts'
 import { type FeedNotice, withSubscribedFeeds } from './subscribed-feeds.ts'
 
 const WEEK = { after: '2031-03-03T00:00:00', before: '2031-03-10T00:00:00', timeZone: 'Europe/Berlin' }
 
-interface Asked {
+interface TestRequest {
   id: string
   force: boolean
-  answer(titles: string[], more?: object): Promise<void>
+  respond(titles: string[], more?: object): Promise<void>
   fail(error: Error): void
 }
 
-/** A calendar with one event of its own and these subscriptions, whose hosts answer when the test says so. */
-function start(names: string[], changes: Partial<FeedSubscription> = {}, { read = [] as string[], isDue = true } = {}) {
+/** A calendar with one event and these subscriptions. The test decides when their hosts respond. */
+function start(
+  names: string[],
+  changes: Partial<FeedSubscription> = {},
+  { cachedTitles = [] as string[], isDue = true } = {},
+) {
   const clock = new TestClock()
   const feeds = names.map((name) => ({ ...newFeedRecord(), ...changes, id: name, name }))
-  const asked: Asked[] = []
-  const state = { round: 0, arrivals: 0, notices: [] as FeedNotice[], isDown: false, isTorn: false }
+  const requests: TestRequest[] = []
+  const state = {
+    refreshCount: 0,
+    lateEvents: 0,
+    notices: [] as FeedNotice[],
+    isServerDown: false,
+    isCacheBroken: false,
+  }
   const list = async () => {
-    if (state.isDown) throw new Error('The line is cut.')
+    if (state.isServerDown) throw new Error('The connection was lost.')
     return { items: feeds }
   }
-  const events = (_: string, { id, force, cachedOnly }: Asked & { cachedOnly: boolean }) =>
-    new Promise<FeedEvents>((resolve, fail) => {
+  const events = (_: string, { id, force, cachedOnly }: TestRequest & { cachedOnly: boolean }) =>
+    new Promise<FeedEvents>((resolve, reject) => {
       const event = (title: string) => ({ id: title, title, description: '', location: '' })
-      const before = { events: read.map(event), skippedTasks: 0, stale: false, lastSuccessAt: read.length }
-      if (cachedOnly && state.isTorn) return fail(new Error('Its events cannot be read.'))
-      if (cachedOnly) return resolve({ ...before, isDue } as unknown as FeedEvents)
-      const answer = (titles: string[], more = {}) => {
+      const cachedResponse = {
+        events: cachedTitles.map(event),
+        skippedTasks: 0,
+        stale: false,
+        lastSuccessAt: cachedTitles.length,
+      }
+      if (cachedOnly && state.isCacheBroken) return reject(new Error('Its events cannot be read.'))
+      if (cachedOnly) return resolve({ ...cachedResponse, isDue } as unknown as FeedEvents)
+      const respond = (titles: string[], overrides = {}) => {
         resolve({
           events: titles.map(event),
           skippedTasks: 0,
           stale: false,
           lastSuccessAt: 1,
-          ...more,
+          ...overrides,
         } as unknown as FeedEvents)
         return flushPromises()
       }
-      asked.push({ id, force, answer, fail })
+      requests.push({ id, force, respond, fail: reject })
     })
-  const own = { ...emptyPage(), items: [{ id: 'own', title: 'Own' }] } as EventPage
-  const source = {
+  const ownEvents = { ...emptyPage(), items: [{ id: 'own', title: 'Own' }] } as EventPage
+  const mailServer = {
     accounts: [{ id: 'a' }],
-    list: async () => own,
+    list: async () => ownEvents,
     feeds: { list, events },
   }
-  const shown = withSubscribedFeeds(source as unknown as CalendarSource, {
+  const source = withSubscribedFeeds(mailServer as unknown as CalendarSource, {
     clock,
-    round: () => state.round,
-    tell: (_, notices) => Object.assign(state, { notices }),
-    arrived: () => state.arrivals++,
+    refreshCount: () => state.refreshCount,
+    setNotices: (_, notices) => Object.assign(state, { notices }),
+    onLateEvents: () => state.lateEvents++,
   })
-  const titles = async (wanted = {}, signal?: AbortSignal) => {
-    const { items } = await shown.list('a', { ...WEEK, ...wanted }, signal)
+  const titles = async (range = {}, signal?: AbortSignal) => {
+    const { items } = await source.list('a', { ...WEEK, ...range }, signal)
     return items.map(({ title }) => title)
   }
   return {
     clock,
-    asked,
+    requests,
     state,
     titles,
     messages: () => state.notices.map(({ name, message }) => `${name}: ${message}`),
   }
 }
 
-test('a silent host holds back the own events for a moment only, once, and is named', async () => {
-  const { clock, asked, state, titles, messages } = start(['Tides', 'Moon'])
-  const listed = titles()
+test('a host that does not respond delays other events only briefly and only once, and is reported', async () => {
+  const { clock, requests, state, titles, messages } = start(['Tides', 'Moon'])
+  const pendingTitles = titles()
   await clock.advance(1500)
-  expect(await listed).toEqual(['Own'])
+  expect(await pendingTitles).toEqual(['Own'])
   expect(messages()).toEqual(['Tides', 'Moon'].map((name) => expect.stringContaining(`${name}: Still loading.`)))
-  expect(asked.map(({ id }) => id)).toEqual(['Tides', 'Moon'])
+  expect(requests.map(({ id }) => id)).toEqual(['Tides', 'Moon'])
   expect(await titles({ before: '2031-03-11T00:00:00' })).toEqual(['Own'])
 
-  await asked[0]!.answer(['Low'])
-  await asked[1]!.answer(['Full'])
+  await requests[0]!.respond(['Low'])
+  await requests[1]!.respond(['Full'])
   await clock.advance(250)
-  expect(state.arrivals).toBe(1)
+  expect(state.lateEvents).toBe(1)
   expect(await titles()).toEqual(['Own', 'Low', 'Full'])
   expect(messages()).toEqual([])
 
-  // What it said before stays while it is silent again.
-  state.round++
+  // The previous events stay while the host doesn't respond.
+  state.refreshCount++
   const again = titles()
   await clock.advance(1500)
   expect(await again).toEqual(['Own', 'Low', 'Full'])
 })
 
-test('answers are kept until the next round, busy servers are asked again, and failures are told', async () => {
-  const { clock, asked, state, titles, messages } = start(['Tides'])
-  const listed = titles()
+test('keeps responses until the next refresh, retries while the server is busy, and reports errors', async () => {
+  const { clock, requests, state, titles, messages } = start(['Tides'])
+  const pendingTitles = titles()
   await clock.advance(0)
-  asked[0]!.fail(new ApiError(429, 'FEED_BUSY', 'Busy.'))
+  requests[0]!.fail(new ApiError(429, 'FEED_BUSY', 'Busy.'))
   await clock.advance(250)
-  await asked[1]!.answer(['Low', 'High'], { skippedTasks: 2 })
-  expect(await listed).toEqual(['Own', 'Low', 'High'])
+  await requests[1]!.respond(['Low', 'High'], { skippedTasks: 2 })
+  expect(await pendingTitles).toEqual(['Own', 'Low', 'High'])
   expect(await titles({ query: ' LOW ' })).toEqual(['Own', 'Low'])
   expect(await titles({ position: 50 })).toEqual(['Own'])
-  expect([asked.length, messages()]).toEqual([2, ['Tides: 2 tasks in this feed are not shown as calendar events.']])
-  // Its host is left alone until it is time, also when it is the chosen one.
+  expect([requests.length, messages()]).toEqual([2, ['Tides: 2 tasks in this feed are not shown as calendar events.']])
+  // The host isn't contacted again until a refresh is due, even if its calendar is selected.
   expect(await titles({ calendarId: 'tavro:feed:Tides' })).toEqual(['Low', 'High'])
-  expect(asked.map(({ force }) => force)).toEqual([false, false])
+  expect(requests.map(({ force }) => force)).toEqual([false, false])
 
-  state.round++
+  state.refreshCount++
   const refreshed = titles()
   await clock.advance(0)
-  asked[2]!.fail(new Error('The line is cut.'))
+  requests[2]!.fail(new Error('The connection was lost.'))
   expect(await refreshed).toEqual(['Own', 'Low', 'High'])
-  expect(messages()).toEqual(['Tides: The line is cut.'])
+  expect(messages()).toEqual(['Tides: The connection was lost.'])
 
-  state.round++
-  state.isDown = true
-  const unlisted = titles()
+  state.refreshCount++
+  state.isServerDown = true
+  const withoutList = titles()
   await clock.advance(0)
-  await asked[3]!.answer(['Low'])
-  expect(await unlisted).toEqual(['Own', 'Low'])
-  expect(messages()).toEqual(['Subscriptions: The line is cut.'])
+  await requests[3]!.respond(['Low'])
+  expect(await withoutList).toEqual(['Own', 'Low'])
+  expect(messages()).toEqual(['Subscriptions: The connection was lost.'])
 })
 
-test('nobody waits again for a host that was silent until it failed, nor stands behind it', async () => {
-  const { clock, asked, titles } = start(['Tides', 'Moon'])
-  const listed = titles()
+test('a host that was slow and then failed delays neither the calendar nor other feeds again', async () => {
+  const { clock, requests, titles } = start(['Tides', 'Moon'])
+  const pendingTitles = titles()
   await clock.advance(750)
-  await asked[1]!.answer(['Full'])
+  await requests[1]!.respond(['Full'])
   await clock.advance(750)
-  expect(await listed).toEqual(['Own', 'Full'])
-  asked[0]!.fail(new Error('The line is cut.'))
+  expect(await pendingTitles).toEqual(['Own', 'Full'])
+  requests[0]!.fail(new Error('The connection was lost.'))
   await flushPromises()
-  const longer = titles({ before: '2031-03-11T00:00:00' })
+  const otherDays = titles({ before: '2031-03-11T00:00:00' })
   await clock.advance(0)
-  await asked[3]!.answer(['Full', 'New'])
-  expect(await longer).toEqual(['Own', 'Full', 'New'])
+  await requests[3]!.respond(['Full', 'New'])
+  expect(await otherDays).toEqual(['Own', 'Full', 'New'])
 })
 
-test('a slow host is asked for other days as soon as it has answered', async () => {
-  const { clock, asked, titles } = start(['Tides'])
-  const listed = Promise.all([titles(), titles({ before: '2031-03-11T00:00:00' })])
+test('requests other days from a slow host as soon as it has responded', async () => {
+  const { clock, requests, titles } = start(['Tides'])
+  const pendingTitles = Promise.all([titles(), titles({ before: '2031-03-11T00:00:00' })])
   await clock.advance(1500)
-  await listed
-  expect(asked).toHaveLength(1)
-  await asked[0]!.answer(['Low'])
-  expect(asked).toHaveLength(2)
+  await pendingTitles
+  expect(requests).toHaveLength(1)
+  await requests[0]!.respond(['Low'])
+  expect(requests).toHaveLength(2)
 })
 
-test('what nobody waits for any more is not asked for, and costs nothing that was known', async () => {
-  const { clock, asked, state, titles, messages } = start(['Tides', 'Moon'])
-  const listed = titles()
+test('skips aborted requests and keeps the previous events', async () => {
+  const { clock, requests, state, titles, messages } = start(['Tides', 'Moon'])
+  const pendingTitles = titles()
   await clock.advance(0)
-  await asked[0]!.answer(['Low'])
-  await asked[1]!.answer(['Full'])
-  expect(await listed).toEqual(['Own', 'Low', 'Full'])
-  state.round++
-  const left = new AbortController()
-  const given = titles({}, left.signal).catch((error) => error.name)
+  await requests[0]!.respond(['Low'])
+  await requests[1]!.respond(['Full'])
+  expect(await pendingTitles).toEqual(['Own', 'Low', 'Full'])
+  state.refreshCount++
+  const controller = new AbortController()
+  const aborted = titles({}, controller.signal).catch((error) => error.name)
   await clock.advance(0)
-  left.abort()
-  expect(await given).toBe('AbortError')
+  controller.abort()
+  expect(await aborted).toBe('AbortError')
   await clock.advance(750)
-  expect(asked.map(({ id }) => id)).toEqual(['Tides', 'Moon', 'Tides'])
+  expect(requests.map(({ id }) => id)).toEqual(['Tides', 'Moon', 'Tides'])
   const again = titles()
   await clock.advance(1500)
   expect([await again, messages()]).toEqual([['Own', 'Low', 'Full'], []])
-  expect(asked).toHaveLength(4)
+  expect(requests).toHaveLength(4)
 })
 
-test('what the server has kept of a calendar shows while its host is silent, and is enough until it is time', async () => {
-  const silent = start(['Tides'], {}, { read: ['Low'] })
-  const listed = silent.titles()
-  await silent.clock.advance(1500)
-  const isOld = 'Tides: Being refreshed. Showing the last saved events.'
-  expect([await listed, silent.messages()]).toEqual([['Own', 'Low'], [isOld]])
-  // Also on other days, without waiting again.
-  expect(await silent.titles({ before: '2031-03-11T00:00:00' })).toEqual(['Own', 'Low'])
-  await silent.asked[0]!.answer(['Low'], { stale: true })
-  await silent.clock.advance(250)
-  expect(silent.state.arrivals).toBe(1)
-  expect([await silent.titles(), silent.messages()]).toEqual([
-    ['Own', 'Low'],
-    [expect.stringContaining('Refresh failed')],
-  ])
+test('shows saved events while the host does not respond, and contacts it only when a refresh is due', async () => {
+  const slow = start(['Tides'], {}, { cachedTitles: ['Low'] })
+  const pendingTitles = slow.titles()
+  await slow.clock.advance(1500)
+  const refreshing = 'Tides: Refreshing. Showing the last saved events.'
+  expect([await pendingTitles, slow.messages()]).toEqual([['Own', 'Low'], [refreshing]])
+  // The same goes for other days, without waiting again.
+  expect(await slow.titles({ before: '2031-03-11T00:00:00' })).toEqual(['Own', 'Low'])
+  await slow.requests[0]!.respond(['Low'], { stale: true })
+  await slow.clock.advance(250)
+  expect(slow.state.lateEvents).toBe(1)
+  expect([await slow.titles(), slow.messages()]).toEqual([['Own', 'Low'], [expect.stringContaining('Refresh failed')]])
 
-  const fresh = start(['Tides'], {}, { read: ['Low'], isDue: false })
-  expect([await fresh.titles(), fresh.asked]).toEqual([['Own', 'Low'], []])
+  const fresh = start(['Tides'], {}, { cachedTitles: ['Low'], isDue: false })
+  expect([await fresh.titles(), fresh.requests]).toEqual([['Own', 'Low'], []])
 })
 
-test('where nothing can be made of what the server has kept, the host is asked all the same', async () => {
-  const { clock, asked, state, titles, messages } = start(['Tides'])
-  state.isTorn = true
-  const listed = titles()
+test('contacts the host if the saved events cannot be read', async () => {
+  const { clock, requests, state, titles, messages } = start(['Tides'])
+  state.isCacheBroken = true
+  const pendingTitles = titles()
   await clock.advance(0)
-  await asked[0]!.answer(['Low'])
-  expect([await listed, messages()]).toEqual([['Own', 'Low'], []])
+  await requests[0]!.respond(['Low'])
+  expect([await pendingTitles, messages()]).toEqual([['Own', 'Low'], []])
 })
 
-test('a hidden calendar is read only when it is chosen', async () => {
-  const { clock, asked, titles, messages } = start(['Tides'], { visible: false })
+test('loads a hidden calendar only if it is selected', async () => {
+  const { clock, requests, titles, messages } = start(['Tides'], { visible: false })
   expect(await titles()).toEqual(['Own'])
-  const chosen = titles({ calendarId: 'tavro:feed:Tides' })
+  const selected = titles({ calendarId: 'tavro:feed:Tides' })
   await clock.advance(0)
-  await asked[0]!.answer(['Low'])
-  expect([await chosen, asked[0]!.force]).toEqual([['Low'], true])
+  await requests[0]!.respond(['Low'])
+  expect([await selected, requests[0]!.force]).toEqual([['Low'], true])
   expect(await titles({ calendarId: 'tavro:feed:Moon' })).toEqual([])
   expect(messages()).toEqual(['Subscriptions: This subscription was removed.'])
 })

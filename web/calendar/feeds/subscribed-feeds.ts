@@ -2,8 +2,8 @@ import type { CalendarItem, EventRange } from '../../../shared/calendar/calendar
 import type { FeedEvents, FeedRange, FeedSubscription } from '../../../shared/calendar/calendar-feeds.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { type Clock, pause } from '../../lib/clock.ts'
-import { pluralize } from '../../lib/pluralize.ts'
 import { errorMessage } from '../../lib/error-message.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import {
   emptyPage,
   FEED_CALENDAR_PREFIX,
@@ -11,74 +11,74 @@ import {
   isFeedCalendarId,
   type SubscribedEvent,
   subscribedEvent,
-} from '../added-calendars.ts'
+} from '../virtual-calendars.ts'
 import { FeedQueue, type Feeds, withFeedQueue } from './feed-queue.ts'
 
-/** What went wrong with a subscription, or is not shown of it. */
+/** Says what went wrong with a subscription, or which of its entries can't be shown. */
 export interface FeedNotice {
   id: string
   name: string
   message: string
 }
 
-interface FeedReader {
+interface FeedOptions {
   clock: Clock
-  /** Rises when every calendar is to be asked for again; until then the answers are kept. */
-  round(): number
-  /** All notices of an account, in place of those before. */
-  tell(accountId: string, notices: FeedNotice[]): void
-  /** Something came after the events had been listed without it. */
-  arrived(): void
+  /** The number of refreshes so far. Responses are kept until it changes. */
+  refreshCount(): number
+  /** Replaces all notices of an account. */
+  setNotices(accountId: string, notices: FeedNotice[]): void
+  /** Called when events have arrived after the calendar was displayed without them. */
+  onLateEvents(): void
 }
 
-interface Outcome {
-  /** With a failure, the one before. */
-  answer?: FeedEvents
-  failure?: string
+interface FeedResult {
+  /** If there is an error, this is the previous response. */
+  response?: FeedEvents
+  error?: string
 }
 
-/** What is known of one feed in one stretch of time. */
-interface Reading {
+/** The request for one feed and one range of time. */
+interface FeedRequest {
   feed: FeedSubscription
-  round: number
-  /** That of the round before, or what the server has kept, while this one's is awaited. */
-  outcome: Outcome
-  /** What the server has kept is there. Never fails, nor does the next. */
-  known: Promise<void>
-  ended: Promise<void>
-  isOver: boolean
-  /** The events were listed without it. */
-  isMissed: boolean
-  /** Of those who wait for it: nobody asks for what nobody wants any more. */
+  refreshCount: number
+  /** The previous or cached result until the host has responded. */
+  result: FeedResult
+  /** Resolves once the server has returned its saved copy. Never rejects, and neither does `finished`. */
+  cached: Promise<void>
+  finished: Promise<void>
+  isFinished: boolean
+  /** Whether the calendar was displayed before the host had responded. */
+  isMissing: boolean
+  /** The signals of everyone who waits for the response. If all are aborted, the request isn't sent. */
   signals: AbortSignal[]
-  isGivenUp: boolean
+  isCancelled: boolean
 }
 
-type Ask = (kept: boolean) => Promise<FeedEvents | undefined>
+type FetchFeed = (cachedOnly: boolean) => Promise<FeedEvents | undefined>
 
 interface Subscriptions {
-  /** With a failure, those before. */
+  /** If there is an error, these are the previous subscriptions. */
   items: FeedSubscription[]
-  failure?: string
+  error?: string
 }
 
-interface Wanted {
+interface RequestContext {
   accountId: string
   range: FeedRange
   signal: AbortSignal
 }
 
-/** So long the user's own events wait for all feeds together. */
-const PATIENCE = 1500
-/** Several that come late are shown together. */
-const GATHERING = 250
-const NOT_LISTED = 'Subscriptions could not load.'
+/** The maximum time that the user's own events wait for all feeds together. */
+const FEEDS_TIMEOUT_MS = 1500
+/** Feeds that arrive late within this time are displayed together. */
+const LATE_EVENTS_DELAY_MS = 250
+const LIST_ERROR = 'Subscriptions could not load.'
 
-/** Shows each subscribed calendar beside those of the mail server, in all that lists calendars or events. */
-export function withSubscribedFeeds(source: CalendarSource, reader: FeedReader): CalendarSource {
+/** Adds the subscribed calendars and their events to those of the mail server. */
+export function withSubscribedFeeds(source: CalendarSource, options: FeedOptions): CalendarSource {
   if (!source.feeds) return source
-  const queue = new FeedQueue(reader.clock)
-  const feeds = new SubscribedFeeds(source, source.feeds, queue, reader)
+  const queue = new FeedQueue(options.clock)
+  const feeds = new SubscribedFeeds(source, source.feeds, queue, options)
   return {
     ...source,
     feeds: withFeedQueue(source.feeds, queue),
@@ -86,15 +86,15 @@ export function withSubscribedFeeds(source: CalendarSource, reader: FeedReader):
       const [own, added] = await Promise.all([source.calendars(accountId, signal), feeds.calendars(accountId, signal)])
       return [...own, ...added]
     },
-    async tasks(accountId, wanted, signal) {
-      return isFeedCalendarId(wanted.calendarId) ? emptyPage() : source.tasks(accountId, wanted, signal)
+    async tasks(accountId, range, signal) {
+      return isFeedCalendarId(range.calendarId) ? emptyPage() : source.tasks(accountId, range, signal)
     },
-    async list(accountId, wanted, signal) {
-      const { calendarId, position } = wanted
+    async list(accountId, range, signal) {
+      const { calendarId, position } = range
       const isFeed = isFeedCalendarId(calendarId)
-      const own = isFeed ? emptyPage() : source.list(accountId, wanted, signal)
+      const own = isFeed ? emptyPage() : source.list(accountId, range, signal)
       if (position || (calendarId && !isFeed)) return own
-      const [page, added] = await Promise.all([own, feeds.events(accountId, wanted, signal)])
+      const [page, added] = await Promise.all([own, feeds.events(accountId, range, signal)])
       return { ...page, items: [...page.items, ...added] }
     },
   }
@@ -104,27 +104,29 @@ class SubscribedFeeds {
   readonly #source: CalendarSource
   readonly #feeds: Feeds
   readonly #queue: FeedQueue
-  readonly #reader: FeedReader
-  readonly #lists = new Map<string, { round: number; list: Promise<Subscriptions> }>()
-  readonly #readings = new Map<string, Reading>()
-  /** They had their time already: nobody waits for them again before they have answered well. */
-  readonly #late = new Set<string>()
-  /** The last reading of each: the server refuses to read one feed twice at once. */
-  readonly #last = new Map<string, Promise<void>>()
-  #cancelNews = () => {}
+  readonly #options: FeedOptions
+  readonly #lists = new Map<string, { refreshCount: number; list: Promise<Subscriptions> }>()
+  readonly #requests = new Map<string, FeedRequest>()
+  /** Feeds that didn't respond in time. They don't delay the calendar again until they have loaded successfully. */
+  readonly #slowFeeds = new Set<string>()
+  /** The last request for each feed. The server refuses to load a feed twice at the same time. */
+  readonly #lastRequests = new Map<string, Promise<void>>()
+  #cancelReload = () => {}
 
-  constructor(source: CalendarSource, feeds: Feeds, queue: FeedQueue, reader: FeedReader) {
+  constructor(source: CalendarSource, feeds: Feeds, queue: FeedQueue, options: FeedOptions) {
     this.#source = source
     this.#feeds = feeds
     this.#queue = queue
-    this.#reader = reader
+    this.#options = options
   }
 
   async calendars(accountId: string, signal?: AbortSignal): Promise<CalendarItem[]> {
-    const { items, failure } = await this.#subscriptions(accountId)
+    const { items, error } = await this.#subscriptions(accountId)
     signal?.throwIfAborted()
-    if (failure)
-      this.#reader.tell(accountId, [subscriptionsNotice(`${NOT_LISTED} Your other calendars are still available.`)])
+    if (error)
+      this.#options.setNotices(accountId, [
+        subscriptionsNotice(`${LIST_ERROR} Your other calendars are still available.`),
+      ])
     return items.map(feedCalendarRecord)
   }
 
@@ -134,145 +136,153 @@ class SubscribedFeeds {
     signal = new AbortController().signal,
   ): Promise<SubscribedEvent[]> {
     const range = { from: epochMsOfBoundary(after, timeZone), to: epochMsOfBoundary(before, timeZone), timeZone }
-    const { items, failure } = await this.#subscriptions(accountId)
+    const { items, error } = await this.#subscriptions(accountId)
     signal.throwIfAborted()
     const feeds = items.filter(({ id, visible }) => (calendarId ? FEED_CALENDAR_PREFIX + id === calendarId : visible))
-    const readings = feeds.map((feed) => this.#read(feed, { accountId, range, signal }))
-    await this.#waitFor(readings, signal)
-    const trouble = failure ?? (calendarId && !feeds.length && 'This subscription was removed.')
-    const notices = trouble ? [subscriptionsNotice(trouble)] : []
-    this.#reader.tell(accountId, [...notices, ...readings.flatMap(noticesOf)])
-    return readings.flatMap((reading) => eventsOf(accountId, reading, query))
+    const requests = feeds.map((feed) => this.#request(feed, { accountId, range, signal }))
+    await this.#waitFor(requests, signal)
+    const problem = error ?? (calendarId && !feeds.length && 'This subscription was removed.')
+    const notices = problem ? [subscriptionsNotice(problem)] : []
+    this.#options.setNotices(accountId, [...notices, ...requests.flatMap(feedNotices)])
+    return requests.flatMap((request) => feedEvents(accountId, request, query))
   }
 
   #subscriptions(accountId: string): Promise<Subscriptions> {
-    const round = this.#reader.round()
-    const known = this.#lists.get(accountId)
-    if (known?.round === round) return known.list
-    const list = this.#list(accountId, known?.list)
-    this.#lists.set(accountId, { round, list })
-    for (const [key, reading] of this.#readings) if (reading.round < round - 1) this.#readings.delete(key)
+    const refreshCount = this.#options.refreshCount()
+    const existing = this.#lists.get(accountId)
+    if (existing?.refreshCount === refreshCount) return existing.list
+    const list = this.#list(accountId, existing?.list)
+    this.#lists.set(accountId, { refreshCount, list })
+    for (const [key, request] of this.#requests) if (request.refreshCount < refreshCount - 1) this.#requests.delete(key)
     return list
   }
 
-  async #list(accountId: string, before?: Promise<Subscriptions>): Promise<Subscriptions> {
+  async #list(accountId: string, previous?: Promise<Subscriptions>): Promise<Subscriptions> {
     if (!this.#source.accounts.some(({ id }) => id === accountId))
-      return { items: [], failure: 'This calendar account is unavailable.' }
+      return { items: [], error: 'This calendar account is unavailable.' }
     try {
       return { items: (await this.#feeds.list(accountId)).items }
     } catch (error) {
-      return { items: (await before)?.items ?? [], failure: errorMessage(error, NOT_LISTED) }
+      return { items: (await previous)?.items ?? [], error: errorMessage(error, LIST_ERROR) }
     }
   }
 
-  #read(feed: FeedSubscription, wanted: Wanted): Reading {
-    const { accountId, range, signal } = wanted
+  #request(feed: FeedSubscription, context: RequestContext): FeedRequest {
+    const { accountId, range, signal } = context
     const { id, revision, visible } = feed
     const key = JSON.stringify([accountId, id, revision, range])
-    const round = this.#reader.round()
-    const known = this.#readings.get(key)
-    if (known?.round === round && !known.isGivenUp) {
-      known.signals.push(signal)
-      return known
+    const refreshCount = this.#options.refreshCount()
+    const existing = this.#requests.get(key)
+    if (existing?.refreshCount === refreshCount && !existing.isCancelled) {
+      existing.signals.push(signal)
+      return existing
     }
-    const { outcome = {} } = known ?? {}
-    const state = { isOver: false, isMissed: false, isGivenUp: false }
-    const nothing = Promise.resolve()
-    const reading: Reading = { feed, round, outcome, signals: [signal], known: nothing, ended: nothing, ...state }
-    this.#readings.set(key, reading)
-    const ask = async (kept: boolean) => {
-      reading.isGivenUp = reading.signals.every(({ aborted }) => aborted)
-      // The server reads a hidden calendar only when it must.
+    const { result = {} } = existing ?? {}
+    const state = { isFinished: false, isMissing: false, isCancelled: false }
+    const resolved = Promise.resolve()
+    const request: FeedRequest = {
+      feed,
+      refreshCount,
+      result,
+      signals: [signal],
+      cached: resolved,
+      finished: resolved,
+      ...state,
+    }
+    this.#requests.set(key, request)
+    const fetchFeed = async (cachedOnly: boolean) => {
+      request.isCancelled = request.signals.every(({ aborted }) => aborted)
+      // The server loads a hidden calendar only if it is forced to.
       const force = !visible
-      return reading.isGivenUp ? undefined : this.#feeds.events(accountId, { id, revision, force, cachedOnly: kept, range })
+      return request.isCancelled ? undefined : this.#feeds.events(accountId, { id, revision, force, cachedOnly, range })
     }
-    if (!outcome.answer) reading.known = this.#askKept(reading, ask)
-    reading.ended = this.#ask(reading, ask)
-    this.#last.set(id, reading.ended)
-    return reading
+    if (!result.response) request.cached = this.#fetchCached(request, fetchFeed)
+    request.finished = this.#fetchFresh(request, fetchFeed)
+    this.#lastRequests.set(id, request.finished)
+    return request
   }
 
-  /** Nobody has to wait for a host to see what it said before. */
-  async #askKept(reading: Reading, ask: Ask): Promise<void> {
+  /** Shows the server's saved copy without waiting for the host. */
+  async #fetchCached(request: FeedRequest, fetchFeed: FetchFeed): Promise<void> {
     try {
-      const kept = await this.#queue.run(() => ask(true))
-      if (kept && !isOld(kept)) this.#came(reading, { answer: kept })
-      else if (kept && 'lastSuccessAt' in kept && kept.lastSuccessAt) this.#show(reading, { answer: kept })
+      const response = await this.#queue.run(() => fetchFeed(true))
+      if (response && !isDue(response)) this.#finish(request, { response })
+      else if (response && 'lastSuccessAt' in response && response.lastSuccessAt) this.#setResult(request, { response })
     } catch {
-      // It may be readable again once its host has been asked, which else says the same.
+      // The saved copy may be damaged. The request to the host replaces it, or fails with the same error.
     }
   }
 
-  async #ask(reading: Reading, ask: Ask): Promise<void> {
-    const { id } = reading.feed
-    const before = this.#last.get(id)
-    await reading.known
-    if (reading.isOver) return
+  async #fetchFresh(request: FeedRequest, fetchFeed: FetchFeed): Promise<void> {
+    const { id } = request.feed
+    const previous = this.#lastRequests.get(id)
+    await request.cached
+    if (request.isFinished) return
     try {
-      await before
-      const answer = await this.#queue.run(() => ask(false), { isSlow: () => this.#late.has(id) })
-      if (answer) this.#came(reading, { answer })
+      await previous
+      const response = await this.#queue.run(() => fetchFeed(false), { isSlow: () => this.#slowFeeds.has(id) })
+      if (response) this.#finish(request, { response })
     } catch (error) {
-      this.#came(reading, {
-        answer: reading.outcome.answer,
-        failure: errorMessage(error, 'This subscription could not load.'),
+      this.#finish(request, {
+        response: request.result.response,
+        error: errorMessage(error, 'This subscription could not load.'),
       })
     }
   }
 
-  #came(reading: Reading, outcome: Outcome): void {
-    reading.isOver = true
-    if (!outcome.failure && !isStale(outcome.answer)) this.#late.delete(reading.feed.id)
-    this.#show(reading, outcome)
+  #finish(request: FeedRequest, result: FeedResult): void {
+    request.isFinished = true
+    if (!result.error && !isStale(result.response)) this.#slowFeeds.delete(request.feed.id)
+    this.#setResult(request, result)
   }
 
-  #show(reading: Reading, outcome: Outcome): void {
-    const isNews = contentOf(outcome) !== contentOf(reading.outcome)
-    reading.outcome = outcome
-    if (!reading.isMissed || !isNews) return
-    this.#cancelNews()
-    this.#cancelNews = this.#reader.clock.after(GATHERING, this.#reader.arrived)
+  #setResult(request: FeedRequest, result: FeedResult): void {
+    const hasChanged = visibleContent(result) !== visibleContent(request.result)
+    request.result = result
+    if (!request.isMissing || !hasChanged) return
+    this.#cancelReload()
+    this.#cancelReload = this.#options.clock.after(LATE_EVENTS_DELAY_MS, this.#options.onLateEvents)
   }
 
-  async #waitFor(readings: Reading[], signal: AbortSignal): Promise<void> {
-    const awaited = readings.filter(({ isOver }) => !isOver)
-    if (awaited.length) {
-      const patience = pause(this.#reader.clock, PATIENCE, signal)
-      const come = awaited.map(({ feed, known, ended }) => (this.#late.has(feed.id) ? known : ended))
-      await Promise.race([patience, Promise.all(come)])
+  async #waitFor(requests: FeedRequest[], signal: AbortSignal): Promise<void> {
+    const pending = requests.filter(({ isFinished }) => !isFinished)
+    if (pending.length) {
+      const timeout = pause(this.#options.clock, FEEDS_TIMEOUT_MS, signal)
+      const responses = pending.map(({ feed, cached, finished }) => (this.#slowFeeds.has(feed.id) ? cached : finished))
+      await Promise.race([timeout, Promise.all(responses)])
     }
-    for (const reading of readings) {
-      reading.isMissed ||= !reading.isOver
-      if (!reading.isOver) this.#late.add(reading.feed.id)
+    for (const request of requests) {
+      request.isMissing ||= !request.isFinished
+      if (!request.isFinished) this.#slowFeeds.add(request.feed.id)
     }
   }
 }
 
-/** What the server had kept until its host is asked again. */
-const isOld = (answer?: FeedEvents) => answer !== undefined && 'isDue' in answer && answer.isDue
-const isStale = (answer?: FeedEvents) => answer !== undefined && 'stale' in answer && answer.stale
+/** Whether this is a saved copy that is due for a refresh. */
+const isDue = (response?: FeedEvents) => response !== undefined && 'isDue' in response && response.isDue
+const isStale = (response?: FeedEvents) => response !== undefined && 'stale' in response && response.stale
 
-/** Nothing is wrong with the address then, and trying again does not help. */
-const UNREADABLE =
-  'Its file came, but could not be read. Some programs leave out the series of a changed date, without which none of it can be shown.'
+/** Tells the user that the address is correct, and that trying again won't help. */
+const INVALID_FILE =
+  'The calendar was found, but its file is invalid. Some programs export changed occurrences without the event they belong to.'
 
-function noticesOf({ feed: { id, name }, outcome: { answer, failure } }: Reading): FeedNotice[] {
-  const notice = (message: string, about = id) => ({ id: about, name, message })
-  if (failure) return [notice(failure)]
-  if (!answer) return [notice('Still loading. Its events will appear as soon as they arrive.')]
+function feedNotices({ feed: { id, name }, result: { response, error } }: FeedRequest): FeedNotice[] {
+  const notice = (message: string, key = id) => ({ id: key, name, message })
+  if (error) return [notice(error)]
+  if (!response) return [notice('Still loading. Its events will appear when they are ready.')]
   const notices: FeedNotice[] = []
-  if (isOld(answer)) notices.push(notice('Being refreshed. Showing the last saved events.'))
-  else if ('stale' in answer && answer.stale) {
+  if (isDue(response)) notices.push(notice('Refreshing. Showing the last saved events.'))
+  else if ('stale' in response && response.stale) {
     notices.push(
       notice(
-        answer.lastSuccessAt
+        response.lastSuccessAt
           ? 'Refresh failed. Showing the last saved events.'
           : 'This calendar could not load. Open Subscriptions to check its address or try again.',
       ),
     )
-    if (answer.errorCode === 'FEED_PARSE') notices.push(notice(UNREADABLE, `${id}:unreadable`))
+    if (response.errorCode === 'FEED_PARSE') notices.push(notice(INVALID_FILE, `${id}:unreadable`))
   }
-  const { skippedTasks, skippedOthers } = answer
+  const { skippedTasks, skippedOthers } = response
   if (skippedTasks)
     notices.push(
       notice(
@@ -290,26 +300,28 @@ function noticesOf({ feed: { id, name }, outcome: { answer, failure } }: Reading
   return notices
 }
 
-function eventsOf(accountId: string, { feed, outcome: { answer } }: Reading, query: string): SubscribedEvent[] {
-  if (!answer) return []
-  const { lastSuccessAt, stale } = 'stale' in answer ? answer : { lastSuccessAt: 0, stale: false }
-  const words = query.trim().toLowerCase()
-  return answer.events
-    .filter(({ title, description, location }) => `${title} ${description} ${location}`.toLowerCase().includes(words))
+function feedEvents(accountId: string, { feed, result: { response } }: FeedRequest, query: string): SubscribedEvent[] {
+  if (!response) return []
+  const { lastSuccessAt, stale } = 'stale' in response ? response : { lastSuccessAt: 0, stale: false }
+  const searchText = query.trim().toLowerCase()
+  return response.events
+    .filter(({ title, description, location }) =>
+      `${title} ${description} ${location}`.toLowerCase().includes(searchText),
+    )
     .map((event) => subscribedEvent(accountId, feed, event, { lastSuccessAt, stale }))
 }
 
-/** What of an outcome is shown. */
-function contentOf({ answer, failure }: Outcome): string {
-  const { events, skippedTasks, skippedOthers } = answer ?? {}
-  return JSON.stringify([failure, events, skippedTasks, skippedOthers, isStale(answer), isOld(answer)])
+/** Returns everything of a result that is visible, to detect changes. */
+function visibleContent({ response, error }: FeedResult): string {
+  const { events, skippedTasks, skippedOthers } = response ?? {}
+  return JSON.stringify([error, events, skippedTasks, skippedOthers, isStale(response), isDue(response)])
 }
 
 function subscriptionsNotice(message: string): FeedNotice {
   return { id: 'subscriptions', name: 'Subscriptions', message }
 }
 
-/** A time on the clock of the zone, or an instant where it names its offset. */
+/** Accepts a local time in `timeZone`, or a time with an offset. */
 function epochMsOfBoundary(time: string, timeZone: string): number {
   if (/(Z|[+-]\d\d:\d\d)$/.test(time)) return Date.parse(time)
   return Temporal.PlainDateTime.from(time).toZonedDateTime(timeZone).epochMilliseconds

@@ -6,22 +6,22 @@ import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 
 interface AllDayShelfProps {
   view: 'week' | 'three-day'
-  /** Those in sight. */
+  /** The visible days. */
   days: string[]
   events: Map<string, EventSummary[]>
 }
 
-const MOST = 4
+const MAX_COLLAPSED_EVENTS = 4
 
-/** What lasts whole days, above the hours. */
+/** The all-day events above the time grid. */
 export function AllDayShelf({ view, days, events }: AllDayShelfProps) {
   const calendar = useCalendar()
   const openMenu = useEventContextMenu()
   const memory = useNavigationMemory<{ expanded: boolean }>(calendar.scope, `calendar-${view}-all-day-display`)
   const [expanded, setExpanded] = useState(memory.saved?.expanded ?? false)
-  const expand = (wanted: boolean) => {
-    setExpanded(wanted)
-    memory.save({ expanded: wanted })
+  const expand = (next: boolean) => {
+    setExpanded(next)
+    memory.save({ expanded: next })
   }
   const allDay = days.map((day) => events.get(day)?.filter(({ showWithoutTime }) => showWithoutTime) ?? [])
   const count = new Set(allDay.flat().map(({ id }) => id)).size
@@ -30,7 +30,7 @@ export function AllDayShelf({ view, days, events }: AllDayShelfProps) {
     <section className={expanded ? 'all-day-shelf expanded' : 'all-day-shelf'} aria-label="All-day events">
       <header>
         All day {count}
-        {allDay.some(({ length }) => length > MOST) && (
+        {allDay.some(({ length }) => length > MAX_COLLAPSED_EVENTS) && (
           <button type="button" className="link" aria-expanded={expanded} onClick={() => expand(!expanded)}>
             {expanded ? 'Show less' : `Show all ${count}`}
           </button>
@@ -38,23 +38,23 @@ export function AllDayShelf({ view, days, events }: AllDayShelfProps) {
       </header>
       {days.map((day, index) => (
         <section key={day} aria-label={`All day ${formatLongDate(day)}`}>
-          {allDay[index]!.slice(0, expanded ? undefined : MOST).map((event) => (
+          {allDay[index]!.slice(0, expanded ? undefined : MAX_COLLAPSED_EVENTS).map((event) => (
             <button
               key={event.id}
               type="button"
               className="time-event"
               title={event.title}
               style={{ '--calendar-color': calendar.colorOf(event) } as CSSProperties}
-              onClick={() => calendar.open(event)}
+              onClick={() => calendar.openEvent(event)}
               onContextMenu={(clicked) => openMenu(clicked, event)}
             >
               <strong>{event.title}</strong>
             </button>
           ))}
           {!allDay[index]!.length && <p>No all-day events</p>}
-          {!expanded && allDay[index]!.length > MOST && (
+          {!expanded && allDay[index]!.length > MAX_COLLAPSED_EVENTS && (
             <button type="button" className="link" onClick={() => expand(true)}>
-              +{allDay[index]!.length - MOST} more
+              +{allDay[index]!.length - MAX_COLLAPSED_EVENTS} more
             </button>
           )}
         </section>

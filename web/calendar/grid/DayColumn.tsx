@@ -1,41 +1,41 @@
 import { type CSSProperties, memo } from 'react'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
-import { eventStatusLabel, endsOnDay, eventTimeLabel } from '../../lib/event-timing.ts'
+import { endsOnDay, eventStatusLabel, eventTimeLabel } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 import { type LaneBlock, layoutDayLanes } from './day-lanes.ts'
-import { type DragPreview, type GridDrag, minutesOnDay, previewOf } from './grid-drag.ts'
+import { createPreview, type DragPreview, type GridDrag, minutesOnDay } from './grid-drag.ts'
 import { SlotPicker } from './SlotPicker.tsx'
 
 interface DayColumnProps {
   day: string
   events: EventSummary[] | undefined
   drag: GridDrag
-  /** Beside those in sight. */
-  hidden: boolean
-  /** Of today: minutes since midnight. */
+  /** Whether the column can't be focused or clicked, because it is out of sight. */
+  isInert: boolean
+  /** In minutes after midnight. Undefined unless the column shows today. */
   currentMinute?: number
 }
 
-/** Where a day is opened: minutes since midnight. */
-export const MORNING = 420
-/** So many minutes have no room for two lines. */
-const ONE_LINE = 38
-/** A name takes so many, with the space above it. */
-const ONE_NAME = 18
+/** The time that the grid first scrolls to, in minutes after midnight. */
+export const INITIAL_MINUTE = 420
+/** In pixels, which are minutes in the grid. Lower events show title and time in one line. */
+const MIN_TWO_LINE_HEIGHT = 38
+/** The height of a title with its padding. */
+const TITLE_HEIGHT = 18
 const PADDING = 3
-/** So many have none for a grip. */
-const NO_GRIP = 30
-const LOWEST_PREVIEW = 15
-const NONE: EventSummary[] = []
+/** Lower events have no room for a resize handle. */
+const MIN_RESIZABLE_HEIGHT = 30
+const MIN_PREVIEW_HEIGHT = 15
+const NO_EVENTS: EventSummary[] = []
 
-/** A day from midnight to midnight, a pixel for each minute. */
-export function DayColumn({ day, events = NONE, drag, hidden, currentMinute }: DayColumnProps) {
+/** A day of the time grid. Each minute is one pixel high. */
+export function DayColumn({ day, events = NO_EVENTS, drag, isInert, currentMinute }: DayColumnProps) {
   return (
-    <section className="time-column" data-day={day} aria-label={formatLongDate(day)} inert={hidden}>
+    <section className="time-column" data-day={day} aria-label={formatLongDate(day)} inert={isInert}>
       <DayEvents day={day} events={events} drag={drag} />
-      <DragVeil drag={drag} />
+      <DragOverlay drag={drag} />
       <PreviewBlock day={day} drag={drag} />
       {currentMinute !== undefined && (
         <i role="img" className="time-now" aria-label="Current time" style={{ top: currentMinute }} />
@@ -50,15 +50,15 @@ interface DayEventsProps {
   drag: GridDrag
 }
 
-/** There can be hundreds in a week: they are drawn again only when there are others. */
+/** A week can have hundreds of events, so they render only when they have changed. */
 const DayEvents = memo(function DayEvents({ day, events, drag }: DayEventsProps) {
   const calendar = useCalendar()
-  const zone = useStore(calendar, ({ place }) => place.zone)
+  const zone = useStore(calendar, ({ selection }) => selection.zone)
   const canCreate = useStore(calendar, () => calendar.canWriteEvents)
-  // Their colours, and what may be done with them.
+  // The calendars determine the colors and permissions.
   useStore(calendar, ({ calendars }) => calendars)
   const blocks = layoutDayLanes(events, day, zone)
-  const keys = keysOf(blocks)
+  const keys = blockKeys(blocks)
   return (
     <div className="time-events">
       {canCreate && <SlotPicker day={day} />}
@@ -67,19 +67,19 @@ const DayEvents = memo(function DayEvents({ day, events, drag }: DayEventsProps)
       ))}
     </div>
   )
-}, holdSame)
+}, haveSameEvents)
 
-/** The dates of a series get other ids when it moves: the block of a day stays, and the focus with it. */
-function keysOf(blocks: LaneBlock[]): string[] {
-  const seen = new Map<string, number>()
+/** When a series is moved, its occurrences get new ids. These keys stay the same, so that the event keeps the focus. */
+function blockKeys(blocks: LaneBlock[]): string[] {
+  const counts = new Map<string, number>()
   return blocks.map(({ event: { uid } }) => {
-    const number = seen.get(uid) ?? 0
-    seen.set(uid, number + 1)
+    const number = counts.get(uid) ?? 0
+    counts.set(uid, number + 1)
     return `${number} ${uid}`
   })
 }
 
-function holdSame({ day, events }: DayEventsProps, next: DayEventsProps): boolean {
+function haveSameEvents({ day, events }: DayEventsProps, next: DayEventsProps): boolean {
   if (day !== next.day || events.length !== next.events.length) return false
   return events.every((event, index) => event === next.events[index])
 }
@@ -94,73 +94,74 @@ interface EventBlockProps {
 function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag }: EventBlockProps) {
   const calendar = useCalendar()
   const openMenu = useEventContextMenu()
-  const movable = drag.mayMove(event)
-  const isLeaving = useStore(
+  const canMove = drag.canMove(event)
+  const isBeingMoved = useStore(
     calendar,
     ({ dialog }) => dialog?.kind === 'edit-event' && dialog.timeChange?.original === event,
   )
-  const label = eventTimeLabel(event, zone)
-  const dropped = eventStatusLabel(event)
-  const name = [label, event.title, dropped].filter(Boolean)
+  const timeLabel = eventTimeLabel(event, zone)
+  const statusLabel = eventStatusLabel(event)
+  const description = [timeLabel, event.title, statusLabel].filter(Boolean)
   const classes = [
     'time-event',
-    dropped && 'cancelled',
-    end - start < ONE_LINE && 'short',
-    movable && 'movable',
-    movable && end - start > NO_GRIP && endsOnDay(event, day, zone) && 'resizable',
-    isLeaving && 'leaving',
+    statusLabel && 'cancelled',
+    end - start < MIN_TWO_LINE_HEIGHT && 'short',
+    canMove && 'movable',
+    canMove && end - start > MIN_RESIZABLE_HEIGHT && endsOnDay(event, day, zone) && 'resizable',
+    isBeingMoved && 'leaving',
   ]
-  const place = {
+  const style = {
     '--calendar-color': calendar.colorOf(event),
     top: start,
     height: end - start - 2,
     left: `calc(${(lane / lanes) * 100}% + 2px)`,
     width: `calc(${100 / lanes}% - 4px)`,
-    // The name of what has begun before stands where the day is opened.
-    ...(start < MORNING && end - MORNING > ONE_NAME && { paddingTop: MORNING - start + PADDING }),
+    // If an event begins earlier than the grid is first scrolled to, move its title into view.
+    ...(start < INITIAL_MINUTE &&
+      end - INITIAL_MINUTE > TITLE_HEIGHT && { paddingTop: INITIAL_MINUTE - start + PADDING }),
   } as CSSProperties
   return (
     <button
       type="button"
       className={classes.filter(Boolean).join(' ')}
       data-grid-event={event.id}
-      style={place}
-      aria-label={name.join(' ')}
+      style={style}
+      aria-label={description.join(' ')}
       aria-description={
-        movable
+        canMove
           ? 'Drag to move; drag the bottom edge to resize. On touch, hold first. Alt plus arrows moves; Alt Shift plus Up or Down resizes.'
           : undefined
       }
-      title={name.join(' · ')}
-      onClick={() => calendar.open(event)}
+      title={description.join(' · ')}
+      onClick={() => calendar.openEvent(event)}
       onContextMenu={(clicked) => openMenu(clicked, event)}
       onKeyDown={(key) => drag.moveByKey(event, key)}
     >
       <strong>{event.title}</strong>
-      <span>{label}</span>
+      <span>{timeLabel}</span>
     </button>
   )
 }
 
-function DragVeil({ drag }: { drag: GridDrag }) {
+function DragOverlay({ drag }: { drag: GridDrag }) {
   return useStore(drag, ({ preview }) => preview !== null) && <i className="time-veil" />
 }
 
 /**
- * Where what is being dragged would land, as far as that is on this day. What was dropped stays there while the editor
- * is open for it.
+ * Shows where the dragged event would be placed, if that is on this day. After the drop, it stays until the editor is
+ * closed.
  */
 function PreviewBlock({ day, drag }: { day: string; drag: GridDrag }) {
   const calendar = useCalendar()
   const dragged = useStore(drag, ({ preview }) => (preview && isOnDay(preview, day) ? preview : null))
   const request = useStore(calendar, ({ dialog }) => (dialog?.kind === 'edit-event' ? dialog : null))
-  const preview = dragged ?? (request && previewOf(request, calendar))
+  const preview = dragged ?? (request && createPreview(request, calendar))
   if (!preview || !isOnDay(preview, day)) return null
   const [start, end] = minutesOnDay(preview, day)
   const place = {
     ...(preview.color && { '--calendar-color': preview.color }),
     translate: `0 ${start}px`,
-    height: Math.max(LOWEST_PREVIEW, end - start),
+    height: Math.max(MIN_PREVIEW_HEIGHT, end - start),
   } as CSSProperties
   return (
     <div className="time-event time-preview" style={place}>

@@ -14,50 +14,53 @@ import { useStore } from '../../lib/use-store.ts'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
 import { gridWindows } from '../loading/event-windows.ts'
 import { TaskRows } from '../rows/TaskRows.tsx'
-import { LoadFailure, ScheduleFooter } from '../ScheduleFooter.tsx'
+import { LoadError, ScheduleFooter } from '../ScheduleFooter.tsx'
 import { SnapScroller } from '../snap-scroller.ts'
-import { SIDEWAYS, stepOfKey } from '../step-of-key.ts'
+import { HORIZONTAL_STEPS, stepForKey } from '../step-for-key.ts'
 import { useCalendar, useDayIndex, useEventWindows, useNow } from '../use-calendar.ts'
 import { DayWeatherChip } from '../weather/DayWeatherChip.tsx'
 import { AllDayShelf } from './AllDayShelf.tsx'
-import { DayColumn, MORNING } from './DayColumn.tsx'
+import { DayColumn, INITIAL_MINUTE } from './DayColumn.tsx'
 import { GridDrag } from './grid-drag.ts'
 import './time-grid.css'
 
 type GridView = 'week' | 'three-day'
 
-/** Where the hours stood. */
+/** The remembered scroll position. */
 interface GridPosition {
   key: string
   top: number
 }
 
-const SPAN = { week: 7, 'three-day': 3 }
+const DAY_COUNT = { week: 7, 'three-day': 3 }
 const HOURS = Array.from({ length: 24 }, (_, hour) => hour)
-/** So many portions of a hundred entries are read of the days in sight, and of those beside them, before somebody is asked. */
-const PORTIONS = 5
+/** The number of batches to load per range until the user asks for more. */
+const MAX_BATCHES = 5
 
-/** Days side by side, hour by hour. The days before and after are there to be swiped to. */
+/**
+ * The week and the 3-day view. The days before and after the visible ones are rendered as well, so that the user can
+ * swipe to them.
+ */
 export function TimeGridView({ view }: { view: GridView }) {
   const calendar = useCalendar()
-  const { date, zone } = useStore(calendar, ({ place }) => place)
-  const events = useEventWindows(gridWindows(date, view), PORTIONS)
+  const { date, zone } = useStore(calendar, ({ selection }) => selection)
+  const events = useEventWindows(gridWindows(date, view), MAX_BATCHES)
   const index = useDayIndex(useStore(events, ({ windows }) => windows))
   const now = Temporal.Instant.fromEpochMilliseconds(useNow()).toZonedDateTimeISO(zone)
   const today = todayInZone(zone)
 
-  const shown = visibleDays(date, view)
-  const [first = date] = shown
-  const span = SPAN[view]
+  const visible = visibleDays(date, view)
+  const [first = date] = visible
+  const span = DAY_COUNT[view]
   const columns = Array.from({ length: 3 * span }, (_, column) => addDays(first, column - span))
-  const isHidden = (day: string) => !shown.includes(day)
-  const reachable = useReachable(first, span)
-  const isOutOfReach = (day: string) => day < reachable || day >= addDays(reachable, span)
-  const eventOf = (id: string) => index.allEvents.find((event) => event.id === id)
-  const { scroller, drag, keyDown } = useGridScroller(view, first, eventOf)
+  const isOffScreen = (day: string) => !visible.includes(day)
+  const firstInteractiveDay = useFirstInteractiveDay(first, span)
+  const isInert = (day: string) => day < firstInteractiveDay || day >= addDays(firstInteractiveDay, span)
+  const findEvent = (id: string) => index.allEvents.find((event) => event.id === id)
+  const { scroller, drag, keyDown } = useGridScroller(view, first, findEvent)
   return (
     <>
-      <LoadFailure events={events} />
+      <LoadError events={events} />
       <section
         ref={scroller}
         className="calendar-time-scroll"
@@ -77,20 +80,20 @@ export function TimeGridView({ view }: { view: GridView }) {
                 data-grid-day={day}
                 aria-description={formatLongDate(day)}
                 aria-current={day === today ? 'date' : undefined}
-                inert={isHidden(day)}
-                onClick={() => calendar.show({ date: day })}
+                inert={isOffScreen(day)}
+                onClick={() => calendar.select({ date: day })}
               >
                 {formatLongDate(day, { weekday: 'short' })}
                 <strong>{Number(day.slice(8))}</strong>
                 <DayWeatherChip date={day} />
               </button>
             ))}
-            <AllDayShelf view={view} days={shown} events={index.events} />
-            {shown.some((day) => index.tasks.has(day)) && (
+            <AllDayShelf view={view} days={visible} events={index.events} />
+            {visible.some((day) => index.tasks.has(day)) && (
               <>
                 <small className="time-zone">Tasks</small>
                 {columns.map((day) => (
-                  <div key={day} className="time-tasks" inert={isHidden(day)}>
+                  <div key={day} className="time-tasks" inert={isOffScreen(day)}>
                     <TaskRows tasks={index.tasks.get(day) ?? []} />
                   </div>
                 ))}
@@ -104,28 +107,31 @@ export function TimeGridView({ view }: { view: GridView }) {
               day={day}
               events={index.events.get(day)}
               drag={drag}
-              hidden={isOutOfReach(day)}
+              isInert={isInert(day)}
               currentMinute={day === today ? now.hour * 60 + now.minute : undefined}
             />
           ))}
         </div>
       </section>
-      <ScheduleFooter events={events} index={index} days={shown} />
+      <ScheduleFooter events={events} index={index} visibleDays={visible} />
     </>
   )
 }
 
-/** The first of the days that can be reached. A day can have hundreds of events to tell: each takes a frame of its own. */
-function useReachable(first: string, span: number): string {
-  const [reachable, setReachable] = useState(first)
+/**
+ * Returns the first day whose events can be focused. A day can have hundreds of events, and making them accessible
+ * takes time. So the range of these days moves by one day per frame.
+ */
+function useFirstInteractiveDay(first: string, span: number): string {
+  const [firstInteractive, setFirstInteractive] = useState(first)
   useEffect(() => {
-    if (reachable === first) return undefined
-    const isNear = first >= addDays(reachable, -span) && first <= addDays(reachable, span)
-    const next = isNear ? addDays(reachable, first > reachable ? 1 : -1) : first
-    const frame = requestAnimationFrame(() => setReachable(next))
+    if (firstInteractive === first) return undefined
+    const isNear = first >= addDays(firstInteractive, -span) && first <= addDays(firstInteractive, span)
+    const next = isNear ? addDays(firstInteractive, first > firstInteractive ? 1 : -1) : first
+    const frame = requestAnimationFrame(() => setFirstInteractive(next))
     return () => cancelAnimationFrame(frame)
-  }, [reachable, first, span])
-  return reachable
+  }, [firstInteractive, first, span])
+  return firstInteractive
 }
 
 const HourLabels = memo(function HourLabels() {
@@ -138,42 +144,43 @@ const HourLabels = memo(function HourLabels() {
   )
 })
 
-/** Sideways it moves the date, up and down it is remembered, and events are dragged on it. */
-function useGridScroller(view: GridView, first: string, eventOf: (id: string) => EventSummary | undefined) {
+/** Scrolling sideways changes the date, the vertical position is remembered, and events can be dragged. */
+function useGridScroller(view: GridView, first: string, findEvent: (id: string) => EventSummary | undefined) {
   const calendar = useCalendar()
   const scroller = useRef<HTMLElement>(null)
-  const anchor = useRef(first)
+  const firstDay = useRef(first)
   const [drag] = useState(() => new GridDrag(calendar))
   const [snap] = useState(() => {
-    // A week turns as a whole.
-    const steps = view === 'week' ? 1 : SPAN[view]
+    // The week view scrolls by whole weeks.
+    const stepsPerView = view === 'week' ? 1 : DAY_COUNT[view]
     return new SnapScroller({
       axis: 'x',
-      visible: steps,
-      beyond: steps,
-      onSettle: (away) => calendar.show({ date: addDays(anchor.current, (away * SPAN[view]) / steps) }),
+      visibleSteps: stepsPerView,
+      hiddenSteps: stepsPerView,
+      onSettle: (steps) =>
+        calendar.select({ date: addDays(firstDay.current, (steps * DAY_COUNT[view]) / stepsPerView) }),
       isBusy: () => drag.active,
     })
   })
   useLayoutEffect(() => snap.attach(scroller.current!), [snap])
   useLayoutEffect(() => {
-    anchor.current = first
+    firstDay.current = first
     snap.center()
   }, [snap, first])
 
-  const findEvent = useEffectEvent(eventOf)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other days end a drag
-  useLayoutEffect(() => drag.attach(scroller.current!, (id) => findEvent(id)), [drag, first])
-  // It may have been pushed aside meanwhile.
+  const findCurrentEvent = useEffectEvent(findEvent)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: changing the days ends a drag
+  useLayoutEffect(() => drag.attach(scroller.current!, (id) => findCurrentEvent(id)), [drag, first])
+  // A drag may have scrolled the grid sideways.
   useEffect(() => drag.subscribe(() => drag.active || snap.center()), [drag, snap])
 
-  const moved = useStore(calendar, (state) => state.moved)
+  const moved = useStore(calendar, (state) => state.savedMove)
   useLayoutEffect(() => {
-    if (moved) drag.follow(moved)
+    if (moved) drag.followMove(moved)
   }, [drag, moved])
-  // Other days come into reach, and their events with them, only some time later.
+  // Runs after each render, because the moved event may become focusable only later.
   useLayoutEffect(() => {
-    if (moved) drag.keepFocus(moved)
+    if (moved) drag.restoreFocus(moved)
   })
 
   const memory = useNavigationMemory<GridPosition>(calendar.scope, `calendar-${view}-position`)
@@ -181,35 +188,35 @@ function useGridScroller(view: GridView, first: string, eventOf: (id: string) =>
     const element = scroller.current!
     const head = element.querySelector<HTMLElement>('.calendar-time-head')!
     const key = calendar.positionKey
-    let placed = false
-    const sizes = new ResizeObserver(() => {
-      // What takes the focus must not lie under the dates.
+    let isRestored = false
+    const resizeObserver = new ResizeObserver(() => {
+      // Keeps focused events from being hidden behind the header.
       element.style.setProperty('--grid-header-height', `${head.offsetHeight + 8}px`)
-      place()
+      restore()
     })
-    const place = () => {
-      if (placed || !scrolls(element)) return
-      element.scrollTop = memory.saved?.key === key ? memory.saved.top : MORNING
-      placed = true
+    const restore = () => {
+      if (isRestored || !isScrollable(element)) return
+      element.scrollTop = memory.saved?.key === key ? memory.saved.top : INITIAL_MINUTE
+      isRestored = true
     }
-    const save = () => placed && scrolls(element) && memory.save({ key, top: element.scrollTop })
-    place()
-    sizes.observe(head)
-    sizes.observe(element)
+    const save = () => isRestored && isScrollable(element) && memory.save({ key, top: element.scrollTop })
+    restore()
+    resizeObserver.observe(head)
+    resizeObserver.observe(element)
     element.addEventListener('scroll', save, { passive: true })
     return () => {
-      sizes.disconnect()
+      resizeObserver.disconnect()
       element.removeEventListener('scroll', save)
     }
   }, [calendar, memory])
 
   const keyDown = (event: KeyboardEvent) => {
-    const step = stepOfKey(event, SIDEWAYS)
-    if (step) calendar.show({ date: addDays(first, view === 'week' ? step * SPAN[view] : step) })
+    const step = stepForKey(event, HORIZONTAL_STEPS)
+    if (step) calendar.select({ date: addDays(first, view === 'week' ? step * DAY_COUNT[view] : step) })
   }
   return { scroller, drag, keyDown }
 }
 
-function scrolls({ clientHeight, scrollHeight }: HTMLElement): boolean {
+function isScrollable({ clientHeight, scrollHeight }: HTMLElement): boolean {
   return clientHeight > 0 && scrollHeight > clientHeight
 }

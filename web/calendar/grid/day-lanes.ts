@@ -1,7 +1,9 @@
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { eventTiming } from '../../lib/event-timing.ts'
 
-/** Where an event stands on its day: minutes since midnight, and its place among those beside it. */
+/**
+ * The position of an event in its day: start and end in minutes after midnight, and its lane among overlapping events.
+ */
 export interface LaneBlock {
   event: EventSummary
   start: number
@@ -12,15 +14,15 @@ export interface LaneBlock {
 
 type Span = Pick<LaneBlock, 'event' | 'start' | 'end'>
 
-const DAY = 1440
-/** Shorter ones are drawn as long as this, so that their names can be read. */
-const SHORTEST = 30
+const MINUTES_PER_DAY = 1440
+/** Shorter events are drawn this long, so that their titles can be read. */
+const MIN_BLOCK_MINUTES = 30
 
-/** Puts the events of a day that overlap side by side. */
+/** Places overlapping events side by side. */
 export function layoutDayLanes(events: EventSummary[], day: string, zone: string): LaneBlock[] {
   const spans = events.flatMap((event) => spanOf(event, day, zone) ?? [])
   spans.sort((a, b) => a.start - b.start || b.end - a.end || a.event.id.localeCompare(b.event.id))
-  return clustersOf(spans).flatMap(inLanes)
+  return groupOverlapping(spans).flatMap(assignLanes)
 }
 
 function spanOf(event: EventSummary, day: string, zone: string): Span | undefined {
@@ -28,15 +30,19 @@ function spanOf(event: EventSummary, day: string, zone: string): Span | undefine
   if (!timing || timing.allDay || day < timing.firstDay || day > timing.lastDay) return undefined
   const minuteOf = (time: Temporal.PlainDateTime) => {
     const date = time.toPlainDate().toString()
-    if (date !== day) return date < day ? 0 : DAY
+    if (date !== day) return date < day ? 0 : MINUTES_PER_DAY
     return time.hour * 60 + time.minute
   }
   const [start, end] = [minuteOf(timing.start), minuteOf(timing.end)]
-  return { event, start: Math.min(start, DAY - SHORTEST), end: Math.min(DAY, Math.max(start + SHORTEST, end)) }
+  return {
+    event,
+    start: Math.min(start, MINUTES_PER_DAY - MIN_BLOCK_MINUTES),
+    end: Math.min(MINUTES_PER_DAY, Math.max(start + MIN_BLOCK_MINUTES, end)),
+  }
 }
 
-/** Events that overlap, if only by way of others. */
-function clustersOf(spans: Span[]): Span[][] {
+/** Groups events that overlap directly or through other events. */
+function groupOverlapping(spans: Span[]): Span[][] {
   const clusters: Span[][] = []
   let end = -1
   for (const span of spans) {
@@ -47,13 +53,13 @@ function clustersOf(spans: Span[]): Span[][] {
   return clusters
 }
 
-function inLanes(cluster: Span[]): LaneBlock[] {
+function assignLanes(cluster: Span[]): LaneBlock[] {
   const ends: number[] = []
-  const placed = cluster.map((span) => {
-    const free = ends.findIndex((end) => end <= span.start)
-    const lane = free < 0 ? ends.length : free
+  const blocks = cluster.map((span) => {
+    const freeLane = ends.findIndex((end) => end <= span.start)
+    const lane = freeLane < 0 ? ends.length : freeLane
     ends[lane] = span.end
     return { ...span, lane }
   })
-  return placed.map((block) => ({ ...block, lanes: ends.length }))
+  return blocks.map((block) => ({ ...block, lanes: ends.length }))
 }

@@ -9,24 +9,24 @@ export interface ItemFilter {
   task(task: TaskSummary): boolean
 }
 
-/** What there is on each day, whole days first. */
+/** The events and tasks of each day, all-day events first. */
 export interface DayIndex {
   events: Map<string, EventSummary[]>
   tasks: Map<string, TaskSummary[]>
-  /** Every shown one, once. */
+  /** All events that are shown, without duplicates. */
   allEvents: EventSummary[]
   allTasks: TaskSummary[]
-  /** Those whose date or time zone cannot be understood. */
+  /** Events with an invalid date or time zone. */
   undatedEvents: EventSummary[]
   undatedTasks: TaskSummary[]
 }
 
-/** With a calendar chosen, the server has left out the others. */
+/** If a calendar is selected, the server returns only its events. */
 export function itemFilter(calendars: CalendarItem[], calendarId: string, showCompleted: boolean): ItemFilter {
   const visible = new Set(calendars.filter(isCalendarVisible).map(({ id }) => id))
   const event = ({ calendarIds }: EventSummary) => calendarId !== '' || calendarIds.some((id) => visible.has(id))
-  const isOver = ({ progress }: TaskSummary) => progress === 'completed' || progress === 'cancelled'
-  return { event, task: (task) => event(task) && (showCompleted || !isOver(task)) }
+  const isClosed = ({ progress }: TaskSummary) => progress === 'completed' || progress === 'cancelled'
+  return { event, task: (task) => event(task) && (showCompleted || !isClosed(task)) }
 }
 
 export function indexDays(windows: EventWindow[], filter: ItemFilter, zone: string): DayIndex {
@@ -43,12 +43,12 @@ export function indexDays(windows: EventWindow[], filter: ItemFilter, zone: stri
   for (const { after, before, page } of windows) {
     for (const event of page?.items.filter(filter.event) ?? []) {
       events.set(event.id, event)
-      for (const day of daysCoveredByEvent(event, zone, after, before)) put(index.events, day, event)
+      for (const day of daysCoveredByEvent(event, zone, after, before)) addToDay(index.events, day, event)
     }
     for (const task of page?.tasks.filter(filter.task) ?? []) {
       tasks.set(task.id, task)
       const day = eventTiming(task, zone)?.firstDay
-      if (day && day >= dateOf(after) && day < dateOf(before)) put(index.tasks, day, task)
+      if (day && day >= dateOf(after) && day < dateOf(before)) addToDay(index.tasks, day, task)
     }
   }
   for (const items of [...index.events.values(), ...index.tasks.values()]) sortByTime(items, zone)
@@ -59,7 +59,7 @@ export function indexDays(windows: EventWindow[], filter: ItemFilter, zone: stri
   return index
 }
 
-function put<Item>(days: Map<string, Item[]>, day: string, item: Item): void {
+function addToDay<Item>(days: Map<string, Item[]>, day: string, item: Item): void {
   const items = days.get(day)
   if (items) items.push(item)
   else days.set(day, [item])
@@ -67,8 +67,8 @@ function put<Item>(days: Map<string, Item[]>, day: string, item: Item): void {
 
 function sortByTime(items: EventSummary[], zone: string): void {
   if (items.length < 2) return
-  const order = new Map(
+  const sortKeys = new Map(
     items.map((item) => [item, `${item.showWithoutTime ? 0 : 1}${eventTiming(item, zone)?.start.toString()}`]),
   )
-  items.sort((a, b) => (order.get(a)! < order.get(b)! ? -1 : order.get(a)! > order.get(b)! ? 1 : 0))
+  items.sort((a, b) => (sortKeys.get(a)! < sortKeys.get(b)! ? -1 : sortKeys.get(a)! > sortKeys.get(b)! ? 1 : 0))
 }

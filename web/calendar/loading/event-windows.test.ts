@@ -12,7 +12,7 @@ import {
 
 const starts = (windows: EventWindow[]) => windows.map(({ after }) => after.slice(0, 10))
 
-test('windows follow each other, and those at the far end go', () => {
+test('ranges adjoin, and extending the agenda removes those at the other end', () => {
   let windows = initialAgendaWindows('2024-05-17')
   expect(starts(windows)).toEqual(['2024-04-16', '2024-05-17', '2024-06-17'])
   for (let times = 0; times < 11; times++) windows = extendAgendaWindows(windows, 1)
@@ -26,49 +26,49 @@ test('windows follow each other, and those at the far end go', () => {
   expect(starts(gridWindows('2024-05-17', 'three-day'))).toEqual(['2024-05-17', '2024-05-14', '2024-05-20'])
 })
 
-const page = (ids: string[], nextPosition: number | null, more: Partial<EventPage> = {}): EventPage => ({
+const page = (ids: string[], nextPosition: number | null, overrides: Partial<EventPage> = {}): EventPage => ({
   items: ids.map((id) => ({ id }) as EventSummary),
   tasks: [],
   scanned: 60,
   queryState: ids.at(-1) ?? '',
   total: null,
   nextPosition,
-  ...more,
+  ...overrides,
 })
 
 async function load(windows: EventWindow[], pages: EventPage[]) {
-  const asked: EventRange[] = []
+  const requests: EventRange[] = []
   const list = async (_: string, range: EventRange) => {
-    asked.push(range)
+    requests.push(range)
     return pages.shift()!
   }
-  let shown = windows
-  const ended = loadEventWindow({ list }, 'a', windows, {}, new AbortController().signal, (next) => {
-    shown = next
+  let result = windows
+  const finished = loadEventWindow({ list }, 'a', windows, {}, new AbortController().signal, (next) => {
+    result = next
   })
-  const error = await ended.then(
+  const error = await finished.then(
     () => '',
     ({ message }: Error) => message,
   )
-  return { asked: asked.map(({ position, queryState }) => [position, queryState]), error, shown }
+  return { requests: requests.map(({ position, queryState }) => [position, queryState]), error, result }
 }
 
-test('a window that holds much stops after its share, and goes on behind the last that it has', async () => {
+test('loads a large range in batches and continues after the last page', async () => {
   const windows = initialAgendaWindows('2024-05-17').slice(0, 2)
-  const { asked, shown } = await load(windows, [page(['1', '2'], 10), page(['2', '3'], 20), page([], null)])
-  expect(asked).toEqual([
+  const { requests, result } = await load(windows, [page(['1', '2'], 10), page(['2', '3'], 20), page([], null)])
+  expect(requests).toEqual([
     [undefined, undefined],
     [10, '2'],
     [undefined, undefined],
   ])
-  expect(shown.map((window) => window.page?.items.map(({ id }) => id))).toEqual([['1', '2', '3'], []])
-  expect((await load(shown, [page(['4'], null)])).asked).toEqual([[20, '3']])
+  expect(result.map((window) => window.page?.items.map(({ id }) => id))).toEqual([['1', '2', '3'], []])
+  expect((await load(result, [page(['4'], null)])).requests).toEqual([[20, '3']])
 })
 
 test.each([
-  ['stands still', [page(['1'], 10), page(['1'], 10)], 'The server repeated an event page. Refresh this view.'],
-  ['looks at nothing', [page([], 10, { scanned: 0 })], 'The server repeated an event page. Refresh this view.'],
-])('a server that %s is not asked for ever', async (_, pages, message) => {
+  ['repeats a page', [page(['1'], 10), page(['1'], 10)], 'The server repeated an event page. Refresh this view.'],
+  ['returns an empty page', [page([], 10, { scanned: 0 })], 'The server repeated an event page. Refresh this view.'],
+])('stops if the server %s', async (_, pages, message) => {
   const { error } = await load([agendaWindow('2024-05-17')], pages)
   expect(error).toBe(message)
 })

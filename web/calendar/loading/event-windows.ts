@@ -2,56 +2,63 @@ import type { EventPage, EventRange, EventSummary } from '../../../shared/calend
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { addDays, type DateRange, dateOf, midnight, shiftDateByView, viewRange } from '../../lib/calendar-dates.ts'
 
-/** A stretch of days, and what was read of it. */
+/** A range of days and the events that have been loaded for it. */
 export interface EventWindow extends DateRange {
-  /** Everything so far, with the place where the next page begins. */
+  /** All loaded pages merged into one, with the position of the next page. */
   page: EventPage | null
 }
 
-/** Answers what there is in a window, page by page. */
+/** Returns the events of a range page by page. */
 export type PageSource = Pick<CalendarSource, 'list'>
 
 type Filters = Pick<EventRange, 'timeZone' | 'calendarId' | 'query'>
 
-/** So many entries of a window are looked at before somebody asks for more. */
-export const ENTRY_BUDGET = 100
-const MONTH = 31
-const MOST_MONTHS = 13
-const HALF_SHEET = 42
+/** The number of entries to load per range until the user asks for more. */
+export const BATCH_SIZE = 100
+const AGENDA_WINDOW_DAYS = 31
+const MAX_AGENDA_WINDOWS = 13
+const MONTH_WINDOW_DAYS = 42
 
 export function agendaWindow(date: string): EventWindow {
-  return windowOf(date, MONTH)
+  return createWindow(date, AGENDA_WINDOW_DAYS)
 }
 
 export function initialAgendaWindows(date: string): EventWindow[] {
-  return [-MONTH, 0, MONTH].map((days) => agendaWindow(addDays(date, days)))
+  return [-AGENDA_WINDOW_DAYS, 0, AGENDA_WINDOW_DAYS].map((days) => agendaWindow(addDays(date, days)))
 }
 
-/** Adds a window at one end; the other end goes when there are too many. */
+/** Adds a range at one end. If there are too many, one is removed at the other end. */
 export function extendAgendaWindows(windows: EventWindow[], direction: 1 | -1): EventWindow[] {
-  if (direction === 1) return [...windows, agendaWindow(dateOf(windows.at(-1)!.before))].slice(-MOST_MONTHS)
-  return [agendaWindow(addDays(dateOf(windows[0]!.after), -MONTH)), ...windows].slice(0, MOST_MONTHS)
+  if (direction === 1) return [...windows, agendaWindow(dateOf(windows.at(-1)!.before))].slice(-MAX_AGENDA_WINDOWS)
+  return [agendaWindow(addDays(dateOf(windows[0]!.after), -AGENDA_WINDOW_DAYS)), ...windows].slice(
+    0,
+    MAX_AGENDA_WINDOWS,
+  )
 }
 
-/** The days that a grid shows, and as many before and after them. What is in sight is read first. */
+/** Returns the visible days, followed by the same number of days before and after them. The visible days load first. */
 export function gridWindows(date: string, view: 'week' | 'three-day'): EventWindow[] {
   return [0, -1, 1].map((steps) => ({ ...viewRange(shiftDateByView(date, view, steps), view), page: null }))
 }
 
-/** The twelve weeks around the week that stands at the top of the month sheet. */
+/**
+ * Returns the twelve weeks that the month view renders. `date` is the first visible day, three weeks after their start.
+ */
 export function monthWindows(date: string): EventWindow[] {
-  return [-HALF_SHEET / 2, HALF_SHEET / 2].map((days) => windowOf(addDays(date, days), HALF_SHEET))
+  return [-MONTH_WINDOW_DAYS / 2, MONTH_WINDOW_DAYS / 2].map((days) =>
+    createWindow(addDays(date, days), MONTH_WINDOW_DAYS),
+  )
 }
 
 export function isComplete({ page }: EventWindow): boolean {
   return page !== null && page.nextPosition === null
 }
 
-function windowOf(date: string, days: number): EventWindow {
+function createWindow(date: string, days: number): EventWindow {
   return { after: midnight(date), before: midnight(addDays(date, days)), page: null }
 }
 
-/** Reads on in every window that is not complete, and tells of each page. */
+/** Continues to load all ranges that are incomplete. Calls `onProgress` after each page. */
 export async function loadEventWindow(
   source: PageSource,
   accountId: string,
@@ -59,38 +66,39 @@ export async function loadEventWindow(
   filters: Filters,
   signal: AbortSignal,
   onProgress: (windows: EventWindow[]) => void,
-  budget = ENTRY_BUDGET,
+  maxEntries = BATCH_SIZE,
 ): Promise<void> {
   let current = windows
   for (const index of windows.keys()) {
     let scanned = 0
-    while (!isComplete(current[index]!) && scanned < budget) {
+    while (!isComplete(current[index]!) && scanned < maxEntries) {
       const window = current[index]!
-      const { after, before, page: known } = window
-      const place = known && { position: known.nextPosition ?? undefined, queryState: known.queryState }
-      const page = await source.list(accountId, { ...filters, after, before, ...place }, signal)
+      const { after, before, page: loaded } = window
+      const position = loaded && { position: loaded.nextPosition ?? undefined, queryState: loaded.queryState }
+      const page = await source.list(accountId, { ...filters, after, before, ...position }, signal)
       if (signal.aborted) return
-      if (standsStill(page, known?.queryState)) throw new Error('The server repeated an event page. Refresh this view.')
+      if (isRepeatedPage(page, loaded?.queryState))
+        throw new Error('The server repeated an event page. Refresh this view.')
       scanned += page.scanned
-      current = current.with(index, { ...window, page: known ? joined(known, page) : page })
+      current = current.with(index, { ...window, page: loaded ? mergePages(loaded, page) : page })
       onProgress(current)
     }
   }
 }
 
-/** Whether a page ends where the one before did, though more is to come. */
-export function standsStill(
+/** Whether the server has returned the same page again, although it announced more. */
+export function isRepeatedPage(
   { nextPosition, scanned, queryState }: Pick<EventPage, 'nextPosition' | 'scanned' | 'queryState'>,
   previous: string | undefined,
 ): boolean {
   return nextPosition !== null && (scanned <= 0 || queryState === previous)
 }
 
-function joined(known: EventPage, page: EventPage): EventPage {
-  return { ...page, items: byId(known.items, page.items), tasks: byId(known.tasks, page.tasks) }
+function mergePages(loaded: EventPage, page: EventPage): EventPage {
+  return { ...page, items: mergeById(loaded.items, page.items), tasks: mergeById(loaded.tasks, page.tasks) }
 }
 
-/** What comes again takes the place that it had. */
-function byId<Item extends EventSummary>(known: Item[], more: Item[]): Item[] {
-  return [...new Map([...known, ...more].map((item) => [item.id, item])).values()]
+/** Items that are returned again keep their position. */
+function mergeById<Item extends EventSummary>(loaded: Item[], next: Item[]): Item[] {
+  return [...new Map([...loaded, ...next].map((item) => [item.id, item])).values()]
 }

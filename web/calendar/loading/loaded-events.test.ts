@@ -9,11 +9,11 @@ import { LoadedEvents } from './loaded-events.ts'
 
 const PAGE = 50
 
-/** A calendar with so many events, fifty on a page. */
-function start({ total, portions }: { total: number; portions?: number }) {
-  const server = { total, failing: false }
+/** A calendar with `total` events, 50 per page. */
+function start({ total, portions: maxBatches }: { total: number; portions?: number }) {
+  const server = { total, isFailing: false }
   const list = async (_: string, { position = 0 }: EventRange): Promise<EventPage> => {
-    if (server.failing) throw new Error('The line is cut.')
+    if (server.isFailing) throw new Error('The connection was lost.')
     const end = Math.min(position + PAGE, server.total)
     const items = Array.from({ length: end - position }, (_, index) => ({ id: `${position + index}` }) as EventSummary)
     const nextPosition = end < server.total ? end : null
@@ -27,67 +27,67 @@ function start({ total, portions }: { total: number; portions?: number }) {
   }
   const calendar = new Calendar(testWorkspace({ calendar: source as CalendarSource }))
   calendar.start()
-  const events = new LoadedEvents(calendar, [agendaWindow('2024-05-06')], 'Events could not load.', portions)
+  const events = new LoadedEvents(calendar, [agendaWindow('2024-05-06')], 'Events could not load.', maxBatches)
   events.start()
   const count = () => events.state.windows[0]!.page?.items.length ?? 0
-  const settled = () => vi.waitFor(() => expect(events.state.loading).toBe(false))
-  /** The same mailbox, whose calendar account is another one. */
+  const waitUntilLoaded = () => vi.waitFor(() => expect(events.state.loading).toBe(false))
+  /** The same mailbox with another calendar account. */
   const changeSession = (id: string) => {
     const { account } = calendar.workspace
     const accounts = [{ id, name: 'Personal', readOnly: false }]
     const again = { ...source, accounts, primaryAccountId: id } as CalendarSource
     account.connect({ ...account.state.source, calendar: again } as LiveSource)
   }
-  return { calendar, events, server, count, settled, changeSession }
+  return { calendar, events, server, count, waitUntilLoaded, changeSession }
 }
 
-test('a refresh shows the old events until the new reach as far, and when it fails', async () => {
-  const { calendar, events, server, count, settled } = start({ total: 300 })
-  await settled()
+test('keeps the old events until a refresh has loaded as many, and if it fails', async () => {
+  const { calendar, events, server, count, waitUntilLoaded } = start({ total: 300 })
+  await waitUntilLoaded()
   expect(count()).toBe(100)
-  events.more()
-  await settled()
+  events.loadMore()
+  await waitUntilLoaded()
   expect(count()).toBe(200)
 
-  const seen = new Set<number>()
-  events.subscribe(() => seen.add(count()))
+  const counts = new Set<number>()
+  events.subscribe(() => counts.add(count()))
   calendar.refresh()
-  await settled()
-  server.failing = true
+  await waitUntilLoaded()
+  server.isFailing = true
   calendar.refresh()
-  await settled()
-  expect([[...seen], events.state.error]).toEqual([[200], 'The line is cut.'])
+  await waitUntilLoaded()
+  expect([[...counts], events.state.error]).toEqual([[200], 'The connection was lost.'])
 })
 
 test.each([
   ['before', true],
   ['after', false],
-])('a refresh that comes %s a step to other days reads also those that are known', async (_, isFirst) => {
-  const { calendar, events, server, count, settled } = start({ total: 20 })
-  await settled()
+])('a refresh %s going to other days also reloads the days that stay visible', async (_, isFirst) => {
+  const { calendar, events, server, count, waitUntilLoaded } = start({ total: 20 })
+  await waitUntilLoaded()
   server.total = 30
   if (isFirst) calendar.refresh()
-  events.follow([agendaWindow('2024-05-06'), agendaWindow('2024-06-06')])
+  events.showWhenLoaded([agendaWindow('2024-05-06'), agendaWindow('2024-06-06')])
   if (!isFirst) calendar.refresh()
-  await settled()
+  await waitUntilLoaded()
   expect([events.state.windows.length, count()]).toEqual([2, 30])
 })
 
-test('another session reads what the one before could not, in an account that it reaches', async () => {
-  const { calendar, events, server, count, settled, changeSession } = start({ total: 20 })
-  server.failing = true
+test('a new session loads what failed before, from an account that it can access', async () => {
+  const { calendar, events, server, count, waitUntilLoaded, changeSession } = start({ total: 20 })
+  server.isFailing = true
   calendar.refresh()
-  await settled()
-  expect(events.state.error).toBe('The line is cut.')
-  server.failing = false
+  await waitUntilLoaded()
+  expect(events.state.error).toBe('The connection was lost.')
+  server.isFailing = false
   changeSession('b')
-  await settled()
-  expect([calendar.state.place.accountId, events.state.error, count()]).toEqual(['b', '', 20])
+  await waitUntilLoaded()
+  expect([calendar.state.selection.accountId, events.state.error, count()]).toEqual(['b', '', 20])
 })
 
-test('a view whose days must be whole reads on, but not for ever', async () => {
-  const week = start({ total: 250, portions: 5 })
-  const flood = start({ total: 2000, portions: 5 })
-  await Promise.all([week.settled(), flood.settled()])
-  expect([week.count(), week.events.complete, flood.count()]).toEqual([250, true, 500])
+test('a view with several batches loads them automatically, up to its limit', async () => {
+  const busyWeek = start({ total: 250, portions: 5 })
+  const overfullWeek = start({ total: 2000, portions: 5 })
+  await Promise.all([busyWeek.waitUntilLoaded(), overfullWeek.waitUntilLoaded()])
+  expect([busyWeek.count(), busyWeek.events.isComplete, overfullWeek.count()]).toEqual([250, true, 500])
 })

@@ -1,61 +1,67 @@
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { pause } from '../../lib/clock.ts'
-import { reuseIfEqual } from '../../lib/reuse-if-equal.ts'
 import { errorMessage } from '../../lib/error-message.ts'
+import { reuseIfEqual } from '../../lib/reuse-if-equal.ts'
 import { Store } from '../../lib/store.ts'
 import type { Calendar } from '../calendar-store.ts'
 import { type EventMoveDraft, movedEvent } from '../event-move.ts'
-import { ENTRY_BUDGET, type EventWindow, isComplete, loadEventWindow, type PageSource } from './event-windows.ts'
+import { BATCH_SIZE, type EventWindow, isComplete, loadEventWindow, type PageSource } from './event-windows.ts'
 
 interface LoadedState {
-  /** What is shown. */
+  /** The displayed ranges. */
   windows: EventWindow[]
   loading: boolean
   error: string
-  reading: Reading
+  plan: LoadPlan
 }
 
-/** What is to be read next. Another object is another reading, which ends the one before. */
-interface Reading {
+/** What to load. Setting a new object cancels the current load. */
+interface LoadPlan {
   windows: EventWindow[]
-  /** Shown until the new windows reach as far as these. */
-  instead?: EventWindow[]
-  /** Shown until there is as much of the first new window as will be read, and then for those that are still to come. */
-  before?: EventWindow[]
-  /** Those of `before` that are among the new ones count as read. */
-  goesOn?: boolean
+  /** The same ranges before a refresh. They stay visible until the new ones contain as many events. */
+  staleWindows?: EventWindow[]
+  /**
+   * The ranges of the previous view. They stay visible until the first new range has loaded. After that, they stand in
+   * for new ranges that are still loading.
+   */
+  previousWindows?: EventWindow[]
+  /** Whether the previous ranges are up to date, so that those among the new ones don't load again. */
+  reusesPrevious?: boolean
 }
 
-const TYPING_PAUSE = 250
+const SEARCH_DELAY_MS = 250
 
-/** The events that a view of the calendar shows. What is read again stays in sight until the new is there. */
+/** The events of a calendar view. During a refresh, the old events stay visible until the new ones have loaded. */
 export class LoadedEvents extends Store<LoadedState> {
   readonly #calendar: Calendar
-  readonly #failure: string
-  readonly #portions: number
-  readonly #pages: (source: CalendarSource) => PageSource
+  readonly #fallbackError: string
+  readonly #maxBatches: number
+  readonly #toPageSource: (source: CalendarSource) => PageSource
 
-  /** A view whose days must be whole reads several portions before somebody has to ask for more. */
+  /**
+   * `maxBatches` is the number of batches to load until the user asks for more. Views that should show complete days
+   * load several.
+   */
   constructor(
     calendar: Calendar,
     windows: EventWindow[],
-    failure: string,
-    portions = 1,
-    pages = (source: CalendarSource): PageSource => source,
+    fallbackError: string,
+    maxBatches = 1,
+    toPageSource = (source: CalendarSource): PageSource => source,
   ) {
-    super({ windows, loading: true, error: '', reading: { windows } }, calendar)
+    super({ windows, loading: true, error: '', plan: { windows } }, calendar)
     this.#calendar = calendar
-    this.#failure = failure
-    this.#portions = portions
-    this.#pages = pages
+    this.#fallbackError = fallbackError
+    this.#maxBatches = maxBatches
+    this.#toPageSource = toPageSource
     this.effect(
-      () => [calendar.state.moved],
-      (moved) => {
-        if (moved) this.#move(moved)
+      () => [calendar.state.savedMove],
+      (savedMove) => {
+        if (savedMove) this.#applyMove(savedMove)
       },
     )
-    const count = () => calendar.state.refreshes + calendar.state.changes
+    const count = () => calendar.state.reloadCount + calendar.state.changeCount
     let lastCount = count()
     this.effect(
       () => [count()],
@@ -65,110 +71,120 @@ export class LoadedEvents extends Store<LoadedState> {
       },
     )
     this.effect(
-      () => [this.state.reading],
-      () => this.#read(),
+      () => [this.state.plan],
+      () => this.#startLoading(),
     )
   }
 
-  get complete(): boolean {
+  get isComplete(): boolean {
     return this.state.windows.every(isComplete)
   }
 
-  /** Shows these windows at once, with what they hold already. */
+  /** Shows these ranges immediately, and loads what they are missing. */
   show(windows: EventWindow[]): void {
-    this.set({ windows, reading: { windows } })
+    this.set({ windows, plan: { windows } })
   }
 
-  /** Shows them when the first of them is there. Days that are known already stay in sight until then. */
-  follow(windows: EventWindow[]): void {
-    const { windows: before, loading, error, reading } = this.state
-    // What a refresh has not read anew yet may have changed.
-    const isOld = (loading || error !== '') && !reading.goesOn
-    this.set({ reading: { windows, before, goesOn: !isOld } })
+  /** Shows these ranges once the first one has loaded. Days that are also among the previous ones stay visible. */
+  showWhenLoaded(windows: EventWindow[]): void {
+    const { windows: previousWindows, loading, error, plan } = this.state
+    // Events may be outdated if a refresh hasn't finished or has failed.
+    const isOutdated = (loading || error !== '') && !plan.reusesPrevious
+    this.set({ plan: { windows, previousWindows, reusesPrevious: !isOutdated } })
   }
 
-  more = (): void => this.show(this.state.windows)
+  loadMore = (): void => this.show(this.state.windows)
 
   refresh = (): void => {
-    const { windows, reading } = this.state
-    const empty = reading.windows.map((window) => ({ ...window, page: null }))
-    if (!empty.every((window, index) => coversSame(window, windows[index])))
-      this.set({ reading: { windows: empty, before: windows } })
-    else if (windows.some(({ page }) => page)) this.set({ reading: { windows: empty, instead: windows } })
+    const { windows, plan } = this.state
+    const empty = plan.windows.map((window) => ({ ...window, page: null }))
+    if (!empty.every((window, index) => isSameRange(window, windows[index])))
+      this.set({ plan: { windows: empty, previousWindows: windows } })
+    else if (windows.some(({ page }) => page)) this.set({ plan: { windows: empty, staleWindows: windows } })
     else this.show(empty)
   }
 
-  #move(move: EventMoveDraft): void {
-    const now = movedEvent(move)
+  #applyMove(move: EventMoveDraft): void {
+    const moved = movedEvent(move)
     const windows = this.state.windows.map((window) => {
       const { page } = window
       const index = page ? page.items.indexOf(move.original) : -1
-      return page && index >= 0 ? { ...window, page: { ...page, items: page.items.with(index, now) } } : window
+      return page && index >= 0 ? { ...window, page: { ...page, items: page.items.with(index, moved) } } : window
     })
     this.set({ windows })
   }
 
-  #read(): () => void {
+  #startLoading(): () => void {
     this.set({ loading: true, error: '' })
     return this.request(
-      (signal) => this.#load(this.state.reading, signal),
+      (signal) => this.#load(this.state.plan, signal),
       () => this.set({ loading: false }),
-      (error) => this.set({ loading: false, error: errorMessage(error, this.#failure) }),
+      (error) => this.set({ loading: false, error: errorMessage(error, this.#fallbackError) }),
     )
   }
 
-  async #load({ windows, instead, before = [], goesOn }: Reading, signal: AbortSignal): Promise<void> {
+  async #load(
+    { windows, staleWindows, previousWindows = [], reusesPrevious }: LoadPlan,
+    signal: AbortSignal,
+  ): Promise<void> {
     const { source, workspace } = this.#calendar
-    const { accountId, zone: timeZone, calendarId, query } = this.#calendar.state.place
+    const { accountId, zone: timeZone, calendarId, query } = this.#calendar.state.selection
     if (!source) return
-    if (query) await pause(workspace.environment.clock, TYPING_PAUSE, signal)
-    const pages = recognising(this.#pages(source), this.state.windows)
+    if (query) await pause(workspace.environment.clock, SEARCH_DELAY_MS, signal)
+    const pageSource = reuseItems(this.#toPageSource(source), this.state.windows)
     const filters = { timeZone, calendarId, query }
-    let read = windows
-    const readOn = (from: EventWindow[]) => {
-      read = from
-      const progress = (more: EventWindow[]) => {
-        read = more
-        if (before.length > 0) this.#showAmong(read, before)
-        else if (!instead) this.set({ windows: read })
+    let current = windows
+    const loadNext = (start: EventWindow[]) => {
+      current = start
+      const onProgress = (next: EventWindow[]) => {
+        current = next
+        if (previousWindows.length > 0) this.#showLoaded(current, previousWindows)
+        else if (!staleWindows) this.set({ windows: current })
       }
-      return loadEventWindow(pages, accountId, from, filters, signal, progress, this.#portions * ENTRY_BUDGET)
+      return loadEventWindow(pageSource, accountId, start, filters, signal, onProgress, this.#maxBatches * BATCH_SIZE)
     }
-    const known = (window: EventWindow) => before.find((old) => coversSame(old, window)) ?? window
-    await readOn(goesOn ? windows.map(known) : windows)
-    while (!signal.aborted && instead && !read.every((window, index) => reaches(window, instead[index]!)))
-      await readOn(read)
-    if (!signal.aborted) this.set({ windows: read })
+    const reusable = (window: EventWindow) => previousWindows.find((old) => isSameRange(old, window)) ?? window
+    await loadNext(reusesPrevious ? windows.map(reusable) : windows)
+    while (
+      !signal.aborted &&
+      staleWindows &&
+      !current.every((window, index) => hasCaughtUp(window, staleWindows[index]!))
+    )
+      await loadNext(current)
+    if (!signal.aborted) this.set({ windows: current })
   }
 
-  #showAmong(read: EventWindow[], before: EventWindow[]): void {
-    const isFirstRead = isComplete(read[0]!) || read[1]?.page
-    // What lies beside it comes as a whole.
-    if (!isFirstRead || read[0] === this.state.windows[0]) return
-    const known = (window: EventWindow) => before.find((old) => coversSame(old, window))
-    this.set({ windows: read.map((window) => (reaches(window, known(window)) ? window : known(window)!)) })
+  #showLoaded(loaded: EventWindow[], previous: EventWindow[]): void {
+    const isFirstRead = isComplete(loaded[0]!) || loaded[1]?.page
+    // Once the first range is shown, all others are shown together at the end.
+    if (!isFirstRead || loaded[0] === this.state.windows[0]) return
+    const previousOf = (window: EventWindow) => previous.find((old) => isSameRange(old, window))
+    this.set({
+      windows: loaded.map((window) => (hasCaughtUp(window, previousOf(window)) ? window : previousOf(window)!)),
+    })
   }
 }
 
-/** A refresh mostly brings what was there before. */
-function recognising(source: PageSource, windows: EventWindow[]): PageSource {
+/** A refresh usually returns the same items. Reusing the old objects avoids rendering them again. */
+function reuseItems(source: PageSource, windows: EventWindow[]): PageSource {
   const items = windows.flatMap(({ page }) => (page ? [...page.items, ...page.tasks] : []))
-  const known = new Map(items.map((item) => [item.id, item]))
-  const recognise = <Item extends EventSummary>(item: Item) => reuseIfEqual(known.get(item.id) as Item | undefined, item)
+  const loadedItems = new Map(items.map((item) => [item.id, item]))
+  const reuse = <Item extends EventSummary>(item: Item) =>
+    reuseIfEqual(loadedItems.get(item.id) as Item | undefined, item)
   return {
-    async list(...question) {
-      const page = await source.list(...question)
-      return { ...page, items: page.items.map(recognise), tasks: page.tasks.map(recognise) }
+    async list(...args) {
+      const page = await source.list(...args)
+      return { ...page, items: page.items.map(reuse), tasks: page.tasks.map(reuse) }
     },
   }
 }
 
-function coversSame(window: EventWindow, other: EventWindow | undefined): boolean {
+function isSameRange(window: EventWindow, other: EventWindow | undefined): boolean {
   return window.after === other?.after && window.before === other.before
 }
 
-function reaches(window: EventWindow, known: EventWindow | undefined): boolean {
-  const old = known?.page
-  if (isComplete(window) || !old) return true
-  return old.nextPosition !== null && (window.page?.nextPosition ?? 0) >= old.nextPosition
+function hasCaughtUp(window: EventWindow, previous: EventWindow | undefined): boolean {
+  const oldPage = previous?.page
+  if (isComplete(window) || !oldPage) return true
+  return oldPage.nextPosition !== null && (window.page?.nextPosition ?? 0) >= oldPage.nextPosition
 }

@@ -3,31 +3,31 @@ import type { CalendarItem, CalendarSettings } from '../../../shared/calendar/ca
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import type { FormState } from '../../ui/use-form.ts'
-import { ZoneSelect } from '../ZoneSelect.tsx'
+import { TimeZoneSelect } from '../TimeZoneSelect.tsx'
 import { CALENDAR_COLOR_PRESETS, NEW_CALENDAR_COLOR } from './calendar-colors.ts'
 
 interface CalendarFieldsProps {
   form: FormState<Required<CalendarSettings>>
-  /** Absent for a new one. */
+  /** Undefined when creating a calendar. */
   calendar?: CalendarItem
 }
 
-/** How a calendar is called and how it looks. */
+/** The name, color and other settings of a calendar. */
 export function CalendarFields({ form, calendar }: CalendarFieldsProps) {
   const { values, change } = form
-  // The mail server takes these from subscribers only.
-  const isForeign = !values.isSubscribed && calendar?.isSubscribed === false
+  // The mail server accepts these settings only from subscribers.
+  const isNotSubscribed = !values.isSubscribed && calendar?.isSubscribed === false
   return (
-    <fieldset className="form" disabled={isForeign}>
+    <fieldset className="form" disabled={isNotSubscribed}>
       <Field label="Name">
         <input data-autofocus type="text" required aria-label="Calendar name" maxLength={255} {...form.text('name')} />
       </Field>
-      <ColorChoice color={values.color} onChange={(color) => change({ color })} />
+      <ColorPicker color={values.color} onChange={(color) => change({ color })} />
       <Field label="Time zone">
-        <ZoneSelect
+        <TimeZoneSelect
           label="Calendar default time zone"
           value={values.timeZone}
-          none="Use account time zone"
+          emptyLabel="Use account time zone"
           onChange={(timeZone) => change({ timeZone })}
         />
       </Field>
@@ -46,8 +46,8 @@ export function CalendarFields({ form, calendar }: CalendarFieldsProps) {
   )
 }
 
-/** Null lets the mail server choose. */
-function ColorChoice({ color, onChange }: { color: string | null; onChange(color: string | null): void }) {
+/** With null, the mail server chooses the color. */
+function ColorPicker({ color, onChange }: { color: string | null; onChange(color: string | null): void }) {
   const current = color?.toLowerCase()
   return (
     <div className="calendar-colors">

@@ -13,7 +13,7 @@ interface CalendarManagerDialogProps {
   source: CalendarSource
   account: string
   onClose(): void
-  /** Something was changed, or this calendar deleted. */
+  /** Called after a calendar was changed or deleted. */
   onChanged(id: string, deleted: boolean): void
 }
 
@@ -37,7 +37,7 @@ const WORDS: ManagerWords = {
   delete: { question: (name) => `Delete the empty calendar "${name}"?`, confirm: 'Confirm delete calendar' },
 }
 
-/** Makes, names, colours, hides and deletes the calendars of an account. */
+/** Creates, changes and deletes the calendars of an account. */
 export function CalendarManagerDialog({ source, account, onClose, onChanged }: CalendarManagerDialogProps) {
   const manager = useManager<CalendarItem, Required<CalendarSettings>>({
     words: WORDS,

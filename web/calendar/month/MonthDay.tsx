@@ -5,36 +5,36 @@ import { useCalendar } from '../use-calendar.ts'
 interface MonthDayProps {
   day: string
   index: DayIndex
-  /** How much there is. */
+  /** The number of events and tasks as a text. */
   description: string
-  selected: boolean
-  today: boolean
-  /** Of another month than the one in view. */
-  outside: boolean
+  isSelected: boolean
+  isToday: boolean
+  /** Whether the day belongs to another month than the displayed one. */
+  isOutside: boolean
 }
 
-const MOST_DOTS = 4
+const MAX_DOTS = 4
 
-export function MonthDay({ day, index, description, selected, today, outside }: MonthDayProps) {
+export function MonthDay({ day, index, description, isSelected, isToday, isOutside }: MonthDayProps) {
   const calendar = useCalendar()
   const items = [...(index.events.get(day) ?? []), ...(index.tasks.get(day) ?? [])]
   return (
     <button
       type="button"
-      className={outside ? 'month-day outside' : 'month-day'}
+      className={isOutside ? 'month-day outside' : 'month-day'}
       aria-label={`View ${formatLongDate(day)}`}
       aria-description={description}
-      aria-pressed={selected}
-      aria-current={today ? 'date' : undefined}
+      aria-pressed={isSelected}
+      aria-current={isToday ? 'date' : undefined}
       title={description}
-      onClick={() => calendar.show({ date: day })}
+      onClick={() => calendar.select({ date: day })}
     >
       <span>{Number(day.slice(8))}</span>
       <span className="month-dots">
-        {items.slice(0, MOST_DOTS).map((item) => (
+        {items.slice(0, MAX_DOTS).map((item) => (
           <i key={item.id} style={{ background: calendar.colorOf(item) }} />
         ))}
-        {items.length > MOST_DOTS && '+'}
+        {items.length > MAX_DOTS && '+'}
       </span>
     </button>
   )

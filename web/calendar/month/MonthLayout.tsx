@@ -4,29 +4,36 @@ import { useStore } from '../../lib/use-store.ts'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
 import type { Calendar } from '../calendar-store.ts'
 import { monthWindows } from '../loading/event-windows.ts'
-import { Undated } from '../rows/Undated.tsx'
-import { LoadFailure, ScheduleFooter } from '../ScheduleFooter.tsx'
+import { UndatedItems } from '../rows/UndatedItems.tsx'
+import { LoadError, ScheduleFooter } from '../ScheduleFooter.tsx'
 import { DayCard } from '../today/DayCard.tsx'
-import { useCalendar, useDayIndex, useEventRange, useLoadedEvents, useSchedule, useToday } from '../use-calendar.ts'
+import {
+  useCalendar,
+  useDayIndex,
+  useEventRange,
+  useLoadedEvents,
+  useScheduleStatus,
+  useToday,
+} from '../use-calendar.ts'
 import { MonthView } from './MonthView.tsx'
 import './month.css'
 
-/** The weeks that were in sight when this date was chosen. */
+/** The first visible week, remembered for the selected date. */
 interface MonthPosition {
   key: string
   week: string
 }
 
-const monthKey = (calendar: Calendar) => JSON.stringify([calendar.positionKey, calendar.state.place.date])
+const monthKey = (calendar: Calendar) => JSON.stringify([calendar.positionKey, calendar.state.selection.date])
 
-/** The sheet of weeks, and the chosen day beside it. */
+/** The month view with the selected day next to it. */
 export function MonthLayout() {
   const calendar = useCalendar()
-  const date = useStore(calendar, ({ place }) => place.date)
+  const date = useStore(calendar, ({ selection }) => selection.date)
   const today = useToday()
   const range = viewRange(date, 'day')
   const events = useEventRange(range)
-  const schedule = useSchedule(events, range)
+  const schedule = useScheduleStatus(events, range)
   const index = useDayIndex(useStore(events, ({ windows }) => windows))
 
   const memory = useNavigationMemory<MonthPosition>(calendar.scope, 'calendar-month-position')
@@ -34,26 +41,26 @@ export function MonthLayout() {
     const { saved } = memory
     return saved?.key === monthKey(calendar) ? saved.week : monthGridDays(date)[0]!
   })
-  const sheet = useLoadedEvents(() => monthWindows(week), 'Month events could not load.')
-  const sheetIndex = useDayIndex(useStore(sheet, ({ windows }) => windows))
-  // What the sheet knows of the day is there at once.
-  const known = schedule.busy && sheetIndex.events.has(date) ? sheetIndex : index
+  const monthEvents = useLoadedEvents(() => monthWindows(week), 'Month events could not load.')
+  const monthIndex = useDayIndex(useStore(monthEvents, ({ windows }) => windows))
+  // While the day is loading, show its events from the month view.
+  const dayIndex = schedule.busy && monthIndex.events.has(date) ? monthIndex : index
   return (
     <>
-      <LoadFailure events={events} />
+      <LoadError events={events} />
       <div className="month-layout scroller">
         <MonthView
           firstWeek={week}
-          onWeek={(first) => memory.save({ key: monthKey(calendar), week: first })}
-          events={sheet}
-          index={sheetIndex}
+          onWeekChange={(first) => memory.save({ key: monthKey(calendar), week: first })}
+          events={monthEvents}
+          index={monthIndex}
         />
         <div>
-          <DayCard day={date} today={today} index={known} schedule={schedule} />
-          <Undated index={index} />
+          <DayCard day={date} today={today} index={dayIndex} schedule={schedule} />
+          <UndatedItems index={index} />
         </div>
       </div>
-      <ScheduleFooter events={events} index={index} place=" on selected day" />
+      <ScheduleFooter events={events} index={index} countSuffix=" on selected day" />
     </>
   )
 }

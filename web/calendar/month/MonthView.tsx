@@ -6,7 +6,7 @@ import type { DayIndex } from '../loading/day-index.ts'
 import { isComplete, monthWindows } from '../loading/event-windows.ts'
 import type { LoadedEvents } from '../loading/loaded-events.ts'
 import { SnapScroller } from '../snap-scroller.ts'
-import { stepOfKey } from '../step-of-key.ts'
+import { stepForKey } from '../step-for-key.ts'
 import { useCalendar, useToday } from '../use-calendar.ts'
 import { MonthDay } from './MonthDay.tsx'
 
@@ -14,77 +14,79 @@ interface MonthViewProps {
   firstWeek: string
   events: LoadedEvents
   index: DayIndex
-  /** Tells the first week in sight. */
-  onWeek(week: string): void
+  /** Called with the first visible week. */
+  onWeekChange(week: string): void
 }
 
-const WEEK = 7
-const VISIBLE = 6
-const BEYOND = 3
-/** From the first day in sight to the one that says which month it is. */
-const FOCUS = 17
-const KEYS: Record<string, number> = { ArrowUp: -1, PageUp: -BEYOND, ArrowDown: 1, PageDown: BEYOND }
+const DAYS_PER_WEEK = 7
+const VISIBLE_WEEKS = 6
+const HIDDEN_WEEKS = 3
+/** The displayed month is that of the day this many days after the first visible one. */
+const MONTH_DAY_OFFSET = 17
+const KEYS: Record<string, number> = { ArrowUp: -1, PageUp: -HIDDEN_WEEKS, ArrowDown: 1, PageDown: HIDDEN_WEEKS }
 
-/** Weeks without end: twelve rows that show other days whenever somebody has scrolled. */
-export function MonthView({ firstWeek, events, index, onWeek }: MonthViewProps) {
+/** An endless list of weeks. It always renders twelve of them, and shows other dates when the user has scrolled. */
+export function MonthView({ firstWeek, events, index, onWeekChange }: MonthViewProps) {
   const calendar = useCalendar()
-  const date = useStore(calendar, ({ place }) => place.date)
-  const resets = useStore(calendar, (state) => state.resets)
+  const date = useStore(calendar, ({ selection }) => selection.date)
+  const resets = useStore(calendar, (state) => state.scrollResetCount)
   const today = useToday()
   const [week, setWeek] = useState(firstWeek)
   const [offset, setOffset] = useState(0)
-  const area = useRef<HTMLElement>(null)
+  const scroller = useRef<HTMLElement>(null)
   const [snap] = useState(
     () =>
       new SnapScroller({
         axis: 'y',
-        visible: VISIBLE,
-        beyond: BEYOND,
-        onMove: setOffset,
+        visibleSteps: VISIBLE_WEEKS,
+        hiddenSteps: HIDDEN_WEEKS,
+        onScroll: setOffset,
         onSettle(weeks) {
           setOffset(0)
-          setWeek((now) => addDays(now, weeks * WEEK))
+          setWeek((week) => addDays(week, weeks * DAYS_PER_WEEK))
         },
       }),
   )
-  useLayoutEffect(() => snap.attach(area.current!), [snap])
+  useLayoutEffect(() => snap.attach(scroller.current!), [snap])
 
-  const chosen = JSON.stringify([date.slice(0, 7), resets])
-  const [followed, setFollowed] = useState(chosen)
-  if (followed !== chosen) {
-    setFollowed(chosen)
+  const target = JSON.stringify([date.slice(0, 7), resets])
+  const [lastTarget, setLastTarget] = useState(target)
+  if (lastTarget !== target) {
+    setLastTarget(target)
     setOffset(0)
     setWeek(monthGridDays(date)[0]!)
   }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other weeks, or a button, bring it back to its middle
+  // biome-ignore lint/correctness/useExhaustiveDependencies: center it when the weeks change or a button resets the position
   useLayoutEffect(() => snap.center(), [snap, week, resets])
   useEffect(() => {
     const windows = monthWindows(week)
-    if (events.state.reading.windows[0]!.after !== windows[0]!.after) events.follow(windows)
+    if (events.state.plan.windows[0]!.after !== windows[0]!.after) events.showWhenLoaded(windows)
   }, [events, week])
-  const focus = addDays(week, offset * WEEK + FOCUS)
-  const moved = useEffectEvent(() => onWeek(addDays(focus, -FOCUS)))
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another date is remembered with its weeks, too
+  const monthDay = addDays(week, offset * DAYS_PER_WEEK + MONTH_DAY_OFFSET)
+  const reportWeek = useEffectEvent(() => onWeekChange(addDays(monthDay, -MONTH_DAY_OFFSET)))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the position is also saved when the date changes
   useEffect(() => {
-    calendar.set({ month: focus })
-    moved()
-  }, [calendar, focus, date])
+    calendar.set({ displayedMonth: monthDay })
+    reportWeek()
+  }, [calendar, monthDay, date])
 
   const keyDown = (event: KeyboardEvent) => {
-    const weeks = stepOfKey(event, KEYS)
-    if (weeks) snap.go(weeks)
+    const weeks = stepForKey(event, KEYS)
+    if (weeks) snap.scrollBy(weeks)
   }
-  const describe = useCounts(events, index, week)
-  const rows = Array.from({ length: VISIBLE + 2 * BEYOND }, (_, row) => addDays(week, (row - BEYOND) * WEEK))
+  const dayDescription = useDayDescription(events, index, week)
+  const rows = Array.from({ length: VISIBLE_WEEKS + 2 * HIDDEN_WEEKS }, (_, row) =>
+    addDays(week, (row - HIDDEN_WEEKS) * DAYS_PER_WEEK),
+  )
   return (
     <div className="month-sheet">
       <div className="month-weekdays" aria-hidden="true">
-        {daysOf(week).map((day) => (
+        {daysOfWeek(week).map((day) => (
           <span key={day}>{formatLongDate(day, { weekday: 'short' })}</span>
         ))}
       </div>
       <section
-        ref={area}
+        ref={scroller}
         className="month-weeks"
         aria-label="Month weeks"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys move it
@@ -92,18 +94,22 @@ export function MonthView({ firstWeek, events, index, onWeek }: MonthViewProps) 
         onKeyDown={keyDown}
       >
         {rows.map((first, row) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the rows stay and show other days
-          <div key={row} className="month-week" inert={row < offset + BEYOND || row >= offset + BEYOND + VISIBLE}>
-            {daysOf(first).map((day, column) => (
+          <div
+            // biome-ignore lint/suspicious/noArrayIndexKey: the rows stay and show other days
+            key={row}
+            className="month-week"
+            inert={row < offset + HIDDEN_WEEKS || row >= offset + HIDDEN_WEEKS + VISIBLE_WEEKS}
+          >
+            {daysOfWeek(first).map((day, column) => (
               <MonthDay
-                // biome-ignore lint/suspicious/noArrayIndexKey: the same
+                // biome-ignore lint/suspicious/noArrayIndexKey: the columns stay as well
                 key={column}
                 day={day}
                 index={index}
-                description={describe(day)}
-                selected={day === date}
-                today={day === today}
-                outside={day.slice(0, 7) !== focus.slice(0, 7)}
+                description={dayDescription(day)}
+                isSelected={day === date}
+                isToday={day === today}
+                isOutside={day.slice(0, 7) !== monthDay.slice(0, 7)}
               />
             ))}
           </div>
@@ -114,20 +120,22 @@ export function MonthView({ firstWeek, events, index, onWeek }: MonthViewProps) 
   )
 }
 
-function daysOf(week: string): string[] {
-  return Array.from({ length: WEEK }, (_, day) => addDays(week, day))
+function daysOfWeek(week: string): string[] {
+  return Array.from({ length: DAYS_PER_WEEK }, (_, day) => addDays(week, day))
 }
 
-/** Tells how much there is on a day, or why that is not known. */
-function useCounts(events: LoadedEvents, index: DayIndex, week: string): (day: string) => string {
+/** Returns a function that describes how many events and tasks a day has, or why that is unknown. */
+function useDayDescription(events: LoadedEvents, index: DayIndex, week: string): (day: string) => string {
   const calendar = useCalendar()
   const { calendarsReady, calendarsError } = useStore(calendar, (state) => state)
   const { windows, loading, error } = useStore(events, (state) => state)
   const isCurrent = windows[0]!.after === monthWindows(week)[0]!.after
   return (day) => {
     if (error || calendarsError) return 'Event counts unavailable'
-    const isKnown = windows.some((one) => isComplete(one) && dateOf(one.after) <= day && day < dateOf(one.before))
-    if (isCurrent && calendarsReady && isKnown) {
+    const isLoaded = windows.some(
+      (window) => isComplete(window) && dateOf(window.after) <= day && day < dateOf(window.before),
+    )
+    if (isCurrent && calendarsReady && isLoaded) {
       const count = (number: number, name: string) => `${number} ${name}${number === 1 ? '' : 's'}`
       return `${count(index.events.get(day)?.length ?? 0, 'event')}, ${count(index.tasks.get(day)?.length ?? 0, 'task')}`
     }
@@ -143,7 +151,9 @@ function MonthStatus({ events, week }: { events: LoadedEvents; week: string }) {
   const text = () => {
     if (!calendarsReady) return 'Loading calendars...'
     if (loading || !isCurrent) return 'Updating dates...'
-    return events.complete ? 'Scroll weeks to explore. Select a day for details.' : 'Some event counts are incomplete.'
+    return events.isComplete
+      ? 'Scroll weeks to explore. Select a day for details.'
+      : 'Some event counts are incomplete.'
   }
   return (
     <div className="month-status">
@@ -153,8 +163,8 @@ function MonthStatus({ events, week }: { events: LoadedEvents; week: string }) {
           Retry month
         </button>
       )}
-      {!error && !loading && !events.complete && (
-        <button type="button" className="link" onClick={events.more}>
+      {!error && !loading && !events.isComplete && (
+        <button type="button" className="link" onClick={events.loadMore}>
           Load more month events
         </button>
       )}

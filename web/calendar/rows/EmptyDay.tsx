@@ -3,14 +3,14 @@ import { useStore } from '../../lib/use-store.ts'
 import { useCalendar } from '../use-calendar.ts'
 import './empty-day.css'
 
-/** A day that is known to hold nothing: it invites to put something there. */
+/** Shown on a day without events. Clicking it creates an event, if the user may do so. */
 export function EmptyDay({ day }: { day: string }) {
   const calendar = useCalendar()
-  const mayAdd = useStore(calendar, () => calendar.canWriteEvents)
-  const isSearch = useStore(calendar, ({ place }) => place.query.trim() !== '')
-  // There may well be something else.
-  const finding = isSearch ? 'No events match your search' : 'Nothing planned'
-  if (!mayAdd) return <p>{isSearch ? `${finding}.` : `${finding}. A little breathing room.`}</p>
+  const canAdd = useStore(calendar, () => calendar.canWriteEvents)
+  const isSearch = useStore(calendar, ({ selection }) => selection.query.trim() !== '')
+  // The day may have events that don't match the search.
+  const text = isSearch ? 'No events match your search' : 'Nothing planned'
+  if (!canAdd) return <p>{isSearch ? `${text}.` : `${text}. A little breathing room.`}</p>
   return (
     <button
       type="button"
@@ -18,7 +18,7 @@ export function EmptyDay({ day }: { day: string }) {
       aria-label={`Add event on ${formatLongDate(day)}`}
       onClick={() => calendar.openDialog({ kind: 'edit-event', date: day })}
     >
-      <strong>{finding}</strong>
+      <strong>{text}</strong>
       <small>Add something to this day</small>
       <span aria-hidden="true">+</span>
     </button>

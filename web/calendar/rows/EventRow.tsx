@@ -9,22 +9,22 @@ import './event-row.css'
 export function EventRow({ event }: { event: EventSummary }) {
   const calendar = useCalendar()
   const openMenu = useEventContextMenu()
-  const zone = useStore(calendar, ({ place }) => place.zone)
+  const zone = useStore(calendar, ({ selection }) => selection.zone)
   const time = eventTimeLabel(event, zone)
-  const dropped = eventStatusLabel(event)
-  const notes = [event.recurring && 'Repeats', dropped, event.isDraft && 'Draft']
+  const statusLabel = eventStatusLabel(event)
+  const labels = [event.recurring && 'Repeats', statusLabel, event.isDraft && 'Draft']
   return (
     <button
       type="button"
-      className={dropped ? 'event-row cancelled' : 'event-row'}
+      className={statusLabel ? 'event-row cancelled' : 'event-row'}
       title={`${time} · ${event.title}`}
       style={{ '--calendar-color': calendar.colorOf(event) } as CSSProperties}
-      onClick={() => calendar.open(event)}
+      onClick={() => calendar.openEvent(event)}
       onContextMenu={(clicked) => openMenu(clicked, event)}
     >
       <time>{time}</time>
       <strong>{event.title}</strong>
-      <small>{[...notes, ...calendar.namesOf(event)].filter(Boolean).join(' · ')}</small>
+      <small>{[...labels, ...calendar.calendarNamesOf(event)].filter(Boolean).join(' · ')}</small>
     </button>
   )
 }

@@ -6,10 +6,10 @@ import { Icon } from '../../ui/Icon.tsx'
 import { useCalendar } from '../use-calendar.ts'
 import './event-row.css'
 
-/** What is to be done on a day. */
+/** The tasks of a day. */
 export function TaskRows({ tasks }: { tasks: TaskSummary[] }) {
   const calendar = useCalendar()
-  const zone = useStore(calendar, ({ place }) => place.zone)
+  const zone = useStore(calendar, ({ selection }) => selection.zone)
   if (!tasks.length) return null
   return (
     <ul className="task-rows" aria-label="Tasks">
@@ -23,7 +23,7 @@ export function TaskRows({ tasks }: { tasks: TaskSummary[] }) {
           >
             <Icon name="check" />
             <span>{task.title}</span>
-            <small>{noteOf(task, zone)}</small>
+            <small>{taskNote(task, zone)}</small>
           </button>
         </li>
       ))}
@@ -31,8 +31,8 @@ export function TaskRows({ tasks }: { tasks: TaskSummary[] }) {
   )
 }
 
-/** How it stands, or when it is to be done. */
-function noteOf(task: TaskSummary, zone: string): string {
+/** Returns the status of a task, or when it is due. */
+function taskNote(task: TaskSummary, zone: string): string {
   if (task.progress === 'completed') return 'Completed'
   if (task.progress === 'cancelled') return 'Cancelled'
   if (task.showWithoutTime) return task.due ? 'Due' : 'Starts'

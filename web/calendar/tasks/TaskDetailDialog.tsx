@@ -19,40 +19,51 @@ import type { TaskReference } from '../calendar-dialog.ts'
 import '../../events/event-dialog.css'
 
 interface TaskDetailDialogProps {
-  /** Under which the place in long details is remembered. */
+  /** The scope in which the scroll position is remembered. */
   navigationScope: string
   source: CalendarSource
   account: string
   task: TaskSummary
-  /** For their names. */
+  /** Used to show the names of the task's calendars. */
   calendars: CalendarItem[]
-  /** On whose clock its times are told. */
+  /** The time zone in which its times are shown. */
   zone: string
-  /** The reminder that led here. */
+  /** The clicked reminder that opened this dialog. */
   reminderTarget?: CalendarReminderNotice
   onClose(): void
-  /** The task was completed, or opened again. */
+  /** Called when the task was completed or reopened. */
   onChanged(): void
-  /** Takes the place of this dialog. */
+  /** Opens the editor, which replaces this dialog. */
   onEdit(task: TaskReference): void
 }
 
-/** A task, or one date of a repeating one: to read, to complete, and on the way to its editor. */
+/** Shows a task or an occurrence of it, which can be completed here or opened in the editor. */
 export function TaskDetailDialog(props: TaskDetailDialogProps) {
-  const { navigationScope, source, account, task, calendars, zone: timeZone, reminderTarget, onClose, onChanged, onEdit } = props
-  const { data: detail, busy: reading, error: readError, run: read, retry } = useLatestRequest<TaskView>(NOT_LOADED)
-  const { busy: saving, error: saveError, run, setError } = useTask()
-  const [reminding, setReminding] = useState(false)
-  const [exporting, setExporting] = useState(false)
-  const busy = saving || reminding
+  const {
+    navigationScope,
+    source,
+    account,
+    task,
+    calendars,
+    zone: timeZone,
+    reminderTarget,
+    onClose,
+    onChanged,
+    onEdit,
+  } = props
+  const { data: detail, busy: isLoading, error: readError, run: read, retry } = useLatestRequest<TaskView>(LOAD_ERROR)
+  const { busy: isSaving, error: saveError, run, setError } = useTask()
+  const [isReminderBusy, setIsReminderBusy] = useState(false)
+  const [isExporting, setIsExporting] = useState(false)
+  const busy = isSaving || isReminderBusy
   const error = saveError || readError
 
-  // The same task however often the page has made its source or its list anew.
+  // An effect event, so that a new `source` or `task` object doesn't reload the task.
   const load = useEffectEvent((signal: AbortSignal) => {
     const { id, uid, due, start } = task
     return source.task(account, id, { uid, due, start, recurrenceId: task.recurrenceId ?? '', timeZone }, signal)
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: on another clock it is another request
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the request depends on the time zone
   useEffect(() => {
     read((signal) => load(signal))
   }, [read, timeZone])
@@ -62,12 +73,12 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
   }
 
   const body = useRef<HTMLDivElement>(null)
-  const place = JSON.stringify([account, task.id, task.uid, task.recurrenceId, task.due, task.start])
+  const scrollKey = JSON.stringify([account, task.id, task.uid, task.recurrenceId, task.due, task.start])
   const ready = detail !== undefined && !error
-  useScrollMemory(body, navigationScope, 'calendar-task-detail-scroll', place, { ready })
+  useScrollMemory(body, navigationScope, 'calendar-task-detail-scroll', scrollKey, { ready })
 
-  const shown = detail ?? task
-  const isDone = shown.progress === 'completed'
+  const current = detail ?? task
+  const isDone = current.progress === 'completed'
   const complete = ({ id, baseId, uid, due, start, recurrenceId, revision, recurring }: TaskView) =>
     run(async () => {
       await source.completeTask(account, {
@@ -83,7 +94,7 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
     <Dialog
       className={task.recurring ? 'event-dialog task-occurrence-dialog' : 'event-dialog'}
       area="TASK DETAILS"
-      title={shown.title}
+      title={current.title}
       closeLabel="Close task"
       bodyRef={body}
       busy={busy}
@@ -92,7 +103,7 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
         <>
           {detail && (
             <>
-              <button type="button" className="button aside" disabled={busy} onClick={() => setExporting(true)}>
+              <button type="button" className="button aside" disabled={busy} onClick={() => setIsExporting(true)}>
                 Download
               </button>
               <EditButtons detail={detail} zone={timeZone} disabled={busy} onEdit={onEdit} />
@@ -105,26 +116,26 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
             <button
               type="button"
               className="primary"
-              aria-busy={saving}
-              disabled={busy || reading}
+              aria-busy={isSaving}
+              disabled={busy || isLoading}
               onClick={() => complete(detail)}
             >
-              {saving ? 'Saving...' : statusAction(detail)}
+              {isSaving ? 'Saving...' : completionLabel(detail)}
             </button>
           )}
         </>
       }
     >
-      <p>{badges(shown)}</p>
-      <FactList facts={factsOf(shown, calendars, timeZone)} />
+      <p>{statusText(current)}</p>
+      <FactList facts={factsOf(current, calendars, timeZone)} />
       {reminderTarget && (
         <ReminderAlertPanel
           source={source}
           target={reminderTarget}
           timeZone={timeZone}
-          disabled={saving}
-          onBusy={setReminding}
-          // The reminder is a part of the task, which is another one for the server now.
+          disabled={isSaving}
+          onBusy={setIsReminderBusy}
+          // Changing the reminder has changed the task's revision.
           onUpdated={retry}
         />
       )}
@@ -135,23 +146,23 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
           {error}
         </Alert>
       )}
-      {exporting && (
+      {isExporting && (
         <CalendarExportDialog
           source={source}
           account={account}
           calendars={calendars}
           event={task}
-          onClose={() => setExporting(false)}
+          onClose={() => setIsExporting(false)}
         />
       )}
     </Dialog>
   )
 }
 
-const NOT_LOADED = 'Task details could not load.'
-const UNCHANGEABLE = 'This occurrence cannot be changed here. Refresh the calendar or open the original task.'
+const LOAD_ERROR = 'Task details could not load.'
+const NOT_EDITABLE = 'This occurrence cannot be changed here. Refresh the calendar or open the original task.'
 
-function badges({ progress, recurring, priority }: TaskSummary): string {
+function statusText({ progress, recurring, priority }: TaskSummary): string {
   const status = progress === 'completed' ? 'Completed' : progress === 'cancelled' ? 'Cancelled' : 'To do'
   return [status, recurring && 'Repeating task', priority !== 0 && `Priority ${priority}`].filter(Boolean).join(' · ')
 }
@@ -174,7 +185,7 @@ function Notes({ detail }: { detail: TaskView }) {
       {descriptionTruncated && <small>Description shortened for display.</small>}
       {recurring && (
         <p className="note">
-          {canComplete ? 'Completion applies only to this occurrence. Other dates stay unchanged.' : UNCHANGEABLE}
+          {canComplete ? 'Completion applies only to this occurrence. Other dates stay unchanged.' : NOT_EDITABLE}
         </p>
       )}
     </>
@@ -210,7 +221,7 @@ function EditButtons({ detail, zone: timeZone, disabled, onEdit }: EditButtonsPr
   )
 }
 
-function statusAction({ progress, recurring }: TaskView): string {
+function completionLabel({ progress, recurring }: TaskView): string {
   const isDone = progress === 'completed'
   if (recurring) return isDone ? 'Reopen this occurrence' : 'Complete this occurrence'
   return isDone ? 'Mark incomplete' : 'Mark complete'

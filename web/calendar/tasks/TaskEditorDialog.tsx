@@ -6,27 +6,27 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import type { TaskReference } from '../calendar-dialog.ts'
-import { type TaskEditingPlace, TaskFormDialog } from './TaskFormDialog.tsx'
-import { formOf, newTask } from './task-form.ts'
+import { type TaskEditorProps, TaskFormDialog } from './TaskFormDialog.tsx'
+import { newTask, toForm } from './task-form.ts'
 
-interface TaskEditorDialogProps extends TaskEditingPlace {
-  /** Absent for a new task. */
+interface TaskEditorDialogProps extends TaskEditorProps {
+  /** Undefined for a new task. */
   task?: TaskReference
-  /** The calendar that is shown, if it is only one. */
+  /** The selected calendar. Empty if all calendars are shown. */
   initialCalendar: string
 }
 
-/** Creates, changes and deletes a task, a series of them, or one date of it. */
-export function TaskEditorDialog({ task, initialCalendar, ...place }: TaskEditorDialogProps) {
-  const [blank] = useState(() => newTask(defaultCalendarId(place.calendars, initialCalendar)))
-  if (!task) return <TaskFormDialog {...place} initial={blank} />
-  return <StoredTask {...place} task={task} />
+/** Creates, changes and deletes a task, a series of tasks or an occurrence. */
+export function TaskEditorDialog({ task, initialCalendar, ...context }: TaskEditorDialogProps) {
+  const [newForm] = useState(() => newTask(defaultCalendarId(context.calendars, initialCalendar)))
+  if (!task) return <TaskFormDialog {...context} initial={newForm} />
+  return <StoredTask {...context} task={task} />
 }
 
-function StoredTask({ task, ...place }: TaskEditingPlace & { task: TaskReference }) {
-  const { source, account, onClose } = place
+function StoredTask({ task, ...context }: TaskEditorProps & { task: TaskReference }) {
+  const { source, account, onClose } = context
   const { data: view, error, run, retry } = useLatestRequest<TaskEditorView>('Task could not load.')
-  // A source that was made anew leads to the same task: what is typed stays.
+  // An effect event, so that a new `source` object doesn't reload the task and discard the user's changes.
   const read = useEffectEvent((signal?: AbortSignal) =>
     source.taskEditor(account, task.id, task.uid, signal, task.occurrence),
   )
@@ -36,7 +36,7 @@ function StoredTask({ task, ...place }: TaskEditingPlace & { task: TaskReference
 
   if (view) {
     const reload = () => source.taskEditor(account, task.id, task.uid, undefined, task.occurrence)
-    return <TaskFormDialog {...place} opened={view} initial={formOf(view)} onReload={reload} />
+    return <TaskFormDialog {...context} initialView={view} initial={toForm(view)} onReload={reload} />
   }
   return (
     <Dialog area="YOUR TASKS" title="Edit task" closeLabel="Close task editor" onClose={onClose}>

@@ -3,42 +3,42 @@ import type { TaskEditorView } from '../../../shared/calendar/tasks.ts'
 import { isFormatted } from '../../safe-html/description-text.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
-import { CalendarChoice } from '../entry/CalendarChoice.tsx'
-import { RepeatFields, type RepeatWords } from '../entry/RepeatFields.tsx'
+import { CalendarPicker } from '../entry/CalendarPicker.tsx'
+import { RepeatFields, type RepeatLabels } from '../entry/RepeatFields.tsx'
 import { TimeInput } from '../entry/TimeInput.tsx'
-import { ZoneSelect } from '../ZoneSelect.tsx'
+import { TimeZoneSelect } from '../TimeZoneSelect.tsx'
 import { TaskReminders } from './TaskReminders.tsx'
 import type { TaskForm } from './task-form.ts'
-import { modeOf, type ShownDay, switchTaskTimeMode, type TaskSide, type TimeMode, withStart } from './task-times.ts'
+import { modeOf, switchTaskTimeMode, type TaskSide, type TimeDefaults, type TimeMode, withStart } from './task-times.ts'
 
 interface TaskFieldsProps {
   form: FormState<TaskForm>
-  /** Absent for a new task. */
+  /** Undefined for a new task. */
   view?: TaskEditorView
   calendars: CalendarItem[]
-  shown: ShownDay
-  /** The user's reminders are the user's own. */
-  canRemind: boolean
+  defaults: TimeDefaults
+  /** Whether the user can have reminders of their own in this account. */
+  canChangeReminders: boolean
 }
 
 const PRIORITIES = ['No priority', '1 (highest)', '2', '3', '4', '5', '6', '7', '8', '9 (lowest)']
 
-export function TaskFields({ form, view, calendars, shown, canRemind }: TaskFieldsProps) {
+export function TaskFields({ form, view, calendars, defaults, canChangeReminders }: TaskFieldsProps) {
   const { values, change } = form
-  const ofDate = view?.occurrence !== undefined
-  const ofSeries = view?.recurring === true && !ofDate
+  const isOccurrence = view?.occurrence !== undefined
+  const isSeries = view?.recurring === true && !isOccurrence
   const progress = view?.fields.progress
   const isShared = view?.isShared === true
   return (
     <>
       {view?.reason && <p className="note">{view.reason}</p>}
-      {ofSeries && (
+      {isSeries && (
         <p className="note">
           Editing the entire task series. Individual exceptions keep their own values. Complete or reopen a single
           occurrence from the calendar.
         </p>
       )}
-      {ofDate && (
+      {isOccurrence && (
         <p className="note">Editing only this occurrence. Other dates and the repeat schedule stay unchanged.</p>
       )}
       <Field label="Title">
@@ -53,21 +53,21 @@ export function TaskFields({ form, view, calendars, shown, canRemind }: TaskFiel
           {...form.text('title')}
         />
       </Field>
-      {!ofSeries && <CheckField label="Completed" {...form.checkbox('done')} />}
+      {!isSeries && <CheckField label="Completed" {...form.checkbox('done')} />}
       {progress && progress !== 'needs-action' && progress !== 'completed' && (
         <p className="note">Current status: {progress}. This stays unchanged unless you change Completed.</p>
       )}
       <fieldset className="entry-columns" disabled={isShared}>
         <div className="form">
-          <Schedule form={form} view={view} shown={shown} />
-          <TaskReminders form={form} fields={view?.fields} disabled={!canRemind} />
+          <Schedule form={form} view={view} defaults={defaults} />
+          <TaskReminders form={form} fields={view?.fields} disabled={!canChangeReminders} />
         </div>
         <div className="form">
-          <CalendarChoice
+          <CalendarPicker
             legend="Calendars"
             calendars={calendars}
-            chosen={values.calendarIds}
-            disabled={ofDate}
+            selected={values.calendarIds}
+            disabled={isOccurrence}
             onChange={(calendarIds) => change({ calendarIds })}
           />
           <Field label="Priority">
@@ -79,37 +79,37 @@ export function TaskFields({ form, view, calendars, shown, canRemind }: TaskFiel
               ))}
             </select>
           </Field>
-          <Words form={form} view={view} />
+          <TextFields form={form} view={view} />
         </div>
       </fieldset>
     </>
   )
 }
 
-const REPEAT_WORDS: RepeatWords = {
+const REPEAT_WORDS: RepeatLabels = {
   label: 'Repeats',
-  name: 'Task repeat schedule',
+  ariaLabel: 'Task repeat schedule',
   keep: 'Keep current schedule',
   every: (unit) => `Repeat every (${unit})`,
-  interval: { name: 'Task repeat interval', most: 999 },
-  ends: { label: 'Ends', name: 'Task repeat end', never: 'No end', after: 'After a number of occurrences' },
-  count: { name: 'Task occurrence count', most: 10_000 },
+  interval: { ariaLabel: 'Task repeat interval', max: 999 },
+  ends: { label: 'Ends', ariaLabel: 'Task repeat end', never: 'No end', after: 'After a number of occurrences' },
+  count: { ariaLabel: 'Task occurrence count', max: 10_000 },
 }
 
-function Schedule({ form, view, shown }: Omit<TaskFieldsProps, 'calendars' | 'canRemind'>) {
+function Schedule({ form, view, defaults }: Omit<TaskFieldsProps, 'calendars' | 'canChangeReminders'>) {
   const { values, change } = form
   const { start, due, allDay, timeZone, repeat } = values
-  const keepsRule = view?.recurring && repeat.mode === 'keep'
+  const keepsRepeatRule = view?.recurring && repeat.mode === 'keep'
   return (
     <>
-      <TimeField form={form} shown={shown} side="start" label="Start" />
-      <TimeField form={form} shown={shown} side="due" label="Due" />
+      <TimeField form={form} defaults={defaults} side="start" label="Start" />
+      <TimeField form={form} defaults={defaults} side="due" label="Due" />
       {(start || due) && !allDay && (
         <Field label="Time zone">
-          <ZoneSelect
+          <TimeZoneSelect
             label="Task time zone"
             value={timeZone}
-            zone={shown.zone}
+            displayZone={defaults.zone}
             onChange={(zone) => change({ timeZone: zone })}
           />
         </Field>
@@ -117,12 +117,14 @@ function Schedule({ form, view, shown }: Omit<TaskFieldsProps, 'calendars' | 'ca
       {!view?.occurrence && (
         <>
           <RepeatFields
-            words={REPEAT_WORDS}
+            labels={REPEAT_WORDS}
             value={repeat}
             canKeep={view?.recurring === true}
-            onChange={(next) => change({ ...('interval' in next && withStart(values, shown)), repeat: next })}
+            onChange={(next) => change({ ...('interval' in next && withStart(values, defaults)), repeat: next })}
           />
-          {keepsRule && <p className="note">The existing repeat rule is preserved, including any custom dates.</p>}
+          {keepsRepeatRule && (
+            <p className="note">The existing repeat rule is preserved, including any custom dates.</p>
+          )}
           {view?.fields.hasOverrides && (
             <CheckField
               label="If changing the repeat schedule, remove individual occurrence changes, including completion and reminders."
@@ -137,12 +139,12 @@ function Schedule({ form, view, shown }: Omit<TaskFieldsProps, 'calendars' | 'ca
 
 interface TimeFieldProps {
   form: FormState<TaskForm>
-  shown: ShownDay
+  defaults: TimeDefaults
   side: TaskSide
   label: 'Start' | 'Due'
 }
 
-function TimeField({ form: { values, change }, shown, side, label }: TimeFieldProps) {
+function TimeField({ form: { values, change }, defaults, side, label }: TimeFieldProps) {
   const mode = modeOf(values, side)
   const time = values[side]
   return (
@@ -151,7 +153,7 @@ function TimeField({ form: { values, change }, shown, side, label }: TimeFieldPr
         <select
           aria-label={`Task ${side} setting`}
           value={mode}
-          onChange={({ target }) => change(switchTaskTimeMode(values, side, target.value as TimeMode, shown))}
+          onChange={({ target }) => change(switchTaskTimeMode(values, side, target.value as TimeMode, defaults))}
         >
           <option value="none">No {side} date</option>
           <option value="day">On a day</option>
@@ -172,7 +174,7 @@ function TimeField({ form: { values, change }, shown, side, label }: TimeFieldPr
   )
 }
 
-function Words({ form, view }: Pick<TaskFieldsProps, 'form' | 'view'>) {
+function TextFields({ form, view }: Pick<TaskFieldsProps, 'form' | 'view'>) {
   const { description = '', descriptionContentType = '', descriptionTruncated = false } = view?.fields ?? {}
   return (
     <>

@@ -7,12 +7,12 @@ import { randomUuid } from '../../lib/random-id.ts'
 import { EntryDialog } from '../entry/EntryDialog.tsx'
 import { useEntryEditor } from '../entry/use-entry-editor.ts'
 import { TaskFields } from './TaskFields.tsx'
-import { deleteAction, formOf, saveAction, type TaskForm } from './task-form.ts'
-import type { ShownDay } from './task-times.ts'
+import { createDeleteAction, createSaveAction, type TaskForm, toForm } from './task-form.ts'
+import type { TimeDefaults } from './task-times.ts'
 
-/** Where a task is edited, and what follows. */
-export interface TaskEditingPlace extends ShownDay {
-  /** Under which the place in a long form is remembered. */
+/** Props that the parts of the task editor share. */
+export interface TaskEditorProps extends TimeDefaults {
+  /** The scope in which the scroll position of a long form is remembered. */
   navigationScope: string
   source: CalendarSource
   account: string
@@ -21,44 +21,53 @@ export interface TaskEditingPlace extends ShownDay {
   onSaved(deleted: boolean): void
 }
 
-interface TaskFormDialogProps extends TaskEditingPlace {
-  /** What the form is filled with. */
+interface TaskFormDialogProps extends TaskEditorProps {
+  /** The initial values of the form. */
   initial: TaskForm
-  /** Both absent for a new task. */
-  opened?: TaskEditorView
+  /** Both undefined for a new task. */
+  initialView?: TaskEditorView
   onReload?(): Promise<TaskEditorView>
 }
 
 export function TaskFormDialog(props: TaskFormDialogProps) {
-  const { navigationScope, source, account, calendars, date, zone, initial, opened, onReload, onClose, onSaved } = props
+  const { navigationScope, source, account, calendars, date, zone, initial, initialView, onReload, onClose, onSaved } =
+    props
   const [uid] = useState(() => `urn:uuid:${randomUuid()}`)
   const editor = useEntryEditor<TaskEditorView, TaskForm, TaskAction>({
-    ...{ opened, initial, read: onReload ?? (() => source.taskEditor(account, '', uid)) },
-    uncertain: 'TASK_UNVERIFIED',
-    failures: { load: 'Task could not load.', save: 'Task could not be saved.' },
-    formOf,
+    ...{ initialView, initialValues: initial, read: onReload ?? (() => source.taskEditor(account, '', uid)) },
+    unconfirmedCode: 'TASK_UNVERIFIED',
+    errorTexts: { load: 'Task could not load.', save: 'Task could not be saved.' },
+    toForm,
     write: (action) => source.saveTask(account, action),
   })
   const { view, form, save, remove } = editor
-  const thing = thingOf(view)
+  const entryName = entryNameOf(view)
   return (
     <EntryDialog
       editor={editor}
-      thing="task"
+      entryName="task"
       area="YOUR TASKS"
       title={titleOf(view)}
-      memory={{
+      scrollMemory={{
         scope: navigationScope,
         area: 'calendar-task-editor-scroll',
         key: view ? JSON.stringify([account, view.id, view.uid, view.occurrence ?? null]) : '',
       }}
-      words={{ save: `Save ${thing}`, remove: `Delete ${thing}`, removeQuestion: view ? deleteQuestion(view) : '' }}
+      labels={{
+        save: `Save ${entryName}`,
+        remove: `Delete ${entryName}`,
+        removalQuestion: view ? deleteQuestion(view) : '',
+      }}
       canEdit={view?.canEdit !== false}
-      onSave={() => save(saveAction(view ?? uid, form.values, form.initialValues), () => onSaved(false))}
-      onRemove={view && (() => remove(deleteAction(view), () => onSaved(true)))}
-      onClose={() => (view && !opened ? onSaved(false) : onClose())}
+      onSave={() => save(createSaveAction(view ?? uid, form.values, form.initialValues), () => onSaved(false))}
+      onRemove={view && (() => remove(createDeleteAction(view), () => onSaved(true)))}
+      onClose={() => (view && !initialView ? onSaved(false) : onClose())}
     >
-      <TaskFields {...{ form, view, calendars }} shown={{ date, zone }} canRemind={hasOwnReminders(source, account)} />
+      <TaskFields
+        {...{ form, view, calendars }}
+        defaults={{ date, zone }}
+        canChangeReminders={hasOwnReminders(source, account)}
+      />
     </EntryDialog>
   )
 }
@@ -70,7 +79,7 @@ function titleOf(view?: TaskEditorView): string {
   return view.recurring ? 'Edit task series' : 'Edit task'
 }
 
-function thingOf(view?: TaskEditorView): string {
+function entryNameOf(view?: TaskEditorView): string {
   if (view?.occurrence) return 'occurrence'
   return view?.recurring ? 'series' : 'task'
 }

@@ -1,8 +1,8 @@
 import { type CSSProperties, memo, useRef } from 'react'
 import type { TaskSummary } from '../../../shared/calendar/calendar.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
-import { pluralize } from '../../lib/pluralize.ts'
 import { eventTimeLabel, eventTiming } from '../../lib/event-timing.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Icon } from '../../ui/Icon.tsx'
@@ -14,10 +14,12 @@ import { ALL_TASKS, taskPages } from './task-pages.ts'
 import '../../ui/list-footer.css'
 import './task-list.css'
 
-/** Everything to do, dated or not. */
+/** All tasks, with and without a due date. */
 export function TaskList() {
   const calendar = useCalendar()
-  const key = useStore(calendar, ({ place }) => JSON.stringify([place.accountId, place.calendarId, place.query]))
+  const key = useStore(calendar, ({ selection }) =>
+    JSON.stringify([selection.accountId, selection.calendarId, selection.query]),
+  )
   return <Tasks key={key} />
 }
 
@@ -25,24 +27,24 @@ function Tasks() {
   const calendar = useCalendar()
   const events = useLoadedEvents(() => [ALL_TASKS], 'Tasks could not load.', 1, taskPages)
   const { windows, loading, error } = useStore(events, (state) => state)
-  const zone = useStore(calendar, ({ place }) => place.zone)
+  const zone = useStore(calendar, ({ selection }) => selection.zone)
   const filter = useStore(calendar, () => calendar.filter)
   const calendarsReady = useStore(calendar, (state) => state.calendarsReady && !state.calendarsError)
   const positionKey = useStore(calendar, () => calendar.positionKey)
   const now = useNow()
 
-  const loaded = windows[0]?.page?.tasks ?? []
-  const shown = loaded.filter(filter.task)
-  const hasMore = windows[0]?.page != null && !events.complete
+  const loadedTasks = windows[0]?.page?.tasks ?? []
+  const visibleTasks = loadedTasks.filter(filter.task)
+  const hasMore = windows[0]?.page != null && !events.isComplete
   const scroller = useRef<HTMLDivElement>(null)
   useScrollMemory(scroller, calendar.scope, 'calendar-task-list-scroll', positionKey, {
     ready: calendarsReady && windows[0]?.page != null && !loading && !error,
-    count: loaded.length,
+    count: loadedTasks.length,
     hasMore,
     loadingMore: loading,
-    loadMore: events.more,
+    loadMore: events.loadMore,
   })
-  // Whoever looks for a few tasks among many events presses "Load more tasks" again and again.
+  // Keep the focus on "Load more tasks", because users may have to press it several times.
   const list = useRef<HTMLElement>(null)
   useRestoreFocus(list, loading, () => () => list.current?.querySelector('button') ?? null)
   return (
@@ -56,7 +58,7 @@ function Tasks() {
         <p className="note">
           Everything to do, including tasks without a due date. Repeating tasks appear once as a series.
         </p>
-        {groupTasks(shown, zone, now).map(({ name, tasks }) => (
+        {groupTasks(visibleTasks, zone, now).map(({ name, tasks }) => (
           <section key={name} aria-label={name} data-group={name}>
             <h2>
               {name} <span className="count">{tasks.length}</span>
@@ -70,15 +72,15 @@ function Tasks() {
             </ul>
           </section>
         ))}
-        {shown.length === 0 && <p className="task-list-empty">{emptyText()}</p>}
+        {visibleTasks.length === 0 && <p className="task-list-empty">{emptyText()}</p>}
       </div>
       <footer className="list-footer">
         <span role="status">
-          {loading ? 'Loading tasks...' : `${pluralize(shown.length, 'task')} shown`}
+          {loading ? 'Loading tasks...' : `${pluralize(visibleTasks.length, 'task')} shown`}
           {hasMore && !loading && ' · More records have not loaded yet'}
         </span>
         {hasMore && !error && (
-          <button type="button" className="link" disabled={loading} onClick={events.more}>
+          <button type="button" className="link" disabled={loading} onClick={events.loadMore}>
             Load more tasks
           </button>
         )}
@@ -90,16 +92,16 @@ function Tasks() {
     if (loading) return 'Loading tasks...'
     if (error) return 'Tasks could not be fully loaded.'
     if (hasMore) return 'No matching tasks in the loaded records yet.'
-    return calendar.state.place.query ? 'No tasks match this search.' : 'No tasks to show.'
+    return calendar.state.selection.query ? 'No tasks match this search.' : 'No tasks to show.'
   }
 }
 
 const TaskRow = memo(function TaskRow({ task }: { task: TaskSummary }) {
   const calendar = useCalendar()
-  const zone = useStore(calendar, ({ place }) => place.zone)
-  const calendarName = useStore(calendar, () => calendar.namesOf(task)[0])
+  const zone = useStore(calendar, ({ selection }) => selection.zone)
+  const calendarName = useStore(calendar, () => calendar.calendarNamesOf(task)[0])
   const color = useStore(calendar, () => calendar.colorOf(task))
-  const done = task.progress === 'completed'
+  const isDone = task.progress === 'completed'
   const facts = [
     dateText(task, zone),
     calendarName,
@@ -110,7 +112,7 @@ const TaskRow = memo(function TaskRow({ task }: { task: TaskSummary }) {
   return (
     <button
       type="button"
-      className={done ? 'task-row done' : 'task-row'}
+      className={isDone ? 'task-row done' : 'task-row'}
       style={{ '--calendar-color': color } as CSSProperties}
       onClick={() => calendar.openDialog({ kind: 'edit-task', task })}
     >

@@ -7,20 +7,20 @@ import { type ReminderTime, reminderAt, type TaskForm } from './task-form.ts'
 
 interface TaskRemindersProps {
   form: FormState<TaskForm>
-  /** As they are stored; absent for a new task. */
+  /** The stored values. Undefined for a new task. */
   fields?: TaskEditorFields
   disabled: boolean
 }
 
-const FIRST = 15
-const NEXT = 60
-const MOST = 10
-const WEEK = 10_080
+const DEFAULT_MINUTES = 15
+const NEXT_MINUTES = 60
+const MAX_REMINDERS = 10
+const MAX_MINUTES = 10_080
 
 export function TaskReminders({ form: { values, change }, fields, disabled }: TaskRemindersProps) {
   const { mode, times } = values.reminder
-  const choose = (next: TaskReminderChoice['mode']) =>
-    change({ reminder: { mode: next, times: next === 'custom' ? [reminderAt(FIRST)] : [] } })
+  const selectMode = (next: TaskReminderChoice['mode']) =>
+    change({ reminder: { mode: next, times: next === 'custom' ? [reminderAt(DEFAULT_MINUTES)] : [] } })
   const setTimes = (next: ReminderTime[]) =>
     change({ reminder: { mode: next.length > 0 ? 'custom' : 'none', times: next } })
   return (
@@ -30,7 +30,7 @@ export function TaskReminders({ form: { values, change }, fields, disabled }: Ta
         <select
           aria-label="Task reminders"
           value={mode}
-          onChange={({ target }) => choose(target.value as TaskReminderChoice['mode'])}
+          onChange={({ target }) => selectMode(target.value as TaskReminderChoice['mode'])}
         >
           {fields && <option value="keep">Keep current{currentText(fields)}</option>}
           <option value="none">No reminders</option>
@@ -46,18 +46,18 @@ export function TaskReminders({ form: { values, change }, fields, disabled }: Ta
           rowName="reminder"
           addLabel="Add reminder"
           rows={times}
-          maxRows={MOST}
-          createRow={() => reminderAt(NEXT)}
+          maxRows={MAX_REMINDERS}
+          createRow={() => reminderAt(NEXT_MINUTES)}
           onChange={setTimes}
         >
-          {(time, { change: set }, number) => (
+          {(time, { change: changeTime }, number) => (
             <>
               <Field label="Minutes">
                 <NumberInput
                   label={`Reminder ${number} minutes`}
-                  max={WEEK}
+                  max={MAX_MINUTES}
                   value={time.minutes}
-                  onChange={(minutes) => set({ minutes })}
+                  onChange={(minutes) => changeTime({ minutes })}
                 />
               </Field>
               <Field label="When">
@@ -65,7 +65,7 @@ export function TaskReminders({ form: { values, change }, fields, disabled }: Ta
                   aria-label={`Reminder ${number} timing`}
                   value={time.after ? 'after' : 'before'}
                   onChange={({ target }) =>
-                    set({ after: target.value === 'after', minutes: Math.max(1, time.minutes || 0) })
+                    changeTime({ after: target.value === 'after', minutes: Math.max(1, time.minutes || 0) })
                   }
                 >
                   <option value="before">Before due</option>

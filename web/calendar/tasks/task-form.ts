@@ -4,14 +4,14 @@ import { randomId } from '../../lib/random-id.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
 import type { TaskTimes } from './task-times.ts'
 
-/** What the fields of the editor hold. */
+/** The values of the task editor. */
 export interface TaskForm extends TaskTimes {
   title: string
   done: boolean
   priority: string
   calendarIds: string[]
   description: string
-  /** One on a line. */
+  /** One per line. */
   labels: string
   repeat: RepeatChoice
   reminder: { mode: TaskReminderChoice['mode']; times: ReminderTime[] }
@@ -21,7 +21,7 @@ export interface TaskForm extends TaskTimes {
 export interface ReminderTime {
   id: string
   minutes: number
-  /** Of the due time; else before it. */
+  /** Whether the reminder comes after the due time, and not before it. */
   after: boolean
 }
 
@@ -40,7 +40,7 @@ export function newTask(calendarId?: string): TaskForm {
   }
 }
 
-export function formOf({ fields, recurring }: TaskEditorView): TaskForm {
+export function toForm({ fields, recurring }: TaskEditorView): TaskForm {
   const { start, due, allDay, timeZone, title, done, priority, calendarIds, reminder } = fields
   return {
     ...{ start, due, allDay, timeZone, title, done, calendarIds },
@@ -57,19 +57,21 @@ export function reminderAt(minutes: number): ReminderTime {
   return { id: randomId(), minutes, after: false }
 }
 
-/** The task, or the date of a series, that a change is about. */
-function targetOf({ id, uid, revision, occurrence }: TaskEditorView) {
+/** Identifies the task or the occurrence to change. */
+function toTarget({ id, uid, revision, occurrence }: TaskEditorView) {
   return occurrence
     ? { id, uid, revision, scope: 'occurrence' as const, ...occurrence }
     : { id, uid, revision, scope: 'series' as const }
 }
 
-export function deleteAction(view: TaskEditorView): TaskAction {
-  return { kind: 'delete', ...targetOf(view) }
+export function createDeleteAction(view: TaskEditorView): TaskAction {
+  return { kind: 'delete', ...toTarget(view) }
 }
 
-/** Notes and labels that nobody touched are not sent: their formatting, or what was too long to be shown, would be lost. */
-export function saveAction(target: TaskEditorView | string, form: TaskForm, shown: TaskForm): TaskAction {
+/**
+ * Unchanged notes and labels aren't sent, because they would lose their formatting and what was too long to display.
+ */
+export function createSaveAction(target: TaskEditorView | string, form: TaskForm, initial: TaskForm): TaskAction {
   const { title, start, due, allDay, timeZone, done, calendarIds, description, labels, repeat, clearOverrides } = form
   const isNew = typeof target === 'string'
   const content = {
@@ -77,11 +79,11 @@ export function saveAction(target: TaskEditorView | string, form: TaskForm, show
     ...{ title, start, due, allDay, timeZone, done, calendarIds },
     priority: Number(form.priority),
     reminder: reminderChoice(form.reminder),
-    ...((isNew || description !== shown.description) && { description }),
-    ...((isNew || labels !== shown.labels) && { labels: labels.split('\n').filter((label) => label.trim()) }),
+    ...((isNew || description !== initial.description) && { description }),
+    ...((isNew || labels !== initial.labels) && { labels: labels.split('\n').filter((label) => label.trim()) }),
   }
   if (isNew) return { ...content, uid: target, scope: 'series', repeat, clearOverrides }
-  const which = targetOf(target)
+  const which = toTarget(target)
   return which.scope === 'occurrence' ? { ...content, ...which } : { ...content, ...which, repeat, clearOverrides }
 }
 

@@ -5,12 +5,12 @@ import { groupTasks } from './task-groups.ts'
 const zone = 'Europe/Berlin'
 const now = Temporal.ZonedDateTime.from(`2031-03-05T12:00[${zone}]`).epochMilliseconds
 
-function task(title: string, due: string, more: Partial<TaskSummary> = {}): TaskSummary {
-  const nothing = { due, start: due, timeZone: null, showWithoutTime: false, progress: 'needs-action', priority: 0 }
-  return { id: title, title, ...nothing, ...more } as TaskSummary
+function task(title: string, due: string, overrides: Partial<TaskSummary> = {}): TaskSummary {
+  const defaults = { due, start: due, timeZone: null, showWithoutTime: false, progress: 'needs-action', priority: 0 }
+  return { id: title, title, ...defaults, ...overrides } as TaskSummary
 }
 
-test('tasks are grouped by how much they press on the clock that is shown', () => {
+test('groups tasks by urgency in the displayed time zone', () => {
   const allDay = { showWithoutTime: true }
   const groups = groupTasks(
     [

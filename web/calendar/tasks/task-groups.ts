@@ -10,13 +10,13 @@ interface TaskGroup {
   tasks: TaskSummary[]
 }
 
-/** What is to be done, by how much it presses at a moment (in milliseconds) on the clock of a zone. */
+/** Groups tasks by urgency. `now` is in milliseconds since the epoch. */
 export function groupTasks(tasks: TaskSummary[], zone: string, now: number): TaskGroup[] {
   const today = Temporal.Instant.fromEpochMilliseconds(now).toZonedDateTimeISO(zone).toPlainDate().toString()
   const groups = Map.groupBy(tasks, (task) => groupOf(task, zone, now, today))
   return GROUPS.flatMap((name) => {
-    const its = groups.get(name)
-    return its ? [{ name, tasks: its.toSorted(byDue) }] : []
+    const tasksOfGroup = groups.get(name)
+    return tasksOfGroup ? [{ name, tasks: tasksOfGroup.toSorted(byDue) }] : []
   })
 }
 
@@ -36,7 +36,7 @@ function byDue(a: TaskSummary, b: TaskSummary): number {
   return rank(a) - rank(b) || a.title.localeCompare(b.title)
 }
 
-/** After every other priority comes none. */
+/** Tasks without a priority come last. */
 function rank({ priority }: TaskSummary): number {
   return priority || 10
 }

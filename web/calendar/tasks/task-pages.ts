@@ -1,15 +1,15 @@
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { type EventWindow, type PageSource, standsStill } from '../loading/event-windows.ts'
+import { type EventWindow, isRepeatedPage, type PageSource } from '../loading/event-windows.ts'
 
-/** All tasks, whenever they are due: a window without an end. */
+/** A range without limits, for all tasks whenever they are due. */
 export const ALL_TASKS: EventWindow = { after: '', before: '', page: null }
 
-/** Every task or series once, as pages that `LoadedEvents` can read. */
+/** Returns each task or series once, in pages that `LoadedEvents` can load. */
 export function taskPages(source: CalendarSource): PageSource {
   return {
     list: async (accountId, { calendarId, query, position, queryState }, signal) => {
       const { items, ...page } = await source.tasks(accountId, { calendarId, query, position, queryState }, signal)
-      if (standsStill(page, queryState)) throw new Error('The server repeated a task page. Refresh the list.')
+      if (isRepeatedPage(page, queryState)) throw new Error('The server repeated a task page. Refresh the list.')
       return { ...page, items: [], tasks: items, total: null }
     },
   }

@@ -2,7 +2,7 @@ import type { CSSProperties } from 'react'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 
-/** What lasts the whole day: the first of them, and a fold with the others. */
+/** Shows the first all-day event. The others can be expanded. */
 export function AllDayBanner({ events: [first, ...others] }: { events: EventSummary[] }) {
   if (!first) return null
   return (
@@ -30,7 +30,7 @@ function AllDayEvent({ event }: { event: EventSummary }) {
       type="button"
       className="all-day-event"
       style={{ '--calendar-color': calendar.colorOf(event) } as CSSProperties}
-      onClick={() => calendar.open(event)}
+      onClick={() => calendar.openEvent(event)}
       onContextMenu={(clicked) => openMenu(clicked, event)}
     >
       <i />

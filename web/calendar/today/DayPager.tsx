@@ -3,37 +3,37 @@ import { addDays, formatLongDate } from '../../lib/calendar-dates.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { SnapScroller } from '../snap-scroller.ts'
-import { SIDEWAYS, stepOfKey } from '../step-of-key.ts'
+import { HORIZONTAL_STEPS, stepForKey } from '../step-for-key.ts'
 import { useCalendar } from '../use-calendar.ts'
 import './day-pager.css'
 
 interface DayPagerProps {
-  /** The events are there. */
-  ready: boolean
+  /** Whether the events have loaded. */
+  isReady: boolean
   children(day: string): ReactNode
 }
 
-/** A page for each day, to be swiped through. */
-export function DayPager({ ready, children }: DayPagerProps) {
+/** Shows one page per day. The user can swipe through them. */
+export function DayPager({ isReady, children }: DayPagerProps) {
   const calendar = useCalendar()
-  const date = useStore(calendar, ({ place }) => place.date)
+  const date = useStore(calendar, ({ selection }) => selection.date)
   const pager = useRef<HTMLElement>(null)
   const [snap] = useState(
     () =>
       new SnapScroller({
         axis: 'x',
-        visible: 1,
-        beyond: 1,
-        onSettle: (days) => calendar.show({ date: addDays(calendar.state.place.date, days) }),
+        visibleSteps: 1,
+        hiddenSteps: 1,
+        onSettle: (days) => calendar.select({ date: addDays(calendar.state.selection.date, days) }),
       }),
   )
   useLayoutEffect(() => snap.attach(pager.current!), [snap])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another date stands in the middle
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the page of the selected date is always in the middle
   useLayoutEffect(() => snap.center(), [snap, date])
 
   const keyDown = (event: KeyboardEvent) => {
-    const days = stepOfKey(event, SIDEWAYS)
-    if (days) snap.go(days)
+    const days = stepForKey(event, HORIZONTAL_STEPS)
+    if (days) snap.scrollBy(days)
   }
   return (
     <section
@@ -47,7 +47,7 @@ export function DayPager({ ready, children }: DayPagerProps) {
       {[-1, 0, 1].map((days) => {
         const day = addDays(date, days)
         return (
-          <TodayDayPage key={day} day={day} active={days === 0} ready={ready}>
+          <TodayDayPage key={day} day={day} isActive={days === 0} ready={isReady}>
             {children(day)}
           </TodayDayPage>
         )
@@ -58,24 +58,24 @@ export function DayPager({ ready, children }: DayPagerProps) {
 
 interface TodayDayPageProps {
   day: string
-  /** It is the one in sight. */
-  active: boolean
+  /** Whether this is the visible page. */
+  isActive: boolean
   ready: boolean
   children: ReactNode
 }
 
-function TodayDayPage({ day, active, ready, children }: TodayDayPageProps) {
+function TodayDayPage({ day, isActive, ready, children }: TodayDayPageProps) {
   const calendar = useCalendar()
   const page = useRef<HTMLElement>(null)
   const key = JSON.stringify([calendar.positionKey, day])
-  useScrollMemory(page, active ? calendar.scope : '', 'calendar-today-scroll', key, { ready })
+  useScrollMemory(page, isActive ? calendar.scope : '', 'calendar-today-scroll', key, { ready })
   return (
     <section
       ref={page}
       className="calendar-day-page scroller"
       data-day={day}
       aria-label={formatLongDate(day)}
-      inert={!active}
+      inert={!isActive}
     >
       {children}
     </section>

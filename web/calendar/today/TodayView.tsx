@@ -4,71 +4,71 @@ import { addDays, agendaRange, formatLongDate, todayInZone } from '../../lib/cal
 import { eventTimeLabel, eventTiming } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import type { DayIndex } from '../loading/day-index.ts'
-import { Undated } from '../rows/Undated.tsx'
-import { LoadFailure, ScheduleFooter } from '../ScheduleFooter.tsx'
+import { UndatedItems } from '../rows/UndatedItems.tsx'
+import { LoadError, ScheduleFooter } from '../ScheduleFooter.tsx'
 import {
-  type Schedule,
+  type ScheduleStatus,
   useCalendar,
   useDayIndex,
   useEventContextMenu,
   useEventRange,
   useNow,
-  useSchedule,
+  useScheduleStatus,
 } from '../use-calendar.ts'
 import { DayWeatherHero } from '../weather/DayWeatherHero.tsx'
 import { AllDayBanner } from './AllDayBanner.tsx'
-import { DayCard, isOpen, scheduleText } from './DayCard.tsx'
+import { DayCard, isUncertain, scheduleText } from './DayCard.tsx'
 import { DayPager } from './DayPager.tsx'
 import { eventIsOver, pickUpNext } from './up-next.ts'
 import './today.css'
 
-const CARDS = 3
-const MINUTE = 60_000
+const CARD_COUNT = 3
+const MINUTE_MS = 60_000
 
-/** The day, what comes next, and the two days after it. */
+/** Shows the selected day, the next event and the following two days. */
 export function TodayView() {
   const calendar = useCalendar()
-  const date = useStore(calendar, ({ place }) => place.date)
+  const date = useStore(calendar, ({ selection }) => selection.date)
   const range = agendaRange(date)
   const events = useEventRange(range)
-  const schedule = useSchedule(events, range)
+  const schedule = useScheduleStatus(events, range)
   const index = useDayIndex(useStore(events, ({ windows }) => windows))
   const now = useNow()
   return (
     <>
-      <LoadFailure events={events} />
-      <DayPager ready={!schedule.busy && !schedule.failed}>
+      <LoadError events={events} />
+      <DayPager isReady={!schedule.busy && !schedule.failed}>
         {(day) => (
           <>
             <TodayPage day={day} now={now} index={index} schedule={schedule} />
-            <Undated index={index} />
+            <UndatedItems index={index} />
           </>
         )}
       </DayPager>
-      <ScheduleFooter events={events} index={index} days={runway(date)} />
+      <ScheduleFooter events={events} index={index} visibleDays={cardDays(date)} />
     </>
   )
 }
 
-function runway(day: string): string[] {
-  return Array.from({ length: CARDS }, (_, ahead) => addDays(day, ahead))
+function cardDays(day: string): string[] {
+  return Array.from({ length: CARD_COUNT }, (_, ahead) => addDays(day, ahead))
 }
 
 interface TodayPageProps {
   day: string
   now: number
   index: DayIndex
-  schedule: Schedule
+  schedule: ScheduleStatus
 }
 
 function TodayPage({ day, now, index, schedule }: TodayPageProps) {
   const calendar = useCalendar()
   const openMenu = useEventContextMenu()
-  const zone = useStore(calendar, ({ place }) => place.zone)
+  const zone = useStore(calendar, ({ selection }) => selection.zone)
   const today = todayInZone(zone)
   const allDay = index.events.get(day)?.filter(({ showWithoutTime }) => showWithoutTime) ?? []
   const next = pickUpNext(index.allEvents, day, zone, day === today ? now : 0)
-  const days = runway(day)
+  const days = cardDays(day)
   return (
     <div className="today-page">
       <section className="today-hero" aria-label="Day overview">
@@ -83,30 +83,30 @@ function TodayPage({ day, now, index, schedule }: TodayPageProps) {
           <button
             type="button"
             className="up-next"
-            onClick={() => calendar.open(next)}
+            onClick={() => calendar.openEvent(next)}
             onContextMenu={(clicked) => openMenu(clicked, next)}
           >
             <small>{schedule.incomplete ? 'UP NEXT · LOADED EVENTS' : 'UP NEXT'}</small>
             <strong>{next.title}</strong>
-            <span>{[whenText(next, day, zone, now), next.location].filter(Boolean).join(' · ')}</span>
+            <span>{[startText(next, day, zone, now), next.location].filter(Boolean).join(' · ')}</span>
           </button>
         ) : (
           <NothingNext day={day} schedule={schedule} />
         )}
       </section>
       <div className="today-runway">
-        {days.map((shown) => (
+        {days.map((cardDay) => (
           <DayCard
-            key={shown}
-            day={shown}
+            key={cardDay}
+            day={cardDay}
             today={today}
             index={index}
             schedule={schedule}
-            shows={({ showWithoutTime }) => shown !== day || !showWithoutTime}
-            isOver={(event) => shown === today && eventIsOver(event, zone, now)}
+            includes={({ showWithoutTime }) => cardDay !== day || !showWithoutTime}
+            isPast={(event) => cardDay === today && eventIsOver(event, zone, now)}
           />
         ))}
-        <button type="button" className="link" onClick={() => calendar.show({ view: 'agenda' })}>
+        <button type="button" className="link" onClick={() => calendar.select({ view: 'agenda' })}>
           See the full agenda <span aria-hidden="true">→</span>
         </button>
       </div>
@@ -114,11 +114,11 @@ function TodayPage({ day, now, index, schedule }: TodayPageProps) {
   )
 }
 
-function NothingNext({ day, schedule }: { day: string; schedule: Schedule }): ReactNode {
+function NothingNext({ day, schedule }: { day: string; schedule: ScheduleStatus }): ReactNode {
   const calendar = useCalendar()
-  const mayAdd = useStore(calendar, () => calendar.canWriteEvents)
-  const isSearch = useStore(calendar, ({ place }) => place.query.trim() !== '')
-  if (isOpen(schedule)) {
+  const canAdd = useStore(calendar, () => calendar.canWriteEvents)
+  const isSearch = useStore(calendar, ({ selection }) => selection.query.trim() !== '')
+  if (isUncertain(schedule)) {
     return (
       <div className="up-next">
         <small>UP NEXT</small>
@@ -127,26 +127,26 @@ function NothingNext({ day, schedule }: { day: string; schedule: Schedule }): Re
       </div>
     )
   }
-  const nothing = (
+  const content = (
     <>
       <small>UP NEXT</small>
-      <strong>{isSearch ? 'No match ahead' : 'Nothing ahead'}</strong>
-      <span>{mayAdd ? 'Add something to your day.' : 'No upcoming events in this 31-day view.'}</span>
+      <strong>{isSearch ? 'No upcoming matches' : 'Nothing ahead'}</strong>
+      <span>{canAdd ? 'Add something to your day.' : 'No upcoming events in this 31-day view.'}</span>
     </>
   )
-  if (!mayAdd) return <div className="up-next">{nothing}</div>
+  if (!canAdd) return <div className="up-next">{content}</div>
   return (
     <button type="button" className="up-next" onClick={() => calendar.openDialog({ kind: 'edit-event', date: day })}>
-      {nothing}
+      {content}
     </button>
   )
 }
 
-function whenText(event: EventSummary, day: string, zone: string, now: number): string {
+function startText(event: EventSummary, day: string, zone: string, now: number): string {
   const { firstDay: date, startInstant = 0 } = eventTiming(event, zone)!
   const label = eventTimeLabel(event, zone)
   if (date === addDays(day, 1)) return `Tomorrow · ${label}`
   if (date !== day) return `${formatLongDate(date, { month: 'short', day: 'numeric' })} · ${label}`
-  const minutes = Math.ceil((startInstant - now) / MINUTE)
+  const minutes = Math.ceil((startInstant - now) / MINUTE_MS)
   return day === todayInZone(zone) && minutes >= 0 && minutes <= 60 ? `In ${minutes} min` : `At ${label}`
 }

@@ -2,13 +2,16 @@ import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { addDays } from '../../lib/calendar-dates.ts'
 import { eventStatusLabel, eventTiming } from '../../lib/event-timing.ts'
 
-const DAYS_AHEAD = 31
+const MAX_DAYS_AHEAD = 31
 
-/** What begins next, seen from a moment or from the start of a later day. Whole days of the date itself are told elsewhere. */
+/**
+ * Returns the next event after `now`, or after the start of `date` if that is later. Leaves out all-day events on
+ * `date` itself, which are shown elsewhere.
+ */
 export function pickUpNext(events: EventSummary[], date: string, zone: string, now: number): EventSummary | undefined {
   const startOf = (day: string) => Temporal.PlainDate.from(day).toZonedDateTime(zone).epochMilliseconds
   const from = Math.max(startOf(date), now)
-  const limit = addDays(date, DAYS_AHEAD)
+  const limit = addDays(date, MAX_DAYS_AHEAD)
   let next: { event: EventSummary; at: number; allDay: boolean } | undefined
   for (const event of events) {
     const timing = eventStatusLabel(event) ? undefined : eventTiming(event, zone)
@@ -22,7 +25,7 @@ export function pickUpNext(events: EventSummary[], date: string, zone: string, n
   return next?.event
 }
 
-/** Whole days are never over while they are shown. */
+/** All-day events never count as over. */
 export function eventIsOver(event: EventSummary, zone: string, now: number): boolean {
   const end = eventTiming(event, zone)?.endInstant
   return end !== undefined && end <= now

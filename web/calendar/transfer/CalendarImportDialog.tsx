@@ -18,23 +18,23 @@ interface CalendarImportDialogProps {
   source: CalendarSource
   account: string
   calendars: CalendarItem[]
-  /** The one that is shown, if it is only one. */
+  /** The selected calendar. Empty if all calendars are shown. */
   calendarId: string
-  /** On whose clock events are shown. */
+  /** The displayed time zone. */
   zone: string
   onClose(): void
-  /** Something may have been written. */
+  /** Called when entries may have been imported. */
   onChanged(): void
 }
 
-/** Brings events and tasks in from a file: first they are looked at, then the chosen ones are written one by one. */
+/** Imports events and tasks from a file. The user first reviews and selects the entries. */
 export function CalendarImportDialog(props: CalendarImportDialogProps) {
   const { source, account, calendars, calendarId, zone, onClose, onChanged } = props
   const { clock } = useWorkspace().environment
   const form = useForm({ calendarId: defaultCalendarId(calendars, calendarId) ?? '', reminders: true })
   const [fileName, setFileName] = useState('')
   const run = useReviewedRun<ImportRow>(clock, 'Preview cancelled.')
-  // One file goes into one calendar, over as many runs as it takes.
+  // Once the import has started, the file and the calendar can't be changed, even if it takes several runs.
   const { rows, busy, hasStarted, selectedCount } = run
 
   const review = ([file]: File[]) => {
@@ -58,7 +58,7 @@ export function CalendarImportDialog(props: CalendarImportDialogProps) {
       stopLabel={hasStarted ? 'Stop after current entry' : 'Stop preview'}
       stoppingStatus="Stopping after the current entry is checked..."
       progressLabel={hasStarted ? 'Calendar import progress' : 'Calendar review progress'}
-      discardPrompt={run.hasUnconfirmed ? LOSS : undefined}
+      discardPrompt={run.hasUnconfirmed ? DISCARD_PROMPT : undefined}
       onClose={onClose}
       actions={
         <button
@@ -68,7 +68,9 @@ export function CalendarImportDialog(props: CalendarImportDialogProps) {
           disabled={busy || !form.values.calendarId || selectedCount === 0}
           onClick={start}
         >
-          {busy && hasStarted ? 'Importing...' : `Import ${selectedCount || ''} ${selectedCount === 1 ? 'entry' : 'entries'}`}
+          {busy && hasStarted
+            ? 'Importing...'
+            : `Import ${selectedCount || ''} ${selectedCount === 1 ? 'entry' : 'entries'}`}
         </button>
       }
     >
@@ -76,10 +78,10 @@ export function CalendarImportDialog(props: CalendarImportDialogProps) {
         <p>Review an ICS calendar or JSON backup before adding events and tasks. Up to 5,000 entries and 16 MiB.</p>
         <fieldset className="form" disabled={busy || hasStarted}>
           <Field label="Calendar">
-            <Destinations calendars={calendars} {...form.text('calendarId')} />
+            <DestinationSelect calendars={calendars} {...form.text('calendarId')} />
           </Field>
           <div className="calendar-import-file">
-            <FileButton label="Calendar file to import" accept={ACCEPTED} onFiles={review}>
+            <FileButton label="Calendar file to import" accept={ACCEPTED_TYPES} onFiles={review}>
               Choose file
             </FileButton>
             <strong>{fileName}</strong>
@@ -95,27 +97,27 @@ export function CalendarImportDialog(props: CalendarImportDialogProps) {
         <ReplacementNote count={rows.filter((row) => isSelected(row) && row.existing).length} />
       </div>
       {rows.length > 0 && (
-        // On its first page stands why an import has stopped.
+        // A new key returns to the first page, which shows why the import has stopped.
         <ImportList key={String(run.hasUnconfirmed)} rows={rows} zone={zone} disabled={busy} onChange={run.setRows} />
       )}
     </RunDialog>
   )
 }
 
-const LOSS = {
+const DISCARD_PROMPT = {
   label: 'Unconfirmed entries',
   question:
     'Some entries could not be confirmed. Keep the original file and review your calendar before starting another import.',
   keep: 'Keep reviewing',
   leave: 'Close and review calendar',
 }
-const ACCEPTED = '.ics,.json,text/calendar,application/json,application/jscalendar+json'
+const ACCEPTED_TYPES = '.ics,.json,text/calendar,application/json,application/jscalendar+json'
 
-interface DestinationsProps extends ReturnType<ReturnType<typeof useForm<{ calendarId: string }>>['text']> {
+interface DestinationSelectProps extends ReturnType<ReturnType<typeof useForm<{ calendarId: string }>>['text']> {
   calendars: CalendarItem[]
 }
 
-function Destinations({ calendars, ...select }: DestinationsProps) {
+function DestinationSelect({ calendars, ...select }: DestinationSelectProps) {
   const writable = calendars.filter(isCalendarWritable)
   return (
     <select aria-label="Import destination calendar" {...select}>

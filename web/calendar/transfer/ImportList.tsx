@@ -1,32 +1,32 @@
 import { useState } from 'react'
-import { isSelected, isPending } from '../../api/write-sequentially.ts'
+import { isPending, isSelected } from '../../api/write-sequentially.ts'
 import { showInView } from '../../ui/show-in-view.ts'
-import { inZone, isUtc } from '../editor/event-times.ts'
+import { convertToZone, isUtc } from '../editor/event-times.ts'
 import { type ImportRow, isNew } from './import-run.ts'
 
 interface ImportListProps {
   rows: ImportRow[]
-  /** On whose clock events are shown. */
+  /** The displayed time zone. */
   zone: string
   disabled: boolean
   onChange(rows: ImportRow[]): void
 }
 
-const PAGE = 50
+const PAGE_SIZE = 50
 
-/** The entries of the file, to choose among. */
+/** The entries in the file, from which the user selects those to import. */
 export function ImportList({ rows, zone, disabled, onChange }: ImportListProps) {
   const [first, setFirst] = useState(0)
-  const last = Math.min(first + PAGE, rows.length)
-  const select = (isSelected: (row: ImportRow) => boolean) =>
+  const last = Math.min(first + PAGE_SIZE, rows.length)
+  const selectRows = (isSelected: (row: ImportRow) => boolean) =>
     onChange(rows.map((row) => ({ ...row, selected: isSelected(row) })))
   return (
-    <section className="calendar-import-review" aria-label="Entries of the file">
+    <section className="calendar-import-review" aria-label="Entries in the file">
       <header>
-        <button type="button" disabled={disabled} onClick={() => select(isNew)}>
+        <button type="button" disabled={disabled} onClick={() => selectRows(isNew)}>
           Select new entries
         </button>
-        <button type="button" disabled={disabled} onClick={() => select(() => false)}>
+        <button type="button" disabled={disabled} onClick={() => selectRows(() => false)}>
           Select none
         </button>
         <span>{rows.filter(isSelected).length} selected</span>
@@ -34,7 +34,7 @@ export function ImportList({ rows, zone, disabled, onChange }: ImportListProps) 
       <ul>
         {rows.slice(first, last).map((row, index) => (
           <ImportEntry
-            // biome-ignore lint/suspicious/noArrayIndexKey: the entries of a file keep their places
+            // biome-ignore lint/suspicious/noArrayIndexKey: the order of the entries never changes
             key={first + index}
             row={row}
             zone={zone}
@@ -43,15 +43,15 @@ export function ImportList({ rows, zone, disabled, onChange }: ImportListProps) 
           />
         ))}
       </ul>
-      {rows.length > PAGE && (
+      {rows.length > PAGE_SIZE && (
         <nav aria-label="Import review pages">
-          <button type="button" disabled={disabled || first === 0} onClick={() => setFirst(first - PAGE)}>
+          <button type="button" disabled={disabled || first === 0} onClick={() => setFirst(first - PAGE_SIZE)}>
             Previous
           </button>
           <span>
             {first + 1}-{last} of {rows.length}
           </span>
-          <button type="button" disabled={disabled || last === rows.length} onClick={() => setFirst(first + PAGE)}>
+          <button type="button" disabled={disabled || last === rows.length} onClick={() => setFirst(first + PAGE_SIZE)}>
             Next
           </button>
         </nav>
@@ -86,7 +86,7 @@ function ImportEntry({ row, zone, disabled, onSelect }: ImportEntryProps) {
               {[record.kind, formatImportDate(record, zone), record.recurring && 'Repeats'].filter(Boolean).join(' · ')}
             </small>
           )}
-          <small className="calendar-import-state">{stateOf(row)}</small>
+          <small className="calendar-import-state">{statusText(row)}</small>
           {error && <small role="alert">{error}</small>}
         </span>
       </label>
@@ -94,7 +94,7 @@ function ImportEntry({ row, zone, disabled, onSelect }: ImportEntryProps) {
   )
 }
 
-function stateOf({ status, existing, error }: ImportRow): string {
+function statusText({ status, existing, error }: ImportRow): string {
   if (status === 'done') return 'Imported'
   if (existing) return `Already in your calendar: ${existing.title}. Select to replace its contents.`
   return error ? 'Needs attention' : 'New entry'
@@ -102,18 +102,26 @@ function stateOf({ status, existing, error }: ImportRow): string {
 
 type ReadableRecord = Extract<ImportRow['record'], { entry: unknown }>
 
-/** The time as the file has it. What other programs wrote in UTC is told on the clock that it will be shown on. */
-function formatImportDate({ start, entry: { timeZone, showWithoutTime } }: ReadableRecord, clock: string): string {
+/** Shows the time as it is in the file. Times in UTC are converted to the displayed time zone. */
+function formatImportDate(
+  { start, entry: { timeZone, showWithoutTime } }: ReadableRecord,
+  displayZone: string,
+): string {
   if (!start) return 'No date'
   if (showWithoutTime === true) return `${localTimeText(start, { dateStyle: 'medium' })} · All day`
-  const [shown, zone] = isUtc(timeZone) ? [clock, 'UTC'] : [timeZone, null]
-  const time = localTimeText(start, { dateStyle: 'medium', timeStyle: 'short' }, zone, clock)
-  return `${time} · ${typeof shown === 'string' ? shown.replaceAll('_', ' ') : 'Floating time'}`
+  const [label, sourceZone] = isUtc(timeZone) ? [displayZone, 'UTC'] : [timeZone, null]
+  const time = localTimeText(start, { dateStyle: 'medium', timeStyle: 'short' }, sourceZone, displayZone)
+  return `${time} · ${typeof label === 'string' ? label.replaceAll('_', ' ') : 'Floating time'}`
 }
 
-function localTimeText(start: string, style: Intl.DateTimeFormatOptions, zone: string | null = null, clock = 'UTC') {
+function localTimeText(
+  start: string,
+  style: Intl.DateTimeFormatOptions,
+  sourceZone: string | null = null,
+  displayZone = 'UTC',
+) {
   try {
-    return inZone(start, zone, clock).toLocaleString(undefined, style)
+    return convertToZone(start, sourceZone, displayZone).toLocaleString(undefined, style)
   } catch {
     return start
   }

@@ -3,9 +3,9 @@ import type { CalendarImportAction, CalendarImportRecord } from '../../../shared
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { type ImportRow, importSelectedEntries, reviewImportFile } from './import-run.ts'
 
-/** An account that takes entries by their title, once, and loses the answer to those in `lost`. */
-function start(count: number, there: string[] = [], lost = new Set<string>()) {
-  const told: string[] = []
+/** An account that accepts entries by title. For those in `unconfirmed`, the first response gets lost. */
+function start(count: number, existingTitles: string[] = [], unconfirmed = new Set<string>()) {
+  const statusTexts: string[] = []
   const batches: number[] = []
   const sent: string[] = []
   let rows: ImportRow[] = []
@@ -19,27 +19,27 @@ function start(count: number, there: string[] = [], lost = new Set<string>()) {
     }),
     previewImport: async (_: string, entries: { title: string }[]) => {
       batches.push(entries.length)
-      const existing = (title: string) => (there.includes(title) ? { id: title, title, revision: 'r' } : null)
+      const existing = (title: string) => (existingTitles.includes(title) ? { id: title, title, revision: 'r' } : null)
       return { items: entries.map(({ title }) => ({ existing: existing(title) })) }
     },
     importEntry: async (_: string, { entry, mode }: CalendarImportAction) => {
       const title = String(entry.title)
       sent.push(`${mode} ${title}`)
-      if (lost.delete(title)) throw new Error('Lost')
+      if (unconfirmed.delete(title)) throw new Error('Lost')
       return { id: title }
     },
   } as unknown as CalendarSource
   const context = {
     stop: new AbortController().signal,
     clock: { after: () => () => {} },
-    setStatus: (status: string) => told.push(status),
+    setStatus: (status: string) => statusTexts.push(status),
     setRows: (next: ImportRow[]) => {
       rows = next
     },
     setProgress: () => {},
   }
   return {
-    ...{ told, batches, sent },
+    ...{ statusTexts, batches, sent },
     rows: () => rows,
     review: () => reviewImportFile(source, 'a', new File(['x'], 'walks.ics'), context),
     run: () => importSelectedEntries(source, 'a', { calendarId: 'c', reminders: false }, rows, context),
@@ -49,23 +49,23 @@ function start(count: number, there: string[] = [], lost = new Set<string>()) {
   }
 }
 
-test('a file is reviewed in batches; only what is new and readable is chosen', async () => {
+test('reviews a file in batches and selects only new, valid entries', async () => {
   const file = start(25, ['e3'])
   await file.review()
   expect(file.batches).toEqual([9, 10, 5])
   expect(file.rows().flatMap(({ selected, record }) => (selected ? [] : [record.title]))).toEqual(['broken', 'e3'])
   expect(file.rows()[0]?.record.title).toBe('broken')
-  expect(file.told.at(-1)).toBe('25 entries reviewed. Nothing has been imported yet.')
+  expect(file.statusTexts.at(-1)).toBe('25 entries reviewed. Nothing has been imported yet.')
 })
 
-test('an import that breaks off goes on from the entry that failed, and sends no other twice', async () => {
+test('resumes an interrupted import at the failed entry, and sends no other entry twice', async () => {
   const file = start(5, ['e3'], new Set(['e1']))
   await file.review()
   file.select('e3')
   await file.run()
-  expect(file.told.at(-1)).toBe('1 imported. Stopped. Remaining entries are still selected.')
+  expect(file.statusTexts.at(-1)).toBe('1 imported. Stopped. Remaining entries are still selected.')
   expect(file.rows()[0]).toMatchObject({ record: { title: 'e1' }, error: 'Lost' })
   await file.run()
-  expect(file.told.at(-1)).toBe('4 imported.')
+  expect(file.statusTexts.at(-1)).toBe('4 imported.')
   expect(file.sent).toEqual(['create e0', 'create e1', 'create e1', 'create e2', 'replace e3'])
 })

@@ -1,14 +1,20 @@
 import type { CalendarImportRecord, ExistingEntry } from '../../../shared/calendar/calendar-files.ts'
-import { retryAfterRateLimit } from '../../api/rate-limit.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { isSelected, type ReviewedRow, type RunContext, type WriteSteps, writeSequentially } from '../../api/write-sequentially.ts'
+import { retryAfterRateLimit } from '../../api/rate-limit.ts'
+import {
+  isSelected,
+  type ReviewedRow,
+  type RunContext,
+  type WriteSteps,
+  writeSequentially,
+} from '../../api/write-sequentially.ts'
 import { pluralize } from '../../lib/pluralize.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
 
-/** One event or task of the file. */
+/** An event or a task in the file. */
 export interface ImportRow extends ReviewedRow {
   record: CalendarImportRecord
-  /** What the account has of the same identity. */
+  /** The entry with the same UID that is already in the account. */
   existing?: ExistingEntry | null
 }
 
@@ -18,23 +24,23 @@ type Transfer = Pick<CalendarSource, 'prepareImport' | 'previewImport' | 'import
 
 interface ImportOptions {
   calendarId: string
-  /** Keeps the reminders of the file. */
+  /** Whether to keep the reminders in the file. */
   reminders: boolean
 }
 
-const LARGEST_FILE = 16_777_216
-const BATCH = 10
+const MAX_FILE_BYTES = 16_777_216
+const BATCH_SIZE = 10
 
 export function isNew({ existing, status }: ImportRow): boolean {
   return status === 'ready' && !existing
 }
 
-/** Reads a file and looks for its entries in the account; nothing is written. */
+/** Reads a file and checks which of its entries are already in the account. Doesn't write anything. */
 export async function reviewImportFile(source: Transfer, account: string, file: File, context: Context): Promise<void> {
   const { stop, setStatus, setRows, setProgress } = context
   setStatus('Reading calendar file...')
   const content = await readTextFile(file, {
-    maxBytes: LARGEST_FILE,
+    maxBytes: MAX_FILE_BYTES,
     tooLarge: 'Choose a calendar file up to 16 MiB.',
     malformed: 'Save the calendar file as UTF-8 before importing it.',
   })
@@ -43,25 +49,27 @@ export async function reviewImportFile(source: Transfer, account: string, file: 
   const total = records.length
   const rows: ImportRow[] = []
   while (rows.length < total) {
-    const batch = records.slice(rows.length, rows.length + BATCH)
+    const batch = records.slice(rows.length, rows.length + BATCH_SIZE)
     const done = rows.length + batch.length
     const status = `Checking ${done} of ${total} entries...`
     setStatus(status)
-    rows.push(...(await retryAfterRateLimit(context, status, () => reviewed(source, account, batch, stop))))
+    rows.push(...(await retryAfterRateLimit(context, status, () => reviewBatch(source, account, batch, stop))))
     stop.throwIfAborted()
     setProgress?.({ done, total })
   }
-  setRows(withFirst('blocked', rows))
-  const leftOut = skipped ? ` ${pluralize(skipped, 'journal or other entry', 'journal or other entries')} left out.` : ''
-  setStatus(`${pluralize(total, 'entry', 'entries')} reviewed. Nothing has been imported yet.${leftOut}`)
+  setRows(sortFirst('blocked', rows))
+  const skippedText = skipped
+    ? ` ${pluralize(skipped, 'journal or other entry', 'journal or other entries')} left out.`
+    : ''
+  setStatus(`${pluralize(total, 'entry', 'entries')} reviewed. Nothing has been imported yet.${skippedText}`)
 }
 
-/** What went wrong comes first: nobody looks for it among thousands. */
-function withFirst(wanted: ImportRow['status'], rows: ImportRow[]): ImportRow[] {
-  return rows.toSorted((a, b) => Number(b.status === wanted) - Number(a.status === wanted))
+/** Shows problems first, because nobody would find them among thousands of entries. */
+function sortFirst(status: ImportRow['status'], rows: ImportRow[]): ImportRow[] {
+  return rows.toSorted((a, b) => Number(b.status === status) - Number(a.status === status))
 }
 
-async function reviewed(
+async function reviewBatch(
   source: Transfer,
   account: string,
   records: CalendarImportRecord[],
@@ -78,12 +86,12 @@ async function reviewed(
   })
 }
 
-/** Writes the selected entries one by one, up to the first that fails. */
+/** Imports the selected entries one by one, and stops at the first failure. */
 export async function importSelectedEntries(
   source: Transfer,
   account: string,
   { calendarId, reminders }: ImportOptions,
-  before: ImportRow[],
+  rows: ImportRow[],
   context: Context,
 ): Promise<void> {
   const steps: WriteSteps<ImportRow> = {
@@ -96,9 +104,9 @@ export async function importSelectedEntries(
     fallbackError: 'Import could not be confirmed. Retry this entry to check it.',
     stopsRun: () => true,
   }
-  const rows = await writeSequentially(before, steps, context)
-  const imported = rows.filter(({ status }) => status === 'done').length
-  const isStopped = rows.some(isSelected)
-  context.setRows(withFirst('unconfirmed', rows))
+  const result = await writeSequentially(rows, steps, context)
+  const imported = result.filter(({ status }) => status === 'done').length
+  const isStopped = result.some(isSelected)
+  context.setRows(sortFirst('unconfirmed', result))
   context.setStatus(`${imported} imported.${isStopped ? ' Stopped. Remaining entries are still selected.' : ''}`)
 }

@@ -5,7 +5,7 @@ import { useCalendarWeather } from '../../workspace/weather/use-calendar-weather
 import type { TemperatureUnit } from '../../workspace/weather/weather-location.ts'
 import './weather.css'
 
-/** Where weather is turned on and off, for which place, and in which unit it is told. */
+/** Turns the weather forecast on and off, and selects its location and unit. */
 export function CalendarWeatherSettings() {
   const weather = useCalendarWeather()
   const { isLocating, busy, error } = weather.state
@@ -45,7 +45,7 @@ export function CalendarWeatherSettings() {
               <option value="C">Celsius</option>
             </select>
           </Field>
-          <StatusLine busy={busy}>{reportText(weather.state)}</StatusLine>
+          <StatusLine busy={busy}>{statusText(weather.state)}</StatusLine>
         </>
       )}
       {error && (
@@ -57,7 +57,7 @@ export function CalendarWeatherSettings() {
   )
 }
 
-function reportText({ data, busy }: ReturnType<typeof useCalendarWeather>['state']): string {
+function statusText({ data, busy }: ReturnType<typeof useCalendarWeather>['state']): string {
   if (!data) return busy ? 'Loading forecast...' : 'No forecast loaded.'
   const time = new Date(data.fetchedAt).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
   const state = data.stale ? 'Saved forecast' : 'Updated'

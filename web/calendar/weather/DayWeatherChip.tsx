@@ -3,7 +3,7 @@ import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { formatTemperature, weatherEmoji } from '../../workspace/weather/weather-text.ts'
 import './weather.css'
 
-/** The weather of a day in short, where a forecast has it. */
+/** A short forecast for a day, if there is one. */
 export function DayWeatherChip({ date }: { date: string }) {
   const { weather } = useWorkspace()
   const day = useStore(weather, () => weather.day(date))

@@ -4,7 +4,7 @@ import type { Weather } from '../../workspace/weather/weather.ts'
 import { formatTemperature, weatherEmoji } from '../../workspace/weather/weather-text.ts'
 import './weather.css'
 
-/** The weather of a day, or the way to it. */
+/** The forecast for a day, or a button that enables forecasts. */
 export function DayWeatherHero({ date }: { date: string }) {
   const weather = useCalendarWeather()
   const day = weather.day(date)
@@ -16,7 +16,7 @@ export function DayWeatherHero({ date }: { date: string }) {
       ) : day ? (
         <Forecast weather={weather} day={day} />
       ) : (
-        <p>{missingText(weather.state)}</p>
+        <p>{unavailableText(weather.state)}</p>
       )}
     </div>
   )
@@ -63,7 +63,7 @@ function WeatherInvitation({ weather: { state, locate } }: { weather: Weather })
   )
 }
 
-function missingText({ busy, error }: Weather['state']): string {
+function unavailableText({ busy, error }: Weather['state']): string {
   if (busy) return 'Loading forecast...'
   return error ? 'Weather unavailable. Open Calendars & filters for details.' : 'No forecast for this date.'
 }

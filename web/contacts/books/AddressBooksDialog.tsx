@@ -28,7 +28,7 @@ const WORDS: ManagerWords = {
   delete: { question: (name) => `Delete the empty address book "${name}"?`, confirm: 'Confirm delete book' },
 }
 
-/** Makes, names, shares and deletes address books. */
+/** Creates, renames, shares and deletes address books. */
 export function AddressBooksDialog({ onClose }: { onClose(): void }) {
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
@@ -73,7 +73,7 @@ export function AddressBooksDialog({ onClose }: { onClose(): void }) {
           source={source.bookSharing(accountId)}
           id={book.id}
           onClose={() => setSharing(false)}
-          // What is done next names the state that the sharing has left.
+          // Sharing changes the state, which the next action has to specify.
           onSaved={manager.refresh}
         />
       )}

@@ -19,7 +19,7 @@ export const BOOK_SHARING: SharingKind = {
     { label: 'Read and edit', rights: ['mayRead', 'mayWrite'] },
   ],
   presetNote:
-    "Deleting contacts and managing other people's access require separate permissions. Who may delete contacts may also delete the whole address book.",
+    "Deleting contacts and managing other people's access require separate permissions. People who may delete contacts can also delete the whole address book.",
   removalNote: 'This removes this direct share. Access through a group or another shared address book may still apply.',
   reviewCodes: [
     'BOOK_SHARING_CHANGED',

@@ -18,7 +18,7 @@ interface BulkDialogProps {
 
 const STATUS_LABELS = { ready: 'Ready', blocked: 'Excluded', done: 'Confirmed', unconfirmed: 'Needs attention' }
 
-/** Changes several contacts at once, after a look at what that means for each. */
+/** Changes several contacts at once, after a review of the effect on each. */
 export function BulkDialog({ selection, onClose }: BulkDialogProps) {
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
@@ -45,7 +45,11 @@ export function BulkDialog({ selection, onClose }: BulkDialogProps) {
     onClose()
   }
   const countText = `${selectedCount} ${selectedCount === 1 ? 'contact' : 'contacts'}`
-  const applyLabel = hasStarted ? 'Apply remaining' : kind === 'delete' ? `Delete ${countText}` : `Apply to ${countText}`
+  const applyLabel = hasStarted
+    ? 'Apply remaining'
+    : kind === 'delete'
+      ? `Delete ${countText}`
+      : `Apply to ${countText}`
 
   return (
     <RunDialog
@@ -175,7 +179,6 @@ interface GroupSelectProps {
   onChange(id: string): void
 }
 
-/** All groups of the account: there are few. */
 function GroupSelect({ value, disabled, onChange }: GroupSelectProps) {
   const { source, accountId } = useContactAccount()
   const { data: groups, busy, error, run, retry } = useLatestRequest<ContactSummary[]>('Groups could not load.')

@@ -8,8 +8,8 @@ import { applyBulkChange, type BulkRow, reviewBulkChange } from './bulk-change.t
 const { signal } = new AbortController()
 const selection = ['a', 'b', 'c'].map((id) => ({ id, name: id }) as ContactSummary)
 
-/** "b" lies in a book that only can be read; "g" is a group with "b" in it. */
-function address(fails: string[] = [], members = ['ub']) {
+/** Contact "b" is in a read-only address book. "g" is a group with "b" as a member. */
+function testSource(failures: string[] = [], members = ['ub']) {
   const saved: ContactAction[] = []
   const source = {
     books: async () => [
@@ -29,7 +29,7 @@ function address(fails: string[] = [], members = ['ub']) {
       }) as ContactEditorView,
     save: async (_account: string, action: ContactAction) => {
       saved.push(action)
-      const failure = fails.shift()
+      const failure = failures.shift()
       if (failure) throw new ApiError(409, failure, 'Not confirmed')
       return { id: action.id ?? '' }
     },
@@ -46,8 +46,8 @@ async function apply(source: ContactsSource, rows: BulkRow[]): Promise<BulkRow[]
   return last
 }
 
-test('a category is written for each contact that allows it, and again only where that failed', async () => {
-  const { source, saved } = address(['CONTACT_UNCERTAIN'])
+test('adds a category to all writable contacts, and retries only those that failed', async () => {
+  const { source, saved } = testSource(['CONTACT_UNCERTAIN'])
   const { rows } = await reviewBulkChange(source, 'a', selection, 'add-category', ' Crew ', signal)
   expect(rows.map(({ status }) => status)).toEqual(['ready', 'blocked', 'ready'])
   const first = await apply(source, rows)
@@ -58,8 +58,8 @@ test('a category is written for each contact that allows it, and again only wher
   expect(saved[0]).toEqual(saved[2])
 })
 
-test('a group is written once, whatever books its members lie in', async () => {
-  const { source, saved } = address()
+test('writes a group once, whatever address books its members are in', async () => {
+  const { source, saved } = testSource()
   const group = [...selection, { id: 'g', name: 'g' } as ContactSummary]
   const { rows } = await reviewBulkChange(source, 'a', group, 'add-group', 'g', signal)
   expect(rows.at(-1)).toMatchObject({ status: 'blocked', error: 'A group cannot contain itself.' })
@@ -67,8 +67,8 @@ test('a group is written once, whatever books its members lie in', async () => {
   expect(saved).toEqual([{ kind: 'members', id: 'g', revision: 'r', members: ['ub', 'ua', 'uc'] }])
 })
 
-test('whoever a phone has put into a group leaves it, though phones name people in another form', async () => {
-  const { source, saved } = address([], ['urn:uuid:ua', 'urn:uuid:ub'])
+test('removes members that a phone has added with uids in another form', async () => {
+  const { source, saved } = testSource([], ['urn:uuid:ua', 'urn:uuid:ub'])
   const { rows } = await reviewBulkChange(source, 'a', selection.slice(0, 1), 'remove-group', 'g', signal)
   await apply(source, rows)
   expect(saved).toEqual([{ kind: 'members', id: 'g', revision: 'r', members: ['urn:uuid:ub'] }])

@@ -20,7 +20,7 @@ export const BULK_LABELS = {
 
 export type BulkKind = keyof typeof BULK_LABELS
 
-/** The members of a group are one action, which all rows share. */
+/** If the members of a group are changed, all rows have the same action, because the group is written only once. */
 export interface BulkRow extends ReviewedRow<ContactAction> {
   id: string
   name: string
@@ -34,12 +34,12 @@ const MAX_MEMBERS = 500
 const MAX_CATEGORY_BYTES = 200
 
 interface BulkReview {
-  /** What is done with the contacts. */
+  /** A description of the change. */
   title: string
   rows: BulkRow[]
 }
 
-/** Reads each contact as it is now, and says what would be written. `value` is a category, or the id of a group. */
+/** Reads the selected contacts and prepares the changes. `value` is a category or the id of a group. */
 export async function reviewBulkChange(
   source: Source,
   accountId: string,
@@ -79,7 +79,7 @@ export async function reviewBulkChange(
   }
 }
 
-/** Writes what is left of a review. Confirmed changes are never repeated. */
+/** Writes the changes that have not been confirmed yet. */
 export async function applyBulkChange(
   source: Source,
   accountId: string,
@@ -109,11 +109,16 @@ function validateCategory(value: string): string {
   return category
 }
 
-function contactAction(card: ContactEditorView, books: AddressBookItem[], kind: BulkKind, category: string): ContactAction {
+function contactAction(
+  card: ContactEditorView,
+  books: AddressBookItem[],
+  kind: BulkKind,
+  category: string,
+): ContactAction {
   const { id, revision, categories: current } = card
   if (!isWritable(card, books)) throw new Error('An address book does not allow this change.')
   if (kind === 'delete') return { kind: 'delete', id, revision }
-  const others = current.filter((one) => one !== category)
+  const others = current.filter((name) => name !== category)
   const categories = kind === 'remove-category' ? others : current.includes(category) ? current : [...current, category]
   if (categories.length > MAX_CATEGORIES) throw new Error('This contact would exceed 100 categories.')
   return { kind: 'categories', id, revision, categories }

@@ -22,7 +22,7 @@ import { ContactProfile } from './ContactProfile.tsx'
 import { DetailRow } from './DetailRow.tsx'
 import './contact-pane.css'
 
-/** The open contact. */
+/** Shows the open contact. */
 export function ContactPane() {
   const contacts = useContacts()
   const { open, opening, openingError } = useStore(contacts, (state) => state)
@@ -66,18 +66,18 @@ function OpeningContact({ error }: { error?: string }) {
 function OpenContact({ contact }: { contact: ContactSummary }) {
   const contacts = useContacts()
   const revision = useStore(contacts, (state) => state.revision)
-  // What may be done changes with these.
+  // The allowed actions depend on these values.
   useStore(contacts, (state) => state.books)
   useStore(contacts.workspace.commands, ({ compose }) => compose)
   const actions = contactActions(contacts, contact)
   const heading = useRef<HTMLHeadingElement>(null)
-  // Who opens a contact goes on there; all others of a long list would lie between.
+  // Move the focus to the opened contact. Otherwise, keyboard users would have to pass the rest of the list first.
   useEffect(() => {
     if (document.activeElement?.closest('.contact-list')) heading.current?.focus({ preventScroll: true })
   }, [])
   return (
     <article ref={(pane) => (pane ? registerContextActions(pane, () => toMenu(actions)) : undefined)}>
-      {/* It stays when the contact is read anew: the keyboard is there after an edit. */}
+      {/* Outside of `ContactBody`, so that the focus stays here when the contact is loaded again after an edit. */}
       <header className="contact-toolbar">
         <IconButton name="arrow-left" label="Back to contacts" onClick={contacts.close} />
         {actions.edit.allowed && (
@@ -105,7 +105,7 @@ function ContactBody({ heading, contact, actions }: ContactBodyProps) {
   const books = useStore(contacts, (state) => state.books)
   const detail = useLatestRequest<ContactCardDetail>('Contact details could not load.')
   const { run } = detail
-  // Read again whenever the contact is: somebody else may have changed a note or an address.
+  // Depends on `contact`, so that changed details are loaded together with it.
   useEffect(() => {
     run((signal) => source.detail(accountId, contact.id, signal))
   }, [source, accountId, contact, run])
@@ -173,7 +173,7 @@ function CallLink({ contact }: { contact: ContactSummary }) {
   )
 }
 
-/** Addresses and numbers, each with a button that copies it. */
+/** Email addresses and phone numbers with buttons to copy them. */
 function ContactInformation({ contact: { emails, phones } }: { contact: ContactSummary }) {
   const { notify } = useWorkspace().notices
   if (emails.length + phones.length === 0) return null
@@ -195,7 +195,7 @@ function ContactInformation({ contact: { emails, phones } }: { contact: ContactS
   return (
     <section className="card" aria-label="Contact information">
       {rows.map(({ icon, label, value }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: some cards have the same number twice
+        // biome-ignore lint/suspicious/noArrayIndexKey: a contact may contain the same number twice
         <DetailRow key={index} icon={icon} label={label}>
           {value}
           <IconButton name="copy" label={`Copy ${value}`} onClick={() => copy(value)} />

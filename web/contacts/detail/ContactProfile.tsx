@@ -9,10 +9,10 @@ import type { ContactCardDetail } from '../../../shared/contacts/contacts.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { DetailRow } from './DetailRow.tsx'
 
-/** What older vCards say of an address beside what it is for. */
+/** Types from older vCards that don't describe the use of an address. */
 const IGNORED_CONTEXTS = ['pref', 'postal', 'parcel', 'dom', 'intl']
 
-/** What a card says beyond what lists show of it. */
+/** The details of a contact that are not in the list. */
 export function ContactProfile({ detail }: { detail: ContactCardDetail }) {
   const { structuredName, addresses, notes } = detail
   const nameParts = structuredName.components.filter(({ kind }) => kind !== 'separator')
@@ -44,7 +44,7 @@ export function ContactProfile({ detail }: { detail: ContactCardDetail }) {
           <dl className="contact-name-parts">
             {nameParts.map(({ key, kind, value }) => (
               <div key={key}>
-                <dt>{nameKinds.find((one) => one.kind === kind)?.label ?? kind}</dt>
+                <dt>{nameKinds.find((option) => option.kind === kind)?.label ?? kind}</dt>
                 <dd>{value}</dd>
               </div>
             ))}
@@ -59,7 +59,7 @@ function PostalAddress({ address }: { address: ContactPostalAddress }) {
   const { full, components, ordered, separator, countryCode, coordinates, timeZone, contexts } = address
   const uses = contexts
     .filter((context) => !IGNORED_CONTEXTS.includes(context))
-    .map((context) => addressContexts.find((one) => one.context === context)?.label ?? context)
+    .map((context) => addressContexts.find((option) => option.context === context)?.label ?? context)
   const extraDetails = [
     countryCode && `Country code: ${countryCode}`,
     coordinates && `Coordinates: ${coordinates}`,
@@ -85,10 +85,11 @@ function PersonalDetails({
 }: {
   detail: ContactCardDetail
 }) {
-  // The first one stands under the name.
+  // The first one is displayed below the name.
   const otherTitles = titles.slice(1)
   if (otherTitles.length + anniversaries.length + categories.length === 0) return null
-  const organizationName = (id: string) => organizations.find((one) => one.id === id)?.name || 'Unavailable organization'
+  const organizationName = (id: string) =>
+    organizations.find((organization) => organization.id === id)?.name || 'Unavailable organization'
   return (
     <section className="card" aria-label="Personal details">
       {otherTitles.map(({ id, name, organizationId }) => (

@@ -8,15 +8,15 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
 import { AccountLine } from '../AccountLine.tsx'
 import { mayMerge } from '../contact-actions.ts'
+import { contactSubtitle } from '../contacts-view.ts'
 import { MergeDialog } from '../merge/MergeDialog.tsx'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
-import { contactSubtitle } from '../contacts-view.ts'
 import { type DuplicateGroup, groupDuplicates } from './group-duplicates.ts'
 
 const REASONS = { email: 'Same email address', phone: 'Same phone number', name: 'Same name' }
 const PAGE_SIZE = 25
 
-/** Looks for contacts that may be the same. It changes nothing. */
+/** Finds contacts that may be duplicates, without changing them. */
 export function DuplicatesDialog({ onClose }: { onClose(): void }) {
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
@@ -36,7 +36,14 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
         if (!signal.aborted) setProgress(`${done}${total ? ` of ${total}` : ''} contacts checked`)
       }
       const { clock } = contacts.workspace.environment
-      const all = await loadAllContacts(source, accountId, { bookId: view.bookId, sort: 'name' }, signal, showProgress, clock)
+      const all = await loadAllContacts(
+        source,
+        accountId,
+        { bookId: view.bookId, sort: 'name' },
+        signal,
+        showProgress,
+        clock,
+      )
       if (!signal.aborted) setResult({ groups: groupDuplicates(all), count: all.length })
     }, 'The duplicate scan failed.')
   }
@@ -44,7 +51,7 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
     onClose()
     contacts.open(contact)
   }
-  /** Back to the other matches: after an import there can be many. */
+  /** Returns to the other matches, since there can be many. */
   const handleMergeClose = (changed: boolean) => {
     setMerging(undefined)
     if (changed) scan()

@@ -10,24 +10,24 @@ const contact = (name: string, address = '', number = '', kind = 'individual') =
 }
 
 test.each([
-  ['an address in other letters', contact('A', 'Ann@x.test'), contact('B', 'ann@X.test '), ['email ann@x.test']],
+  ['an address with different case', contact('A', 'Ann@x.test'), contact('B', 'ann@X.test '), ['email ann@x.test']],
   ['an address of an organization', contact('A', 'ann@x.test'), contact('B', 'ann@x.test', '', 'org'), []],
   [
-    'a number written otherwise',
+    'a number in different formats',
     contact('A', '', '+1 (555) 010-9999'),
     contact('B', '', '+15550109999'),
     ['phone +15550109999'],
   ],
-  ['a number that is one only with its country', contact('A', '', '+15550109999'), contact('B', '', '15550109999'), []],
+  ['a number with and without the plus sign', contact('A', '', '+15550109999'), contact('B', '', '15550109999'), []],
   ['a number with letters', contact('A', '', '555 010 x9999'), contact('B', '', '555 010 x9999'), []],
-  ['a name with other spaces', contact(' Ann  Fox'), contact('ann fox'), ['name Ann  Fox']],
+  ['a name with different spaces', contact(' Ann  Fox'), contact('ann fox'), ['name Ann  Fox']],
   [
     'an address, a number and the name, listed once',
     contact('Ann', 'a@x.test', '555 0109 999'),
     contact('ann', 'a@x.test', '5550109999'),
     ['email a@x.test'],
   ],
-  ['no name', contact('Unnamed contact'), contact('Unnamed contact'), []],
+  ['no match for contacts without a name', contact('Unnamed contact'), contact('Unnamed contact'), []],
 ])('%s', (_, one, other, groups) => {
   expect(groupDuplicates([one, other]).map(({ reason, value }) => `${reason} ${value}`)).toEqual(groups)
 })

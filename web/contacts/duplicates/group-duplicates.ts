@@ -3,7 +3,7 @@ import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
 
 const REASONS = ['email', 'phone', 'name'] as const
 
-/** Contacts that may be the same person, and why. */
+/** Contacts that may be the same, with the reason. */
 export interface DuplicateGroup {
   key: string
   reason: (typeof REASONS)[number]
@@ -13,7 +13,7 @@ export interface DuplicateGroup {
 
 const PHONE = /^[\d\s+().-]+$/
 
-/** Those that share an address, a number or a name. People and organizations never match each other. */
+/** Groups contacts with the same email address, phone number or name. People are not compared with organizations. */
 export function groupDuplicates(contacts: ContactSummary[]): DuplicateGroup[] {
   const groups = new Map<string, DuplicateGroup>()
   for (const contact of contacts.filter(({ kind }) => kind === 'individual' || kind === 'org')) {
@@ -30,7 +30,7 @@ export function groupDuplicates(contacts: ContactSummary[]): DuplicateGroup[] {
   const sorted = [...groups.values()]
     .filter(({ items }) => items.length > 1)
     .sort((a, b) => rank(a) - rank(b) || a.value.localeCompare(b.value) || a.key.localeCompare(b.key))
-  // Whoever shares an address often shares the name too.
+  // Contacts with the same address often have the same name as well. List them only once.
   const shownGroups = new Set<string>()
   return sorted.filter(({ items }) => {
     const ids = JSON.stringify(items.map(({ id }) => id))

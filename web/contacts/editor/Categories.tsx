@@ -4,21 +4,21 @@ import { Field } from '../../ui/Field.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import type { SectionProps } from './section-props.ts'
 
-const MOST_CATEGORIES = 100
+const MAX_CATEGORIES = 100
 
 export function Categories({ form: { values, change } }: SectionProps) {
   const { categories } = values
-  const [typed, setTyped] = useState('')
-  const name = typed.trim()
-  const addable = name !== '' && !categories.includes(name) && categories.length < MOST_CATEGORIES
+  const [input, setInput] = useState('')
+  const name = input.trim()
+  const canAdd = name !== '' && !categories.includes(name) && categories.length < MAX_CATEGORIES
   const add = () => {
-    if (!addable) return
+    if (!canAdd) return
     change({ categories: [...categories, name] })
-    setTyped('')
+    setInput('')
   }
-  const keyDown = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
-    // It adds the tag and does not save the contact.
+    // Otherwise, Enter would save the contact.
     event.preventDefault()
     add()
   }
@@ -35,7 +35,7 @@ export function Categories({ form: { values, change } }: SectionProps) {
               key={category}
               type="button"
               aria-label={`Remove category ${category}`}
-              onClick={() => change({ categories: categories.filter((one) => one !== category) })}
+              onClick={() => change({ categories: categories.filter((other) => other !== category) })}
             >
               {category}
               <Icon name="x" />
@@ -49,14 +49,14 @@ export function Categories({ form: { values, change } }: SectionProps) {
             type="text"
             aria-label="New contact category"
             maxLength={200}
-            value={typed}
-            onChange={(event) => setTyped(event.target.value)}
-            onKeyDown={keyDown}
-            // Whoever saves at once means it, too.
+            value={input}
+            onChange={(event) => setInput(event.target.value)}
+            onKeyDown={onKeyDown}
+            // Users may save the contact without clicking "Add tag" first.
             onBlur={add}
           />
         </Field>
-        <button type="button" disabled={!addable} onClick={add}>
+        <button type="button" disabled={!canAdd} onClick={add}>
           Add tag
         </button>
       </div>

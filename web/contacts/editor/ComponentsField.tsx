@@ -1,30 +1,30 @@
 import type { ContactComponent, ContactStructure } from '../../../shared/contacts/contact-structures.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
-import { blankComponent, MOST_ROWS } from './contact-form.ts'
-import { PartInput } from './PartInput.tsx'
+import { ComponentInput } from './ComponentInput.tsx'
+import { createComponent, MAX_ROWS } from './contact-form.ts'
 
 interface ComponentsFieldProps {
-  /** "Name", or "Address 2". */
+  /** For example "Name" or "Address 2". */
   label: string
   structure: ContactStructure
   kinds: readonly { kind: string; label: string }[]
-  /** Which kind a new part is of. */
-  usual: string
+  /** The kind of new components. */
+  defaultKind: string
   onChange(structure: ContactStructure): void
 }
 
-/** The parts of a name or an address, in their order. Empty ones are left out when the form is sent. */
-export function ComponentsField({ label, structure, kinds, usual, onChange }: ComponentsFieldProps) {
+/** Edits the components of a name or address. Empty ones are removed when the contact is saved. */
+export function ComponentsField({ label, structure, kinds, defaultKind, onChange }: ComponentsFieldProps) {
   const { components, ordered, separator } = structure
-  const thing = label.toLowerCase()
-  const show = (changed: ContactComponent[]) => onChange({ ...structure, components: changed })
+  const lowerCaseLabel = label.toLowerCase()
+  const update = (changed: ContactComponent[]) => onChange({ ...structure, components: changed })
   const change = (key: string, changes: Partial<ContactComponent>) =>
-    show(components.map((one) => (one.key === key ? { ...one, ...changes } : one)))
+    update(components.map((component) => (component.key === key ? { ...component, ...changes } : component)))
   const move = (index: number, to: number) => {
-    const moved = [...components]
-    moved.splice(to, 0, ...moved.splice(index, 1))
-    show(moved)
+    const reordered = [...components]
+    reordered.splice(to, 0, ...reordered.splice(index, 1))
+    update(reordered)
   }
   return (
     <div className="form">
@@ -37,16 +37,16 @@ export function ComponentsField({ label, structure, kinds, usual, onChange }: Co
                 value={kind}
                 onChange={(event) => change(key, { kind: event.target.value })}
               >
-                {kinds.map((one) => (
-                  <option key={one.kind} value={one.kind}>
-                    {one.label}
+                {kinds.map((option) => (
+                  <option key={option.kind} value={option.kind}>
+                    {option.label}
                   </option>
                 ))}
-                {!kinds.some((one) => one.kind === kind) && <option value={kind}>{kind}</option>}
+                {!kinds.some((option) => option.kind === kind) && <option value={kind}>{kind}</option>}
               </select>
             </Field>
             <Field label="Value">
-              <PartInput
+              <ComponentInput
                 aria-label={`${label} field ${index + 1} value`}
                 value={value}
                 onChange={(value) => change(key, { value })}
@@ -55,30 +55,30 @@ export function ComponentsField({ label, structure, kinds, usual, onChange }: Co
           </div>
           <IconButton
             name="chevron-up"
-            label={`Move ${thing} field ${index + 1} up`}
+            label={`Move ${lowerCaseLabel} field ${index + 1} up`}
             disabled={index === 0}
             onClick={() => move(index, index - 1)}
           />
           <IconButton
             name="chevron-down"
-            label={`Move ${thing} field ${index + 1} down`}
+            label={`Move ${lowerCaseLabel} field ${index + 1} down`}
             disabled={index === components.length - 1}
             onClick={() => move(index, index + 1)}
           />
           <IconButton
             name="x"
-            label={`Remove ${thing} field ${index + 1}`}
-            onClick={() => show(components.filter((one) => one.key !== key))}
+            label={`Remove ${lowerCaseLabel} field ${index + 1}`}
+            onClick={() => update(components.filter((component) => component.key !== key))}
           />
         </div>
       ))}
       <button
         type="button"
         className="link"
-        disabled={components.length >= MOST_ROWS}
-        onClick={() => show([...components, blankComponent(usual)])}
+        disabled={components.length >= MAX_ROWS}
+        onClick={() => update([...components, createComponent(defaultKind)])}
       >
-        Add {thing} field
+        Add {lowerCaseLabel} field
       </button>
       {components.length > 0 && (
         <CheckField

@@ -5,8 +5,8 @@ import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
-import { Form } from '../../ui/Form.tsx'
 import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
+import { Form } from '../../ui/Form.tsx'
 import { SegmentedControl } from '../../ui/SegmentedControl.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useForm } from '../../ui/use-form.ts'
@@ -15,7 +15,7 @@ import { useTask } from '../../ui/use-task.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { Categories } from './Categories.tsx'
 import { ContactMethods } from './ContactMethods.tsx'
-import { type ContactForm, type EditedCard, formOf, newContact } from './contact-form.ts'
+import { type ContactForm, type EditedCard, newContact, toForm } from './contact-form.ts'
 import { Dates } from './Dates.tsx'
 import { GroupMemberPicker } from './GroupMemberPicker.tsx'
 import { Identity } from './Identity.tsx'
@@ -27,10 +27,10 @@ import { saveEdits } from './save-edits.ts'
 import './contact-editor.css'
 
 interface ContactEditorDialogProps {
-  /** Absent for a new contact. */
+  /** Undefined for a new contact. */
   id?: string
   kind: 'individual' | 'group'
-  /** What a new contact begins with. */
+  /** Initial values for a new contact. */
   fields?: Partial<ContactForm>
   onClose(): void
 }
@@ -45,24 +45,24 @@ export function ContactEditorDialog({ id, kind, fields, onClose }: ContactEditor
     if (id) run((signal) => source.editor(accountId, id, signal))
   }, [source, accountId, id, run])
 
-  const ready = useStore(contacts, ({ booksLoaded }) => booksLoaded)
+  const booksLoaded = useStore(contacts, ({ booksLoaded }) => booksLoaded)
   const booksError = useStore(contacts, (state) => state.booksError)
-  if (!id && ready) {
+  if (!id && booksLoaded) {
     const { books, view } = contacts.state
-    const blank = { ...newContact(books, view.bookId, kind), ...fields }
-    return <Editor card={{ uid }} initial={blank} onClose={onClose} />
+    const initial = { ...newContact(books, view.bookId, kind), ...fields }
+    return <Editor card={{ uid }} initial={initial} onClose={onClose} />
   }
   if (card) {
     const reload = async () => {
       await retry()
       setReloads((count) => count + 1)
     }
-    // A card that did not change either is shown anew, without what was typed.
+    // The number of reloads resets the form even if the contact is unchanged.
     const key = `${reloads} ${card.revision}`
     return <Editor key={key} card={card} initial={card} onReload={reload} reloadError={error} onClose={onClose} />
   }
   return (
-    <Dialog title={`${id ? 'Edit' : 'New'} ${nameOf(kind)}`} closeLabel="Close contact editor" onClose={onClose}>
+    <Dialog title={`${id ? 'Edit' : 'New'} ${kindLabelOf(kind)}`} closeLabel="Close contact editor" onClose={onClose}>
       {error || booksError ? (
         <Alert onRetry={id ? retry : contacts.refresh}>{error || booksError}</Alert>
       ) : (
@@ -77,7 +77,7 @@ type Section = 'contact' | 'more' | 'photo'
 interface EditorProps {
   card: EditedCard & { uid?: string }
   initial: ContactForm
-  /** Reads the stored contact again, and drops what was typed. */
+  /** Loads the contact again and discards the edits. */
   onReload?(): void
   reloadError?: string
   onClose(): void
@@ -87,77 +87,81 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
   const formId = useId()
-  const form = useForm(() => formOf(initial))
+  const form = useForm(() => toForm(initial))
   const [section, setSection] = useState<Section>('contact')
-  const [invalid, setInvalid] = useState(false)
-  const [deleting, setDeleting] = useState(false)
+  const [isInvalid, setIsInvalid] = useState(false)
+  const [isDeleting, setIsDeleting] = useState(false)
   const preparing = useTask()
   const { busy, error, run } = useTask()
   const { values, changed } = form
   const isGroup = values.contactKind === 'group'
-  const thing = nameOf(values.contactKind)
+  const kindLabel = kindLabelOf(values.contactKind)
   const isNew = card.id === undefined
 
-  const send = async (write: () => Promise<ContactActionResult>, told: (id: string) => void) => {
-    setInvalid(false)
+  const runAction = async (write: () => Promise<ContactActionResult>, onSuccess: (id: string) => void) => {
+    setIsInvalid(false)
     let result: ContactActionResult | undefined
     const done = await run(async () => {
       result = await write()
     }, 'The contact could not be saved.')
-    setDeleting(false)
+    setIsDeleting(false)
     if (!done || !result) return
     onClose()
-    told(result.id)
+    onSuccess(result.id)
   }
-  const edited = isNew ? { uid: card.uid } : { id: card.id, revision: card.revision }
+  const editedCard = isNew ? { uid: card.uid } : { id: card.id, revision: card.revision }
   const save = () =>
-    send(
-      () => saveEdits(source, accountId, { card: edited, shown: form.initialValues, typed: values }),
+    runAction(
+      () => saveEdits(source, accountId, { card: editedCard, initial: form.initialValues, edited: values }),
       (id) => contacts.handleSaved(id, isNew ? values : undefined),
     )
-  const remove = (shown: EditedCard & { id: string }) =>
-    send(
-      () => source.save(accountId, { kind: 'delete', ...shown }),
+  const remove = (target: EditedCard & { id: string }) =>
+    runAction(
+      () => source.save(accountId, { kind: 'delete', ...target }),
       () => contacts.handleDeleted(),
     )
   const close = () => form.leave(onClose, { question: 'Discard unsaved changes?', discard: 'Discard edits' })
   const showInvalid = (event: FormEvent) => {
-    // The browser cannot point at what is not shown.
+    // The browser can't show its message if the field is hidden.
     event.preventDefault()
-    setInvalid(true)
-    // Each invalid field tells of itself; the first is the one to begin with.
+    setIsInvalid(true)
+    // This event is fired for each invalid field. Only the first one gets the focus.
     const first = event.currentTarget.querySelector<HTMLElement>(':is(input, select, textarea):invalid')
-    if (first === event.target) reveal(first, setSection)
+    if (first === event.target) revealField(first, setSection)
   }
-  const missing = missingIn(values)
-  const unsaved = missing ? <span className="what-is-missing">{missing}</span> : changed && 'Unsaved changes'
+  const missingText = missingFieldText(values)
+  const changeStatus = missingText ? (
+    <span className="what-is-missing">{missingText}</span>
+  ) : (
+    changed && 'Unsaved changes'
+  )
   return (
     <Dialog
-      title={`${isNew ? 'New' : 'Edit'} ${thing}`}
+      title={`${isNew ? 'New' : 'Edit'} ${kindLabel}`}
       closeLabel="Close contact editor"
       className="contact-editor"
       busy={busy}
       hasUnsavedWork={changed}
       onClose={close}
       footer={
-        deleting && edited.id !== undefined ? (
-          <Confirmation label={`Delete ${thing}`} question={deleteQuestion(isGroup)}>
-            <button type="button" disabled={busy} onClick={() => setDeleting(false)}>
-              Keep {thing}
+        isDeleting && editedCard.id !== undefined ? (
+          <Confirmation label={`Delete ${kindLabel}`} question={deleteQuestion(isGroup)}>
+            <button type="button" disabled={busy} onClick={() => setIsDeleting(false)}>
+              Keep {kindLabel}
             </button>
-            <button type="button" className="danger" disabled={busy} onClick={() => remove(edited)}>
-              Delete {thing} permanently
+            <button type="button" className="danger" disabled={busy} onClick={() => remove(editedCard)}>
+              Delete {kindLabel} permanently
             </button>
           </Confirmation>
         ) : (
           <>
             <DiscardConfirmation form={form} disabled={busy} />
             {!isNew && (
-              <button type="button" className="danger" disabled={busy} onClick={() => setDeleting(true)}>
-                Delete {thing}
+              <button type="button" className="danger" disabled={busy} onClick={() => setIsDeleting(true)}>
+                Delete {kindLabel}
               </button>
             )}
-            <StatusLine>{isNew || changed ? unsaved : 'No unsaved changes.'}</StatusLine>
+            <StatusLine>{isNew || changed ? changeStatus : 'No unsaved changes.'}</StatusLine>
             <button type="button" disabled={busy} onClick={close}>
               Cancel
             </button>
@@ -166,9 +170,9 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
               form={formId}
               className="primary"
               aria-busy={busy}
-              disabled={busy || preparing.busy || missing !== '' || (!isNew && !changed)}
+              disabled={busy || preparing.busy || missingText !== '' || (!isNew && !changed)}
             >
-              {busy ? 'Saving…' : `Save ${thing}`}
+              {busy ? 'Saving…' : `Save ${kindLabel}`}
             </button>
           </>
         )
@@ -187,7 +191,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
             value={section}
             onChange={setSection}
           />
-          {/* All stay in the form, so that nothing is saved unchecked. */}
+          {/* Hidden sections stay in the form, so that their fields are validated as well. */}
           <div className="form" data-section="contact" hidden={section !== 'contact'}>
             {isGroup ? (
               <GroupMemberPicker
@@ -212,25 +216,25 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
           </div>
         </fieldset>
       </Form>
-      {(invalid || error || reloadError) && (
-        <Alert retryLabel="Discard edits & reload contact" disabled={busy} onRetry={invalid ? undefined : onReload}>
-          {invalid ? 'Check the highlighted field before saving.' : error || reloadError}
+      {(isInvalid || error || reloadError) && (
+        <Alert retryLabel="Discard edits & reload contact" disabled={busy} onRetry={isInvalid ? undefined : onReload}>
+          {isInvalid ? 'Check the highlighted field before saving.' : error || reloadError}
         </Alert>
       )}
     </Dialog>
   )
 }
 
-/** What it still takes to save it. */
-function missingIn({ name, addressBookIds }: ContactForm): string {
+/** Explains why the contact can't be saved yet. */
+function missingFieldText({ name, addressBookIds }: ContactForm): string {
   if (!name.trim()) return 'Enter a name to save.'
   return addressBookIds.length === 0 ? 'Choose an address book to save.' : ''
 }
 
-/** Opens all around the field, and leads there. */
-function reveal(field: HTMLElement, show: (section: Section) => void): void {
+/** Shows the section with the field, opens all `<details>` around it and moves the focus there. */
+function revealField(field: HTMLElement, setSection: (section: Section) => void): void {
   const section = field.closest<HTMLElement>('[data-section]')?.dataset.section
-  if (section) show(section as Section)
+  if (section) setSection(section as Section)
   for (let each: Element | null = field; each; each = each.parentElement)
     if (each instanceof HTMLDetailsElement) each.open = true
   requestAnimationFrame(() => field.focus())
@@ -242,6 +246,6 @@ function deleteQuestion(isGroup: boolean): string {
     : 'Delete this contact from all its address books? This cannot be undone here.'
 }
 
-function nameOf(kind: string): string {
+function kindLabelOf(kind: string): string {
   return kind === 'group' ? 'group' : 'contact'
 }

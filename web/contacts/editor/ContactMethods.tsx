@@ -1,10 +1,10 @@
 import { type ComponentProps, useId } from 'react'
 import { EditableRows, numberedLabel } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
-import { blankEmail, blankOrganization, blankPhone, blankTitle, isNameless, MOST_ROWS } from './contact-form.ts'
+import { createEmail, createOrganization, createPhone, createTitle, isNameless, MAX_ROWS } from './contact-form.ts'
 import type { SectionProps } from './section-props.ts'
 
-/** How to reach somebody, and where they work. */
+/** Edits email addresses, phone numbers, companies and job titles. */
 export function ContactMethods({ form: { values, initialValues, change } }: SectionProps) {
   const emailTypes = useId()
   const phoneTypes = useId()
@@ -15,16 +15,16 @@ export function ContactMethods({ form: { values, initialValues, change } }: Sect
         title="Email addresses"
         icon="mail"
         rows={emails}
-        maxRows={MOST_ROWS}
+        maxRows={MAX_ROWS}
         addLabel="Add another email"
-        createRow={blankEmail}
+        createRow={createEmail}
         rowName="email"
         onChange={(rows) => change({ emails: rows })}
       >
         {({ id }, { text }, number) => (
           <>
             <Field label={numberedLabel('Email', number)}>
-              {/* Not of the type for addresses: one that was stored malformed has to be kept. */}
+              {/* The type "email" would reject stored addresses that are invalid. */}
               <input
                 type="text"
                 inputMode="email"
@@ -46,9 +46,9 @@ export function ContactMethods({ form: { values, initialValues, change } }: Sect
         title="Phone numbers"
         icon="phone"
         rows={phones}
-        maxRows={MOST_ROWS}
+        maxRows={MAX_ROWS}
         addLabel="Add another phone"
-        createRow={blankPhone}
+        createRow={createPhone}
         rowName="phone"
         onChange={(rows) => change({ phones: rows })}
       >
@@ -73,9 +73,9 @@ export function ContactMethods({ form: { values, initialValues, change } }: Sect
         title="Company"
         icon="building-2"
         rows={organizations}
-        maxRows={MOST_ROWS}
+        maxRows={MAX_ROWS}
         addLabel={organizations.length ? 'Add another company' : 'Add company'}
-        createRow={blankOrganization}
+        createRow={createOrganization}
         rowName="organization"
         onChange={(rows) => change({ organizations: rows })}
       >
@@ -95,9 +95,9 @@ export function ContactMethods({ form: { values, initialValues, change } }: Sect
         title="Job titles"
         icon="briefcase"
         rows={titles}
-        maxRows={MOST_ROWS}
+        maxRows={MAX_ROWS}
         addLabel="Add job title"
-        createRow={blankTitle}
+        createRow={createTitle}
         rowName="title"
         onChange={(rows) => change({ titles: rows })}
       >
@@ -135,7 +135,7 @@ export function ContactMethods({ form: { values, initialValues, change } }: Sect
 
 interface TypeFieldProps extends ComponentProps<'input'> {
   name: string
-  /** What the row is for as long as nothing is typed. */
+  /** The use of the entry while it has no label. */
   use?: string
 }
 

@@ -3,7 +3,7 @@ import { EditableRows } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import type { FieldBinding } from '../../ui/use-form.ts'
-import { blankDate, MOST_ROWS } from './contact-form.ts'
+import { createDate, MAX_ROWS } from './contact-form.ts'
 import type { SectionProps } from './section-props.ts'
 
 const MONTHS = Array.from({ length: 12 }, (_, month) =>
@@ -16,10 +16,10 @@ export function Dates({ form: { values, change } }: SectionProps) {
       title="Birthdays & anniversaries"
       icon="gift"
       rows={values.anniversaries}
-      maxRows={MOST_ROWS}
+      maxRows={MAX_ROWS}
       addLabel="Add date"
       hint="Leave the year blank if you only know the month and day."
-      createRow={blankDate}
+      createRow={createDate}
       rowName="date"
       onChange={(anniversaries) => change({ anniversaries })}
     >
@@ -41,12 +41,14 @@ function DateFields({ date, number, fields: { text } }: DateFieldsProps) {
     <>
       <Field label="Occasion">
         <select aria-label={`Date occasion ${number}`} {...text('kind')}>
-          {anniversaryKinds.map((one) => (
-            <option key={one.kind} value={one.kind}>
-              {one.label}
+          {anniversaryKinds.map((option) => (
+            <option key={option.kind} value={option.kind}>
+              {option.label}
             </option>
           ))}
-          {!anniversaryKinds.some((one) => one.kind === kind) && <option value={kind}>{kind || 'Unspecified'}</option>}
+          {!anniversaryKinds.some((option) => option.kind === kind) && (
+            <option value={kind}>{kind || 'Unspecified'}</option>
+          )}
         </select>
       </Field>
       <Field label="Format">

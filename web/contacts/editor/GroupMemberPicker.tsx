@@ -7,48 +7,51 @@ import { Field } from '../../ui/Field.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useContactSearch } from '../../workspace/recipients/use-contact-search.ts'
-import { useContactAccount } from '../use-contacts.ts'
 import { contactSubtitle } from '../contacts-view.ts'
+import { useContactAccount } from '../use-contacts.ts'
 
 interface GroupMemberPickerProps {
-  /** Absent while the group is new. */
+  /** Undefined for a new group. */
   id: string | undefined
-  /** A group cannot contain itself. */
+  /** The uid of the group, which can't contain itself. */
   ownUid: string | undefined
   members: string[]
   onChange(members: string[]): void
 }
 
-const MOST_MEMBERS = 500
-const MOST_CANDIDATES = 20
-const STATUS = { searching: 'Loading contacts...', done: '', failed: 'Server search is unavailable.' }
+const MAX_MEMBERS = 500
+const MAX_CANDIDATES = 20
+const STATUS_TEXTS = { searching: 'Loading contacts...', done: '', failed: 'Server search is unavailable.' }
 
-/** Who is in a group, and whom to add, from any account of the sign-in. */
+/** Edits the members of a group. They can be in any account of the user. */
 export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMemberPickerProps) {
   const { source, accountId } = useContactAccount()
-  const [searched, setSearched] = useState(accountId)
-  const [words, setWords] = useState('')
-  const candidatesOf = (found: ContactSummary[]) =>
-    [...new Map(found.map((contact) => [contact.uid, contact])).values()]
+  const [searchAccountId, setSearchAccountId] = useState(accountId)
+  const [query, setQuery] = useState('')
+  const toCandidates = (contacts: ContactSummary[]) =>
+    [...new Map(contacts.map((contact) => [contact.uid, contact])).values()]
       .filter(({ uid }) => uid && uid !== ownUid && !includesUid(uid, members))
-      .slice(0, MOST_CANDIDATES)
+      .slice(0, MAX_CANDIDATES)
   const { matches, state } = useContactSearch({
     contacts: source,
-    accountId: searched,
-    words: words.trim(),
-    isEnough: (found) => candidatesOf(found).length === MOST_CANDIDATES,
+    accountId: searchAccountId,
+    words: query.trim(),
+    isEnough: (found) => toCandidates(found).length === MAX_CANDIDATES,
   })
-  const names = useNames(id, matches)
-  const candidates = candidatesOf(matches)
-  /** The next one takes its place under the pointer and the keyboard, though the list above has grown. */
+  const names = useMemberNames(id, matches)
+  const candidates = toCandidates(matches)
+  /**
+   * Adds a member and keeps the list of candidates in place although the one above grows. The focus moves to the next
+   * candidate.
+   */
   const add = (button: HTMLButtonElement, uid: string) => {
     const list = button.closest('ul')!
-    const place = [...list.children].indexOf(button.closest('li')!)
+    const index = [...list.children].indexOf(button.closest('li')!)
     const { top } = list.getBoundingClientRect()
     const isFocused = document.activeElement === button
     flushSync(() => onChange([...members, uid]))
     list.closest('.scroller')!.scrollTop += list.getBoundingClientRect().top - top
-    if (isFocused) list.children[place]?.querySelector('button')?.focus({ preventScroll: true })
+    if (isFocused) list.children[index]?.querySelector('button')?.focus({ preventScroll: true })
   }
   return (
     <section className="card" aria-label="Group members">
@@ -70,7 +73,7 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
             <IconButton
               name="x"
               label={`Remove member ${index + 1}`}
-              onClick={() => onChange(members.filter((one) => one !== uid))}
+              onClick={() => onChange(members.filter((member) => member !== uid))}
             />
           </li>
         ))}
@@ -78,10 +81,10 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
       <AccountSelect
         label="Find members in"
         accounts={source.accounts}
-        value={searched}
+        value={searchAccountId}
         onChange={(id) => {
-          setSearched(id)
-          setWords('')
+          setSearchAccountId(id)
+          setQuery('')
         }}
       />
       <Field label="Find contacts">
@@ -90,13 +93,13 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
           aria-label="Find group members"
           placeholder="Name or email"
           maxLength={500}
-          value={words}
-          onChange={(event) => setWords(event.target.value)}
-          // It searches and does not save the group.
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+          // Otherwise, Enter would save the group.
           onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
         />
       </Field>
-      <StatusLine>{STATUS[state]}</StatusLine>
+      <StatusLine>{STATUS_TEXTS[state]}</StatusLine>
       <ul className="member-list">
         {candidates.map((contact) => (
           <li key={contact.uid}>
@@ -106,7 +109,7 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
             <button
               type="button"
               aria-label={`Add ${contact.name} to group`}
-              disabled={members.length >= MOST_MEMBERS}
+              disabled={members.length >= MAX_MEMBERS}
               onClick={({ currentTarget }) => add(currentTarget, contact.uid)}
             >
               Add
@@ -121,27 +124,30 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
   )
 }
 
-/** The names of who is in the group, and of all contacts that were seen here, whichever account is searched now. */
-function useNames(groupId: string | undefined, seen: ContactSummary[]): Map<string, string> {
+/** The names of the group's members and of all contacts found so far, including those in other accounts. */
+function useMemberNames(groupId: string | undefined, contacts: ContactSummary[]): Map<string, string> {
   const { source, accountId } = useContactAccount()
   const [names, setNames] = useState(new Map<string, string>())
   useEffect(() => {
-    if (seen.length) setNames((before) => new Map([...before, ...seen.map(({ uid, name }) => [uid, name] as const)]))
-  }, [seen])
+    if (contacts.length)
+      setNames((before) => new Map([...before, ...contacts.map(({ uid, name }) => [uid, name] as const)]))
+  }, [contacts])
   useEffect(() => {
     if (!groupId) return
     const stop = new AbortController()
     const read = async () => {
-      let place: { position?: number; state?: string } = {}
+      let continuation: { position?: number; state?: string } = {}
       for (;;) {
-        const { items, nextPosition, state } = await source.group(accountId, groupId, place, stop.signal)
-        const found = items.flatMap(({ uid, contacts: [contact] }) => (contact ? [[uid, contact.name] as const] : []))
-        setNames((before) => new Map([...before, ...found]))
+        const { items, nextPosition, state } = await source.group(accountId, groupId, continuation, stop.signal)
+        const newNames = items.flatMap(({ uid, contacts: [contact] }) =>
+          contact ? [[uid, contact.name] as const] : [],
+        )
+        setNames((before) => new Map([...before, ...newNames]))
         if (nextPosition === null) return
-        place = { position: nextPosition, state }
+        continuation = { position: nextPosition, state }
       }
     }
-    // Whoever has no name here is kept as a reference.
+    // Members without a name are displayed as a reference.
     read().catch(() => {})
     return () => stop.abort()
   }, [source, accountId, groupId])

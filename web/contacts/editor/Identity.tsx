@@ -3,28 +3,28 @@ import { Avatar } from '../../ui/Avatar.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { ContactPhoto } from '../photos/ContactPhoto.tsx'
 import { useContacts } from '../use-contacts.ts'
-import { hasNameParts } from './contact-form.ts'
+import { isEditedByParts } from './contact-form.ts'
 import { FirstAndLastName } from './NameParts.tsx'
 import type { SectionProps } from './section-props.ts'
 
 interface IdentityProps extends SectionProps {
-  /** Absent for a new contact. */
+  /** Undefined for a new contact. */
   id: string | undefined
   onPhoto(): void
 }
 
-/** The name, the picture and the address books of the contact. */
+/** Edits the name, the photo and the address books of a contact. */
 export function Identity({ form, id, onPhoto }: IdentityProps) {
   const { values, change, text } = form
   const { name, contactKind, photoChange, addressBookIds, organizations } = values
   const books = useStore(useContacts(), (state) => state.books)
   const label = contactKind === 'group' ? 'Group name' : 'Full name'
-  const chosen = books.filter((book) => addressBookIds.includes(book.id)).map((book) => book.name)
-  const isByParts = hasNameParts(form.initialValues)
+  const selectedBooks = books.filter((book) => addressBookIds.includes(book.id)).map((book) => book.name)
+  const hasParts = isEditedByParts(form.initialValues)
   const fullName = (
     <Field label={label}>
       <input
-        data-autofocus={!isByParts || undefined}
+        data-autofocus={!hasParts || undefined}
         type="text"
         required
         autoComplete="name"
@@ -52,7 +52,7 @@ export function Identity({ form, id, onPhoto }: IdentityProps) {
         </button>
       </div>
       <div className="form">
-        {isByParts ? (
+        {hasParts ? (
           <>
             <FirstAndLastName form={form} />
             <details>
@@ -65,7 +65,7 @@ export function Identity({ form, id, onPhoto }: IdentityProps) {
         )}
         <p className="note">{organizations[0]?.name || 'Your contact, all in one place.'}</p>
         <details>
-          <summary>Save in {chosen.join(', ') || 'an address book'}</summary>
+          <summary>Save in {selectedBooks.join(', ') || 'an address book'}</summary>
           {books.map((book) => (
             <CheckField
               key={book.id}
@@ -76,7 +76,7 @@ export function Identity({ form, id, onPhoto }: IdentityProps) {
                 change({
                   addressBookIds: target.checked
                     ? [...addressBookIds, book.id]
-                    : addressBookIds.filter((one) => one !== book.id),
+                    : addressBookIds.filter((bookId) => bookId !== book.id),
                 })
               }
             />

@@ -1,10 +1,10 @@
 import { nameKinds } from '../../../shared/contacts/contact-structures.ts'
 import { Field } from '../../ui/Field.tsx'
 import { ComponentsField } from './ComponentsField.tsx'
-import { hasNameParts, namePart, withNamePart, withNameParts } from './contact-form.ts'
+import { isEditedByParts, namePart, withNamePart, withNameStructure } from './contact-form.ts'
 import type { SectionProps } from './section-props.ts'
 
-const BASIC = [
+const BASIC_PARTS = [
   { kind: 'given', label: 'First name', autoComplete: 'given-name' },
   { kind: 'surname', label: 'Last name', autoComplete: 'family-name' },
   { kind: 'given2', label: 'Middle name', autoComplete: 'off' },
@@ -12,27 +12,27 @@ const BASIC = [
   { kind: 'generation', label: 'Suffix', autoComplete: 'off' },
 ]
 
-const [GIVEN, SURNAME, ...OTHERS] = BASIC
+const [GIVEN, SURNAME, ...OTHER_PARTS] = BASIC_PARTS
 
-/** The first and last name, where a name is edited by its parts. */
+/** The fields for the first and last name, if they are edited separately. */
 export function FirstAndLastName({ form }: SectionProps) {
-  return <BasicParts form={form} parts={[GIVEN!, SURNAME!]} isFirst />
+  return <BasicParts form={form} parts={[GIVEN!, SURNAME!]} hasAutofocus />
 }
 
 interface BasicPartsProps extends SectionProps {
-  parts: typeof BASIC
-  /** The dialog begins there. */
-  isFirst?: boolean
+  parts: typeof BASIC_PARTS
+  /** Whether the first field gets the focus when the dialog opens. */
+  hasAutofocus?: boolean
 }
 
-function BasicParts({ form: { values, initialValues, change }, parts, isFirst }: BasicPartsProps) {
+function BasicParts({ form: { values, initialValues, change }, parts, hasAutofocus }: BasicPartsProps) {
   return (
     <div className="field-pair">
       {parts.map(({ kind, label, autoComplete }, index) => (
         <Field key={kind} label={label}>
           <input
             type="text"
-            data-autofocus={(isFirst && index === 0) || undefined}
+            data-autofocus={(hasAutofocus && index === 0) || undefined}
             autoComplete={autoComplete}
             maxLength={1000}
             value={namePart(values.structuredName, kind)}
@@ -47,23 +47,25 @@ function BasicParts({ form: { values, initialValues, change }, parts, isFirst }:
 export function NameParts({ form }: SectionProps) {
   const { values, initialValues, change } = form
   const { structuredName } = values
-  const hasOthers = structuredName.components.some(({ kind }) => !BASIC.some((one) => one.kind === kind))
+  const hasOtherComponents = structuredName.components.some(
+    ({ kind }) => !BASIC_PARTS.some((part) => part.kind === kind),
+  )
   return (
     <section className="card" aria-label="Name details">
       <h3>Name details</h3>
-      <BasicParts form={form} parts={hasNameParts(initialValues) ? OTHERS : BASIC} />
+      <BasicParts form={form} parts={isEditedByParts(initialValues) ? OTHER_PARTS : BASIC_PARTS} />
       <p className="note">
-        Other programs and phones go by these. The full name above follows, except for what it says of its own.
+        Phones and other programs display these fields. The full name above is updated when you change them.
       </p>
-      {hasOthers && (
+      {hasOtherComponents && (
         <details>
           <summary>Other saved name details</summary>
           <ComponentsField
             label="Name"
             structure={structuredName}
             kinds={nameKinds}
-            usual="given"
-            onChange={(changed) => change(withNameParts(initialValues, values, changed))}
+            defaultKind="given"
+            onChange={(changed) => change(withNameStructure(initialValues, values, changed))}
           />
         </details>
       )}

@@ -1,6 +1,6 @@
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
-import { blankNote, MOST_ROWS } from './contact-form.ts'
+import { createNote, MAX_ROWS } from './contact-form.ts'
 import type { SectionProps } from './section-props.ts'
 
 export function Notes({ form: { values, change } }: SectionProps) {
@@ -9,9 +9,9 @@ export function Notes({ form: { values, change } }: SectionProps) {
       title="Notes"
       icon="notebook-pen"
       rows={values.notes}
-      maxRows={MOST_ROWS}
+      maxRows={MAX_ROWS}
       addLabel="Add note"
-      createRow={blankNote}
+      createRow={createNote}
       rowName="note"
       onChange={(notes) => change({ notes })}
     >

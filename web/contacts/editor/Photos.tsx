@@ -7,18 +7,18 @@ import type { TaskHandle } from '../../ui/use-task.ts'
 import { PHOTO_TYPES, preparePhoto } from './prepare-photo.ts'
 import type { SectionProps } from './section-props.ts'
 
-const MOST_PHOTOS = 20
+const MAX_PHOTOS = 20
 
-/** One picture is added, replaced or removed with each save. */
+/** Adds, replaces or removes a photo. A save can change only one. */
 export function Photos({ form: { values, change }, preparing }: SectionProps & { preparing: TaskHandle }) {
   const { photos, photoChange } = values
   const { busy, error, run } = preparing
-  const take = (id: string) => (files: File[]) =>
+  const choosePhoto = (id: string) => (files: File[]) =>
     run(async (stop) => {
       const uri = await preparePhoto(files[0]!)
       if (!stop.aborted) change({ photoChange: { id, uri } })
     }, 'This image could not be opened.')
-  const button = { label: 'Contact photo file', accept: PHOTO_TYPES, disabled: busy }
+  const buttonProps = { label: 'Contact photo file', accept: PHOTO_TYPES, disabled: busy }
   return (
     <section className="card" aria-label="Photos">
       <h3>
@@ -28,7 +28,7 @@ export function Photos({ form: { values, change }, preparing }: SectionProps & {
       {photoChange ? (
         <>
           {photoChange.uri ? (
-            <img className="new-photo" src={photoChange.uri} alt="New contact, not saved yet" />
+            <img className="new-photo" src={photoChange.uri} alt="New photo, not saved yet" />
           ) : (
             <p>Photo will be removed when you save.</p>
           )}
@@ -45,7 +45,7 @@ export function Photos({ form: { values, change }, preparing }: SectionProps & {
                 Photo {index + 1}
                 {remote && ' (external image blocked)'}
               </span>
-              <FileButton {...button} onFiles={take(id)}>
+              <FileButton {...buttonProps} onFiles={choosePhoto(id)}>
                 Replace photo {index + 1}
               </FileButton>
               <button type="button" disabled={busy} onClick={() => change({ photoChange: { id, uri: null } })}>
@@ -53,7 +53,11 @@ export function Photos({ form: { values, change }, preparing }: SectionProps & {
               </button>
             </div>
           ))}
-          <FileButton {...button} disabled={busy || photos.length >= MOST_PHOTOS} onFiles={take(randomUuid())}>
+          <FileButton
+            {...buttonProps}
+            disabled={busy || photos.length >= MAX_PHOTOS}
+            onFiles={choosePhoto(randomUuid())}
+          >
             Add photo
           </FileButton>
           <p className="note">

@@ -6,10 +6,10 @@ import {
 } from '../../../shared/contacts/contact-structures.ts'
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
+import { ComponentInput } from './ComponentInput.tsx'
 import { ComponentsField } from './ComponentsField.tsx'
-import { blankAddress, MOST_ROWS } from './contact-form.ts'
-import { addressText, addressTexts, followingText, isOwnText, type WrittenText } from './derived-text.ts'
-import { PartInput } from './PartInput.tsx'
+import { createAddress, MAX_ROWS } from './contact-form.ts'
+import { addressText, addressVariants, deriveText, isIndependentText, type StoredText } from './derived-text.ts'
 import type { SectionProps } from './section-props.ts'
 
 export function PostalAddresses({ form: { values, initialValues, change } }: SectionProps) {
@@ -18,46 +18,46 @@ export function PostalAddresses({ form: { values, initialValues, change } }: Sec
       title="Postal addresses"
       icon="map-pin"
       rows={values.addresses}
-      maxRows={MOST_ROWS}
+      maxRows={MAX_ROWS}
       addLabel="Add postal address"
-      createRow={blankAddress}
+      createRow={createAddress}
       rowName="postal address"
       onChange={(addresses) => change({ addresses })}
     >
       {(address, { change }, number) => {
-        const { full = '', ...structure } = initialValues.addresses.find(({ id }) => id === address.id) ?? EMPTY
+        const { full = '', ...structure } = initialValues.addresses.find(({ id }) => id === address.id) ?? EMPTY_ADDRESS
         return <PostalAddress address={address} stored={{ text: full, structure }} number={number} onChange={change} />
       }}
     </EditableRows>
   )
 }
 
-const EMPTY = { full: '', components: [], ordered: false, separator: ' ' }
+const EMPTY_ADDRESS = { full: '', components: [], ordered: false, separator: ' ' }
 
 interface PostalAddressProps {
   address: ContactPostalAddress
-  stored: WrittenText
+  stored: StoredText
   number: number
   onChange(changes: Partial<ContactPostalAddress>): void
 }
 
 function PostalAddress({ address, stored, number, onChange }: PostalAddressProps) {
   const { full, countryCode, coordinates, timeZone, contexts, components } = address
-  const known: { context: string; label: string }[] = [...addressContexts]
-  const others = contexts.filter((context) => !known.some((one) => one.context === context))
-  const uses = [...known, ...others.map((context) => ({ context, label: context }))]
-  const textOf = (structure: ContactStructure) => followingText(stored, structure, addressTexts)
-  /** The text follows from the stored one, unless another was typed. */
-  const changeParts = (changes: Partial<ContactStructure>) =>
-    onChange({ ...changes, full: full === textOf(address) ? textOf({ ...address, ...changes }) : full })
-  const shownParts = components.filter(({ kind }) => kind !== 'separator')
-  const isByParts = !isOwnText(stored, addressTexts)
-  const text = (
-    <Field label={isByParts ? 'Formatted address' : `Address ${number}`}>
+  const standardUses: { context: string; label: string }[] = [...addressContexts]
+  const otherContexts = contexts.filter((context) => !standardUses.some((use) => use.context === context))
+  const uses = [...standardUses, ...otherContexts.map((context) => ({ context, label: context }))]
+  const derivedText = (structure: ContactStructure) => deriveText(stored, structure, addressVariants)
+  /** Updates the formatted address as well, unless the user has edited it. */
+  const changeComponents = (changes: Partial<ContactStructure>) =>
+    onChange({ ...changes, full: full === derivedText(address) ? derivedText({ ...address, ...changes }) : full })
+  const visibleComponents = components.filter(({ kind }) => kind !== 'separator')
+  const hasParts = !isIndependentText(stored, addressVariants)
+  const textField = (
+    <Field label={hasParts ? 'Formatted address' : `Address ${number}`}>
       <textarea
         rows={3}
         aria-label={`Postal address ${number}`}
-        // Many addresses are stored in parts only.
+        // Many addresses are stored without a formatted text.
         placeholder={addressText(address)}
         maxLength={10_000}
         value={full}
@@ -67,18 +67,20 @@ function PostalAddress({ address, stored, number, onChange }: PostalAddressProps
   )
   return (
     <div className="form">
-      {!isByParts && text}
+      {!hasParts && textField}
       {stored.structure.components.length > 0 && (
         <div className="field-pair">
-          {shownParts.map((component) => (
+          {visibleComponents.map((component) => (
             <Field
               key={component.key}
               label={addressKinds.find(({ kind }) => kind === component.kind)?.label ?? component.kind}
             >
-              <PartInput
+              <ComponentInput
                 value={component.value}
                 onChange={(value) =>
-                  changeParts({ components: components.map((one) => (one === component ? { ...one, value } : one)) })
+                  changeComponents({
+                    components: components.map((other) => (other === component ? { ...other, value } : other)),
+                  })
                 }
               />
             </Field>
@@ -93,7 +95,7 @@ function PostalAddress({ address, stored, number, onChange }: PostalAddressProps
             checked={contexts.includes(context)}
             onChange={({ target }) =>
               onChange({
-                contexts: target.checked ? [...contexts, context] : contexts.filter((one) => one !== context),
+                contexts: target.checked ? [...contexts, context] : contexts.filter((other) => other !== context),
               })
             }
           />
@@ -102,7 +104,7 @@ function PostalAddress({ address, stored, number, onChange }: PostalAddressProps
       {(coordinates || timeZone) && <p className="note">{[coordinates, timeZone].filter(Boolean).join(' / ')}</p>}
       <details>
         <summary>More address details</summary>
-        {isByParts && text}
+        {hasParts && textField}
         <Field label="Country code (optional)">
           <input
             type="text"
@@ -114,15 +116,14 @@ function PostalAddress({ address, stored, number, onChange }: PostalAddressProps
           />
         </Field>
         <p className="note">
-          Other programs and phones go by these fields. The formatted address follows, except for what it says of its
-          own.
+          Phones and other programs display these fields. The formatted address is updated when you change them.
         </p>
         <ComponentsField
           label={`Address ${number}`}
           structure={address}
           kinds={addressKinds}
-          usual="name"
-          onChange={changeParts}
+          defaultKind="name"
+          onChange={changeComponents}
         />
         {components.length > 0 && (
           <button type="button" onClick={() => onChange({ full: addressText(address) })}>

@@ -1,11 +1,16 @@
 import { expect, test } from 'vitest'
 import type { ContactComponent } from '../../../shared/contacts/contact-structures.ts'
 import type { AddressBookItem, ContactFields } from '../../../shared/contacts/contacts.ts'
-import { blankAddress, blankDate, formOf, newContact, saveAction, withNamePart } from './contact-form.ts'
-import { addressTexts, followingText, isOwnText } from './derived-text.ts'
+import { createAddress, createDate, newContact, saveAction, toForm, withNamePart } from './contact-form.ts'
+import { addressVariants, deriveText, isIndependentText } from './derived-text.ts'
 
-const part = (kind: string, value: string): ContactComponent => ({ key: kind + value, sourceIndex: 0, kind, value })
-const named = (components: ContactComponent[], ordered = false) => ({ components, ordered, separator: ', ' })
+const component = (kind: string, value: string): ContactComponent => ({
+  key: kind + value,
+  sourceIndex: 0,
+  kind,
+  value,
+})
+const structure = (components: ContactComponent[], ordered = false) => ({ components, ordered, separator: ', ' })
 const textsOf = (components: { value: string }[]) => components.map(({ value }) => value)
 
 const book = (id: string, mayWrite: boolean, isDefault = false): AddressBookItem => ({
@@ -17,22 +22,22 @@ const book = (id: string, mayWrite: boolean, isDefault = false): AddressBookItem
 })
 
 test.each([
-  ['the shown one', 'b', [book('a', true, true), book('b', true)], ['b']],
-  ['the usual one when that is read-only', 'b', [book('c', true), book('a', true, true), book('b', false)], ['a']],
+  ['the selected one', 'b', [book('a', true, true), book('b', true)], ['b']],
+  ['the default one if that is read-only', 'b', [book('c', true), book('a', true, true), book('b', false)], ['a']],
   ['any other', 'b', [book('a', false, true), book('c', true)], ['c']],
   ['none', 'b', [book('a', false, true)], []],
-])('a new contact goes into %s', (_, shown, books, ids) => {
+])('adds a new contact to this address book: %s', (_, shown, books, ids) => {
   expect(newContact(books, shown, 'individual').addressBookIds).toEqual(ids)
 })
 
-test('rows that nobody filled in are not sent, and names lose separators that separate nothing', () => {
-  const form = formOf({ ...newContact([], '', 'individual'), name: 'Ann', anniversaries: [blankDate()] })
+test('removes empty rows and unnecessary separators', () => {
+  const form = toForm({ ...newContact([], '', 'individual'), name: 'Ann', anniversaries: [createDate()] })
   expect(form.emails).toHaveLength(1)
-  const structuredName = named([
-    part('separator', '-'),
-    part('given', ' '),
-    part('surname', 'Fox'),
-    part('separator', ','),
+  const structuredName = structure([
+    component('separator', '-'),
+    component('given', ' '),
+    component('surname', 'Fox'),
+    component('separator', ','),
   ])
   const action = saveAction({ uid: 'u' }, { ...form, structuredName }, form)
   expect(action).toMatchObject({ emails: [], phones: [], anniversaries: [], uid: 'u', kind: 'save' })
@@ -40,8 +45,8 @@ test('rows that nobody filled in are not sent, and names lose separators that se
   expect(action).not.toHaveProperty('photos')
 })
 
-test('entries without a text are left out, but for a company of which only the department is known', () => {
-  const form = formOf({
+test('removes empty entries, except a stored company without a name', () => {
+  const form = toForm({
     ...newContact([], '', 'individual'),
     organizations: [{ id: 'o', name: '' }],
     notes: [{ id: 'n', note: '' }],
@@ -51,9 +56,9 @@ test('entries without a text are left out, but for a company of which only the d
   expect(saveAction({ uid: 'u' }, { ...form, organizations }, form)).toMatchObject({ organizations: [{ id: 'o' }] })
 })
 
-test('a group of a phone has its new name also where the phone reads it', () => {
-  const structuredName = named([part('surname', 'Choir')])
-  const shown = formOf({ ...newContact([], '', 'group'), name: 'Choir', structuredName })
+test('renames an Apple group also in the component that phones display', () => {
+  const structuredName = structure([component('surname', 'Choir')])
+  const shown = toForm({ ...newContact([], '', 'group'), name: 'Choir', structuredName })
   const action = saveAction({ uid: 'u' }, { ...shown, name: 'Old choir' }, shown)
   expect(action.kind === 'save' && textsOf(action.structuredName!.components)).toEqual(['Old choir'])
 })
@@ -63,9 +68,9 @@ test.each([
   ['Mum', ['Mum']],
   ['Fox, Ann', ['Fox, Ann']],
   ['Ann Fox (chess)', ['Ann Fox (chess)']],
-])('phones get a name and an address that were typed as a whole: %s', (name, parts) => {
-  const form = formOf(newContact([], '', 'individual'))
-  const addresses = [{ ...blankAddress(), full: '5 Lake St.\nAustin' }]
+])('adds components for phones to a full name and address: %s', (name, parts) => {
+  const form = toForm(newContact([], '', 'individual'))
+  const addresses = [{ ...createAddress(), full: '5 Lake St.\nAustin' }]
   const { structuredName, addresses: sent } = saveAction(
     { uid: 'u' },
     { ...form, name, addresses },
@@ -74,35 +79,55 @@ test.each([
   expect(textsOf(structuredName!.components)).toEqual(parts)
   expect(sent?.[0]).toMatchObject({ full: '5 Lake St.\nAustin', components: [{ value: '5 Lake St.\nAustin' }] })
   const stored = { ...form, name, addresses }
-  const kept = saveAction({ id: 'a', revision: 'r' }, { ...stored, categories: ['x'] }, stored) as ContactFields
-  expect([kept.structuredName?.components, kept.addresses?.[0]?.components]).toEqual([[], []])
+  const unchanged = saveAction({ id: 'a', revision: 'r' }, { ...stored, categories: ['x'] }, stored) as ContactFields
+  expect([unchanged.structuredName?.components, unchanged.addresses?.[0]?.components]).toEqual([[], []])
 })
 
 test.each([
-  ['follows the parts', named([part('given', 'Ann'), part('surname', 'Fox')]), 'Ann Fox', 'Ann Holm'],
   [
-    'follows in the order in which it is spoken',
-    named([part('surname', 'Fox'), part('given', 'Ann')], true),
+    'is derived from the components',
+    structure([component('given', 'Ann'), component('surname', 'Fox')]),
     'Ann Fox',
     'Ann Holm',
   ],
-  ['keeps its own order', named([part('surname', 'Fox'), part('given', 'Ann')], true), 'Fox, Ann', 'Holm, Ann'],
   [
-    'follows where it says less',
-    named([part('surname', 'Fox'), part('given', 'Ann'), part('title', 'Dr.')]),
+    'is derived in Western order',
+    structure([component('surname', 'Fox'), component('given', 'Ann')], true),
     'Ann Fox',
     'Ann Holm',
   ],
-  ['keeps what it says of its own', named([part('surname', 'Fox')]), 'Foxy Fox (chess)', 'Foxy Holm (chess)'],
   [
-    'finds names with a hyphen',
-    named([part('given', 'Anne-Marie'), part('surname', 'Fox')]),
+    'keeps its order',
+    structure([component('surname', 'Fox'), component('given', 'Ann')], true),
+    'Fox, Ann',
+    'Holm, Ann',
+  ],
+  [
+    'is derived if it leaves out a component',
+    structure([component('surname', 'Fox'), component('given', 'Ann'), component('title', 'Dr.')]),
+    'Ann Fox',
+    'Ann Holm',
+  ],
+  ['keeps additional text', structure([component('surname', 'Fox')]), 'Foxy Fox (chess)', 'Foxy Holm (chess)'],
+  [
+    'supports names with a hyphen',
+    structure([component('given', 'Anne-Marie'), component('surname', 'Fox')]),
     'Anne-Marie Fox (chess)',
     'Anne-Marie Holm (chess)',
   ],
-  ['stays as it was written', named([part('given', 'Ann'), part('surname', 'Fox')]), 'Mum', 'Mum'],
-  ['has no spaces in Japanese', named([part('surname', '田中'), part('given', '由紀')], true), '田中由紀', 'Holm由紀'],
-  ['begins with the parts', named([]), '', 'Holm'],
+  [
+    'is unchanged if it is independent',
+    structure([component('given', 'Ann'), component('surname', 'Fox')]),
+    'Mum',
+    'Mum',
+  ],
+  [
+    'has no spaces in Japanese',
+    structure([component('surname', '田中'), component('given', '由紀')], true),
+    '田中由紀',
+    'Holm由紀',
+  ],
+  ['is created from the components', structure([]), '', 'Holm'],
 ])('the full name %s', (_, structuredName, name, expected) => {
   const shown = { name, structuredName }
   const typed = ['Fo', '', 'H', 'Holm'].reduce((now, value) => withNamePart(shown, now, 'surname', value), shown)
@@ -117,14 +142,22 @@ test.each([
   ['Boathouse, 101 Lake St.', 'Boathouse, 103 Lake St.', true],
   ['', '', false],
 ])('the address %j becomes %j', (text, expected, isOwn) => {
-  const components = [part('number', '101'), part('name', 'Lake St.'), part('locality', 'Austin'), part('block', '101')]
-  const stored = { text, structure: named(components) }
-  const after = named([{ ...components[0]!, value: '103' }, ...components.slice(1)])
-  expect([followingText(stored, after, addressTexts), isOwnText(stored, addressTexts)]).toEqual([expected, isOwn])
+  const components = [
+    component('number', '101'),
+    component('name', 'Lake St.'),
+    component('locality', 'Austin'),
+    component('block', '101'),
+  ]
+  const stored = { text, structure: structure(components) }
+  const after = structure([{ ...components[0]!, value: '103' }, ...components.slice(1)])
+  expect([deriveText(stored, after, addressVariants), isIndependentText(stored, addressVariants)]).toEqual([
+    expected,
+    isOwn,
+  ])
 })
 
-test('a first name in two parts becomes one', () => {
-  const structuredName = named([part('given', 'Ann'), part('given', 'Lee'), part('surname', 'Fox')])
+test('joins two components of the first name', () => {
+  const structuredName = structure([component('given', 'Ann'), component('given', 'Lee'), component('surname', 'Fox')])
   const shown = { name: '', structuredName }
   const { structuredName: changed } = withNamePart(shown, shown, 'given', 'Ann Lee M')
   expect(textsOf(changed.components)).toEqual(['Ann Lee M', 'Fox'])

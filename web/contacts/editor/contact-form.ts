@@ -11,32 +11,32 @@ import type {
   ContactFields,
 } from '../../../shared/contacts/contacts.ts'
 import { randomUuid } from '../../lib/random-id.ts'
-import { followingText, isOwnText, nameTexts, rankOf } from './derived-text.ts'
+import { deriveText, isIndependentText, kindRank, nameVariants } from './derived-text.ts'
 
-/** What the editor holds: the card as it is read, and the one picture that the next save changes. */
+/** The fields of the editor. */
 export interface ContactForm extends ContactEditorFields {
-  /** Absent for a new card. */
+  /** Undefined for a new contact. */
   uses?: ContactEditorView['uses']
   photoChange?: ContactFields['photoChange']
 }
 
-/** The card that a form is about: a new one has only a uid. */
+/** Identifies the edited contact. A new one has only a uid. */
 export type EditedCard = { id: string; revision: string } | { id?: undefined; uid: string }
 
-export const MOST_ROWS = 50
-/** The characters that a part surely takes. */
-const LONGEST_PART = 500
+export const MAX_ROWS = 50
+/** A component may have 2000 bytes. In any language, that is enough for this number of characters. */
+const MAX_COMPONENT_LENGTH = 500
 
 const emptyStructure = (): ContactStructure => ({ components: [], ordered: false, separator: ' ' })
-export const blankEmail = () => ({ id: randomUuid(), address: '', label: '' })
-export const blankPhone = () => ({ id: randomUuid(), number: '', label: '' })
-export const blankOrganization = () => ({ id: randomUuid(), name: '' })
-export const blankTitle = () => ({ id: randomUuid(), name: '', kind: 'title', organizationId: '' })
-export const blankNote = () => ({ id: randomUuid(), note: '' })
-export const blankDate = () =>
+export const createEmail = () => ({ id: randomUuid(), address: '', label: '' })
+export const createPhone = () => ({ id: randomUuid(), number: '', label: '' })
+export const createOrganization = () => ({ id: randomUuid(), name: '' })
+export const createTitle = () => ({ id: randomUuid(), name: '', kind: 'title', organizationId: '' })
+export const createNote = () => ({ id: randomUuid(), note: '' })
+export const createDate = () =>
   ({ id: randomUuid(), kind: 'birth', dateType: 'partial', year: '', month: '', day: '', utc: '' }) as const
-export const blankAddress = (): ContactPostalAddress => ({
-  // Short, so that other programs do not break the line in which Stalwart writes it.
+export const createAddress = (): ContactPostalAddress => ({
+  // Other programs fold the line in which Stalwart writes an address. With a short id, that does no harm.
   id: `a${randomUuid().slice(0, 7)}`,
   full: '',
   countryCode: '',
@@ -45,17 +45,22 @@ export const blankAddress = (): ContactPostalAddress => ({
   contexts: [],
   ...emptyStructure(),
 })
-export const blankComponent = (kind: string): ContactComponent => ({
+export const createComponent = (kind: string): ContactComponent => ({
   key: randomUuid(),
   sourceIndex: null,
   kind,
   value: '',
 })
 
-/** A new contact, in the book that is shown when that takes one. */
-export function newContact(books: AddressBookItem[], shownBook: string, kind: 'individual' | 'group'): ContactForm {
+/** A new contact in the selected address book, or in the default one if that is read-only. */
+export function newContact(
+  books: AddressBookItem[],
+  selectedBookId: string,
+  kind: 'individual' | 'group',
+): ContactForm {
   const writable = books.filter(({ myRights }) => myRights.mayWrite)
-  const book = writable.find(({ id }) => id === shownBook) ?? writable.find(({ isDefault }) => isDefault) ?? writable[0]
+  const book =
+    writable.find(({ id }) => id === selectedBookId) ?? writable.find(({ isDefault }) => isDefault) ?? writable[0]
   return {
     contactKind: kind,
     ...(kind === 'group' && { members: [] }),
@@ -74,59 +79,62 @@ export function newContact(books: AddressBookItem[], shownBook: string, kind: 'i
   }
 }
 
-/** The fields of a card, without entries that say nothing, and with a place to type the first address and number. */
-export function formOf(card: ContactEditorView | ContactForm): ContactForm {
+/**
+ * The initial fields of the editor. Empty entries are removed, and there is always a row for an email address and a
+ * phone number.
+ */
+export function toForm(card: ContactEditorView | ContactForm): ContactForm {
   const { id: _id, uid: _uid, revision: _revision, ...fields } = { id: '', uid: '', revision: '', ...card }
-  const titles = fields.titles.filter(({ name }) => filled(name))
-  const notes = fields.notes.filter(({ note }) => filled(note))
-  const emails = fields.emails.length ? fields.emails : [blankEmail()]
-  const phones = fields.phones.length ? fields.phones : [blankPhone()]
+  const titles = fields.titles.filter(({ name }) => isFilled(name))
+  const notes = fields.notes.filter(({ note }) => isFilled(note))
+  const emails = fields.emails.length ? fields.emails : [createEmail()]
+  const phones = fields.phones.length ? fields.phones : [createPhone()]
   return { ...fields, titles, notes, emails, phones }
 }
 
-/** What is sent: rows that nobody filled in are left out. */
+/** The action that saves the form, without the rows that are still empty. */
 export function saveAction(
   card: EditedCard,
   { photos: _photos, uses: _uses, ...form }: ContactForm,
-  shown: ContactForm,
+  initial: ContactForm,
 ): ContactAction {
   return {
     kind: 'save',
     ...card,
     ...form,
-    structuredName: withTypedName(form, card.id === undefined || form.name !== shown.name, shown),
-    emails: form.emails.filter(({ address }) => filled(address)),
-    phones: form.phones.filter(({ number }) => filled(number)),
-    organizations: form.organizations.filter((company) => filled(company.name) || isNameless(company, shown)),
-    titles: form.titles.filter(({ name }) => filled(name)),
-    notes: form.notes.filter(({ note }) => filled(note)),
+    structuredName: withTypedName(form, card.id === undefined || form.name !== initial.name, initial),
+    emails: form.emails.filter(({ address }) => isFilled(address)),
+    phones: form.phones.filter(({ number }) => isFilled(number)),
+    organizations: form.organizations.filter((company) => isFilled(company.name) || isNameless(company, initial)),
+    titles: form.titles.filter(({ name }) => isFilled(name)),
+    notes: form.notes.filter(({ note }) => isFilled(note)),
     anniversaries: form.anniversaries.filter(
       ({ dateType, year, month, day }) => dateType !== 'partial' || year || month || day,
     ),
     addresses: form.addresses
       .map((address) => {
-        const before = shown.addresses.find(({ id }) => id === address.id)
-        return withTypedText(cleanParts(address, before), address.full !== before?.full)
+        const initialAddress = initial.addresses.find(({ id }) => id === address.id)
+        return withTypedText(cleanComponents(address, initialAddress), address.full !== initialAddress?.full)
       })
       .filter(
         ({ full, components, countryCode, coordinates, timeZone }) =>
-          filled(full) || components.length > 0 || countryCode || coordinates || timeZone,
+          isFilled(full) || components.length > 0 || countryCode || coordinates || timeZone,
       ),
   }
 }
 
-function filled(text: string): boolean {
+function isFilled(text: string): boolean {
   return text.trim() !== ''
 }
 
-/** Whether a company came without a name, as phones store it that know only the department. */
-export function isNameless({ id, name }: ContactForm['organizations'][number], shown: ContactForm): boolean {
-  return name === '' && shown.organizations.some((company) => company.id === id && company.name === '')
+/** Whether a company was stored without a name. Phones do this if somebody enters only a department. */
+export function isNameless({ id, name }: ContactForm['organizations'][number], initial: ContactForm): boolean {
+  return name === '' && initial.organizations.some((company) => company.id === id && company.name === '')
 }
 
-/** What was edited without parts that are empty, and separators that then separate nothing. */
-function cleanParts<Structure extends ContactStructure>(edited: Structure, shown?: ContactStructure): Structure {
-  if (edited.components === shown?.components) return edited
+/** Removes empty components, and separators that no longer separate anything. */
+function cleanComponents<Structure extends ContactStructure>(edited: Structure, initial?: ContactStructure): Structure {
+  if (edited.components === initial?.components) return edited
   const parts = edited.components.filter(({ kind, value }) => kind === 'separator' || value.trim() !== '')
   const components = parts.filter(
     ({ kind }, index) =>
@@ -135,32 +143,35 @@ function cleanParts<Structure extends ContactStructure>(edited: Structure, shown
   return { ...edited, components }
 }
 
-/** Phones and other programs know a name by its parts alone, so one that was typed as a whole gets them. */
+/**
+ * Phones and other programs display only the components of a name. So a name that was typed as a whole is split into
+ * components.
+ */
 function withTypedName(
   { name, contactKind, structuredName }: Pick<ContactForm, 'name' | 'contactKind' | 'structuredName'>,
   isTyped: boolean,
-  shown: ContactForm,
+  initial: ContactForm,
 ): ContactStructure {
-  const structure = cleanParts(structuredName, shown.structuredName)
+  const structure = cleanComponents(structuredName, initial.structuredName)
   const [first] = structure.components
-  // The groups of phones have theirs as a family name, and the editor shows no parts of it.
+  // Phones store the name of a group as a family name, which the editor doesn't show.
   if (isTyped && contactKind === 'group' && first)
     return { ...structure, components: [{ ...first, value: name.trim() }] }
   if (!isTyped || contactKind !== 'individual' || first) return structure
-  // Where it says more than a name, nobody could tell what is what.
+  // Only simple names can be split reliably. Others are stored as the first name.
   const [, given = name.trim(), surname] = /^([\p{L}\p{M}.'’ -]+) ([\p{L}\p{M}'’-]+)$/u.exec(name.trim()) ?? []
-  const parts = [{ ...blankComponent('given'), value: given }]
-  return { ...structure, components: surname ? [...parts, { ...blankComponent('surname'), value: surname }] : parts }
+  const parts = [{ ...createComponent('given'), value: given }]
+  return { ...structure, components: surname ? [...parts, { ...createComponent('surname'), value: surname }] : parts }
 }
 
-/** The same for an address: they would show an empty one. */
+/** Does the same for addresses, which would be empty in other programs. */
 function withTypedText(address: ContactPostalAddress, isTyped: boolean): ContactPostalAddress {
   const { full, components } = address
-  if (!isTyped || components.length > 0 || !filled(full) || full.length > LONGEST_PART) return address
-  return { ...address, components: [{ ...blankComponent('name'), value: full.trim() }] }
+  if (!isTyped || components.length > 0 || !isFilled(full) || full.length > MAX_COMPONENT_LENGTH) return address
+  return { ...address, components: [{ ...createComponent('name'), value: full.trim() }] }
 }
 
-/** The text of one part of a name, which several components can make up. */
+/** The text of a part of a name. It can consist of several components of the same kind. */
 export function namePart({ components }: ContactStructure, kind: string): string {
   return components
     .filter((component) => component.kind === kind)
@@ -170,27 +181,31 @@ export function namePart({ components }: ContactStructure, kind: string): string
 
 type NameFields = Pick<ContactForm, 'name' | 'structuredName'>
 
-/** Changes one part of a name. */
-export function withNamePart(shown: NameFields, now: NameFields, kind: string, value: string): NameFields {
-  const { components, ordered } = now.structuredName
-  // A part that was emptied stays until the form is sent.
+/** Changes a part of a name. */
+export function withNamePart(initial: NameFields, current: NameFields, kind: string, value: string): NameFields {
+  const { components, ordered } = current.structuredName
+  // An empty component is kept until the contact is saved.
   const first = components.find((component) => component.kind === kind)
-  const kept = components
+  const remaining = components
     .filter((component) => component.kind !== kind || component === first)
     .map((component) => (component === first ? { ...component, value } : component))
-  const changed = first || !value ? kept : [...kept, { ...blankComponent(kind), value }]
-  const next = ordered ? changed : changed.toSorted((a, b) => rankOf(a) - rankOf(b))
-  return withNameParts(shown, now, { ...now.structuredName, components: next })
+  const changed = first || !value ? remaining : [...remaining, { ...createComponent(kind), value }]
+  const sorted = ordered ? changed : changed.toSorted((a, b) => kindRank(a) - kindRank(b))
+  return withNameStructure(initial, current, { ...current.structuredName, components: sorted })
 }
 
-/** Changes the parts of a name. The full name follows from the one that was shown first, unless another was typed. */
-export function withNameParts(shown: NameFields, now: NameFields, structuredName: ContactStructure): NameFields {
-  const stored = { text: shown.name, structure: shown.structuredName }
-  const follows = now.name === '' || now.name === followingText(stored, now.structuredName, nameTexts)
-  return { structuredName, name: follows ? followingText(stored, structuredName, nameTexts) : now.name }
+/** Changes the components of a name. The full name is derived from them, unless the user has edited it. */
+export function withNameStructure(
+  initial: NameFields,
+  current: NameFields,
+  structuredName: ContactStructure,
+): NameFields {
+  const stored = { text: initial.name, structure: initial.structuredName }
+  const isDerived = current.name === '' || current.name === deriveText(stored, current.structuredName, nameVariants)
+  return { structuredName, name: isDerived ? deriveText(stored, structuredName, nameVariants) : current.name }
 }
 
-/** Whether the name is edited by its parts: other programs and phones go by them. */
-export function hasNameParts({ name, structuredName, contactKind }: ContactForm): boolean {
-  return contactKind !== 'group' && !isOwnText({ text: name, structure: structuredName }, nameTexts)
+/** Whether the editor has separate fields for the first and last name, which is what other programs display. */
+export function isEditedByParts({ name, structuredName, contactKind }: ContactForm): boolean {
+  return contactKind !== 'group' && !isIndependentText({ text: name, structure: structuredName }, nameVariants)
 }

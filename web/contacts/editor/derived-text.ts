@@ -5,36 +5,43 @@ import {
   nameKinds,
 } from '../../../shared/contacts/contact-structures.ts'
 
-/** A name or an address as it was stored: its text, and the parts that other programs go by. */
-export interface WrittenText {
+/** A stored name or address: its text, and the components that other programs display. */
+export interface StoredText {
   text: string
   structure: ContactStructure
 }
 
-/** The text of changed parts. What it says of its own stays: "Mum", or "Ann Fox (chess)". */
-export function followingText({ text, structure: before }: WrittenText, after: ContactStructure, texts: Texts): string {
-  const usual = texts(before).indexOf(text)
-  return usual < 0 ? withParts(text, before.components, after.components) : texts(after)[usual]!
+/**
+ * Updates the text after its components have changed. Everything else in it is kept, such as the addition in "Ann Fox
+ * (chess)" or a name like "Mum".
+ */
+export function deriveText(
+  { text, structure: previous }: StoredText,
+  current: ContactStructure,
+  variantsOf: TextVariants,
+): string {
+  const variant = variantsOf(previous).indexOf(text)
+  return variant < 0 ? replaceComponents(text, previous.components, current.components) : variantsOf(current)[variant]!
 }
 
-/** Whether a text says more than its parts, and so has to be edited by itself. */
-export function isOwnText({ text, structure }: WrittenText, texts: Texts): boolean {
+/** Whether a text contains more than its components, and so has to be edited separately. */
+export function isIndependentText({ text, structure }: StoredText, variantsOf: TextVariants): boolean {
   const { components } = structure
   if (components.length === 0) return true
-  return !texts(structure).includes(text) && /[\p{L}\p{N}]/u.test(withParts(text, components, []))
+  return !variantsOf(structure).includes(text) && /[\p{L}\p{N}]/u.test(replaceComponents(text, components, []))
 }
 
-/** The ways in which a text can be made of its parts. */
-type Texts = (structure: ContactStructure) => string[]
+/** Returns the texts that can be formed from components. */
+type TextVariants = (structure: ContactStructure) => string[]
 
-/** In their order, in the one in which a name is spoken, or, as in Japanese, without anything between them. */
-export function nameTexts({ components, ordered, separator }: ContactStructure): string[] {
+/** The components in their order, in the order of a Western name, and without spaces as in Japanese. */
+export function nameVariants({ components, ordered, separator }: ContactStructure): string[] {
   const filled = components.filter(({ value }) => value !== '')
-  const spoken = filled.filter(({ kind }) => kind !== 'separator').toSorted((a, b) => rankOf(a) - rankOf(b))
+  const spoken = filled.filter(({ kind }) => kind !== 'separator').toSorted((a, b) => kindRank(a) - kindRank(b))
   return [componentText(filled, ordered ? separator : ' '), componentText(spoken), componentText(filled, '')]
 }
 
-export function addressTexts(structure: ContactStructure): string[] {
+export function addressVariants(structure: ContactStructure): string[] {
   return [addressText(structure), componentText(structure.components, '')]
 }
 
@@ -42,22 +49,22 @@ export function addressText({ components, ordered, separator }: ContactStructure
   return componentText(components, ordered ? separator : ', ')
 }
 
-export function rankOf({ kind }: Pick<ContactComponent, 'kind'>): number {
-  const rank = nameKinds.findIndex((one) => one.kind === kind)
+export function kindRank({ kind }: Pick<ContactComponent, 'kind'>): number {
+  const rank = nameKinds.findIndex((option) => option.kind === kind)
   return rank < 0 ? nameKinds.length : rank
 }
 
-/** The text with what each part says now in the place of what it said. */
-function withParts(text: string, before: ContactComponent[], after: ContactComponent[]): string {
-  const waiting = before.filter(({ kind, value }) => kind !== 'separator' && value.trim() !== '')
-  if (waiting.length === 0) return text
-  const values = waiting.map(({ value }) => value).sort((a, b) => b.length - a.length)
-  const words = values.map(RegExp.escape).join('|')
-  const changed = text.replace(new RegExp(`(?<![\\p{L}\\p{N}])(?:${words})(?![\\p{L}\\p{N}])`, 'gu'), (found) => {
-    const index = waiting.findIndex(({ value }) => value === found)
-    const [part] = index < 0 ? [] : waiting.splice(index, 1)
-    return part ? (after.find(({ key }) => key === part.key)?.value ?? '') : found
+/** Replaces the values of the previous components in the text by the current ones. */
+function replaceComponents(text: string, previous: ContactComponent[], current: ContactComponent[]): string {
+  const remaining = previous.filter(({ kind, value }) => kind !== 'separator' && value.trim() !== '')
+  if (remaining.length === 0) return text
+  const values = remaining.map(({ value }) => value).sort((a, b) => b.length - a.length)
+  const pattern = values.map(RegExp.escape).join('|')
+  const changed = text.replace(new RegExp(`(?<![\\p{L}\\p{N}])(?:${pattern})(?![\\p{L}\\p{N}])`, 'gu'), (found) => {
+    const index = remaining.findIndex(({ value }) => value === found)
+    const [part] = index < 0 ? [] : remaining.splice(index, 1)
+    return part ? (current.find(({ key }) => key === part.key)?.value ?? '') : found
   })
-  // What was between a part that is gone and its neighbour.
+  // Remove the spaces and commas around a removed component.
   return changed.replace(/ {2,}/g, ' ').replace(/^[ ,]+|[ ,]+$/gm, '')
 }

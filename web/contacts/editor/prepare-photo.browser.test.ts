@@ -19,13 +19,13 @@ test.each([
   [600, 300, [512, 256]],
   [400, 300, [400, 300]],
   [2000, 1, [512, 1]],
-])('an image of %s × %s pixels is made small, on white', async (width, height, size) => {
+])('shrinks an image of %s × %s pixels and adds a white background', async (width, height, size) => {
   const uri = await preparePhoto(await imageFile(width, height))
   expect(uri).toMatch(/^data:image\/jpeg;base64,/)
   expect(await read(uri)).toEqual({ size, colour: [255, 255, 255, 255] })
 })
 
-test('what is too large or no image is refused', async () => {
+test('rejects large images and other files', async () => {
   await expect(preparePhoto(await imageFile(9000, 1))).rejects.toThrow('Choose a smaller image')
   await expect(preparePhoto(new File(['x'], 'a.svg', { type: 'image/svg+xml' }))).rejects.toThrow('up to 8 MiB')
   await expect(preparePhoto(new File(['x'], 'a.png', { type: 'image/png' }))).rejects.toThrow('could not be opened')

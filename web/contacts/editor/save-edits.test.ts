@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ContactAction, ContactEditorView } from '../../../shared/contacts/contacts.ts'
 import { ApiError } from '../../api/request.ts'
-import { type ContactForm, formOf, newContact } from './contact-form.ts'
+import { type ContactForm, newContact, toForm } from './contact-form.ts'
 import { saveEdits } from './save-edits.ts'
 
 const email = (id: string, address: string) => ({ id, address, label: '' })
@@ -14,12 +14,12 @@ const card: ContactEditorView = {
 }
 
 /** What is sent in the end when the card has been changed after the editor had read it. */
-async function savedOn(
-  now: Partial<ContactEditorView>,
+async function saveOnChangedCard(
+  changes: Partial<ContactEditorView>,
   edits: Partial<ContactForm>,
-  shown = formOf(card),
+  initial = toForm(card),
 ): Promise<ContactAction> {
-  const stored = { ...card, ...now, revision: 'second' }
+  const stored = { ...card, ...changes, revision: 'second' }
   const sent: ContactAction[] = []
   const save = async (_: string, action: ContactAction) => {
     sent.push(action)
@@ -27,18 +27,18 @@ async function savedOn(
       throw new ApiError(409, 'CONTACT_CHANGED', 'This contact changed elsewhere.')
     return { id: card.id }
   }
-  const edited = { card: { id: card.id, revision: card.revision }, shown, typed: { ...shown, ...edits } }
+  const edited = { card: { id: card.id, revision: card.revision }, initial, edited: { ...initial, ...edits } }
   await saveEdits({ save, editor: async () => stored }, 'a', edited)
   return sent.at(-1)!
 }
 
 const [home, work] = card.emails as [ContactForm['emails'][number], ContactForm['emails'][number]]
 
-test('what a phone has changed meanwhile stays, and so does what was typed', async () => {
+test('combines the edits with changes by a phone', async () => {
   const phones = [{ id: 'p1', number: '+49 30 1', label: '' }]
   const now = { phones, emails: [home, work, email('e3', 'ann@club.example')], categories: ['Chess', 'Choir'] }
   const typed = { notes: [{ id: 'n', note: 'Left-handed' }], emails: [email('e1', 'ann@new.example')], categories: [] }
-  expect(await savedOn(now, typed)).toMatchObject({
+  expect(await saveOnChangedCard(now, typed)).toMatchObject({
     phones,
     notes: typed.notes,
     emails: [email('e1', 'ann@new.example'), email('e3', 'ann@club.example')],
@@ -46,49 +46,51 @@ test('what a phone has changed meanwhile stays, and so does what was typed', asy
   })
 })
 
-test('the first number of somebody can be typed while a phone adds another', async () => {
-  const shown = formOf(card)
+test('adds a first phone number while a phone adds another one', async () => {
+  const shown = toForm(card)
   const phones = [{ ...shown.phones[0]!, number: '+49 170 1' }]
   const now = { phones: [{ id: 'k1', number: '+49 30 1', label: '' }] }
-  expect(await savedOn(now, { phones }, shown)).toMatchObject({ phones: [...now.phones, ...phones] })
-  expect(await savedOn({ categories: [] }, { phones }, shown)).toMatchObject({ phones: [{ number: '+49 170 1' }] })
+  expect(await saveOnChangedCard(now, { phones }, shown)).toMatchObject({ phones: [...now.phones, ...phones] })
+  expect(await saveOnChangedCard({ categories: [] }, { phones }, shown)).toMatchObject({
+    phones: [{ number: '+49 170 1' }],
+  })
 })
 
-test('an address that was taken out does not come back when a phone takes out another, and numbers them anew', async () => {
+test('removes an address although a phone has removed another one and changed the ids', async () => {
   const now = { emails: [email('e1', 'ann@work.example')] }
-  expect(await savedOn(now, { emails: [home] })).toMatchObject({ emails: [] })
-  expect(await savedOn(now, { emails: [work] })).toMatchObject(now)
+  expect(await saveOnChangedCard(now, { emails: [home] })).toMatchObject({ emails: [] })
+  expect(await saveOnChangedCard(now, { emails: [work] })).toMatchObject(now)
 })
 
-test('what had arrived although its answer was lost is not added again', async () => {
+test("doesn't add rows again after a lost response", async () => {
   const emails = [home, work, email('e3', 'ann@club.example')]
   const typed = { emails: [home, work, email('new', 'ann@club.example')] }
-  expect(await savedOn({ emails, categories: [] }, typed)).toMatchObject({ emails, categories: [] })
+  expect(await saveOnChangedCard({ emails, categories: [] }, typed)).toMatchObject({ emails, categories: [] })
   // The mail server keeps what a number is for as a mark, not as the label that was typed.
-  const shown = formOf(card)
+  const shown = toForm(card)
   const phones = [{ ...shown.phones[0]!, number: '1', label: 'Mobile' }]
   const second = { id: 'p2', number: '2', label: 'Work' }
   const landed = { phones: [...phones, second].map((phone) => ({ ...phone, label: '' })), categories: [] }
-  const sent = await savedOn(landed, { phones: [...phones, second] }, shown)
+  const sent = await saveOnChangedCard(landed, { phones: [...phones, second] }, shown)
   expect(sent).toHaveProperty('phones', [...phones, second])
 })
 
-test('an address stays the same one when the server appends an underscore to its id', async () => {
+test('recognizes an address after the server has appended an underscore to its id', async () => {
   const address = (id: string, value: string, key = '0') => ({
     ...{ id, full: '', countryCode: '', coordinates: '', timeZone: '', contexts: [], ordered: false, separator: ' ' },
     components: [{ key, sourceIndex: null, kind: 'locality', value }],
   })
   const [ulm, bonn] = [address('a1_', 'Ulm'), address('a2', 'Bonn')]
-  const sent = await savedOn({ addresses: [ulm, bonn] }, { addresses: [address('a1', 'Ulm', 'new')] })
+  const sent = await saveOnChangedCard({ addresses: [ulm, bonn] }, { addresses: [address('a1', 'Ulm', 'new')] })
   expect(sent).toMatchObject({ addresses: [{ id: 'a1_' }, { id: 'a2' }] })
 
-  const shown = formOf({ ...card, addresses: [address('a1', 'Aachen')] })
-  const removed = savedOn({ addresses: [ulm] }, { addresses: [] }, shown)
+  const shown = toForm({ ...card, addresses: [address('a1', 'Aachen')] })
+  const removed = saveOnChangedCard({ addresses: [ulm] }, { addresses: [] }, shown)
   await expect(removed).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
 
   // Here the underscore alone tells two addresses apart.
-  const both = formOf({ ...card, addresses: [address('a1', 'Aachen'), ulm] })
-  const left = await savedOn({ addresses: [...both.addresses, bonn] }, { addresses: [ulm] }, both)
+  const both = toForm({ ...card, addresses: [address('a1', 'Aachen'), ulm] })
+  const left = await saveOnChangedCard({ addresses: [...both.addresses, bonn] }, { addresses: [ulm] }, both)
   expect(left).toMatchObject({ addresses: [ulm, bonn] })
 })
 
@@ -98,8 +100,8 @@ test.each<[string, Partial<ContactEditorView>, Partial<ContactForm>]>([
     { emails: [email('e1', 'a@phone.example'), work] },
     { emails: [email('e1', 'a@page.example'), work] },
   ],
-  ['an address that was taken out', { emails: [email('e1', 'a@phone.example'), work] }, { emails: [work] }],
+  ['a removed address', { emails: [email('e1', 'a@phone.example'), work] }, { emails: [work] }],
   ['the name', { name: 'Ann Wolf' }, { name: 'Ann Fox-Wolf' }],
-])('nobody overwrites what somebody else has made of %s', async (_, now, typed) => {
-  await expect(savedOn(now, typed)).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
+])("doesn't overwrite a conflicting change of %s", async (_, now, typed) => {
+  await expect(saveOnChangedCard(now, typed)).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
 })

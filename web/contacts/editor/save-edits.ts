@@ -2,109 +2,115 @@ import type { ContactActionResult } from '../../../shared/contacts/contacts.ts'
 import { isObject } from '../../../shared/lib/json.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { ApiError } from '../../api/request.ts'
-import { type ContactForm, type EditedCard, formOf, saveAction } from './contact-form.ts'
+import { type ContactForm, type EditedCard, saveAction, toForm } from './contact-form.ts'
 
-/** A name with its parts, and a picture among the others, make sense only together. */
-const TOGETHER = [
+/** Fields that belong together, so that changes by others in one of them conflict with edits in the other. */
+const LINKED_FIELDS = [
   ['name', 'structuredName'],
   ['photos', 'photoChange'],
 ] as const
 
 interface Edits {
   card: EditedCard
-  shown: ContactForm
-  typed: ContactForm
+  initial: ContactForm
+  edited: ContactForm
 }
 
-/** Saves what was typed. What a phone or a colleague has changed of the card meanwhile stays, unless it is the same. */
+/**
+ * Saves the edits. If the contact was changed elsewhere in the meantime, both changes are combined unless they
+ * conflict.
+ */
 export async function saveEdits(
   { save, editor }: Pick<ContactsSource, 'save' | 'editor'>,
   accountId: string,
-  { card, shown, typed }: Edits,
+  { card, initial, edited }: Edits,
 ): Promise<ContactActionResult> {
   try {
-    return await save(accountId, saveAction(card, typed, shown))
+    return await save(accountId, saveAction(card, edited, initial))
   } catch (error) {
     const isChanged = error instanceof ApiError && error.code === 'CONTACT_CHANGED'
     if (!isChanged || card.id === undefined) throw error
     const view = await editor(accountId, card.id)
-    const now = formOf(view)
-    const merged = view.revision === card.revision ? undefined : mergedForm(shown, typed, now)
-    if (!merged) throw error
+    const current = toForm(view)
+    const mergedForm = view.revision === card.revision ? undefined : mergeForms(initial, edited, current)
+    if (!mergedForm) throw error
     return saveEdits({ save, editor }, accountId, {
       card: { id: view.id, revision: view.revision },
-      shown: now,
-      typed: merged,
+      initial: current,
+      edited: mergedForm,
     })
   }
 }
 
-/** The card as it is now with what was typed into an earlier one; nothing where both changed the same. */
-export function mergedForm(shown: ContactForm, typed: ContactForm, now: ContactForm): ContactForm | undefined {
-  const differs = (form: ContactForm) => (field: keyof ContactForm) => !isSame(form[field], shown[field])
-  if (TOGETHER.some((fields) => fields.some(differs(typed)) && fields.some(differs(now)))) return undefined
-  const fields = Object.keys({ ...now, ...typed }) as (keyof ContactForm)[]
+/** Applies the edits to the current version of the contact. Returns undefined if both changed the same. */
+export function mergeForms(initial: ContactForm, edited: ContactForm, current: ContactForm): ContactForm | undefined {
+  const differs = (form: ContactForm) => (field: keyof ContactForm) => !isEqual(form[field], initial[field])
+  if (LINKED_FIELDS.some((fields) => fields.some(differs(edited)) && fields.some(differs(current)))) return undefined
+  const fields = Object.keys({ ...current, ...edited }) as (keyof ContactForm)[]
   try {
-    return Object.fromEntries(fields.map((field) => [field, merged(shown[field], typed[field], now[field])])) as never
+    return Object.fromEntries(
+      fields.map((field) => [field, mergeField(initial[field], edited[field], current[field])]),
+    ) as never
   } catch (error) {
-    if (error instanceof Clash) return undefined
+    if (error instanceof ConflictError) return undefined
     throw error
   }
 }
 
-class Clash extends Error {}
+class ConflictError extends Error {}
 
-function merged(shown: unknown, typed: unknown, now: unknown): unknown {
-  if (isSame(typed, shown) || isSame(typed, now)) return now
-  if (isSame(now, shown)) return typed
-  if (!Array.isArray(shown) || !Array.isArray(typed) || !Array.isArray(now)) throw new Clash()
-  return mergedRows(shown, typed, now)
+function mergeField(initial: unknown, edited: unknown, current: unknown): unknown {
+  if (isEqual(edited, initial) || isEqual(edited, current)) return current
+  if (isEqual(current, initial)) return edited
+  if (!Array.isArray(initial) || !Array.isArray(edited) || !Array.isArray(current)) throw new ConflictError()
+  return mergeRows(initial, edited, current)
 }
 
-/** Does to the present rows what was done to the shown ones. Rows go by what they say: a phone numbers them anew. */
-function mergedRows(shown: unknown[], typed: unknown[], now: unknown[]): unknown[] {
-  const rows = [...now]
-  // A phone stores companies without a name, which look like a row to be filled in.
-  const known = shown.filter((row) => !isBlank(row) || isIn(now, row))
-  for (const before of known) {
-    const after = rowIn(typed, before)
-    if (isSame(after, before)) continue
-    const place = rows.findIndex((row) => saysSame(row, before))
-    if (place >= 0) rows.splice(place, 1, ...(after === undefined ? [] : [withIdOf(rows[place], after)]))
-    else if (after === undefined) {
-      const instead = savedRowIn(now, before)
-      if (instead !== undefined && !isIn(shown, instead)) throw new Clash()
-    } else if (!isIn(now, after)) throw new Clash()
+/** Applies the changes of a list to the current rows. Rows are compared by content, because phones assign new ids. */
+function mergeRows(initial: unknown[], edited: unknown[], current: unknown[]): unknown[] {
+  const rows = [...current]
+  // Phones store companies without a name, which look like the empty row of the form.
+  const initialRows = initial.filter((row) => !isBlank(row) || hasEqualRow(current, row))
+  for (const initialRow of initialRows) {
+    const editedRow = findRow(edited, initialRow)
+    if (isEqual(editedRow, initialRow)) continue
+    const index = rows.findIndex((row) => isEqualRow(row, initialRow))
+    if (index >= 0) rows.splice(index, 1, ...(editedRow === undefined ? [] : [withIdOf(rows[index], editedRow)]))
+    else if (editedRow === undefined) {
+      const replacement = findSavedRow(current, initialRow)
+      if (replacement !== undefined && !hasEqualRow(initial, replacement)) throw new ConflictError()
+    } else if (!hasEqualRow(current, editedRow)) throw new ConflictError()
   }
-  // Whose answer was lost finds what it has added, in the mail server's own words.
-  const added = typed.filter((row) => !isBlank(row) && rowIn(known, row) === undefined)
-  const isNew = (row: unknown) => savedRowIn(now, row) === undefined && !isIn(now, row)
-  const typedAgain = (row: unknown) => {
-    const same = savedRowIn(added, row)
-    return same === undefined ? row : withIdOf(row, same)
+  // Rows that were already added by a request whose response was lost must not be added again. The mail server may have
+  // changed them slightly.
+  const addedRows = edited.filter((row) => !isBlank(row) && findRow(initialRows, row) === undefined)
+  const isNew = (row: unknown) => findSavedRow(current, row) === undefined && !hasEqualRow(current, row)
+  const withEdits = (row: unknown) => {
+    const addedRow = findSavedRow(addedRows, row)
+    return addedRow === undefined ? row : withIdOf(row, addedRow)
   }
-  return [...rows.map(typedAgain), ...added.filter(isNew)]
+  return [...rows.map(withEdits), ...addedRows.filter(isNew)]
 }
 
-/** The same row before or after it was saved: the server may append "_" to the id of an address. */
-function savedRowIn(rows: unknown[], wanted: unknown): unknown {
+/** Finds a row that has been saved. The server may have appended "_" to the id of an address. */
+function findSavedRow(rows: unknown[], target: unknown): unknown {
   const shortId = (row: unknown) => (isObject(row) ? String(row.id).replace(/(?<=[^_])_+$/, '') : row)
-  return rowIn(rows, wanted) ?? rows.find((row) => shortId(row) === shortId(wanted))
+  return findRow(rows, target) ?? rows.find((row) => shortId(row) === shortId(target))
 }
 
-function rowIn(rows: unknown[], wanted: unknown): unknown {
-  return rows.find((row) => idOf(row) === idOf(wanted))
+function findRow(rows: unknown[], target: unknown): unknown {
+  return rows.find((row) => idOf(row) === idOf(target))
 }
 
-function isIn(rows: unknown[], wanted: unknown): boolean {
-  return rows.some((row) => saysSame(row, wanted))
+function hasEqualRow(rows: unknown[], target: unknown): boolean {
+  return rows.some((row) => isEqualRow(row, target))
 }
 
-function saysSame(one: unknown, other: unknown): boolean {
-  return isSame(withIdOf(undefined, one), withIdOf(undefined, other))
+function isEqualRow(a: unknown, b: unknown): boolean {
+  return isEqual(withIdOf(undefined, a), withIdOf(undefined, b))
 }
 
-/** The row that the form adds to an empty list, to be filled in. */
+/** Whether a row is the empty one that the form adds to an empty list. */
 function isBlank(row: unknown): boolean {
   return isObject(row) && Object.entries(row).every(([name, value]) => name === 'id' || value === '')
 }
@@ -113,10 +119,10 @@ function idOf(row: unknown): unknown {
   return isObject(row) ? row.id : row
 }
 
-function withIdOf(other: unknown, row: unknown): unknown {
-  return isObject(row) ? { ...row, id: idOf(other) } : row
+function withIdOf(idSource: unknown, row: unknown): unknown {
+  return isObject(row) ? { ...row, id: idOf(idSource) } : row
 }
 
-function isSame(one: unknown, other: unknown): boolean {
-  return JSON.stringify(one) === JSON.stringify(other)
+function isEqual(a: unknown, b: unknown): boolean {
+  return JSON.stringify(a) === JSON.stringify(b)
 }

@@ -5,8 +5,8 @@ import { Alert } from '../../ui/Alert.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { GroupRecipientsReview } from '../../workspace/recipients/GroupRecipientsReview.tsx'
 import { usePagedList } from '../../workspace/use-paged-list.ts'
-import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { contactSubtitle } from '../contacts-view.ts'
+import { useContactAccount, useContacts } from '../use-contacts.ts'
 import './group-members.css'
 
 type MemberRow = GroupMember & { id: string }
@@ -14,7 +14,7 @@ type MemberPage = Omit<GroupMembersPage, 'items'> & { items: MemberRow[]; queryS
 
 const ERROR_MESSAGES = { first: 'Group members could not load.', more: 'More group members could not load.' }
 
-/** Who is in the open group. */
+/** Shows the members of the open group. */
 export function GroupMembersPanel({ group }: { group: ContactSummary }) {
   const { id } = group
   const contacts = useContacts()
@@ -31,7 +31,7 @@ export function GroupMembersPanel({ group }: { group: ContactSummary }) {
     },
     ERROR_MESSAGES,
   )
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the group is another object once it was read again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: loading the group again creates a new object
   useEffect(() => {
     list.sync()
   }, [list, group])
@@ -94,7 +94,7 @@ function Member({ member }: { member: GroupMember }) {
     )
   }
   const open = () => {
-    // The list of groups stays, unless the member is in another account.
+    // Keeps the current list, unless the member is in another account.
     if (first.accountId === accountId) contacts.openById({ accountId, id: first.id })
     else openContact?.(first.accountId, first.id)
   }

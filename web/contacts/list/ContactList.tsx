@@ -5,17 +5,17 @@ import { CLASS } from '../../ui/class-names.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
-import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useRestoreRowFocus } from '../../ui/use-restore-row-focus.ts'
-import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
-import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { moveRowFocus } from '../../ui/move-row-focus.ts'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
+import { useRestoreRowFocus } from '../../ui/use-restore-row-focus.ts'
+import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { workspaceScope } from '../../workspace/account.ts'
 import { useOutage } from '../../workspace/use-outage.ts'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
 import { type Contacts, MAX_SELECTED } from '../contacts-store.ts'
-import { useContacts } from '../use-contacts.ts'
 import { CONTACT_SORT_LABELS, headingOf } from '../contacts-view.ts'
+import { useContacts } from '../use-contacts.ts'
 import { ContactRow } from './ContactRow.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
 import '../../ui/list-footer.css'
@@ -41,7 +41,7 @@ export function ContactList() {
             >
               Select contacts
             </button>
-            {/* Another list would let go of what is picked. */}
+            {/* Changing the list would clear the selection. */}
             {!selection && (
               <button type="button" onClick={() => contacts.set({ dialog: { name: 'options' } })}>
                 Sort & filter
@@ -78,7 +78,7 @@ function ContactRows() {
   const errorText = error || booksError
   const hasHeadings = grouped && view.sort !== 'updated'
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the keys are for the rows in it
+    // biome-ignore lint/a11y/noStaticElementInteractions: handles the arrow keys of the rows
     <div
       ref={scroller}
       className="contact-list scroller"

@@ -3,37 +3,39 @@ import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { toMenu } from '../../ui/action.ts'
 import { openContextMenu } from '../../ui/context-menu.ts'
 import { contactActions } from '../contact-actions.ts'
+import { contactSubtitle } from '../contacts-view.ts'
 import { ContactThumbnail } from '../photos/ContactThumbnail.tsx'
 import { useContacts } from '../use-contacts.ts'
-import { contactSubtitle } from '../contacts-view.ts'
 
 interface ContactRowProps {
   contact: ContactSummary
   open: boolean
-  /** Whether it is picked, while contacts are being picked. */
+  /** Undefined if the checkboxes are hidden. */
   selected?: boolean
-  /** No more can be picked. */
+  /** Whether the maximum number of contacts is selected. */
   isSelectionFull: boolean
 }
 
-export const ContactRow = memo(function ContactRow({ contact, open, selected: picked, isSelectionFull: full }: ContactRowProps) {
+export const ContactRow = memo(function ContactRow({ contact, open, selected, isSelectionFull }: ContactRowProps) {
   const contacts = useContacts()
   const { id, name } = contact
   const show = () => {
     contacts.open(contact)
-    // Where it is shown already nothing new takes the focus.
+    // If the contact is already open, the details are not mounted again, so the focus has to be moved here.
     if (open) document.querySelector<HTMLElement>('.contact-detail h2')?.focus({ preventScroll: true })
   }
   return (
     <>
-      {picked !== undefined && (
+      {selected !== undefined && (
         <input
           type="checkbox"
           className="contact-check"
           aria-label={`Select ${name}`}
-          checked={picked}
-          disabled={full && !picked}
-          onChange={({ nativeEvent: event }) => contacts.toggleSelected(contact, event instanceof MouseEvent && event.shiftKey)}
+          checked={selected}
+          disabled={isSelectionFull && !selected}
+          onChange={({ nativeEvent: event }) =>
+            contacts.toggleSelected(contact, event instanceof MouseEvent && event.shiftKey)
+          }
         />
       )}
       <button

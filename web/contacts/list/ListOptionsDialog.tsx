@@ -5,10 +5,10 @@ import { useStore } from '../../lib/use-store.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { CONTACT_SORT_LABELS } from '../contacts-view.ts'
+import { useContactAccount, useContacts } from '../use-contacts.ts'
 
-/** Order, category and headings of the list, which follows each choice at once. */
+/** Changes the order, the category and the headings of the list. Each change takes effect immediately. */
 export function ListOptionsDialog({ onClose }: { onClose(): void }) {
   const contacts = useContacts()
   const { view, grouped } = useStore(contacts, (state) => state)
@@ -36,9 +36,9 @@ export function ListOptionsDialog({ onClose }: { onClose(): void }) {
       <div className="form">
         <Field label="Sort contacts">
           <select value={sort} onChange={(event) => contacts.show({ sort: event.target.value as ContactSort })}>
-            {contactSorts.map((one) => (
-              <option key={one} value={one}>
-                {CONTACT_SORT_LABELS[one]}
+            {contactSorts.map((option) => (
+              <option key={option} value={option}>
+                {CONTACT_SORT_LABELS[option]}
               </option>
             ))}
           </select>
@@ -85,7 +85,7 @@ interface Categories {
   hint: string
 }
 
-/** The categories that the contacts of the address book are in, as they are found. */
+/** Loads the categories of the contacts in the address book, page by page. */
 function useCategories(): Categories {
   const { source, accountId } = useContactAccount()
   const bookId = useStore(useContacts(), ({ view }) => view.bookId)
@@ -93,7 +93,7 @@ function useCategories(): Categories {
   useEffect(() => {
     const cancellation = new AbortController()
     const update = (changes: Partial<Categories>) =>
-      cancellation.signal.aborted || setCategories((now) => ({ ...now, ...changes }))
+      cancellation.signal.aborted || setCategories((current) => ({ ...current, ...changes }))
     update({ names: [], hint: 'Loading categories from this address book…' })
     findCategories(source, accountId, bookId, update, cancellation.signal).catch(() =>
       update({ hint: 'Could not load every category. You can still type an exact category name.' }),

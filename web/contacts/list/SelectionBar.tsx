@@ -5,7 +5,7 @@ import { IconButton } from '../../ui/IconButton.tsx'
 import { selectionActions } from '../contact-actions.ts'
 import { useContacts } from '../use-contacts.ts'
 
-/** What can be done with the picked contacts, below the list. */
+/** The actions for the selected contacts. */
 export function SelectionBar({ selection }: { selection: ContactSummary[] }) {
   const contacts = useContacts()
   const loadedCount = useStore(contacts.list, ({ rows }) => rows.length)

@@ -15,18 +15,18 @@ import { MergeRun, mergeOptions } from './merge-run.ts'
 import './merge.css'
 
 interface MergeDialogProps {
-  /** Without contacts it opens on the merges that are saved. */
+  /** If empty, the dialog shows the merge history. */
   selection?: ContactSummary[]
   onClose(changed: boolean): void
 }
 
-/** Combines contacts into one, and shows how earlier merges stand. */
+/** Merges contacts and shows the status of earlier merges. */
 export function MergeDialog({ selection = [], onClose }: MergeDialogProps) {
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
   const [run] = useState(() => new MergeRun(source.merge!, accountId, selection))
-  const state = useStore(run, (now) => now)
-  const { busy, pausing, error } = useStore(run.task, (now) => now)
+  const state = useStore(run, (current) => current)
+  const { busy, pausing, error } = useStore(run.task, (current) => current)
   const { merge, history, status } = state
   const { writable } = contacts
   const options = mergeOptions(state, writable)

@@ -21,7 +21,7 @@ const STATUS_LABELS: Record<MergeStepView['status'], string> = {
   waiting: 'Waiting',
 }
 
-/** How a merge stands, step by step, and the ways on from there. */
+/** Shows the steps of a merge and the available actions. */
 export function MergeProgress({ run, merge, options, busy }: MergeProgressProps) {
   const uncertain = useStore(run, (state) => state.uncertain)
   const { id, phase, keeperId, contacts, steps, notice } = merge
@@ -29,7 +29,7 @@ export function MergeProgress({ run, merge, options, busy }: MergeProgressProps)
   const stepText = ({ id, kind }: MergeStepView, index: number) => {
     if (kind === 'destroy') return 'Remove duplicate'
     if (index === 0) return 'Save combined contact'
-    return id === keeperId ? 'Put into the address book of the duplicate' : 'Update related record'
+    return id === keeperId ? 'Add to the address book of the duplicate' : 'Update related record'
   }
   return (
     <>
@@ -146,7 +146,7 @@ function HistoryActions({ run, phase, options, busy }: HistoryActionsProps) {
       question={
         options.forget
           ? 'Remove history and recovery copies? This permanently removes the saved original records and status history. It does not change contacts on the server. Download the original records first if you need a recovery copy.'
-          : `End this merge? Confirmed changes remain on the server. No more steps will run. The originals stay in merge history.${phase === 'pending' ? ' The request that is not confirmed can still arrive, but only while nothing else has changed, and then it does what you approved.' : ''}`
+          : `End this merge? Confirmed changes remain on the server. No more steps will run. The originals stay in merge history.${phase === 'pending' ? ' The unconfirmed request may still take effect if nothing else has changed. It does only what you approved.' : ''}`
       }
     >
       <button type="button" disabled={busy} onClick={() => setIsConfirming(false)}>

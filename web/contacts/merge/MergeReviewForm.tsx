@@ -4,8 +4,8 @@ import { isNonEmptyString, isObject } from '../../../shared/lib/json.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useContacts } from '../use-contacts.ts'
 import { contactSubtitle } from '../contacts-view.ts'
+import { useContacts } from '../use-contacts.ts'
 import type { MergeRun, mergeOptions } from './merge-run.ts'
 
 interface MergeReviewFormProps {
@@ -16,15 +16,17 @@ interface MergeReviewFormProps {
 }
 
 const MAX_SUMMARY_LENGTH = 100
-/** What other programs wrote, which Tavro keeps and shows nowhere else. */
+/** Data of other programs, which Tavro keeps but doesn't display anywhere else. */
 const OTHER_PROGRAMS = /^(vCard\/|prodId$)/
 
-/** Which contact stays, and whose values where they differ. */
+/** Selects the contact to keep, and a value for each conflict. */
 export function MergeReviewForm({ run, selection, options, busy }: MergeReviewFormProps) {
   const { keeperId, review, choicesChanged, uncertain } = useStore(run, (state) => state)
   const books = useStore(useContacts(), (state) => state.books)
   const subtitleOf = (contact: ContactSummary) => {
-    const isAmbiguous = selection.some((other) => other !== contact && contactSubtitle(other) === contactSubtitle(contact))
+    const isAmbiguous = selection.some(
+      (other) => other !== contact && contactSubtitle(other) === contactSubtitle(contact),
+    )
     const names = books.flatMap(({ id, name }) => (isAmbiguous && contact.addressBookIds.includes(id) ? name : []))
     return [contactSubtitle(contact), ...names].filter(Boolean).join(' · ')
   }
@@ -102,8 +104,8 @@ function ReviewResult({ run, review, disabled }: ReviewResultProps) {
       </ul>
       {targetBooks.length > 1 && (
         <p>
-          The combined contact will be in {targetBooks.map(({ name }) => name).join(', ')}. Whoever shares one of these
-          address books sees all of it.
+          The combined contact will be in {targetBooks.map(({ name }) => name).join(', ')}. Everyone with access to one
+          of these address books can see the whole contact.
         </p>
       )}
       <details>
@@ -162,14 +164,14 @@ function Conflict({ run, conflict: { key, label, selected, options }, contacts, 
   )
 }
 
-/** Names and the rows of a vCard are told by how they read, unless two that differ read the same. */
+/** Short texts for names and vCard properties. If different values have the same text, all are displayed as JSON. */
 function summarizeValues(values: unknown[]): string[] {
   const shortTexts = values.map((value) => vcardText(value) || nameText(value))
   const fullTexts = values.map(displayValue)
   return shortTexts.every(Boolean) && new Set(shortTexts).size === new Set(fullTexts).size ? shortTexts : fullTexts
 }
 
-/** "x-spouse: Bo, x-shoe: 39" */
+/** For example "x-spouse: Bo, x-shoe: 39". */
 function vcardText(value: unknown): string {
   const properties: unknown[] = Array.isArray(value) ? value : []
   return properties.every((row) => Array.isArray(row) && row.length > 3)
@@ -188,7 +190,7 @@ function nameText(value: unknown): string {
     .join(' ')
 }
 
-/** Members in one order, as mail servers tell them in another each time. */
+/** Sorts properties, because mail servers return them in a different order each time. */
 function displayValue(value: unknown): string {
   if (typeof value === 'string') return value
   const withSortedProperties = (_: string, member: unknown) =>

@@ -8,34 +8,34 @@ type Members = NonNullable<ContactsSource['merge']>
 
 const selection = ['a', 'b'].map((id) => ({ id, name: id }) as ContactSummary)
 
-/** Answers with one phase after the other; an error loses the answer. */
-function merging(...answers: (MergePhase | Error)[]) {
+/** Each request returns the next phase. An error means that the response was lost. */
+function testRun(...outcomes: (MergePhase | Error)[]) {
   let revision = 0
   const sent: string[] = []
-  const answer = (call: string) => async () => {
+  const respond = (call: string) => async () => {
     sent.push(call)
-    const next = answers.shift() ?? 'complete'
+    const next = outcomes.shift() ?? 'complete'
     if (next instanceof Error) throw next
     return { id: 'm', revision: String(revision++), phase: next, notice: '', steps: [] as MergeStepView[] } as MergeView
   }
   const members = {
     review: async () => ({ reviewHash: 'h', complete: true }) as MergeReview,
-    prepare: answer('prepare'),
-    step: answer('step'),
-    check: answer('check'),
+    prepare: respond('prepare'),
+    step: respond('step'),
+    check: respond('check'),
     removalReview: async () => ({ id: 'm', revision: '0', reviewHash: 'h' }),
-    approveRemoval: answer('remove'),
+    approveRemoval: respond('remove'),
   } as unknown as Members
   const run = new MergeRun(members, 'a', selection)
-  const offered = () => {
+  const availableActions = () => {
     const options = mergeOptions(run.state, true)
     return (Object.keys(options) as (keyof typeof options)[]).filter((key) => options[key])
   }
-  return { run, sent, offered }
+  return { run, sent, offered: availableActions }
 }
 
-test('a merge goes on by itself up to the removal, which is looked at first', async () => {
-  const { run, sent, offered } = merging('reviewed', 'reviewed', 'updates-confirmed', 'removing', 'complete')
+test('a merge continues automatically until the removal, which has to be reviewed', async () => {
+  const { run, sent, offered } = testRun('reviewed', 'reviewed', 'updates-confirmed', 'removing', 'complete')
   expect(offered()).toEqual(['review'])
   await run.review()
   run.choose('name', 'b')
@@ -52,10 +52,10 @@ test('a merge goes on by itself up to the removal, which is looked at first', as
 })
 
 test.each([
-  ['a lost answer', new Error('Lost'), []],
+  ['a lost response', new Error('Lost'), []],
   ['an unconfirmed write', 'pending', ['abandon']],
-] as const)('after %s nothing is sent before the merge was read', async (_, outcome, left) => {
-  const { run, sent, offered } = merging('reviewed', outcome, 'reviewed')
+] as const)('after %s nothing is sent until the status was checked', async (_, outcome, left) => {
+  const { run, sent, offered } = testRun('reviewed', outcome, 'reviewed')
   await run.review()
   await run.apply()
   expect(offered()).toEqual(left)
@@ -64,8 +64,8 @@ test.each([
   expect(offered()).toEqual(['continue', 'abandon'])
 })
 
-test('an answer that is lost while the merge is being stopped leaves it to be read too', async () => {
-  const { run, offered } = merging(new Error('Lost'))
+test('the status also has to be checked if the response was lost while pausing', async () => {
+  const { run, offered } = testRun(new Error('Lost'))
   await run.review()
   const applied = run.apply()
   run.task.pause()

@@ -12,16 +12,16 @@ import { Store } from '../../lib/store.ts'
 import { Task } from '../../lib/task.ts'
 
 interface MergeState {
-  /** The contact whose identity stays. */
+  /** The contact that is kept. */
   keeperId: string
   choices: MergeChoices
   review?: MergeReview
-  /** The review is not about these choices. */
+  /** Whether the review is outdated because choices were changed. */
   choicesChanged: boolean
   merge?: MergeView
   history?: MergeView[]
   removal?: RemovalReview
-  /** The answer to a change was lost: how the merge stands has to be read before anything else. */
+  /** Whether the response to a change was lost. If so, the status of the merge has to be checked first. */
   uncertain: boolean
   status: string
 }
@@ -29,8 +29,8 @@ interface MergeState {
 type MergeApi = NonNullable<ContactsSource['merge']>
 
 /**
- * What may be asked for now. Only a merge whose last write is settled goes on: nothing is ever sent twice. One whose
- * write may never have arrived can be ended.
+ * The actions that are currently available. A merge can only continue if the result of its last write is known, because
+ * nothing is ever sent twice. Otherwise it can be abandoned.
  */
 export function mergeOptions(
   { review, choicesChanged, merge, removal, uncertain }: MergeState,
@@ -53,10 +53,10 @@ export function mergeOptions(
   }
 }
 
-/** Combines contacts into one, a confirmed step at a time. The server's journal is the only memory of it. */
+/** Merges contacts step by step. The progress is stored on the server. */
 export class MergeRun extends Store<MergeState> {
   readonly task = new Task()
-  /** Contacts may have changed since the dialog opened. */
+  /** Whether contacts may have changed since the dialog was opened. */
   changed = false
   readonly #api: MergeApi
   readonly #accountId: string
@@ -98,7 +98,7 @@ export class MergeRun extends Store<MergeState> {
       await this.#runSteps(merge, stop)
     })
 
-  /** Reads what became of a merge. */
+  /** Reads the status of a merge. */
   check = (id: string) =>
     this.#run(async () => {
       const merge = await this.#api.check(this.#accountId, id)
@@ -140,7 +140,7 @@ export class MergeRun extends Store<MergeState> {
       this.set({ status: `Prepared ${count} original records. ${advice}` })
     })
 
-  /** Sends one step after the other, until the merge is in another phase or does not move. */
+  /** Sends the steps one by one until the phase changes or a step isn't confirmed. */
   async #runSteps(initialMerge: MergeView | undefined, stop: AbortSignal): Promise<void> {
     const phase = initialMerge?.phase
     let merge = initialMerge

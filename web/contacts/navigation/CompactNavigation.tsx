@@ -11,7 +11,7 @@ const KINDS = [
   { value: 'group', label: 'Groups' },
 ] as const
 
-/** The same above the list, where the frame has no column for it. */
+/** The navigation above the list, for layouts without a navigation column. */
 export function CompactNavigation() {
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()

@@ -6,11 +6,11 @@ import { NavigationEntry } from '../../ui/NavigationEntry.tsx'
 import { NavigationHeading } from '../../ui/NavigationHeading.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import { contactTools } from '../contact-actions.ts'
-import { useContactAccount, useContacts } from '../use-contacts.ts'
 import type { ContactsView } from '../contacts-view.ts'
+import { useContactAccount, useContacts } from '../use-contacts.ts'
 import '../../ui/navigation.css'
 
-/** Accounts, groups and address books in the navigation column. */
+/** Accounts, groups, address books and tools in the navigation column. */
 export function ContactsNavigation() {
   const contacts = useContacts()
   const slots = useShellSlots()
@@ -77,8 +77,8 @@ interface NavigationSectionProps {
   children: ReactNode
 }
 
-function NavigationSection({ name, collapsed: folded = false, children }: NavigationSectionProps) {
-  const [open, setOpen] = useState(!folded)
+function NavigationSection({ name, collapsed = false, children }: NavigationSectionProps) {
+  const [open, setOpen] = useState(!collapsed)
   return (
     <>
       <NavigationHeading name={name} open={open} onToggle={() => setOpen(!open)} />

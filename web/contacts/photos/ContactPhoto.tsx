@@ -13,9 +13,9 @@ interface ContactPhotoProps {
   name: string
 }
 
-/** The picture of a card, with a choice when it has several. One that lies elsewhere on the web is never fetched. */
+/** The photo of a contact, with a menu if there are several. Photos on other websites are never loaded. */
 export function ContactPhoto({ id, name }: ContactPhotoProps) {
-  const { view, loading, error, chosen: selectedId, choose: selectPhoto, retry, fail: setError } = usePhoto(id)
+  const { view, loading, error, selectedId, selectPhoto, retry, setError } = usePhoto(id)
   const [isEnlarged, setIsEnlarged] = useState(false)
   const visibleId = selectedId ?? view?.selectedId
   const isCurrent = selectedId === undefined || view?.selectedId === selectedId
@@ -34,7 +34,7 @@ export function ContactPhoto({ id, name }: ContactPhotoProps) {
       )}
       {isEnlarged && uri && (
         <Dialog title={name} closeLabel="Close full photo" className="full-photo" onClose={() => setIsEnlarged(false)}>
-          <img src={uri} alt={`All of it: ${name}`} />
+          <img src={uri} alt={`${name} in full size`} />
           <p className="note">The complete photo stored with this contact.</p>
         </Dialog>
       )}
@@ -70,23 +70,24 @@ function usePhoto(id: string) {
   const [view, setView] = useState<ContactPhotoView>()
   const [loading, setLoading] = useState(true)
   const [error, setError] = useState('')
-  /** The object makes each choice a new one, so that the same can be tried again. */
+  /** An object, so that selecting the same photo again triggers another attempt. */
   const [request, setRequest] = useState<{ photoId?: string }>({})
   useEffect(() => {
     const cancellation = new AbortController()
     const { signal } = cancellation
     const load = async () => {
-      setView((now) => now && { ...now, uri: undefined })
+      setView((current) => current && { ...current, uri: undefined })
       setError('')
       setLoading(true)
       try {
         const photoView = await source.photo(accountId, id, signal, request)
-        if (photoView.uri !== undefined && !isPhotoDataUrl(photoView.uri)) throw new Error('This photo format is unavailable.')
+        if (photoView.uri !== undefined && !isPhotoDataUrl(photoView.uri))
+          throw new Error('This photo format is unavailable.')
         if (!signal.aborted) setView(photoView)
       } catch (failure) {
         if (signal.aborted) return
         setError(errorMessage(failure, 'The photo could not load.'))
-        // Which photos there are now: the chosen one can have gone, and then the usual one is shown.
+        // Load the list of photos again. If the selected one no longer exists, the default one is shown.
         const photoView = await source.photo(accountId, id, signal, { metadataOnly: true })
         if (signal.aborted) return
         setView({ ...photoView, uri: undefined })
@@ -102,9 +103,9 @@ function usePhoto(id: string) {
     view,
     loading,
     error,
-    chosen: request.photoId,
-    choose: (photoId: string) => setRequest({ photoId }),
+    selectedId: request.photoId,
+    selectPhoto: (photoId: string) => setRequest({ photoId }),
     retry: () => setRequest({ ...request }),
-    fail: setError,
+    setError,
   }
 }

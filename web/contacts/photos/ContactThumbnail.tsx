@@ -6,13 +6,13 @@ import { loadPhoto } from './load-photo.ts'
 
 const ROOT_MARGIN = '80px'
 
-/** The picture of a contact in the list, asked for once its row comes into view. Initials stand in for it. */
+/** The photo of a contact in the list, or the initials. It is loaded when the row becomes visible. */
 export function ContactThumbnail({ id, name }: { id: string; name: string }) {
   const { source, accountId } = useContactAccount()
   const revision = useStore(useContacts(), (state) => state.revision)
   const element = useRef<HTMLSpanElement>(null)
   const [photo, setPhoto] = useState<string>()
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision can have another picture
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the photo may change with the revision
   useEffect(() => {
     const cancellation = new AbortController()
     const load = () =>

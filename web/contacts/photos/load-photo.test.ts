@@ -2,15 +2,17 @@ import { expect, test } from 'vitest'
 import type { ContactPhotoView } from '../../../shared/contacts/contacts.ts'
 import { loadPhoto } from './load-photo.ts'
 
-const settled = () => new Promise((done) => setTimeout(done))
+const waitForTasks = () => new Promise((done) => setTimeout(done))
 
-test('three photos at once, in their order; who no longer waits is never asked for', async () => {
-  const asked: string[] = []
-  const answers: (() => void)[] = []
+test('loads three photos at a time in order, and none that is no longer needed', async () => {
+  const requestedIds: string[] = []
+  const responses: (() => void)[] = []
   const photo = (_account: string, id: string) => {
-    asked.push(id)
+    requestedIds.push(id)
     return new Promise<ContactPhotoView>((answer) => {
-      answers.push(() => answer({ count: 1, externalBlocked: false, photos: [], uri: `data:image/${id};base64,AA==` }))
+      responses.push(() =>
+        answer({ count: 1, externalBlocked: false, photos: [], uri: `data:image/${id};base64,AA==` }),
+      )
     })
   }
   const contacts = { photo }
@@ -18,14 +20,14 @@ test('three photos at once, in their order; who no longer waits is never asked f
   const ids = ['png', 'jpeg', 'svg+xml', 'gif', 'webp', 'late']
   const photos = ids.map((id, index) => loadPhoto(contacts, 'a', id, stops[index]!.signal).catch(() => 'gone'))
   stops[3]?.abort()
-  await settled()
-  expect(asked).toEqual(['png', 'jpeg', 'svg+xml'])
-  answers.shift()?.()
-  await settled()
-  expect(asked).toEqual(['png', 'jpeg', 'svg+xml', 'webp'])
-  while (answers.length) {
-    answers.shift()?.()
-    await settled()
+  await waitForTasks()
+  expect(requestedIds).toEqual(['png', 'jpeg', 'svg+xml'])
+  responses.shift()?.()
+  await waitForTasks()
+  expect(requestedIds).toEqual(['png', 'jpeg', 'svg+xml', 'webp'])
+  while (responses.length) {
+    responses.shift()?.()
+    await waitForTasks()
   }
   expect(await Promise.all(photos)).toEqual([
     'data:image/png;base64,AA==',

@@ -6,7 +6,10 @@ const MAX_CONCURRENT_REQUESTS = 3
 
 const queues = new WeakMap<object, Semaphore>()
 
-/** The photo of a contact in a list; a long list asks for a few at a time, in the order in which its rows came into view. */
+/**
+ * Loads the photo of a contact in the list. Only a few are loaded at the same time, in the order in which their rows
+ * became visible.
+ */
 export function loadPhoto(
   contacts: Pick<ContactsSource, 'photo'>,
   accountId: string,

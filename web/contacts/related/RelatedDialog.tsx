@@ -8,24 +8,24 @@ import type { ListPage } from '../../workspace/merge-first-page.ts'
 import type { PagedList } from '../../workspace/paged-list.ts'
 
 interface RelatedDialogProps<Item extends { id: string }, Page extends ListPage<Item>> {
-  /** "Related mail". */
+  /** For example "Related mail". */
   title: string
   contact: ContactSummary
-  /** Where is looked. */
+  /** Describes where the items are searched. */
   introduction: ReactNode
   list: PagedList<Item, Page>
   texts: { loading: string; none: string; noneYet: string; more: string }
   onOpen(item: Item): void
   onClose(): void
-  /** What a button says of its item. */
+  /** Renders an item of the list. */
   children(item: Item): ReactNode
 }
 
-/** What a contact takes part in, page by page: the server looks through so many at a time, and some pages are empty. */
+/** Lists items that are related to a contact. The server checks a limited number at a time, so pages can be empty. */
 export function RelatedDialog<Item extends { id: string }, Page extends ListPage<Item>>(
   props: RelatedDialogProps<Item, Page>,
 ) {
-  const { title, contact: about, introduction: scope, list, texts: words, onOpen, onClose, children } = props
+  const { title, contact, introduction, list, texts, onOpen, onClose, children } = props
   const { rows, position, loading, loadingMore, error } = useStore(list, (state) => state)
   const hasMore = position !== null && position.nextPosition !== null
   return (
@@ -45,9 +45,9 @@ export function RelatedDialog<Item extends { id: string }, Page extends ListPage
       }
     >
       <p>
-        <strong>{about.name}</strong>
+        <strong>{contact.name}</strong>
       </p>
-      {scope}
+      {introduction}
       <div>
         {rows.map((item) => (
           <button
@@ -64,11 +64,11 @@ export function RelatedDialog<Item extends { id: string }, Page extends ListPage
         ))}
       </div>
       {error && <Alert onRetry={position ? list.loadMore : list.reopen}>{error}</Alert>}
-      {loading && <StatusLine busy>{words.loading}</StatusLine>}
-      {!loading && !error && rows.length === 0 && <p>{hasMore ? words.noneYet : words.none}</p>}
+      {loading && <StatusLine busy>{texts.loading}</StatusLine>}
+      {!loading && !error && rows.length === 0 && <p>{hasMore ? texts.noneYet : texts.none}</p>}
       {hasMore && !error && (
         <button type="button" disabled={loadingMore} aria-busy={loadingMore} onClick={list.loadMore}>
-          {words.more}
+          {texts.more}
         </button>
       )}
     </Dialog>

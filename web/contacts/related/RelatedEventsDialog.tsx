@@ -22,7 +22,7 @@ const TEXTS = {
 }
 const DAYS = 30
 
-/** The events of the next days in which a contact takes part. */
+/** Lists the events of the next 30 days in which a contact participates. */
 export function RelatedEventsDialog({ contact, onClose }: RelatedEventsDialogProps) {
   const { source, accountId } = useContactAccount()
   const { relatedEvents } = source
@@ -35,7 +35,7 @@ export function RelatedEventsDialog({ contact, onClose }: RelatedEventsDialogPro
       name: JSON.stringify([accountId, contact.id, calendarAccountId]),
       async page({ position }, signal) {
         if (!relatedEvents) throw new Error(ERROR_MESSAGES.first)
-        // A later page is bound to the calendars and the addresses as they were.
+        // Later pages are only valid for the same calendars and email addresses.
         const { queryState, contactState } = (position ? lastPage.current : undefined) ?? {}
         const query = { ...range, position, queryState, contactState }
         lastPage.current = await relatedEvents.page(accountId, contact.id, calendarAccountId, query, signal)
@@ -84,7 +84,7 @@ function nextDays(): { after: string; before: string; timeZone: string } {
   return { after: text(today), before: text(today + DAYS * 86_400_000), timeZone: 'UTC' }
 }
 
-/** The event's own clock, whatever the user's is. */
+/** The time in the event's own time zone, not that of the user. */
 function formatEventTime({ start, showWithoutTime, timeZone }: EventSummary): string {
   const time = new Date(`${start}Z`)
   const timeStyle = showWithoutTime ? undefined : 'short'

@@ -23,7 +23,7 @@ const TEXTS = {
   more: 'Load older mail',
 }
 
-/** The mail from and to a contact. */
+/** Lists the messages from and to a contact. */
 export function RelatedMailDialog({ contact, onClose }: RelatedMailDialogProps) {
   const { source, accountId } = useContactAccount()
   const openMessage = useStore(useWorkspace().commands, (commands) => commands.openMessage)
@@ -34,7 +34,7 @@ export function RelatedMailDialog({ contact, onClose }: RelatedMailDialogProps) 
       name: JSON.stringify([accountId, contact.id]),
       async page({ position, queryState }, signal) {
         if (!relatedMail) throw new Error(ERROR_MESSAGES.first)
-        // A later page is bound to the addresses that the contact had.
+        // Later pages are only valid for the same email addresses.
         const contactState = position ? lastPage.current?.contactState : undefined
         const query = { position, queryState: queryState || undefined, contactState }
         lastPage.current = await relatedMail.page(accountId, contact.id, query, signal)

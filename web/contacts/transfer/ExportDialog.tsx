@@ -10,7 +10,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
 import { AccountLine } from '../AccountLine.tsx'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
-import { exportFile, notWritten } from './export-file.ts'
+import { exportFile, notExportedText } from './export-file.ts'
 
 interface ExportDialogProps {
   selection: ContactSummary[]
@@ -18,31 +18,31 @@ interface ExportDialogProps {
   onClose(): void
 }
 
-export function ExportDialog({ selection: picked, direction, onClose }: ExportDialogProps) {
+export function ExportDialog({ selection: initialSelection, direction, onClose }: ExportDialogProps) {
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
   const { clock } = contacts.workspace.environment
   const { books, view, open } = useStore(contacts, (state) => state)
-  const [selection] = useState(picked.length || !open ? picked : [open])
+  const [selection] = useState(initialSelection.length || !open ? initialSelection : [open])
   const book = books.find(({ id }) => id === view.bookId)
   const [scope, setScope] = useState(selection.length ? 'selection' : book ? 'book' : 'all')
   const [format, setFormat] = useState<ContactFileFormat>('vcard')
   const [status, setStatus] = useState('')
-  const [missing, setMissing] = useState('')
+  const [notExported, setNotExported] = useState('')
   const { busy, error, run, cancel } = useTask()
 
   const download = () =>
     run(async (stop) => {
-      setMissing('')
+      setNotExported('')
       const ids = scope === 'selection' ? selection.map(({ id }) => id) : undefined
       const options = { format, ids, bookId: scope === 'book' ? book?.id : undefined }
       const context = { stop, clock, setStatus }
       const { file, count, leftOut } = await exportFile(source.transfer, accountId, options, context)
       downloadBlob(file.name, file)
       setStatus(`${count} contacts exported.`)
-      if (leftOut.length > 0) setMissing(notWritten(leftOut, format))
+      if (leftOut.length > 0) setNotExported(notExportedText(leftOut, format))
     }, 'Contacts could not be exported.')
-  const stop = () => {
+  const cancelExport = () => {
     cancel()
     setStatus('Cancelled.')
   }
@@ -55,7 +55,7 @@ export function ExportDialog({ selection: picked, direction, onClose }: ExportDi
       footer={
         <>
           {busy ? (
-            <button type="button" onClick={stop}>
+            <button type="button" onClick={cancelExport}>
               Cancel
             </button>
           ) : (
@@ -105,7 +105,7 @@ export function ExportDialog({ selection: picked, direction, onClose }: ExportDi
           <option value="json">JSContact JSON (.json)</option>
         </select>
       </Field>
-      {missing && <Alert>{missing}</Alert>}
+      {notExported && <Alert>{notExported}</Alert>}
       {error ? <Alert>{error}</Alert> : <StatusLine busy={busy}>{status}</StatusLine>}
     </Dialog>
   )

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import { isSelected, isPending } from '../../api/write-sequentially.ts'
+import { isPending, isSelected } from '../../api/write-sequentially.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Field } from '../../ui/Field.tsx'
@@ -15,9 +15,9 @@ import { ContactFileReader, type ImportRow, withSelected } from './contact-file-
 import { importContacts, previewContacts } from './import-run.ts'
 import './import-list.css'
 
-/** What mail servers usually allow. */
-const READ_IN_AN_HOUR = 10_000
-const SHOWN_ROWS = 200
+/** The usual limit of mail servers. */
+const VCARDS_PER_HOUR = 10_000
+const PAGE_SIZE = 200
 
 interface ImportDialogProps {
   direction(busy: boolean): ReactNode
@@ -28,7 +28,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
   const contacts = useContacts()
   const { clock } = contacts.workspace.environment
   const isHidden = useStore(contacts, ({ transfer }) => transfer?.isHidden === true)
-  // While it is put aside, another account can be looked at.
+  // Keeps the account of the import, since users can switch to another one while it is hidden.
   const [account] = useState(useContactAccount())
   const [{ books, view }] = useState(contacts.state)
   const { source, accountId } = account
@@ -37,23 +37,23 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
   const [file, setFile] = useState<ContactFileReader>()
   const run = useReviewedRun<ImportRow>(clock)
   const { rows, busy, hasStarted, selectedCount } = run
-  const replaced = rows.filter((row) => isSelected(row) && row.item?.existing).length
-  const left = file?.left ?? 0
+  const replacementCount = rows.filter((row) => isSelected(row) && row.item?.existing).length
+  const remaining = file?.remaining ?? 0
 
-  const preview = (next: File, intoBook: string) => {
-    setChosenFile(next)
+  const preview = (newFile: File, targetBookId: string) => {
+    setChosenFile(newFile)
     setFile(undefined)
     return run.review(async (context) => {
       context.setStatus('Reading contact file...')
-      const opened = await ContactFileReader.open(source.transfer, accountId, intoBook, next, context.stop)
-      setFile(opened)
-      await previewContacts(opened, context)
+      const reader = await ContactFileReader.open(source.transfer, accountId, targetBookId, newFile, context.stop)
+      setFile(reader)
+      await previewContacts(reader, context)
     }, 'The file could not be previewed.')
   }
-  /** Which contact exists already depends on the book. */
-  const chooseBook = (next: string) => {
-    setBookId(next)
-    if (chosenFile) preview(chosenFile, next)
+  /** The preview depends on the address book, because a contact may already exist in it. */
+  const chooseBook = (newBookId: string) => {
+    setBookId(newBookId)
+    if (chosenFile) preview(chosenFile, newBookId)
   }
   const start = async () => {
     await run.write(
@@ -72,7 +72,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
       stopLabel={hasStarted ? 'Stop after current contact' : 'Cancel'}
       stoppingStatus="Stopping after the current contact is confirmed..."
       progressLabel="Contacts imported"
-      discardPrompt={run.hasUnconfirmed ? LOSS : undefined}
+      discardPrompt={run.hasUnconfirmed ? DISCARD_PROMPT : undefined}
       hasUnsavedWork={busy}
       aside={{
         isHidden,
@@ -86,10 +86,10 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
             type="button"
             className="primary"
             aria-busy={busy}
-            disabled={busy || !bookId || (selectedCount === 0 && left === 0)}
+            disabled={busy || !bookId || (selectedCount === 0 && remaining === 0)}
             onClick={start}
           >
-            {importLabel(hasStarted, selectedCount, left)}
+            {importLabel(hasStarted, selectedCount, remaining)}
           </button>
         )
       }
@@ -97,7 +97,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
       <AccountName {...account} />
       {direction(busy || hasStarted)}
       {rows.length === 0 && (
-        <p>Preview a UTF-8 vCard or JSContact JSON file, as phones and other programs export it.</p>
+        <p>Choose a vCard (UTF-8) or JSContact JSON file that you exported from a phone or another program.</p>
       )}
       <Field label="Import into">
         <select
@@ -122,27 +122,28 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
         )}
         <span>{chosenFile?.name}</span>
       </div>
-      {file && (file.count > READ_IN_AN_HOUR || (left > 0 && !busy)) && <LongImport file={file} />}
+      {file && (file.count > VCARDS_PER_HOUR || (remaining > 0 && !busy)) && <LongImport file={file} />}
       {rows.length > 0 && (
         <>
           <p className="note">
-            New contacts are selected. Select an existing contact to replace it. Of a contact that the file has twice
-            the first entry comes in, unless you select another one in its place.
+            New contacts are selected. Select an existing contact to replace it. If the file contains a contact twice,
+            the first entry is imported unless you select another one.
           </p>
-          <ImportList rows={rows} disabled={busy} begun={hasStarted} onChange={run.setRows} />
+          <ImportList rows={rows} disabled={busy} hasStarted={hasStarted} onChange={run.setRows} />
         </>
       )}
-      {replaced > 0 && (
+      {replacementCount > 0 && (
         <Alert>
-          {replaced} existing {replaced === 1 ? 'contact' : 'contacts'} will be replaced with the selected file entries.
-          Fields absent from the file will be removed. Existing address-book memberships are kept.
+          {replacementCount} existing {replacementCount === 1 ? 'contact' : 'contacts'} will be replaced with the
+          selected file entries. Fields absent from the file will be removed. Existing address-book memberships are
+          kept.
         </Alert>
       )}
     </RunDialog>
   )
 }
 
-const LOSS = {
+const DISCARD_PROMPT = {
   label: 'Unconfirmed imports',
   question:
     'Some imports are unconfirmed. Keep this window open to retry safely with the same contact IDs. Closing discards this retry list.',
@@ -150,25 +151,28 @@ const LOSS = {
   leave: 'Close anyway',
 }
 
-function importLabel(begun: boolean, chosen: number, left: number): string {
-  if (chosen === 0 && left > 0) return 'Import the rest'
-  return begun ? 'Import / retry selected' : `Import ${chosen} selected${left > 0 ? ' and the rest' : ''}`
+function importLabel(hasStarted: boolean, selectedCount: number, remaining: number): string {
+  if (selectedCount === 0 && remaining > 0) return 'Import the rest'
+  return hasStarted
+    ? 'Import / retry selected'
+    : `Import ${selectedCount} selected${remaining > 0 ? ' and the rest' : ''}`
 }
 
-/** Said before anything is written: an address book of many years can take a night. */
+/** A warning before the import, because a large address book can take hours. */
 function LongImport({ file: { format, count } }: { file: ContactFileReader }) {
-  const hours = Math.floor((count - 1) / READ_IN_AN_HOUR)
+  const hours = Math.floor((count - 1) / VCARDS_PER_HOUR)
   return (
     <>
       <p className="note">
-        This file has {count.toLocaleString()} contacts. After the first ones the import goes on by itself: it adds
-        those that are new, and leaves those that exist for you to choose.
+        This file has {count.toLocaleString()} contacts. After those below, the import continues automatically: it adds
+        new contacts and lists existing ones for you to review.
       </p>
       {format === 'vcard' && hours > 0 && (
         <p className="note">
-          Many mail servers read only 10,000 vCards an hour. Then this takes about {hours}{' '}
-          {hours === 1 ? 'hour' : 'hours'}, in which new attachments have to wait too. Keep this window open. After a
-          break choose the file again: nothing is imported twice. JSContact JSON files need no such time.
+          Many mail servers accept only 10,000 vCards an hour, so this may take about {hours}{' '}
+          {hours === 1 ? 'hour' : 'hours'}. You may not be able to add attachments during that time. Keep this window
+          open. If the import is interrupted, choose the file again: nothing is imported twice. JSContact JSON files are
+          not limited.
         </p>
       )}
     </>
@@ -178,40 +182,43 @@ function LongImport({ file: { format, count } }: { file: ContactFileReader }) {
 interface ImportListProps {
   rows: ImportRow[]
   disabled: boolean
-  begun: boolean
+  hasStarted: boolean
   onChange(rows: ImportRow[]): void
 }
 
-function ImportList({ rows, disabled, begun, onChange }: ImportListProps) {
-  const [most, setMost] = useState(SHOWN_ROWS)
-  // Of a long list stays what can still be done something about.
-  const isShort = rows.length <= SHOWN_ROWS
-  const written = new Set(
+function ImportList({ rows, disabled, hasStarted, onChange }: ImportListProps) {
+  const [maxRows, setMaxRows] = useState(PAGE_SIZE)
+  // In a long list, imported contacts are hidden.
+  const isShortList = rows.length <= PAGE_SIZE
+  const importedUids = new Set(
     rows.flatMap(({ item, status }) => (item && ['unconfirmed', 'done'].includes(status) ? item.uid : [])),
   )
-  const isOpen = (row: ImportRow) => isPending(row) && (row.status === 'unconfirmed' || !written.has(row.item!.uid))
-  const places = [...rows.keys()].filter((place) => isShort || !begun || rows[place]!.status !== 'done')
+  const isSelectable = (row: ImportRow) =>
+    isPending(row) && (row.status === 'unconfirmed' || !importedUids.has(row.item!.uid))
+  const indexes = [...rows.keys()].filter((index) => isShortList || !hasStarted || rows[index]!.status !== 'done')
   return (
     <>
       <ul className="contact-import-list" aria-label="Contact import preview">
-        {places.slice(0, most).map((place) => {
-          const row = rows[place]!
+        {indexes.slice(0, maxRows).map((index) => {
+          const row = rows[index]!
           const { item, error, leftOut } = row
-          const name = item?.name || `Contact ${place + 1}`
+          const name = item?.name || `Contact ${index + 1}`
           return (
-            <li key={place}>
+            <li key={index}>
               <label>
                 <input
                   type="checkbox"
                   aria-label={`${item?.existing ? 'Replace' : 'Import'} ${name}`}
                   checked={isSelected(row)}
-                  disabled={disabled || !isOpen(row)}
+                  disabled={disabled || !isSelectable(row)}
                   onChange={({ target }) => onChange(withSelected(rows, row, target.checked))}
                 />
                 <span>
                   <strong>{name}</strong>
-                  <small>{[item?.email, stateOf(row)].filter(Boolean).join(' · ')}</small>
-                  {leftOut && leftOut.length > 0 && <small>Not kept by the mail server: {leftOut.join(', ')}</small>}
+                  <small>{[item?.email, statusText(row)].filter(Boolean).join(' · ')}</small>
+                  {leftOut && leftOut.length > 0 && (
+                    <small>Not accepted by the mail server: {leftOut.join(', ')}</small>
+                  )}
                   {error && <small className="error">{error}</small>}
                 </span>
               </label>
@@ -219,20 +226,20 @@ function ImportList({ rows, disabled, begun, onChange }: ImportListProps) {
           )
         })}
       </ul>
-      {places.length > most && (
-        <LoadMore busy={false} count={most} onLoad={() => setMost(most + SHOWN_ROWS)}>
-          Show more of {places.length.toLocaleString()}
+      {indexes.length > maxRows && (
+        <LoadMore busy={false} count={maxRows} onLoad={() => setMaxRows(maxRows + PAGE_SIZE)}>
+          Show more of {indexes.length.toLocaleString()} contacts
         </LoadMore>
       )}
     </>
   )
 }
 
-function stateOf({ item, status, duplicate }: ImportRow): string {
+function statusText({ item, status, duplicate }: ImportRow): string {
   if (status === 'done') return 'Imported'
   if (!item) return ''
-  if (duplicate) return 'The same contact again. An address book holds only one of them.'
+  if (duplicate) return 'Duplicate entry. An address book can contain only one of them.'
   if (item.existing) return `Existing: ${item.existing.name}`
-  if (item.elsewhere) return 'In another address book. Select it for a copy in this one.'
+  if (item.elsewhere) return 'In another address book. Select it to add a copy to this one.'
   return 'New contact'
 }

@@ -18,12 +18,12 @@ interface ShareContactDialogProps {
 
 const NOT_PREPARED = 'The contact card could not be prepared.'
 
-/** Hands the card of a contact on: as a file, in a message, or to another app. */
+/** Shares a contact as a vCard: as a download, by email or with another app. */
 export function ShareContactDialog({ contact: { id, name }, onClose }: ShareContactDialogProps) {
   const { source, accountId } = useContactAccount()
-  const write = useStore(useWorkspace().commands, ({ composeWithFile }) => composeWithFile)
-  const uploads = useWritingOptions()?.uploadsEnabled === true
-  const { data: file, error: failed, run, retry } = useLatestRequest<File>(NOT_PREPARED)
+  const compose = useStore(useWorkspace().commands, ({ composeWithFile }) => composeWithFile)
+  const canUpload = useWritingOptions()?.uploadsEnabled === true
+  const { data: file, error: loadError, run, retry } = useLatestRequest<File>(NOT_PREPARED)
   const { busy, error, run: share } = useTask()
   useEffect(() => {
     run(async (signal) => {
@@ -37,21 +37,21 @@ export function ShareContactDialog({ contact: { id, name }, onClose }: ShareCont
     downloadBlob(card.name, card)
     onClose()
   }
-  const mail = (card: File) => {
-    write?.(card, `Contact card: ${name}`, `${name}'s contact card is attached.`)
+  const shareByMail = (card: File) => {
+    compose?.(card, `Contact card: ${name}`, `${name}'s contact card is attached.`)
     onClose()
   }
-  const toApp = async (card: File) => {
-    const shared = await share(
+  const shareToApp = async (card: File) => {
+    const isShared = await share(
       () =>
         navigator.share({ files: [card], title: name }).catch((reason) => {
-          // The user changed their mind.
+          // The user has cancelled.
           if (!(reason instanceof DOMException && reason.name === 'AbortError'))
             throw new Error('Could not open device sharing. You can download the vCard.')
         }),
       '',
     )
-    if (shared) onClose()
+    if (isShared) onClose()
   }
   return (
     <Dialog
@@ -66,21 +66,21 @@ export function ShareContactDialog({ contact: { id, name }, onClose }: ShareCont
               <Icon name="download" />
               Download vCard
             </button>
-            {write && uploads && (
-              <button type="button" disabled={busy} onClick={() => mail(file)}>
+            {compose && canUpload && (
+              <button type="button" disabled={busy} onClick={() => shareByMail(file)}>
                 <Icon name="mail" />
                 Share by email
               </button>
             )}
             {navigator.canShare?.({ files: [file] }) && (
-              <button type="button" className="primary" disabled={busy} onClick={() => toApp(file)}>
+              <button type="button" className="primary" disabled={busy} onClick={() => shareToApp(file)}>
                 <Icon name="share-2" />
                 Share to an app
               </button>
             )}
           </>
         ) : (
-          failed && (
+          loadError && (
             <button type="button" onClick={retry}>
               Try again
             </button>
@@ -91,17 +91,17 @@ export function ShareContactDialog({ contact: { id, name }, onClose }: ShareCont
       <p>
         <strong>{name}</strong>
       </p>
-      {!file && !failed && <StatusLine busy>Preparing contact card…</StatusLine>}
-      {(error || failed) && <Alert>{error || NOT_PREPARED}</Alert>}
+      {!file && !loadError && <StatusLine busy>Preparing contact card…</StatusLine>}
+      {(error || loadError) && <Alert>{error || NOT_PREPARED}</Alert>}
     </Dialog>
   )
 }
 
-/** A name that every system takes for a file. */
+/** A valid file name on all operating systems. */
 function fileName(name: string): string {
-  const plain = name
+  const safeName = name
     .replace(/[<>:"/\\|?*\p{Cc}]/gu, ' ')
     .trim()
     .slice(0, 120)
-  return `${plain || 'Contact'}.vcf`
+  return `${safeName || 'Contact'}.vcf`
 }

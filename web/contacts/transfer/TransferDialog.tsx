@@ -7,10 +7,10 @@ import { ExportDialog } from './ExportDialog.tsx'
 import { ImportDialog } from './ImportDialog.tsx'
 
 interface TransferDialogProps {
-  /** The contacts to export first. */
+  /** The contacts that are preselected for the export. */
   selection?: ContactSummary[]
-  /** One import goes on already. */
-  besideImport?: boolean
+  /** Whether an import is running in the background, so that no other can be started. */
+  isImportRunning?: boolean
   onClose(): void
 }
 
@@ -21,13 +21,13 @@ const DIRECTIONS = [
   { value: 'export', label: 'Export' },
 ] as const
 
-/** Brings contacts in from a file, or takes them out as one. */
-export function TransferDialog({ selection = [], besideImport = false, onClose }: TransferDialogProps) {
+/** Imports and exports contacts. */
+export function TransferDialog({ selection = [], isImportRunning = false, onClose }: TransferDialogProps) {
   const contacts = useContacts()
-  const importing = useStore(contacts, () => contacts.mayAdd) && !besideImport
-  const [direction, setDirection] = useState<Direction>(importing && selection.length === 0 ? 'import' : 'export')
-  const choice = (busy: boolean) =>
-    importing && (
+  const canImport = useStore(contacts, () => contacts.mayAdd) && !isImportRunning
+  const [direction, setDirection] = useState<Direction>(canImport && selection.length === 0 ? 'import' : 'export')
+  const directionControl = (busy: boolean) =>
+    canImport && (
       <SegmentedControl<Direction>
         label="Transfer direction"
         options={DIRECTIONS}
@@ -36,6 +36,6 @@ export function TransferDialog({ selection = [], besideImport = false, onClose }
         onChange={setDirection}
       />
     )
-  if (direction === 'import') return <ImportDialog direction={choice} onClose={onClose} />
-  return <ExportDialog selection={selection} direction={choice} onClose={onClose} />
+  if (direction === 'import') return <ImportDialog direction={directionControl} onClose={onClose} />
+  return <ExportDialog selection={selection} direction={directionControl} onClose={onClose} />
 }

@@ -1,54 +1,57 @@
 import type { ContactFileFormat } from '../../../shared/contacts/contact-files.ts'
 
-/** Where a contact stands in a file, in bytes. */
-export type Piece = readonly [from: number, to: number]
+/** The position of a contact in a file, in bytes. */
+export type FileRange = readonly [from: number, to: number]
 
-const SLICE = 4 * 1024 * 1024
-const LARGEST_PIECE = 32 * 1024 * 1024
-const END = /^END:VCARD(?:[\r\n]+|(?=BEGIN:VCARD)|(?![\s\S]))/gim
-const [QUOTE, BACKSLASH, OPEN, CLOSE] = [...'"\\{}'].map((sign) => sign.charCodeAt(0))
+const CHUNK_BYTES = 4 * 1024 * 1024
+const MAX_CHUNK_BYTES = 32 * 1024 * 1024
+const VCARD_END = /^END:VCARD(?:[\r\n]+|(?=BEGIN:VCARD)|(?![\s\S]))/gim
+const [QUOTE, BACKSLASH, OPEN, CLOSE] = [...'"\\{}'].map((character) => character.charCodeAt(0))
 
-/** Where the contacts of a file stand: an address book with photos is too large to be held as one text. */
-export function contactPieces(file: Blob, format: ContactFileFormat, stop: AbortSignal): Promise<Piece[]> {
-  return format === 'json' ? jsonPieces(file, stop) : vcardPieces(file, stop)
+/**
+ * Finds the contacts in a file without loading all of it, because an address book with photos can be too large for a
+ * string.
+ */
+export function findContactRanges(file: Blob, format: ContactFileFormat, stop: AbortSignal): Promise<FileRange[]> {
+  return format === 'json' ? findJsonRanges(file, stop) : findVcardRanges(file, stop)
 }
 
-async function vcardPieces(file: Blob, stop: AbortSignal): Promise<Piece[]> {
-  const pieces: Piece[] = []
-  let size = SLICE
+async function findVcardRanges(file: Blob, stop: AbortSignal): Promise<FileRange[]> {
+  const ranges: FileRange[] = []
+  let size = CHUNK_BYTES
   for (let from = 0; from < file.size; ) {
     stop.throwIfAborted()
     const to = Math.min(from + size, file.size)
-    // One character for each byte, so that places in the text are places in the file.
+    // In Latin-1 each character is one byte, so positions in the text are positions in the file.
     const text = new TextDecoder('latin1').decode(await file.slice(from, to).arrayBuffer())
-    let read = 0
-    for (const { index, 0: end } of text.matchAll(END)) {
+    let rangeStart = 0
+    for (const { index, 0: end } of text.matchAll(VCARD_END)) {
       const next = index + end.length
       if (next === text.length && to < file.size) break
-      pieces.push([from + read, from + next])
-      read = next
+      ranges.push([from + rangeStart, from + next])
+      rangeStart = next
     }
-    if (to === file.size || (read === 0 && size === LARGEST_PIECE)) {
-      if (/\S/.test(text.slice(read))) pieces.push([from + read, to])
+    if (to === file.size || (rangeStart === 0 && size === MAX_CHUNK_BYTES)) {
+      if (/\S/.test(text.slice(rangeStart))) ranges.push([from + rangeStart, to])
       from = to
     } else {
-      from += read
-      size = read === 0 ? size * 2 : SLICE
+      from += rangeStart
+      size = rangeStart === 0 ? size * 2 : CHUNK_BYTES
     }
   }
-  return pieces
+  return ranges
 }
 
-/** The outermost objects, whether the file is one of them or a list. */
-async function jsonPieces(file: Blob, stop: AbortSignal): Promise<Piece[]> {
-  const pieces: Piece[] = []
+/** Finds the outermost objects. The file may contain a single one or an array. */
+async function findJsonRanges(file: Blob, stop: AbortSignal): Promise<FileRange[]> {
+  const ranges: FileRange[] = []
   let start = 0
   let depth = 0
   let isText = false
   let isEscaped = false
-  for (let from = 0; from < file.size; from += SLICE) {
+  for (let from = 0; from < file.size; from += CHUNK_BYTES) {
     stop.throwIfAborted()
-    const bytes = new Uint8Array(await file.slice(from, from + SLICE).arrayBuffer())
+    const bytes = new Uint8Array(await file.slice(from, from + CHUNK_BYTES).arrayBuffer())
     for (let index = 0; index < bytes.length; index++) {
       const byte = bytes[index]
       if (isEscaped) isEscaped = false
@@ -56,9 +59,9 @@ async function jsonPieces(file: Blob, stop: AbortSignal): Promise<Piece[]> {
       else if (byte === QUOTE) isText = !isText
       else if (isText) continue
       else if (byte === OPEN && depth++ === 0) start = from + index
-      else if (byte === CLOSE && --depth === 0) pieces.push([start, from + index + 1])
+      else if (byte === CLOSE && --depth === 0) ranges.push([start, from + index + 1])
     }
   }
-  if (depth > 0) pieces.push([start, file.size])
-  return pieces
+  if (depth > 0) ranges.push([start, file.size])
+  return ranges
 }

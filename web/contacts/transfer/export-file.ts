@@ -1,56 +1,56 @@
 import type { ContactExportOptions, ContactFileFormat } from '../../../shared/contacts/contact-files.ts'
-import { retryAfterRateLimit, type RetryContext } from '../../api/rate-limit.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
+import { type RetryContext, retryAfterRateLimit } from '../../api/rate-limit.ts'
 import { ApiError } from '../../api/request.ts'
 
 const FILES = {
   vcard: { name: 'tavro-contacts.vcf', type: 'text/vcard;charset=utf-8' },
   json: { name: 'tavro-contacts.json', type: 'application/json' },
 }
-const MOST_TRIES = 5
+const MAX_ATTEMPTS = 5
 
 interface ExportedFile {
   file: File
   count: number
-  /** The names of contacts that could not be written. */
+  /** The names of contacts that could not be exported. */
   leftOut: string[]
 }
 
-type Exporting = Pick<ContactsSource['transfer'], 'export'>
+type ExportApi = Pick<ContactsSource['transfer'], 'export'>
 
-/** All pages of an export as one file, or none of it. It begins anew when a contact changes meanwhile. */
+/** Exports all pages to one file. Starts again if contacts change in the meantime. */
 export async function exportFile(
-  transfer: Exporting,
+  transfer: ExportApi,
   accountId: string,
   options: ContactExportOptions,
   context: RetryContext,
 ): Promise<ExportedFile> {
-  for (let tries = 1; ; tries++) {
+  for (let attempt = 1; ; attempt++) {
     try {
       return await exportOnce(transfer, accountId, options, context)
     } catch (error) {
-      const isOvertaken = error instanceof ApiError && error.code === 'EXPORT_CHANGED'
-      if (!isOvertaken || tries === MOST_TRIES) throw error
+      const hasChanged = error instanceof ApiError && error.code === 'EXPORT_CHANGED'
+      if (!hasChanged || attempt === MAX_ATTEMPTS) throw error
     }
   }
 }
 
 async function exportOnce(
-  transfer: Exporting,
+  transfer: ExportApi,
   accountId: string,
   options: ContactExportOptions,
   context: RetryContext,
 ): Promise<ExportedFile> {
   const { name, type } = FILES[options.format]
-  // The browser keeps blobs outside of the page: an address book with photos can be larger than a text may be.
+  // Browsers store blobs outside the memory of the page. An address book with photos can be too large for a string.
   const pages: Blob[] = []
   const leftOut: string[] = []
   let count = 0
   let status = 'Preparing export...'
-  let place: Pick<ContactExportOptions, 'position' | 'queryState' | 'state'> = {}
+  let continuation: Pick<ContactExportOptions, 'position' | 'queryState' | 'state'> = {}
   for (;;) {
     context.setStatus(status)
-    const read = () => transfer.export(accountId, { ...options, ...place }, context.stop)
+    const read = () => transfer.export(accountId, { ...options, ...continuation }, context.stop)
     const page = await retryAfterRateLimit(context, status, read)
     context.stop.throwIfAborted()
     const text = options.format === 'json' ? page.text.slice(1, -1) : page.text
@@ -60,17 +60,17 @@ async function exportOnce(
     status = `Preparing ${count} contacts...`
     const { nextPosition, queryState, state } = page
     if (nextPosition === null) break
-    if (nextPosition <= (place.position ?? 0))
+    if (nextPosition <= (continuation.position ?? 0))
       throw new Error('The export did not advance. No partial file was downloaded.')
-    place = { position: nextPosition, queryState, state }
+    continuation = { position: nextPosition, queryState, state }
   }
-  if (count === 0 && leftOut.length > 0) throw new Error(notWritten(leftOut, options.format))
+  if (count === 0 && leftOut.length > 0) throw new Error(notExportedText(leftOut, options.format))
   const list = pages.flatMap((page, index) => (index > 0 ? [',', page] : page))
   return { file: new File(options.format === 'json' ? ['[', ...list, ']'] : pages, name, { type }), count, leftOut }
 }
 
-/** Tells which contacts are not in the file. */
-export function notWritten(names: readonly string[], format: ContactFileFormat): string {
-  const way = format === 'vcard' ? ' Export JSContact JSON to preserve their data.' : ''
-  return `Not exported, as this file cannot hold them: ${names.join(', ')}.${way}`
+/** Lists the contacts that are missing in the file. */
+export function notExportedText(names: readonly string[], format: ContactFileFormat): string {
+  const advice = format === 'vcard' ? ' Export them as JSContact JSON instead.' : ''
+  return `These contacts could not be exported: ${names.join(', ')}.${advice}`
 }

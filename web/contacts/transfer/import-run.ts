@@ -9,110 +9,116 @@ import type { ContactFileReader, ImportRow, Transfer } from './contact-file-read
 
 type Context = RunContext<ImportRow>
 
-/** So many are looked at before anything is written: most address books are no larger. */
-const FIRST = 1000
+/** The number of contacts that are previewed before the import. Most address books are smaller. */
+const MAX_PREVIEWED = 1000
 
-/** Milliseconds. When the mail server reads no more for an hour, what has been read can be imported meanwhile. */
-const SHORT_PAUSE = 120_000
-/** Milliseconds until each further try while the mail server is out of reach: an import can take a night. */
-const PAUSES = [5000, 30_000, 300_000]
+/** If the mail server requires a longer pause, the contacts that were already read can be imported in the meantime. */
+const MAX_PREVIEW_PAUSE_MS = 120_000
+/**
+ * The delays between attempts while the mail server is unavailable. An import can take hours, so it shouldn't fail
+ * immediately.
+ */
+const RETRY_DELAYS_MS = [5000, 30_000, 300_000]
 
-/** Looks at the first contacts of a file; nothing is written. */
+/** Previews the first contacts of a file. */
 export async function previewContacts(file: ContactFileReader, context: Context): Promise<void> {
   let rows: ImportRow[] = []
-  while (file.left > 0 && rows.length < FIRST) {
-    const maxPauseMs = rows.length > 0 ? SHORT_PAUSE : undefined
-    const portion = await file.next({ ...context, maxPauseMs }).catch((error) => {
+  while (file.remaining > 0 && rows.length < MAX_PREVIEWED) {
+    const maxPauseMs = rows.length > 0 ? MAX_PREVIEW_PAUSE_MS : undefined
+    const chunk = await file.next({ ...context, maxPauseMs }).catch((error) => {
       if (rows.length > 0 && rateLimitEnd(error) !== undefined) return undefined
       throw error
     })
-    if (!portion) break
-    rows = [...rows, ...portion]
+    if (!chunk) break
+    rows = [...rows, ...chunk]
     context.setRows(rows)
   }
-  const reviewed = file.left > 0 ? `${rows.length} of ${file.count} contacts` : pluralize(rows.length, 'contact')
-  context.setStatus(`${reviewed} reviewed. Nothing has been imported yet.`)
+  const countText = file.remaining > 0 ? `${rows.length} of ${file.count} contacts` : pluralize(rows.length, 'contact')
+  context.setStatus(`${countText} reviewed. Nothing has been imported yet.`)
 }
 
 /**
- * Writes the selected contacts one by one, and then the new ones of the rest of the file. The server knows by its
- * operation whether one is there already whose answer was lost.
+ * Imports the selected contacts one by one, then all new ones in the rest of the file. Each has an operation id, by
+ * which the server recognizes repeated requests.
  */
 export async function importContacts(
   transfer: Transfer,
   accountId: string,
   bookId: string,
   file: ContactFileReader,
-  before: ImportRow[],
+  initialRows: ImportRow[],
   context: Context,
 ): Promise<void> {
   const { stop, setStatus, setRows } = context
-  let isOver = false
-  let earlier = 0
-  /** Counted over the whole file, whose rest comes in portions. */
-  const overall = ({ done, total }: Progress) => ({ done: earlier + done, total: earlier + total + file.left })
+  let isSignedOut = false
+  let previousCount = 0
+  /** The progress of the whole file, which is read in chunks. */
+  const toTotalProgress = ({ done, total }: Progress) => ({
+    done: previousCount + done,
+    total: previousCount + total + file.remaining,
+  })
   const steps: WriteSteps<ImportRow> = {
     status({ item }, progress) {
-      const { done, total } = overall(progress)
+      const { done, total } = toTotalProgress(progress)
       return `Importing ${done} of ${total}: ${item!.name}`
     },
     async send({ item, card, content }, _, change) {
       const { operationId, existing } = item!
-      const sent = card ? JSON.parse(await card.text()) : await readCard(await content!.text())
-      const found = existing ? { mode: 'replace' as const, existing } : { mode: 'create' as const }
-      const action: ContactImportAction = { card: sent, operationId, bookId, ...found }
+      const cardToSend = card ? JSON.parse(await card.text()) : await convertVcard(await content!.text())
+      const target = existing ? { mode: 'replace' as const, existing } : { mode: 'create' as const }
+      const action: ContactImportAction = { card: cardToSend, operationId, bookId, ...target }
       const { leftOut } = await transfer.import(accountId, action)
       change({ leftOut, card: undefined, content: undefined })
     },
     fallbackError: 'Import could not be confirmed. Retry this entry.',
     stopsRun: (error) => {
-      isOver = isSessionExpired(error)
-      return isOver
+      isSignedOut = isSessionExpired(error)
+      return isSignedOut
     },
   }
-  /** A vCard that replaces a contact is read only now. */
-  const readCard = async (content: string) => {
+  /** vCards of existing contacts are only converted if the user wants to replace these contacts. */
+  const convertVcard = async (content: string) => {
     const { items } = await transfer.preview(accountId, bookId, [{ content, replaces: true }])
     const [item] = items
     if (!item || item.error !== undefined || !item.card) throw new Error(item?.error)
     return item.card
   }
-  const write = async (portion: ImportRow[], showPortion = setRows) => {
-    const setProgress = (progress: Progress) => context.setProgress?.(overall(progress))
-    const written = await writeSequentially(portion, steps, { ...context, setRows: showPortion, setProgress })
-    earlier += portion.filter(isSelected).length
-    return written
+  const importChunk = async (chunk: ImportRow[], setChunkRows = setRows) => {
+    const setProgress = (progress: Progress) => context.setProgress?.(toTotalProgress(progress))
+    const importedRows = await writeSequentially(chunk, steps, { ...context, setRows: setChunkRows, setProgress })
+    previousCount += chunk.filter(isSelected).length
+    return importedRows
   }
-  let rows = await write(before)
-  while (file.left > 0 && !stop.aborted && !isOver) {
-    const portion = await nextContacts(file, context).catch((error) => {
+  let rows = await importChunk(initialRows)
+  while (file.remaining > 0 && !stop.aborted && !isSignedOut) {
+    const chunk = await readNextContacts(file, context).catch((error) => {
       if (stop.aborted) return []
       throw error
     })
-    const done = rows
-    const showAll = (now: ImportRow[]) => setRows([...done, ...now])
-    showAll(portion)
-    rows = [...done, ...(await write(portion, showAll))]
+    const previousRows = rows
+    const setAllRows = (chunkRows: ImportRow[]) => setRows([...previousRows, ...chunkRows])
+    setAllRows(chunk)
+    rows = [...previousRows, ...(await importChunk(chunk, setAllRows))]
   }
   const count = (status: ImportRow['status']) => rows.filter((row) => row.status === status).length
-  const failed = count('unconfirmed') ? `, ${count('unconfirmed')} need attention` : ''
-  const unread = rows.filter(({ status, error }) => status === 'blocked' && error).length
-  const refused = unread ? `, ${unread} could not be read` : ''
-  const left = file.left > 0 || rows.some((row) => isSelected(row) && row.status === 'ready')
+  const failedText = count('unconfirmed') ? `, ${count('unconfirmed')} need attention` : ''
+  const unreadableCount = rows.filter(({ status, error }) => status === 'blocked' && error).length
+  const unreadableText = unreadableCount ? `, ${unreadableCount} could not be read` : ''
+  const hasRemaining = file.remaining > 0 || rows.some((row) => isSelected(row) && row.status === 'ready')
   setStatus(
-    `${count('done')} imported${failed}${refused}.${left ? ' Stopped. Remaining contacts are still selected.' : ''}`,
+    `${count('done')} imported${failedText}${unreadableText}.${hasRemaining ? ' Stopped. Remaining contacts are still selected.' : ''}`,
   )
 }
 
-async function nextContacts(file: ContactFileReader, context: Context): Promise<ImportRow[]> {
-  for (const time of PAUSES) {
+async function readNextContacts(file: ContactFileReader, context: Context): Promise<ImportRow[]> {
+  for (const delay of RETRY_DELAYS_MS) {
     try {
       return await file.next(context)
     } catch (error) {
-      // Also when so many others use Tavro that it has no place for a file.
+      // Tavro itself responds with these codes as well if too many users upload files.
       if (!(error instanceof ApiError && (error.status === 429 || error.status >= 500))) throw error
       context.setStatus(error.message)
-      await pause(context.clock, time, context.stop)
+      await pause(context.clock, delay, context.stop)
     }
   }
   return file.next(context)

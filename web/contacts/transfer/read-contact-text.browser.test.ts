@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { contactText } from './read-contact-text.ts'
+import { readContactText } from './read-contact-text.ts'
 
-/** An image of 1,000 × 1,000 points that no format makes small. */
+/** An image of 1000 × 1000 random pixels, which can't be compressed well. */
 function noise(): string {
   const canvas = document.createElement('canvas')
   canvas.width = canvas.height = 1000
@@ -37,17 +37,17 @@ test.each([
     JSON.stringify({ media: { p: { uri: `data:image/png;base64,${photo}` } }, note: 'after' }),
     /"uri":"data:image\/jpeg;base64,\/9j/,
   ],
-] as const)('the photo of %s becomes small where the contact would be refused', async (_, format, text, expected) => {
+] as const)('shrinks the photo of %s if the contact is too large', async (_, format, text, expected) => {
   const file = new Blob([text])
   expect(file.size).toBeGreaterThan(524_288)
-  const small = await contactText(file, [0, file.size], format)
+  const small = await readContactText(file, [0, file.size], format)
   expect(small.length).toBeLessThan(524_288)
   expect(small).toMatch(expected)
   expect(small).toContain('after')
 })
 
-test('a contact that is too large without its photos is refused alone', async () => {
+test('rejects a contact that is too large without its photos', async () => {
   const file = new Blob([`BEGIN:VCARD\nNOTE:${'long '.repeat(200_000)}\nEND:VCARD\n`])
-  await expect(contactText(file, [0, file.size], 'vcard')).rejects.toThrow('exceeds the 512 KiB import limit')
-  await expect(contactText(new Blob([new Uint8Array([66, 233])]), [0, 2], 'vcard')).rejects.toThrow('UTF-8')
+  await expect(readContactText(file, [0, file.size], 'vcard')).rejects.toThrow('exceeds the 512 KiB import limit')
+  await expect(readContactText(new Blob([new Uint8Array([66, 233])]), [0, 2], 'vcard')).rejects.toThrow('UTF-8')
 })

@@ -1,4 +1,4 @@
-import { MOST_FOLDER_ENTRIES } from '../../../shared/files/folder-uploads.ts'
+import { MAX_FOLDER_ENTRIES } from '../../../shared/files/folder-uploads.ts'
 import { splitFolderPath } from '../file-names.ts'
 
 /** One file or folder of a folder that was chosen on this device. */
@@ -49,7 +49,7 @@ export function buildFolderTree(files: FoundFile[], folders: string[] = []): Fol
     add(parts, file)
   }
   const tree = [...entries.values()]
-  if (tree.length > MOST_FOLDER_ENTRIES) throw new Error(TOO_MANY)
+  if (tree.length > MAX_FOLDER_ENTRIES) throw new Error(TOO_MANY)
   if (tree.filter(({ parent }) => parent === '').length !== 1) throw new Error('Choose exactly one folder.')
   const depth = ({ path }: FolderTreeEntry) => path.split('/').length
   return tree.sort((one, other) => depth(one) - depth(other) || one.path.localeCompare(other.path))
@@ -61,7 +61,7 @@ export async function walkDirectoryHandle(directory: ReadableFolder, signal?: Ab
   const folders: string[] = []
   const count = () => {
     signal?.throwIfAborted()
-    if (files.length + folders.length > MOST_FOLDER_ENTRIES) throw new Error(TOO_MANY)
+    if (files.length + folders.length > MAX_FOLDER_ENTRIES) throw new Error(TOO_MANY)
   }
   const visit = async (folder: ReadableFolder, path: string) => {
     splitFolderPath(path)

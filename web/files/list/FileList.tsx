@@ -70,7 +70,7 @@ export function FileList() {
           />
         ))}
       </ul>
-      {!loading && !error && rows.length === 0 && <Nothing view={view} isClosed={lastPage?.isClosed} />}
+      {!loading && !error && rows.length === 0 && <Nothing view={view} isClosed={lastPage?.isUnreadable} />}
       {hasMore && !error && (
         <LoadMore busy={loadingMore} count={rows.length} scroller={scroller} onLoad={list.loadMore}>
           Load more files

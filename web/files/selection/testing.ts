@@ -1,7 +1,7 @@
 import type { SeedFile } from '../../../mailserver/seed.ts'
 import type { MailServer } from '../../../mailserver/server.ts'
-import { chosenFiles } from '../../../server/files/browsing/chosen-files.ts'
-import { filePage } from '../../../server/files/browsing/file-page.ts'
+import { readFileCollection } from '../../../server/files/browsing/file-collection.ts'
+import { readFilePage } from '../../../server/files/browsing/file-page.ts'
 import type { FilesJmap } from '../../../server/files/files-jmap.ts'
 import { ANN, fileServer, filesOf } from '../../../server/files/testing.ts'
 import { FileActions } from '../../../server/files/writing/file-actions.ts'
@@ -35,8 +35,8 @@ export class TestFiles {
     this.account = {
       accountId: files.account.id,
       source: {
-        collection: (_, ids) => asInPage(chosenFiles(this.#files, ids)),
-        list: (_, options) => asInPage(filePage(this.#files, options)),
+        collection: (_, ids) => asInPage(readFileCollection(this.#files, ids)),
+        list: (_, options) => asInPage(readFilePage(this.#files, options)),
         saveAll: async (_, actions) => {
           this.sent.push(actions.length)
           this.before()
@@ -59,7 +59,7 @@ export class TestFiles {
   /** All that there is, as paths, with what the files hold. */
   get all(): Record<string, string> {
     const paths = this.stored.nodes.all().map((node) => {
-      const path = [node, ...this.stored.above(node)].map(({ name }) => decodeURIComponent(name)).reverse()
+      const path = [node, ...this.stored.ancestorsOf(node)].map(({ name }) => decodeURIComponent(name)).reverse()
       return [path.join('/'), this.stored.contentOf(node)?.toString() ?? '']
     })
     return Object.fromEntries(paths)

@@ -1,5 +1,5 @@
 import type { FileAction } from '../../../shared/files/files.ts'
-import { folderOf } from '../../../shared/files/folder-uploads.ts'
+import { parentPath } from '../../../shared/files/folder-uploads.ts'
 import type { FilesSource } from '../../api/files-source.ts'
 import type { FolderUploads } from '../../api/folder-uploads.ts'
 import { ApiError } from '../../api/request.ts'
@@ -149,7 +149,7 @@ function wholeEntries(
 ): BringEntry {
   const actionOf = async (row: FolderRow, change: ChangeRow): Promise<FileAction> => {
     const { path, size } = row
-    const parent = folderOf(path)
+    const parent = parentPath(path)
     const folder = parent ? made.get(parent) : parentId
     if (folder === undefined) throw new Error('The parent folder must finish before this item can upload.')
     const place = { name: parent ? path.slice(parent.length + 1) : folderName(name), parentId: folder }

@@ -10,12 +10,12 @@ const MailEventEditor = lazyComponent(async () => {
   return part.MailEventEditor
 }, 'Opening calendar editor…')
 
-/** Makes events out of messages while there is a calendar that takes them. */
+/** Provides the command that creates an event from a message, while there is a writable calendar. */
 export function AddToCalendar() {
   const { commands, notices } = useWorkspace()
   const { calendar } = useSource()
-  const writable = calendar?.writable ? calendar.accounts.filter(({ readOnly }) => !readOnly) : []
-  const account = initialAccount({ accounts: writable }, calendar?.primaryAccountId)?.id
+  const writableAccounts = calendar?.writable ? calendar.accounts.filter(({ readOnly }) => !readOnly) : []
+  const account = initialAccount({ accounts: writableAccounts }, calendar?.primaryAccountId)?.id
   const [title, setTitle] = useState<string>()
   useEffect(() => {
     if (!account) return
@@ -25,15 +25,22 @@ export function AddToCalendar() {
 
   if (title === undefined || !calendar || !account) return null
   const close = () => setTitle(undefined)
-  const done = (notice: string) => {
+  const closeWithNotice = (notice: string) => {
     close()
     notices.notify(notice)
   }
-  const saved = () => {
-    done('Event saved.')
+  const onSaved = () => {
+    closeWithNotice('Event saved.')
     notifyCalendarChanged()
   }
   return (
-    <MailEventEditor source={calendar} account={account} title={title} onClose={close} onSaved={saved} onError={done} />
+    <MailEventEditor
+      source={calendar}
+      account={account}
+      title={title}
+      onClose={close}
+      onSaved={onSaved}
+      onError={closeWithNotice}
+    />
   )
 }

@@ -6,7 +6,7 @@ import { type ContextMenuRequest, OPEN_CONTEXT_MENU, selectionContext } from '..
 import { Icon } from '../../ui/Icon.tsx'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { enabledButtons, moveMenuFocus } from '../../ui/menu-focus.ts'
-import { visibleArea, clampPosition } from '../../ui/popover-placement.ts'
+import { clampPosition, visibleArea } from '../../ui/popover-placement.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { AddToCalendar } from './AddToCalendar.tsx'
 import { type DecoratedAction, type MenuSection, menuSections } from './action-styles.ts'
@@ -20,101 +20,104 @@ const TranslateDialog = lazyComponent(
 )
 
 const MARGIN = 8
-/** From the corner of an element that was not pointed at. */
+/** Distance from the element's corner when the menu is opened by keyboard. */
 const INSET = 16
-/** So long after the key, some systems send the same wish once more, as if from the pointer. */
-const ECHO = 600
+/** Some systems send a second `contextmenu` event after the key press, as if it came from the pointer. */
+const DUPLICATE_EVENT_MS = 600
 const FOCUSABLE = 'button, a[href], input, textarea, select, [tabindex], [contenteditable="true"]'
 
 interface OpenMenu extends Pick<ContextMenuRequest, 'x' | 'y'> {
   sections: MenuSection[]
   program: string
-  /** An open dialog lies over everything else, also over menus. */
-  place: Element
+  /** The element that the menu is rendered into. An open dialog covers everything outside of it, including menus. */
+  container: Element
   returnTo: HTMLElement | null
 }
 
-/** The page's own context menu, instead of the browser's. */
+/** Replaces the browser's context menu with the page's own. */
 export function ContextMenuHost() {
   const { navigation, notices } = useWorkspace()
   const { notify } = notices
   const [menu, setMenu] = useState<OpenMenu>()
-  const [translated, setTranslated] = useState<string>()
+  const [textToTranslate, setTextToTranslate] = useState<string>()
 
   const copy = async (text: string) => {
     const copied = await copyText(text, notify, 'Could not copy this text.')
     if (copied) notify('Copied.')
     return copied
   }
-  useRequests((request) => {
+  useContextMenuRequests((request) => {
     const { x, y, target, frame } = request
     const { section } = navigation.state
-    const near = frame ?? target
+    const origin = frame ?? target
     setMenu({
       x,
       y,
-      sections: menuSections(contextActions(request, section, { copy, notify, translate: setTranslated })),
+      sections: menuSections(contextActions(request, section, { copy, notify, translate: setTextToTranslate })),
       program: sectionOf(request, section),
-      place: near.closest('dialog[open]') ?? document.body,
-      returnTo: near.closest<HTMLElement>(`${FOCUSABLE}, iframe`) ?? (document.activeElement as HTMLElement | null),
+      container: origin.closest('dialog[open]') ?? document.body,
+      returnTo: origin.closest<HTMLElement>(`${FOCUSABLE}, iframe`) ?? (document.activeElement as HTMLElement | null),
     })
   })
   return (
     <>
-      {menu && createPortal(<ContextMenu {...menu} onClose={() => setMenu(undefined)} />, menu.place)}
+      {menu && createPortal(<ContextMenu {...menu} onClose={() => setMenu(undefined)} />, menu.container)}
       <AddToCalendar />
-      {translated !== undefined && (
-        <TranslateDialog key={translated} text={translated} onClose={() => setTranslated(undefined)} />
+      {textToTranslate !== undefined && (
+        <TranslateDialog key={textToTranslate} text={textToTranslate} onClose={() => setTextToTranslate(undefined)} />
       )}
     </>
   )
 }
 
-/** Hears of every wish for a menu: by pointer or key anywhere on the page, or from a screen that has its own actions. */
-function useRequests(onRequest: (request: ContextMenuRequest) => void): void {
-  const request = useEffectEvent(onRequest)
+/**
+ * Listens for all requests for a context menu: by pointer or key anywhere on the page, or from a component that adds
+ * its own actions.
+ */
+function useContextMenuRequests(onRequest: (request: ContextMenuRequest) => void): void {
+  const open = useEffectEvent(onRequest)
   useEffect(() => {
-    const end = new AbortController()
-    const { signal } = end
-    let keyPressed = Number.NEGATIVE_INFINITY
+    const controller = new AbortController()
+    const { signal } = controller
+    let lastKeyTime = Number.NEGATIVE_INFINITY
 
-    const pointed = (event: MouseEvent) => {
+    const onContextMenu = (event: MouseEvent) => {
       const { target } = event
       if (!(target instanceof Element) || target.closest(`.${CLASS.contextMenu}`)) return
       event.preventDefault()
-      if (event.isTrusted && event.button !== 2 && event.timeStamp - keyPressed < ECHO) {
+      if (event.isTrusted && event.button !== 2 && event.timeStamp - lastKeyTime < DUPLICATE_EVENT_MS) {
         event.stopPropagation()
         return
       }
       const { left, top } = target.getBoundingClientRect()
-      const placed = event.clientX !== 0 || event.clientY !== 0
-      const [x, y] = placed ? [event.clientX, event.clientY] : [left + INSET, top + INSET]
-      request({ x, y, target, document, ...selectionContext(target, document) })
+      const hasPosition = event.clientX !== 0 || event.clientY !== 0
+      const [x, y] = hasPosition ? [event.clientX, event.clientY] : [left + INSET, top + INSET]
+      open({ x, y, target, document, ...selectionContext(target, document) })
     }
-    const pressed = (event: globalThis.KeyboardEvent) => {
+    const onKeyDown = (event: globalThis.KeyboardEvent) => {
       if (event.defaultPrevented || !(event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey))) return
       const { activeElement: target } = document
       if (!target || target === document.body || target.matches(`iframe, .${CLASS.contextMenu} *`)) return
       event.preventDefault()
-      keyPressed = event.timeStamp
+      lastKeyTime = event.timeStamp
       const { left, top } = target.getBoundingClientRect()
-      // Goes the same way as a click, so that a screen can add its own actions.
-      const place = { clientX: left + INSET, clientY: top + INSET }
-      target.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, ...place }))
+      // Dispatched as a regular event, so that components can add their own actions.
+      const position = { clientX: left + INSET, clientY: top + INSET }
+      target.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, ...position }))
     }
-    document.addEventListener('contextmenu', pointed, { capture: true, signal })
-    document.addEventListener('keydown', pressed, { signal })
-    window.addEventListener(OPEN_CONTEXT_MENU, (event) => request((event as CustomEvent<ContextMenuRequest>).detail), {
+    document.addEventListener('contextmenu', onContextMenu, { capture: true, signal })
+    document.addEventListener('keydown', onKeyDown, { signal })
+    window.addEventListener(OPEN_CONTEXT_MENU, (event) => open((event as CustomEvent<ContextMenuRequest>).detail), {
       signal,
     })
-    return () => end.abort()
+    return () => controller.abort()
   }, [])
 }
 
 function ContextMenu({ x, y, sections, program, returnTo, onClose }: OpenMenu & { onClose(): void }) {
   const element = useRef<HTMLDivElement>(null)
   useCloseOutside(element, onClose)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a screen with its own actions opens the menu anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: opening the menu elsewhere changes its actions
   useLayoutEffect(() => {
     const menu = element.current!
     const { left, top, width, height } = visibleArea()
@@ -126,18 +129,18 @@ function ContextMenu({ x, y, sections, program, returnTo, onClose }: OpenMenu & 
     first.focus({ preventScroll: true })
   }, [x, y, sections])
 
-  const leave = () => {
+  const closeAndRestoreFocus = () => {
     onClose()
     returnTo?.focus({ preventScroll: true })
   }
-  const keyDown = (event: KeyboardEvent) => {
-    if (event.key === 'Escape' || event.key === 'Tab') leave()
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Escape' || event.key === 'Tab') closeAndRestoreFocus()
     else if (!moveMenuFocus(element.current!, event.key)) return
     event.preventDefault()
     event.stopPropagation()
   }
-  const choose = ({ run }: DecoratedAction) => {
-    leave()
+  const runAction = ({ run }: DecoratedAction) => {
+    closeAndRestoreFocus()
     run()
   }
   return (
@@ -148,7 +151,7 @@ function ContextMenu({ x, y, sections, program, returnTo, onClose }: OpenMenu & 
       className={CLASS.contextMenu}
       data-app={program}
       tabIndex={-1}
-      onKeyDown={keyDown}
+      onKeyDown={onKeyDown}
       onContextMenu={(event) => event.preventDefault()}
     >
       {sections.map(({ group, title, actions }) => (
@@ -162,7 +165,7 @@ function ContextMenu({ x, y, sections, program, returnTo, onClose }: OpenMenu & 
               data-group={group}
               data-tone={action.tone}
               disabled={action.disabled}
-              onClick={() => choose(action)}
+              onClick={() => runAction(action)}
             >
               <Icon name={action.icon} />
               {action.label}
@@ -179,10 +182,10 @@ function useCloseOutside(element: { current: HTMLElement | null }, onClose: () =
   useEffect(() => {
     const end = new AbortController()
     const { signal } = end
-    const outside = ({ target }: Event) => {
+    const closeIfOutside = ({ target }: Event) => {
       if (!element.current?.contains(target as Node)) close()
     }
-    document.addEventListener('pointerdown', outside, { capture: true, signal })
+    document.addEventListener('pointerdown', closeIfOutside, { capture: true, signal })
     window.addEventListener('resize', () => close(), { signal })
     return () => end.abort()
   }, [element])

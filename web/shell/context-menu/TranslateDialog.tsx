@@ -5,8 +5,8 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { canTranslateOnDevice, translateOnDevice } from './on-device-translation.ts'
 
-const LONGEST_TEXT = 20_000
-const LONGEST_LINK_TEXT = 5_000
+const MAX_TEXT_LENGTH = 20_000
+const MAX_LINK_TEXT_LENGTH = 5_000
 const TRANSLATION_SITE = 'https://translate.google.com/'
 
 const TRANSLATION_LANGUAGES = [
@@ -32,13 +32,13 @@ interface TranslateDialogProps {
 }
 
 export function TranslateDialog({ text: selected, onClose }: TranslateDialogProps) {
-  const [text, setText] = useState(selected.slice(0, LONGEST_TEXT))
+  const [text, setText] = useState(selected.slice(0, MAX_TEXT_LENGTH))
   const [from, setFrom] = useState('auto')
   const [to, setTo] = useState('en')
   const { data, busy, error, run } = useLatestRequest<string>('Translation could not finish.')
-  const tooLong = text.length > LONGEST_LINK_TEXT
+  const isTooLong = text.length > MAX_LINK_TEXT_LENGTH
   const query = new URLSearchParams({ sl: from, tl: to, text, op: 'translate' })
-  const address = text.trim() && !tooLong ? `${TRANSLATION_SITE}?${query}` : undefined
+  const url = text.trim() && !isTooLong ? `${TRANSLATION_SITE}?${query}` : undefined
   return (
     <Dialog
       title="Translate"
@@ -53,14 +53,14 @@ export function TranslateDialog({ text: selected, onClose }: TranslateDialogProp
       <Field label="Text">
         <textarea
           rows={6}
-          maxLength={LONGEST_TEXT}
+          maxLength={MAX_TEXT_LENGTH}
           aria-label="Text to translate"
           value={text}
           onChange={(event) => setText(event.target.value)}
         />
       </Field>
       <div className="field-pair">
-        <LanguageSelect label="From" value={from} detects onChange={setFrom} />
+        <LanguageSelect label="From" value={from} canDetect onChange={setFrom} />
         <LanguageSelect label="To" value={to} onChange={setTo} />
       </div>
       {canTranslateOnDevice() ? (
@@ -83,11 +83,11 @@ export function TranslateDialog({ text: selected, onClose }: TranslateDialogProp
       <StatusLine busy={busy} error={error} />
       <p className="note">
         To use Google Translate, open it with the text shown above.{' '}
-        <a href={address} target="_blank" rel="noopener noreferrer" aria-disabled={!address}>
+        <a href={url} target="_blank" rel="noopener noreferrer" aria-disabled={!url}>
           Open Google Translate
         </a>
       </p>
-      {tooLong && <p className="note">Select a shorter passage to use Google Translate.</p>}
+      {isTooLong && <p className="note">Select a shorter passage to use Google Translate.</p>}
     </Dialog>
   )
 }
@@ -95,15 +95,15 @@ export function TranslateDialog({ text: selected, onClose }: TranslateDialogProp
 interface LanguageSelectProps {
   label: string
   value: string
-  detects?: boolean
+  canDetect?: boolean
   onChange(code: string): void
 }
 
-function LanguageSelect({ label, value, detects = false, onChange }: LanguageSelectProps) {
+function LanguageSelect({ label, value, canDetect = false, onChange }: LanguageSelectProps) {
   return (
     <Field label={label}>
       <select value={value} onChange={(event) => onChange(event.target.value)}>
-        {detects && <option value="auto">Detect language</option>}
+        {canDetect && <option value="auto">Detect language</option>}
         {TRANSLATION_LANGUAGES.map(([code, name]) => (
           <option key={code} value={code}>
             {name}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { menuSections } from './action-styles.ts'
 
-test('actions stand in their groups; counts and other words for the same change nothing', () => {
+test('groups and sorts actions, whatever count or synonym their labels contain', () => {
   const labels = [
     'Star messages (3)',
     'Move to folder (3)',

@@ -1,7 +1,7 @@
 import type { ContextMenuAction, ContextMenuGroup } from '../../ui/context-menu.ts'
 import type { IconName } from '../../ui/Icon.tsx'
 
-/** The parts of the menu in the order in which they are shown. */
+/** The groups of the menu, in display order. */
 const CONTEXT_MENU_GROUPS: [ContextMenuGroup, title: string][] = [
   ['communicate', 'Communicate'],
   ['view', 'Find and view'],
@@ -14,7 +14,7 @@ const CONTEXT_MENU_GROUPS: [ContextMenuGroup, title: string][] = [
   ['remove', 'Remove'],
 ]
 
-/** Where an action stands and how it looks, by what it says. */
+/** The group and icon of each action, by label. */
 const CONTEXT_ACTION_STYLES: Record<string, [ContextMenuGroup, IconName]> = {
   Reply: ['communicate', 'reply'],
   Forward: ['communicate', 'forward'],
@@ -91,7 +91,7 @@ const CONTEXT_LABEL_ALIASES: Record<string, string> = {
   'Move to folder': 'Move',
 }
 
-/** These stand first in their group. */
+/** Shown first in their group. */
 const CONTEXT_ACTION_PRIORITY = ['Move to Trash', 'Archive']
 
 export interface DecoratedAction extends ContextMenuAction {
@@ -106,10 +106,10 @@ export interface MenuSection {
   actions: DecoratedAction[]
 }
 
-/** "Move to folder (3)" is shown as "Move" is. */
+/** Removes counts and replaces synonyms: "Move to folder (3)" becomes "Move". */
 function normalizeActionLabel(label: string): string {
-  const plain = label.replace(/ \(\d+\)$/, '')
-  return CONTEXT_LABEL_ALIASES[plain] ?? plain
+  const baseLabel = label.replace(/ \(\d+\)$/, '')
+  return CONTEXT_LABEL_ALIASES[baseLabel] ?? baseLabel
 }
 
 function decorateContextAction(action: ContextMenuAction): DecoratedAction {
@@ -121,12 +121,14 @@ function decorateContextAction(action: ContextMenuAction): DecoratedAction {
 export function menuSections(actions: ContextMenuAction[]): MenuSection[] {
   const groups = Map.groupBy(actions.map(decorateContextAction), ({ group }) => group)
   return CONTEXT_MENU_GROUPS.flatMap(([group, title]) => {
-    const own = groups.get(group)
-    return own ? [{ group, title, actions: own.toSorted((one, other) => rank(one) - rank(other)) }] : []
+    const groupActions = groups.get(group)
+    return groupActions
+      ? [{ group, title, actions: groupActions.toSorted((one, other) => rank(one) - rank(other)) }]
+      : []
   })
 }
 
 function rank({ label }: DecoratedAction): number {
-  const place = CONTEXT_ACTION_PRIORITY.indexOf(normalizeActionLabel(label))
-  return place < 0 ? CONTEXT_ACTION_PRIORITY.length : place
+  const index = CONTEXT_ACTION_PRIORITY.indexOf(normalizeActionLabel(label))
+  return index < 0 ? CONTEXT_ACTION_PRIORITY.length : index
 }

@@ -4,8 +4,8 @@ import type { WorkspaceSection } from '../../workspace/navigation.ts'
 import type { Notices } from '../../workspace/notices.ts'
 import { isEditableTarget, pasteText, removeSelection, selectAll } from './editing.ts'
 
-/** What the menu does beyond the page's own buttons. */
-interface MenuTools extends Pick<Notices, 'notify'> {
+/** Functions that the menu's actions need from the page. */
+interface MenuServices extends Pick<Notices, 'notify'> {
   copy(text: string): Promise<boolean>
   translate(text: string): void
 }
@@ -17,7 +17,7 @@ const NEW_ITEM_LABELS: Record<WorkspaceSection, string> = {
   files: 'Add File',
 }
 
-/** The buttons that make something new, the preferred ones first. */
+/** Buttons that create something new, in order of preference. */
 const NEW_ITEM_BUTTONS = [
   `.${CLASS.workbenchActionSlot} .${CLASS.workbenchPrimary}`,
   `.${CLASS.workbenchHeaderAction} .${CLASS.workbenchPrimary}`,
@@ -26,28 +26,32 @@ const NEW_ITEM_BUTTONS = [
   `.${CLASS.calendarNewEvent}`,
 ]
 
-/** Everything that can be done with what was clicked. */
+/** Returns the actions for the clicked element. */
 export function contextActions(
   request: ContextMenuRequest,
   section: WorkspaceSection,
-  tools: MenuTools,
+  services: MenuServices,
 ): ContextMenuAction[] {
-  const { target, frame, actions: given } = request
-  const selected = request.text.trim()
+  const { target, frame, actions: providedActions } = request
+  const selectedText = request.text.trim()
   const link = target.closest<HTMLAnchorElement>('a[href]')
-  const secret = target.matches('input[type="password"]')
-  const editable = isEditableTarget(target)
-  const plain = !selected && !editable && !link
+  const isPassword = target.matches('input[type="password"]')
+  const isEditable = isEditableTarget(target)
+  const isPlain = !selectedText && !isEditable && !link
   const attachment = target.closest(`.${CLASS.attachmentBlock}`)
 
   const actions = [
-    ...(selected && !secret ? [{ label: 'Copy', run: () => void tools.copy(request.text) }] : []),
-    ...(editable ? editingActions(request, secret, tools) : []),
-    ...(link ? linkActions(link, tools) : []),
-    ...(plain && !attachment && !given ? contextActionsFor(frame ?? target) : []),
-    ...(attachment && plain ? clicking('Download attachment', attachment.querySelector(`.${CLASS.attachment}`)) : []),
-    ...(selected && !secret ? [{ label: 'Translate selection', run: () => tools.translate(selected) }] : []),
-    ...(plain && given ? given : []),
+    ...(selectedText && !isPassword ? [{ label: 'Copy', run: () => void services.copy(request.text) }] : []),
+    ...(isEditable ? editingActions(request, isPassword, services) : []),
+    ...(link ? linkActions(link, services) : []),
+    ...(isPlain && !attachment && !providedActions ? contextActionsFor(frame ?? target) : []),
+    ...(attachment && isPlain
+      ? clickAction('Download attachment', attachment.querySelector(`.${CLASS.attachment}`))
+      : []),
+    ...(selectedText && !isPassword
+      ? [{ label: 'Translate selection', run: () => services.translate(selectedText) }]
+      : []),
+    ...(isPlain && providedActions ? providedActions : []),
   ]
   return actions.length > 0 ? actions : fallbackActions(target, sectionOf(request, section))
 }
@@ -61,26 +65,26 @@ export function sectionOf({ target, frame }: ContextMenuRequest, section: Worksp
 
 function editingActions(
   request: ContextMenuRequest,
-  secret: boolean,
-  { copy, notify }: MenuTools,
+  isPassword: boolean,
+  { copy, notify }: MenuServices,
 ): ContextMenuAction[] {
   const cut = async () => {
     if (await copy(request.text)) removeSelection(request)
   }
   const paste = async () => {
-    // Some browsers have no clipboard to read, or the user says no.
+    // Some browsers can't read the clipboard, or the user denies access.
     const text = await navigator.clipboard?.readText?.().catch(() => undefined)
     if (text === undefined) notify('Paste with Ctrl+V in this field.')
     else if (text) pasteText(request, text)
   }
   return [
-    ...(request.text && !secret ? [{ label: 'Cut', run: () => void cut() }] : []),
+    ...(request.text && !isPassword ? [{ label: 'Cut', run: () => void cut() }] : []),
     { label: 'Paste', run: () => void paste() },
     { label: 'Select all', run: () => selectAll(request) },
   ]
 }
 
-function linkActions({ href }: HTMLAnchorElement, { copy }: MenuTools): ContextMenuAction[] {
+function linkActions({ href }: HTMLAnchorElement, { copy }: MenuServices): ContextMenuAction[] {
   const open = () => window.open(href, '_blank', 'noopener,noreferrer')
   return [
     ...(/^https?:/i.test(href) ? [{ label: 'Open link in new tab', run: () => void open() }] : []),
@@ -88,7 +92,10 @@ function linkActions({ href }: HTMLAnchorElement, { copy }: MenuTools): ContextM
   ]
 }
 
-/** There is always something: an open dialog can be closed, a section can have something new. */
+/**
+ * The menu is never empty. If nothing else applies, it closes the open dialog or creates something new in the current
+ * section.
+ */
 function fallbackActions(target: Element, section: WorkspaceSection): ContextMenuAction[] {
   const dialog = target.closest('dialog[open]')
   const close = dialog && dialogCloseAction(dialog)
@@ -97,11 +104,11 @@ function fallbackActions(target: Element, section: WorkspaceSection): ContextMen
 
 function dialogCloseAction(dialog: Element): ContextMenuAction | undefined {
   const buttons = [...dialog.querySelectorAll<HTMLButtonElement>('button:enabled')]
-  const closes = buttons.find(
+  const closeButton = buttons.find(
     (button) =>
       /^close\b/i.test(button.ariaLabel ?? '') || ['Close', 'Cancel', 'Done'].includes(button.textContent.trim()),
   )
-  return clicking('Close', closes)[0]
+  return clickAction('Close', closeButton)[0]
 }
 
 function newItemAction(section: WorkspaceSection): ContextMenuAction {
@@ -110,11 +117,13 @@ function newItemAction(section: WorkspaceSection): ContextMenuAction {
   return { label, disabled: !button, run: () => button?.click() }
 }
 
-function clicking(label: string, element: HTMLElement | null | undefined): ContextMenuAction[] {
+function clickAction(label: string, element: HTMLElement | null | undefined): ContextMenuAction[] {
   return element ? [{ label, run: () => element.click() }] : []
 }
 
 function findVisible(selector: string): HTMLElement | undefined {
-  const found = [...document.querySelectorAll<HTMLElement>(selector)]
-  return found.find((element) => !element.matches(':disabled') && element.checkVisibility({ visibilityProperty: true }))
+  const elements = [...document.querySelectorAll<HTMLElement>(selector)]
+  return elements.find(
+    (element) => !element.matches(':disabled') && element.checkVisibility({ visibilityProperty: true }),
+  )
 }

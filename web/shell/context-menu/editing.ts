@@ -4,37 +4,37 @@ const TEXT_TYPES = ['text', 'search', 'tel', 'url', 'email', 'password']
 
 export function isEditableTarget(element: Element): boolean {
   if (!isTextField(element)) return editableHost(element) !== null
-  const typed = element.localName === 'textarea' || TEXT_TYPES.includes(element.type)
-  return typed && !element.readOnly && !element.disabled
+  const isTextInput = element.localName === 'textarea' || TEXT_TYPES.includes(element.type)
+  return isTextInput && !element.readOnly && !element.disabled
 }
 
 function editableHost(element: Element): HTMLElement | null {
   return element.closest<HTMLElement>('[contenteditable="true"]')
 }
 
-/** The menu took the focus; what the user had selected comes back before it is changed. */
-function restoreSelection({ target, inputSelection, range, document: inside }: ContextMenuRequest): void {
+/** The menu took the focus, so the user's selection has to be restored before editing. */
+function restoreSelection({ target, inputSelection, range, document: ownerDocument }: ContextMenuRequest): void {
   const host = editableHost(target)
   if (host) {
     host.focus()
     if (!range) return
-    const selection = inside.getSelection()
+    const selection = ownerDocument.getSelection()
     selection?.removeAllRanges()
     selection?.addRange(range)
   } else if (isTextField(target)) {
     target.focus()
-    // Fields for e-mail addresses tell no selection and take none.
+    // Email fields don't support the selection API.
     if (inputSelection) target.setSelectionRange(...inputSelection)
   }
 }
 
 export function removeSelection(request: ContextMenuRequest): void {
   restoreSelection(request)
-  // Unlike a change of the value, this can be undone.
+  // Unlike setting the value, this keeps the undo history.
   request.document.execCommand('delete')
 }
 
-/** As the keyboard does: some fields have a way of their own with what is pasted. */
+/** Dispatches a paste event like the keyboard does, because some fields handle pasted content themselves. */
 export function pasteText(request: ContextMenuRequest, text: string): void {
   restoreSelection(request)
   const clipboardData = new DataTransfer()

@@ -1,4 +1,4 @@
-/** The browser's own translation, which only some have. */
+/** The browser's built-in Translator API, which not all browsers have. */
 interface Translator {
   translate(text: string): Promise<string>
   destroy(): void
@@ -9,7 +9,7 @@ interface LanguagePair {
   targetLanguage: string
 }
 
-interface TranslationPage {
+interface TranslationApi {
   Translator?: {
     availability(pair: LanguagePair): Promise<'unavailable' | 'downloadable' | 'downloading' | 'available'>
     create(pair: LanguagePair & { signal?: AbortSignal }): Promise<Translator>
@@ -22,20 +22,21 @@ interface TranslationPage {
   }
 }
 
-const browser = globalThis as TranslationPage
+const translationApi = globalThis as TranslationApi
 
 export function canTranslateOnDevice(): boolean {
-  return browser.Translator !== undefined
+  return translationApi.Translator !== undefined
 }
 
-/** `from` is a language code, or "auto" to find it out. The text does not leave the device. */
+/** Translates a text without sending it anywhere. `from` is a language code, or "auto" to detect the language. */
 export async function translateOnDevice(text: string, from: string, to: string, signal: AbortSignal): Promise<string> {
-  const sourceLanguage = from === 'auto' ? await languageOf(text, signal) : from
+  const sourceLanguage = from === 'auto' ? await detectLanguage(text, signal) : from
   if (sourceLanguage === to) return text
   const pair = { sourceLanguage, targetLanguage: to }
-  const available = await browser.Translator?.availability(pair)
-  if (!available || available === 'unavailable') throw new Error('This language pair is not available on this device.')
-  const translator = await browser.Translator!.create({ ...pair, signal })
+  const availability = await translationApi.Translator?.availability(pair)
+  if (!availability || availability === 'unavailable')
+    throw new Error('This language pair is not available on this device.')
+  const translator = await translationApi.Translator!.create({ ...pair, signal })
   try {
     return await translator.translate(text)
   } finally {
@@ -43,8 +44,8 @@ export async function translateOnDevice(text: string, from: string, to: string, 
   }
 }
 
-async function languageOf(text: string, signal: AbortSignal): Promise<string> {
-  const detector = await browser.LanguageDetector?.create({ signal })
+async function detectLanguage(text: string, signal: AbortSignal): Promise<string> {
+  const detector = await translationApi.LanguageDetector?.create({ signal })
   const [best] = (await detector?.detect(text)) ?? []
   detector?.destroy()
   if (!best) throw new Error('Choose the original language to translate on this device.')

@@ -6,35 +6,35 @@ import {
   conceptLongDate,
   conceptTime,
   daysFrom,
-  halfOfDay,
-  noonOf,
-  weekOf,
+  meridiem,
+  toNoon,
+  startOfWeek,
 } from './formats.ts'
-import { Guests } from './Guests.tsx'
-import { type ConceptMeeting, PRESENT_DAY } from './sample-data.ts'
+import { GuestList } from './GuestList.tsx'
+import { type ConceptMeeting, TODAY } from './sample-data.ts'
 import { useConceptStudy } from './study-state.tsx'
 
-const MONTH_GRID = 42
+const MONTH_GRID_DAYS = 42
 const FIRST_HOUR = 8
-const HOURS = 12
-const STEP = { Month: 0, Week: 7, Day: 1, Agenda: 1 }
+const HOUR_COUNT = 12
+const STEP_DAYS = { Month: 0, Week: 7, Day: 1, Agenda: 1 }
 
 export function ConceptCalendar() {
   const { calendarView, calendars, day, meetings, period, setDay, setPeriod } = useConceptStudy()
   const month = new Date(2026, 10 + period, 1)
-  const shown = meetings.filter(({ calendar }) => calendars.includes(calendar))
+  const visibleMeetings = meetings.filter(({ calendar }) => calendars.includes(calendar))
   const move = (step: 1 | -1) => {
     if (calendarView === 'Month') setPeriod(period + step)
-    else setDay(addDays(day, step * STEP[calendarView]))
+    else setDay(addDays(day, step * STEP_DAYS[calendarView]))
   }
-  const today = () => {
+  const goToToday = () => {
     setPeriod(0)
-    setDay(PRESENT_DAY)
+    setDay(TODAY)
   }
   return (
     <section className="study-calendar panel" aria-label="Calendar workspace">
       <div className="study-calendar-top">
-        <UpNext meetings={shown} />
+        <NextMeeting meetings={visibleMeetings} />
         <p className="study-date">
           <small>SUNDAY</small>
           <strong>01</strong>
@@ -50,15 +50,15 @@ export function ConceptCalendar() {
             ? month.toLocaleDateString('en-US', { month: 'long', year: 'numeric' })
             : conceptLongDate(day)}
         </h3>
-        <button type="button" onClick={today}>
+        <button type="button" onClick={goToToday}>
           Today
         </button>
       </header>
       <div className="study-board scroller">
-        {calendarView === 'Month' && <MonthBoard month={month} meetings={shown} />}
-        {calendarView === 'Week' && <WeekBoard meetings={shown} />}
-        {calendarView === 'Day' && <DayBoard meetings={shown} />}
-        {calendarView === 'Agenda' && <AgendaBoard meetings={shown} />}
+        {calendarView === 'Month' && <MonthBoard month={month} meetings={visibleMeetings} />}
+        {calendarView === 'Week' && <WeekBoard meetings={visibleMeetings} />}
+        {calendarView === 'Day' && <DayBoard meetings={visibleMeetings} />}
+        {calendarView === 'Agenda' && <AgendaBoard meetings={visibleMeetings} />}
       </div>
     </section>
   )
@@ -68,9 +68,9 @@ interface MeetingsProps {
   meetings: ConceptMeeting[]
 }
 
-function UpNext({ meetings }: MeetingsProps) {
+function NextMeeting({ meetings }: MeetingsProps) {
   const { setModal } = useConceptStudy()
-  const [next] = meetings.filter(({ date }) => date >= PRESENT_DAY).sort(byTime)
+  const [next] = meetings.filter(({ date }) => date >= TODAY).sort(compareTimes)
   if (!next) return null
   return (
     <button type="button" className="study-next card" onClick={() => setModal({ kind: 'event-detail', id: next.id })}>
@@ -79,7 +79,7 @@ function UpNext({ meetings }: MeetingsProps) {
       <span>
         {conceptLongDate(next.date)} · {conceptTime(next.time)}
       </span>
-      <Guests />
+      <GuestList />
       <Icon name="chevron-right" />
     </button>
   )
@@ -87,7 +87,7 @@ function UpNext({ meetings }: MeetingsProps) {
 
 function MonthBoard({ month, meetings }: MeetingsProps & { month: Date }) {
   const { setCalendarView, setDay } = useConceptStudy()
-  const days = daysFrom(weekOf(conceptDateKey(month)), MONTH_GRID)
+  const days = daysFrom(startOfWeek(conceptDateKey(month)), MONTH_GRID_DAYS)
   const open = (date: string) => {
     setDay(date)
     setCalendarView('Day')
@@ -98,17 +98,17 @@ function MonthBoard({ month, meetings }: MeetingsProps & { month: Date }) {
         <small key={date}>{weekday(date)}</small>
       ))}
       {days.map((date) => (
-        <div key={date} className={noonOf(date).getMonth() === month.getMonth() ? '' : 'outside'}>
+        <div key={date} className={toNoon(date).getMonth() === month.getMonth() ? '' : 'outside'}>
           <button
             type="button"
             className="study-day"
             aria-label={`Open ${conceptLongDate(date)}`}
-            aria-current={date === PRESENT_DAY ? 'date' : undefined}
+            aria-current={date === TODAY ? 'date' : undefined}
             onClick={() => open(date)}
           >
             {Number(date.slice(8))}
           </button>
-          <Meetings meetings={meetings.filter((meeting) => meeting.date === date)} />
+          <MeetingCards meetings={meetings.filter((meeting) => meeting.date === date)} />
         </div>
       ))}
     </div>
@@ -119,15 +119,15 @@ function WeekBoard({ meetings }: MeetingsProps) {
   const { day } = useConceptStudy()
   return (
     <div className="study-week">
-      {daysFrom(weekOf(day), 7).map((date) => {
-        const ofDay = meetings.filter((meeting) => meeting.date === date)
+      {daysFrom(startOfWeek(day), 7).map((date) => {
+        const dayMeetings = meetings.filter((meeting) => meeting.date === date)
         return (
           <section key={date}>
             <h4>
               {weekday(date)} <b>{Number(date.slice(8))}</b>
             </h4>
-            <Meetings meetings={ofDay} />
-            {ofDay.length === 0 && <p className="note">Time to breathe</p>}
+            <MeetingCards meetings={dayMeetings} />
+            {dayMeetings.length === 0 && <p className="note">Time to breathe</p>}
           </section>
         )
       })}
@@ -137,17 +137,17 @@ function WeekBoard({ meetings }: MeetingsProps) {
 
 function DayBoard({ meetings }: MeetingsProps) {
   const { day } = useConceptStudy()
-  const hours = Array.from({ length: HOURS }, (_, index) => FIRST_HOUR + index)
+  const hours = Array.from({ length: HOUR_COUNT }, (_, index) => FIRST_HOUR + index)
   return (
     <div className="study-hours">
       <h4>{conceptLongDate(day)}</h4>
       {hours.map((hour) => (
         <div key={hour}>
           <small>
-            {hour % 12 || 12} {halfOfDay(hour)}
+            {hour % 12 || 12} {meridiem(hour)}
           </small>
           <div>
-            <Meetings
+            <MeetingCards
               meetings={meetings.filter(({ date, time }) => date === day && Number(time.slice(0, 2)) === hour)}
             />
           </div>
@@ -159,17 +159,17 @@ function DayBoard({ meetings }: MeetingsProps) {
 
 function AgendaBoard({ meetings }: MeetingsProps) {
   const { day } = useConceptStudy()
-  const coming = meetings.filter(({ date }) => date >= day).sort(byTime)
-  if (coming.length === 0) return <p className="note">No events in the selected calendars.</p>
-  return [...Map.groupBy(coming, ({ date }) => date)].map(([date, ofDay]) => (
+  const upcoming = meetings.filter(({ date }) => date >= day).sort(compareTimes)
+  if (upcoming.length === 0) return <p className="note">No events in the selected calendars.</p>
+  return [...Map.groupBy(upcoming, ({ date }) => date)].map(([date, dayMeetings]) => (
     <section key={date} className="study-agenda">
       <h4>{conceptLongDate(date)}</h4>
-      <Meetings meetings={ofDay} />
+      <MeetingCards meetings={dayMeetings} />
     </section>
   ))
 }
 
-function Meetings({ meetings }: MeetingsProps) {
+function MeetingCards({ meetings }: MeetingsProps) {
   return meetings.map((meeting) => <ConceptMeetingCard key={meeting.id} meeting={meeting} />)
 }
 
@@ -191,9 +191,9 @@ function ConceptMeetingCard({ meeting }: { meeting: ConceptMeeting }) {
 }
 
 function weekday(date: string): string {
-  return noonOf(date).toLocaleDateString('en-US', { weekday: 'short' })
+  return toNoon(date).toLocaleDateString('en-US', { weekday: 'short' })
 }
 
-function byTime(one: ConceptMeeting, other: ConceptMeeting): number {
+function compareTimes(one: ConceptMeeting, other: ConceptMeeting): number {
   return (one.date + one.time).localeCompare(other.date + other.time)
 }

@@ -1,33 +1,33 @@
 import { downloadBlob } from '../../lib/start-download.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
-import { withoutEnding } from './formats.ts'
+import { withoutExtension } from './formats.ts'
 import type { ConceptFileEntry } from './sample-data.ts'
 import { useConceptStudy, withFavorite } from './study-state.tsx'
 
 export const RECENT = '@recent'
 export const FAVORITES = '@favorites'
 
-const PLACES: Record<string, { name: string; label: string }> = {
+const SPECIAL_LOCATIONS: Record<string, { name: string; label: string }> = {
   [RECENT]: { name: 'Recent', label: 'Recently opened' },
   [FAVORITES]: { name: 'Favorites', label: 'Your favorites' },
 }
 
 export function ConceptFiles() {
   const { entries, file } = useConceptStudy()
-  const open = entries.find(({ id }) => id === file)
+  const openFile = entries.find(({ id }) => id === file)
   return (
-    <section className={open ? 'study-files file-open' : 'study-files'} aria-label="Files workspace">
+    <section className={openFile ? 'study-files file-open' : 'study-files'} aria-label="Files workspace">
       <Library />
-      {open && <FilePreview entry={open} />}
+      {openFile && <FilePreview entry={openFile} />}
     </section>
   )
 }
 
 function Library() {
   const { entries, fileLocation, fileQuery, fileView, setFileView, setModal } = useConceptStudy()
-  const shown = entries
-    .filter((entry) => liesAt(entry, fileLocation))
+  const visibleEntries = entries
+    .filter((entry) => isInLocation(entry, fileLocation))
     .filter(({ name }) => name.toLowerCase().includes(fileQuery.toLowerCase()))
   const folder = entries.find(({ id }) => id === fileLocation)
   return (
@@ -54,14 +54,14 @@ function Library() {
         </div>
       </header>
       <p className="study-caption">
-        <strong>{folder?.name ?? PLACES[fileLocation]?.label ?? 'Personal library'}</strong>
-        {shown.length} items
+        <strong>{folder?.name ?? SPECIAL_LOCATIONS[fileLocation]?.label ?? 'Personal library'}</strong>
+        {visibleEntries.length} items
       </p>
       <div className={`study-tiles scroller ${fileView}`}>
-        {shown.map((entry) => (
+        {visibleEntries.map((entry) => (
           <Tile key={entry.id} entry={entry} />
         ))}
-        {shown.length === 0 && (
+        {visibleEntries.length === 0 && (
           <p className="note">{fileQuery ? 'No files match your search.' : 'A little space for something new.'}</p>
         )}
       </div>
@@ -71,25 +71,25 @@ function Library() {
 
 function FolderPath() {
   const { entries, fileLocation } = useConceptStudy()
-  const goTo = useGoTo()
+  const openLocation = useOpenLocation()
   return (
     <nav className="study-path" aria-label="Sample folder path">
-      <button type="button" className="link" onClick={() => goTo('')}>
+      <button type="button" className="link" onClick={() => openLocation('')}>
         All files
       </button>
-      {pathTo(entries, fileLocation).map(({ id, name }) => (
-        <button key={id} type="button" className="link" onClick={() => goTo(id)}>
+      {folderPath(entries, fileLocation).map(({ id, name }) => (
+        <button key={id} type="button" className="link" onClick={() => openLocation(id)}>
           {name}
         </button>
       ))}
-      {PLACES[fileLocation] && <span>{PLACES[fileLocation].name}</span>}
+      {SPECIAL_LOCATIONS[fileLocation] && <span>{SPECIAL_LOCATIONS[fileLocation].name}</span>}
     </nav>
   )
 }
 
 function Tile({ entry }: { entry: ConceptFileEntry }) {
   const { entries, setEntries, setFile, setFileQuery } = useConceptStudy()
-  const goTo = useGoTo()
+  const goTo = useOpenLocation()
   const { id, name, folder, size, modified, favorite } = entry
   const open = () => {
     if (!folder) return setFile(id)
@@ -118,7 +118,7 @@ function Tile({ entry }: { entry: ConceptFileEntry }) {
 function FilePreview({ entry }: { entry: ConceptFileEntry }) {
   const { entries, setEntries, setFile } = useConceptStudy()
   const { id, name, size, modified, favorite } = entry
-  const title = withoutEnding(name)
+  const title = withoutExtension(name)
   const close = () => setFile(null)
   return (
     <article className="study-preview panel" aria-label="File preview">
@@ -162,7 +162,7 @@ function FilePreview({ entry }: { entry: ConceptFileEntry }) {
 }
 
 /** Chooses a folder or another place. */
-export function useGoTo(): (location: string) => void {
+export function useOpenLocation(): (location: string) => void {
   const { setFile, setFileLocation } = useConceptStudy()
   return (location) => {
     setFileLocation(location)
@@ -170,15 +170,15 @@ export function useGoTo(): (location: string) => void {
   }
 }
 
-function liesAt({ parent, folder, favorite = false }: ConceptFileEntry, location: string): boolean {
+function isInLocation({ parent, folder, favorite = false }: ConceptFileEntry, location: string): boolean {
   if (location === RECENT) return !folder
   return location === FAVORITES ? favorite : parent === location
 }
 
 /** From the top down. */
-function pathTo(entries: ConceptFileEntry[], location: string): ConceptFileEntry[] {
+function folderPath(entries: ConceptFileEntry[], location: string): ConceptFileEntry[] {
   const folder = entries.find(({ id }) => id === location)
-  return folder ? [...pathTo(entries, folder.parent), folder] : []
+  return folder ? [...folderPath(entries, folder.parent), folder] : []
 }
 
 function downloadSample(name: string): void {
@@ -188,5 +188,5 @@ function downloadSample(name: string): void {
     'A sample document for exploring the reading and file experience.',
     'Keep the essentials close. Make room for thoughtful work.',
   ]
-  downloadBlob(`${withoutEnding(name)}-sample.txt`, new Blob([text.join('\n\n')], { type: 'text/plain' }))
+  downloadBlob(`${withoutExtension(name)}-sample.txt`, new Blob([text.join('\n\n')], { type: 'text/plain' }))
 }

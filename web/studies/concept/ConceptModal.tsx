@@ -4,11 +4,11 @@ import { Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
 import { FAVORITES, RECENT } from './ConceptFiles.tsx'
 import { conceptLongDate, conceptTime, newSampleId } from './formats.ts'
-import { Guests } from './Guests.tsx'
+import { GuestList } from './GuestList.tsx'
 import { CALENDARS, type CalendarName, type ConceptMeeting, type ConceptPerson } from './sample-data.ts'
 import { type ConceptModalRequest, type ConceptStudyState, useConceptStudy, withRecord } from './study-state.tsx'
 
-interface Fields {
+interface FormFields {
   name: string
   date: string
   time: string
@@ -18,16 +18,16 @@ interface Fields {
   company: string
 }
 
-type FormKind = Exclude<ConceptModalRequest['kind'], 'event-detail'>
+type RecordKind = Exclude<ConceptModalRequest['kind'], 'event-detail'>
 
-const FIRST_FIELD: Record<FormKind, string> = {
+const NAME_LABELS: Record<RecordKind, string> = {
   contact: 'Full name',
   folder: 'Folder name',
   file: 'File name',
   event: 'Event title',
 }
 
-const SUBMIT: Record<FormKind, string> = { file: 'Add file', folder: 'Create folder', event: 'Save', contact: 'Save' }
+const SUBMIT_LABELS: Record<RecordKind, string> = { file: 'Add file', folder: 'Create folder', event: 'Save', contact: 'Save' }
 
 /** The study's one dialog: what a meeting is about, or the form for a record. */
 export function ConceptModal({ request: { kind, id } }: { request: ConceptModalRequest }) {
@@ -72,14 +72,14 @@ function MeetingDetails({ meeting }: { meeting: ConceptMeeting }) {
           {duration} minutes · {location}
         </p>
         <p>{note}</p>
-        <Guests />
+        <GuestList />
       </div>
     </StudyDialog>
   )
 }
 
 interface RecordFormProps {
-  kind: FormKind
+  kind: RecordKind
   id?: string
   meeting?: ConceptMeeting
   person?: ConceptPerson
@@ -88,7 +88,7 @@ interface RecordFormProps {
 function RecordForm({ kind, id, meeting, person }: RecordFormProps) {
   const study = useConceptStudy()
   const formId = useId()
-  const [fields, setFields] = useState<Fields>({
+  const [fields, setFields] = useState<FormFields>({
     name: meeting?.title ?? person?.name ?? '',
     date: meeting?.date ?? study.day,
     time: meeting?.time ?? '10:00',
@@ -97,14 +97,14 @@ function RecordForm({ kind, id, meeting, person }: RecordFormProps) {
     phone: person?.phone ?? '',
     company: person?.company ?? '',
   })
-  const field = (name: keyof Fields) => ({
+  const field = (name: keyof FormFields) => ({
     value: fields[name],
     onChange: ({ target }: { target: { value: string } }) => setFields({ ...fields, [name]: target.value }),
   })
   const save = () => {
     const name = fields.name.trim()
     if (!name) return
-    SAVE[kind](study, { ...fields, name }, id ?? newSampleId(), person)
+    SAVE_FUNCTIONS[kind](study, { ...fields, name }, id ?? newSampleId(), person)
     study.setModal(null)
   }
   const footer = (
@@ -113,14 +113,14 @@ function RecordForm({ kind, id, meeting, person }: RecordFormProps) {
         Cancel
       </button>
       <button type="submit" form={formId} className="primary">
-        {SUBMIT[kind]}
+        {SUBMIT_LABELS[kind]}
       </button>
     </>
   )
   return (
-    <StudyDialog title={titleOf(kind, id)} footer={footer}>
+    <StudyDialog title={dialogTitle(kind, id)} footer={footer}>
       <Form id={formId} onSubmit={save}>
-        <Field label={FIRST_FIELD[kind]}>
+        <Field label={NAME_LABELS[kind]}>
           <input
             data-autofocus
             type="text"
@@ -168,21 +168,21 @@ function RecordForm({ kind, id, meeting, person }: RecordFormProps) {
   )
 }
 
-function titleOf(kind: FormKind, id?: string): string {
+function dialogTitle(kind: RecordKind, id?: string): string {
   if (kind === 'folder') return 'New folder'
   if (kind === 'file') return 'Add sample file'
   return `${id ? 'Edit' : 'New'} ${kind}`
 }
 
-type Save = (study: ConceptStudyState, fields: Fields, id: string, person?: ConceptPerson) => void
+type SaveFunction = (study: ConceptStudyState, fields: FormFields, id: string, person?: ConceptPerson) => void
 
-const SAVE: Record<FormKind, Save> = {
+const SAVE_FUNCTIONS: Record<RecordKind, SaveFunction> = {
   event(study, { name, date, time, calendar }, id) {
-    const fixed = { duration: 60, location: 'Personal calendar', note: 'Added in this concept preview.' }
-    study.setMeetings((meetings) => withRecord(meetings, { id, title: name, date, time, calendar, ...fixed }))
+    const defaults = { duration: 60, location: 'Personal calendar', note: 'Added in this concept preview.' }
+    study.setMeetings((meetings) => withRecord(meetings, { id, title: name, date, time, calendar, ...defaults }))
     study.setDay(date)
     study.setCalendarView('Day')
-    study.setCalendars((shown) => (shown.includes(calendar) ? shown : [...shown, calendar]))
+    study.setCalendars((selected) => (selected.includes(calendar) ? selected : [...selected, calendar]))
   },
   contact(study, { name, email, phone, company }, id, person) {
     const role = company ? `Your contact at ${company}` : 'Personal contact'

@@ -3,8 +3,8 @@ import { useMail } from '../../mail/use-mail.ts'
 import { CheckField } from '../../ui/Field.tsx'
 import { Icon, type IconName } from '../../ui/Icon.tsx'
 import { useSection, useWorkspace } from '../../workspace/use-workspace.ts'
-import { FAVORITES, RECENT, useGoTo } from './ConceptFiles.tsx'
-import { PEOPLE_FILTERS, passes } from './ConceptPeople.tsx'
+import { FAVORITES, RECENT, useOpenLocation } from './ConceptFiles.tsx'
+import { PEOPLE_FILTERS, matchesFilter } from './ConceptPeople.tsx'
 import { CALENDARS } from './sample-data.ts'
 import { CALENDAR_VIEWS, useConceptStudy } from './study-state.tsx'
 
@@ -22,7 +22,7 @@ const LABELS = ['Homelab', 'Family', 'Work']
 
 const VIEW_ICONS = { Month: 'calendar-days', Week: 'clock-3', Day: 'clock-3', Agenda: 'rows-3' } as const
 
-const FILE_PLACES = [
+const FILE_LOCATIONS = [
   { location: '', name: 'All files', icon: 'files' },
   { location: RECENT, name: 'Recent', icon: 'clock-3' },
   { location: FAVORITES, name: 'Favorites', icon: 'star' },
@@ -37,7 +37,7 @@ export function ConceptNavigation() {
 
 function MailNavigation() {
   const folder = useMail((mail) => mail.folder)
-  const searching = useMail((mail) => mail.searching)
+  const isSearching = useMail((mail) => mail.searching)
   const unread = useMail((mail) => mail.mailboxes.find(({ id }) => id === 'Inbox')?.unreadEmails)
   const changeFolder = useMail((mail) => mail.changeFolder)
   const setQuery = useMail((mail) => mail.setQuery)
@@ -50,18 +50,18 @@ function MailNavigation() {
     <>
       <Heading>MAILBOXES</Heading>
       {CONCEPT_MAIL_FOLDERS.map(({ name, icon }) => (
-        <Entry
+        <NavigationItem
           key={name}
           icon={icon}
           name={name}
-          current={!searching && name === folder}
+          current={!isSearching && name === folder}
           count={name === 'Inbox' ? unread : undefined}
           onOpen={() => changeFolder(name)}
         />
       ))}
       <Heading>LABELS</Heading>
       {LABELS.map((name) => (
-        <Entry key={name} icon="hash" name={name} onOpen={() => search(name)} />
+        <NavigationItem key={name} icon="hash" name={name} onOpen={() => search(name)} />
       ))}
     </>
   )
@@ -71,25 +71,25 @@ function ConceptContextNavigation() {
   const section = useSection()
   const { navigation } = useWorkspace()
   // On a phone the choice is what one came for.
-  const chosen = () => navigation.show(section)
-  if (section === 'calendar') return <CalendarNavigation onChosen={chosen} />
-  return section === 'contacts' ? <PeopleNavigation onChosen={chosen} /> : <FileNavigation onChosen={chosen} />
+  const closeNavigation = () => navigation.show(section)
+  if (section === 'calendar') return <CalendarNavigation onChosen={closeNavigation} />
+  return section === 'contacts' ? <PeopleNavigation onChosen={closeNavigation} /> : <FileNavigation onChosen={closeNavigation} />
 }
 
-function CalendarNavigation({ onChosen }: { onChosen(): void }) {
+function CalendarNavigation({ onChosen: onSelect }: { onChosen(): void }) {
   const { calendarView, calendars, setCalendarView, setCalendars } = useConceptStudy()
   return (
     <>
       <Heading>CALENDAR VIEWS</Heading>
       {CALENDAR_VIEWS.map((view) => (
-        <Entry
+        <NavigationItem
           key={view}
           icon={VIEW_ICONS[view]}
           name={view}
           pressed={view === calendarView}
           onOpen={() => {
             setCalendarView(view)
-            onChosen()
+            onSelect()
           }}
         />
       ))}
@@ -103,7 +103,7 @@ function CalendarNavigation({ onChosen }: { onChosen(): void }) {
           checked={calendars.includes(name)}
           onChange={({ target }) => {
             setCalendars(target.checked ? [...calendars, name] : calendars.filter((one) => one !== name))
-            onChosen()
+            onSelect()
           }}
         />
       ))}
@@ -112,50 +112,50 @@ function CalendarNavigation({ onChosen }: { onChosen(): void }) {
   )
 }
 
-function PeopleNavigation({ onChosen }: { onChosen(): void }) {
+function PeopleNavigation({ onChosen: onSelect }: { onChosen(): void }) {
   const { people, peopleFilter, setPeopleFilter } = useConceptStudy()
-  const choose = (filter: typeof peopleFilter) => {
+  const selectFilter = (filter: typeof peopleFilter) => {
     setPeopleFilter(filter)
-    onChosen()
+    onSelect()
   }
   return (
     <>
       <Heading>YOUR PEOPLE</Heading>
       {PEOPLE_FILTERS.map(({ id, name, icon }) => (
-        <Entry
+        <NavigationItem
           key={id}
           icon={icon}
           name={name}
           pressed={id === peopleFilter}
-          count={people.filter((person) => passes(person, id)).length}
-          onOpen={() => choose(id)}
+          count={people.filter((person) => matchesFilter(person, id)).length}
+          onOpen={() => selectFilter(id)}
         />
       ))}
       <Heading>ADDRESS BOOKS</Heading>
-      <Entry icon="folder" name="Personal" pressed onOpen={() => choose('all')} />
+      <NavigationItem icon="folder" name="Personal" pressed onOpen={() => selectFilter('all')} />
       <p className="nav-note">People, teams, and the conversations that connect you.</p>
     </>
   )
 }
 
-function FileNavigation({ onChosen }: { onChosen(): void }) {
+function FileNavigation({ onChosen: onSelect }: { onChosen(): void }) {
   const { entries, fileLocation } = useConceptStudy()
-  const goTo = useGoTo()
+  const goTo = useOpenLocation()
   const open = (location: string) => {
     goTo(location)
-    onChosen()
+    onSelect()
   }
   return (
     <>
       <Heading>YOUR LIBRARY</Heading>
-      {FILE_PLACES.map(({ location, name, icon }) => (
-        <Entry key={name} icon={icon} name={name} pressed={location === fileLocation} onOpen={() => open(location)} />
+      {FILE_LOCATIONS.map(({ location, name, icon }) => (
+        <NavigationItem key={name} icon={icon} name={name} pressed={location === fileLocation} onOpen={() => open(location)} />
       ))}
       <Heading>FOLDERS</Heading>
       {entries
         .filter(({ folder, parent }) => folder && !parent)
         .map(({ id, name }) => (
-          <Entry key={id} icon="folder" name={name} pressed={id === fileLocation} onOpen={() => open(id)} />
+          <NavigationItem key={id} icon="folder" name={name} pressed={id === fileLocation} onOpen={() => open(id)} />
         ))}
       <label className="study-storage">
         <span>
@@ -171,7 +171,7 @@ function Heading({ children }: { children: ReactNode }) {
   return <p className="nav-heading">{children}</p>
 }
 
-interface EntryProps {
+interface NavigationItemProps {
   icon: IconName
   name: string
   /** Given for what leads somewhere. */
@@ -182,7 +182,7 @@ interface EntryProps {
   onOpen(): void
 }
 
-function Entry({ icon, name, current, pressed, count, onOpen }: EntryProps) {
+function NavigationItem({ icon, name, current, pressed, count, onOpen }: NavigationItemProps) {
   return (
     <button
       type="button"

@@ -14,17 +14,17 @@ export const PEOPLE_FILTERS = [
   { id: 'groups', name: 'Groups', icon: 'messages-square' },
 ] as const
 
-export function passes({ favorite, group }: ConceptPerson, filter: (typeof PEOPLE_FILTERS)[number]['id']): boolean {
+export function matchesFilter({ favorite, group }: ConceptPerson, filter: (typeof PEOPLE_FILTERS)[number]['id']): boolean {
   return filter === 'all' || (filter === 'favorites' ? favorite : group !== undefined)
 }
 
 export function ConceptPeople() {
   const { people, person, personOpen } = useConceptStudy()
-  const chosen = people.find(({ id }) => id === person)
+  const selectedPerson = people.find(({ id }) => id === person)
   return (
     <section className={personOpen ? 'study-people person-open' : 'study-people'} aria-label="Contacts workspace">
       <Directory />
-      {chosen && <PersonDetail person={chosen} />}
+      {selectedPerson && <PersonDetail person={selectedPerson} />}
     </section>
   )
 }
@@ -32,17 +32,17 @@ export function ConceptPeople() {
 function Directory() {
   const { people, person, peopleFilter, peopleQuery, peopleReverse, setPeopleReverse } = useConceptStudy()
   const showPerson = useShowPerson()
-  const words = peopleQuery.toLowerCase()
-  const shown = people
-    .filter((one) => passes(one, peopleFilter))
-    .filter(({ name, email, company }) => `${name} ${email} ${company}`.toLowerCase().includes(words))
+  const query = peopleQuery.toLowerCase()
+  const visiblePeople = people
+    .filter((one) => matchesFilter(one, peopleFilter))
+    .filter(({ name, email, company }) => `${name} ${email} ${company}`.toLowerCase().includes(query))
     .sort((one, other) => one.name.localeCompare(other.name) * (peopleReverse ? -1 : 1))
   const order = peopleReverse ? 'Z-A' : 'A-Z'
   return (
     <div className="study-directory panel">
       <header className="study-bar">
         <h3>{PEOPLE_FILTERS.find(({ id }) => id === peopleFilter)?.name}</h3>
-        <span className="count">{shown.length}</span>
+        <span className="count">{visiblePeople.length}</span>
       </header>
       <div className="study-bar">
         <span>Personal address book</span>
@@ -57,7 +57,7 @@ function Directory() {
       </div>
       <div className="study-rows scroller">
         <small className="study-group">{order}</small>
-        {shown.map(({ id, name, company, favorite, group }) => (
+        {visiblePeople.map(({ id, name, company, favorite, group }) => (
           <button
             key={id}
             type="button"
@@ -72,7 +72,7 @@ function Directory() {
             {group && <Icon name="messages-square" />}
           </button>
         ))}
-        {shown.length === 0 && <p className="note">No contacts match that search.</p>}
+        {visiblePeople.length === 0 && <p className="note">No contacts match that search.</p>}
       </div>
     </div>
   )
@@ -81,11 +81,11 @@ function Directory() {
 function PersonDetail({ person }: { person: ConceptPerson }) {
   const { people, setModal, setPeople, setPersonOpen } = useConceptStudy()
   const { commands } = useWorkspace()
-  const write = useStore(commands, (offered) => offered.compose)
+  const compose = useStore(commands, (state) => state.compose)
   const { id, name, role, company, email, favorite, group } = person
   const writeEmail = () => {
     writeSampleTexts({ compose: { ...readSampleTexts().compose, to: email } })
-    write?.()
+    compose?.()
   }
   return (
     <article className="study-detail panel">
@@ -116,7 +116,7 @@ function PersonDetail({ person }: { person: ConceptPerson }) {
           {group && <p>{group.length} members</p>}
         </div>
         {group ? <Members ids={group} /> : <ContactInformation person={person} />}
-        <Together person={person} />
+        <SharedHistory person={person} />
       </div>
     </article>
   )
@@ -158,14 +158,14 @@ function ContactInformation({ person: { email, phone, company } }: { person: Con
 }
 
 /** What has been written and what is planned with somebody. */
-function Together({ person }: { person: ConceptPerson }) {
+function SharedHistory({ person }: { person: ConceptPerson }) {
   const { setModal } = useConceptStudy()
   const { navigation } = useWorkspace()
   const select = useMail((mail) => mail.select)
-  const wroteOfFrame = person.id === CONCEPT_SAMPLE_PEOPLE[1]!.id
+  const isFrameConversation = person.id === CONCEPT_SAMPLE_PEOPLE[1]!.id
   const openConversation = () => {
     navigation.show('mail')
-    select(wroteOfFrame ? '3' : '1')
+    select(isFrameConversation ? '3' : '1')
   }
   const openMeeting = () => {
     navigation.show('calendar')
@@ -176,7 +176,7 @@ function Together({ person }: { person: ConceptPerson }) {
       <section className="card">
         <h3>Recent conversations</h3>
         <button type="button" className="study-line" onClick={openConversation}>
-          <strong>{wroteOfFrame ? 'Re: The photo frame is working' : 'Saturday at the lake'}</strong>
+          <strong>{isFrameConversation ? 'Re: The photo frame is working' : 'Saturday at the lake'}</strong>
           <span>Open a sample conversation</span>
         </button>
       </section>

@@ -27,40 +27,40 @@ import '../../shell/workbench-shell.css'
 const CONCEPT_SECTION_TITLES = { mail: 'Mail', calendar: 'Calendar', contacts: 'Contacts', files: 'Files' }
 const PAGE_TITLES = { calendar: 'Schedule', contacts: 'People', files: 'Library' }
 
-const NEW: Record<keyof typeof PAGE_TITLES, { label: string; kind: ConceptModalRequest['kind'] }> = {
+const NEW_ITEM_ACTIONS: Record<keyof typeof PAGE_TITLES, { label: string; kind: ConceptModalRequest['kind'] }> = {
   calendar: { label: 'New Event', kind: 'event' },
   contacts: { label: 'New Contact', kind: 'contact' },
   files: { label: 'Add File', kind: 'file' },
 }
 
-const GROUND = [CLASS.mailWorkspace, CLASS.mailList, CLASS.inboxPane, CLASS.listFooter]
+const BACKGROUND_CLASSES = [CLASS.mailWorkspace, CLASS.mailList, CLASS.inboxPane, CLASS.listFooter]
 
 /** The frame of the study, with the section that was chosen. */
 export function ConceptWorkbench() {
   const section = useSection()
   const { modal } = useConceptStudy()
-  const narrow = useNarrow()
-  const [open, setOpen] = useState(false)
-  const click = useBackgroundClick(GROUND)
+  const isNarrow = useNarrow()
+  const [isOpen, setOpen] = useState(false)
+  const onBackgroundClick = useBackgroundClick(BACKGROUND_CLASSES)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another section begins with its content
   useEffect(() => setOpen(false), [section])
   const title = CONCEPT_SECTION_TITLES[section]
-  const keyDown = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape') setOpen(false)
   }
-  const chosen = ({ target }: MouseEvent) => {
+  const onNavigationClick = ({ target }: MouseEvent) => {
     if (target instanceof Element && target.closest('button')) setOpen(false)
   }
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: keys and clicks of what lies inside arrive here */}
       <div
-        className={open ? 'workbench-shell study-workbench nav-open' : 'workbench-shell study-workbench'}
+        className={isOpen ? 'workbench-shell study-workbench nav-open' : 'workbench-shell study-workbench'}
         data-program={section}
-        onKeyDown={keyDown}
-        onClick={click}
+        onKeyDown={onKeyDown}
+        onClick={onBackgroundClick}
       >
-        {(!narrow || open) && (
+        {(!isNarrow || isOpen) && (
           <nav className="wb-nav" aria-label={`${title} navigation`}>
             <div className="wb-brand-row">
               <div role="img" aria-label="Tavro by Corvane Works" className="wb-brand">
@@ -68,19 +68,19 @@ export function ConceptWorkbench() {
                 <small>by Corvane Works</small>
                 <img src="./brand/tavro-mark.svg" alt="" />
               </div>
-              {narrow && <IconButton name="x" label="Close navigation" onClick={() => setOpen(false)} />}
+              {isNarrow && <IconButton name="x" label="Close navigation" onClick={() => setOpen(false)} />}
             </div>
             <WorkspaceSwitcher />
             <ConceptPrimaryAction placement="sidebar" />
             {/* biome-ignore lint/a11y/noStaticElementInteractions: clicks of the buttons inside arrive here */}
             {/* biome-ignore lint/a11y/useKeyWithClickEvents: the buttons inside have their keys */}
-            <div className="wb-nav-scroll" onClick={chosen}>
+            <div className="wb-nav-scroll" onClick={onNavigationClick}>
               <ConceptNavigation />
             </div>
             <AccountNote />
           </nav>
         )}
-        {narrow && open && (
+        {isNarrow && isOpen && (
           <button
             type="button"
             className="wb-nav-overlay"
@@ -89,21 +89,21 @@ export function ConceptWorkbench() {
           />
         )}
         <div className="workbench-main">
-          {narrow && <div className="wb-mobile-apps">{!open && <WorkspaceSwitcher />}</div>}
+          {isNarrow && <div className="wb-mobile-apps">{!isOpen && <WorkspaceSwitcher />}</div>}
           <header className="wb-page-header">
-            {narrow && (
+            {isNarrow && (
               <IconButton
                 name="panel-left"
                 label={`Show ${title.toLowerCase()} navigation`}
-                aria-expanded={open}
-                onClick={() => setOpen(!open)}
+                aria-expanded={isOpen}
+                onClick={() => setOpen(!isOpen)}
               />
             )}
             <h1>{section === 'mail' ? <MailTitle /> : PAGE_TITLES[section]}</h1>
             <div className="wb-header-tools">
               <ConceptHeaderTools />
             </div>
-            {narrow && !open && (
+            {isNarrow && !isOpen && (
               <div className="wb-header-action">
                 <ConceptPrimaryAction placement="header" />
               </div>
@@ -135,7 +135,7 @@ function ConceptPrimaryAction({ placement }: { placement: 'sidebar' | 'header' }
   const section = useSection()
   const { setModal } = useConceptStudy()
   if (section === 'mail') return <ComposeButton placement={placement} className="wb-primary" />
-  const { label, kind } = NEW[section]
+  const { label, kind } = NEW_ITEM_ACTIONS[section]
   return (
     <button type="button" className="hero-compose wb-primary" onClick={() => setModal({ kind })}>
       <Icon name="plus" />

@@ -7,32 +7,32 @@ export function conceptDateKey(date: Date): string {
 
 /** "Monday, November 2" */
 export function conceptLongDate(date: string): string {
-  return noonOf(date).toLocaleDateString('en-US', { weekday: 'long', month: 'long', day: 'numeric' })
+  return toNoon(date).toLocaleDateString('en-US', { weekday: 'long', month: 'long', day: 'numeric' })
 }
 
 /** "9:30 AM" */
 export function conceptTime(time: string): string {
-  return `${Number(time.slice(0, 2)) % 12 || 12}:${time.slice(3)} ${halfOfDay(Number(time.slice(0, 2)))}`
+  return `${Number(time.slice(0, 2)) % 12 || 12}:${time.slice(3)} ${meridiem(Number(time.slice(0, 2)))}`
 }
 
-export function halfOfDay(hour: number): string {
+export function meridiem(hour: number): string {
   return hour < 12 ? 'AM' : 'PM'
 }
 
 /** No change of the clocks moves it to another day. */
-export function noonOf(date: string): Date {
+export function toNoon(date: string): Date {
   return new Date(`${date}T12:00:00`)
 }
 
 export function addDays(date: string, days: number): string {
-  const day = noonOf(date)
+  const day = toNoon(date)
   day.setDate(day.getDate() + days)
   return conceptDateKey(day)
 }
 
 /** The Sunday on or before it. */
-export function weekOf(date: string): string {
-  return addDays(date, -noonOf(date).getDay())
+export function startOfWeek(date: string): string {
+  return addDays(date, -toNoon(date).getDay())
 }
 
 export function daysFrom(date: string, count: number): string[] {
@@ -43,6 +43,6 @@ export function newSampleId(): string {
   return `sample-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
 }
 
-export function withoutEnding(name: string): string {
+export function withoutExtension(name: string): string {
   return name.replace(/\.[^.]*$/, '')
 }

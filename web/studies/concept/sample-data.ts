@@ -38,7 +38,7 @@ export interface ConceptFileEntry {
 }
 
 /** The day on which all of this happens. */
-export const PRESENT_DAY = '2026-11-01'
+export const TODAY = '2026-11-01'
 
 export const CONCEPT_SAMPLE_PEOPLE: ConceptPerson[] = [
   person('ines', 'Ines Albrecht', 'Creative director', 'Northlight Studio', '555-0142', true),
@@ -64,7 +64,7 @@ function firstName({ name }: ConceptPerson): string {
 
 /** Who comes along to every meeting. */
 export const GUESTS = CONCEPT_SAMPLE_PEOPLE.slice(0, 2)
-export const GUESTS_LINE = `${GUESTS.map(firstName).join(', ')} & you`
+export const GUESTS_TEXT = `${GUESTS.map(firstName).join(', ')} & you`
 
 const [first, second] = GUESTS.map(firstName)
 

@@ -49,7 +49,7 @@ type Setters = {
 
 export type ConceptStudyState = ConceptFields & Setters
 
-const BEGINNING: ConceptFields = {
+const INITIAL_FIELDS: ConceptFields = {
   calendarView: 'Month',
   period: 0,
   day: '2026-11-02',
@@ -72,8 +72,8 @@ const BEGINNING: ConceptFields = {
 const ConceptStudyContext = createContext<ConceptStudyState | null>(null)
 
 export function ConceptStudyProvider({ children }: { children: ReactNode }) {
-  const [fields, setFields] = useState(BEGINNING)
-  const setters = useMemo(() => settersOf(setFields), [])
+  const [fields, setFields] = useState(INITIAL_FIELDS)
+  const setters = useMemo(() => createSetters(setFields), [])
   return <ConceptStudyContext value={{ ...fields, ...setters }}>{children}</ConceptStudyContext>
 }
 
@@ -83,8 +83,8 @@ export function useConceptStudy(): ConceptStudyState {
   return state
 }
 
-function settersOf(setFields: Dispatch<SetStateAction<ConceptFields>>): Setters {
-  const setters = Object.keys(BEGINNING).map((name) => {
+function createSetters(setFields: Dispatch<SetStateAction<ConceptFields>>): Setters {
+  const setters = Object.keys(INITIAL_FIELDS).map((name) => {
     const field = name as keyof ConceptFields
     const set = (value: unknown) =>
       setFields((fields) => ({ ...fields, [field]: typeof value === 'function' ? value(fields[field]) : value }))
@@ -95,8 +95,8 @@ function settersOf(setFields: Dispatch<SetStateAction<ConceptFields>>): Setters 
 
 /** Puts a record in the place of the one with its id, or behind all. */
 export function withRecord<Item extends { id: string }>(items: Item[], record: Item): Item[] {
-  const known = items.some(({ id }) => id === record.id)
-  return known ? items.map((item) => (item.id === record.id ? record : item)) : [...items, record]
+  const exists = items.some(({ id }) => id === record.id)
+  return exists ? items.map((item) => (item.id === record.id ? record : item)) : [...items, record]
 }
 
 /** Marks a person or a file as a favorite, or takes the mark away. */

@@ -10,15 +10,18 @@ import {
 import { pushScope } from '../preferences.ts'
 import { storePushDisplayPrefs } from './push-display-prefs.ts'
 
-const SUBSCRIBE_TIMEOUT = 30_000
-const SIGN_OUT_PATIENCE = 4000
+const SUBSCRIBE_TIMEOUT_MS = 30_000
+const SIGN_OUT_TIMEOUT_MS = 4000
 
-/** Whether this browser can be told of new mail while Tavro is closed. The desktop shell stays open for that. */
+/**
+ * Whether this browser supports alerts while Tavro is closed. The desktop app doesn't need them, because it keeps
+ * running.
+ */
 export function pushSupported(): boolean {
   return !isDesktopShell() && notificationsSupported() && 'PushManager' in window
 }
 
-/** What this browser is subscribed with, for all of its mailboxes together. */
+/** Returns the browser's push subscription, which all mailboxes share. */
 export async function currentPushSubscription(): Promise<PushSubscription | null> {
   if (!pushSupported()) return null
   try {
@@ -30,10 +33,10 @@ export async function currentPushSubscription(): Promise<PushSubscription | null
 }
 
 export function fetchPushStatus(connection: PublicSession, endpoint: string): Promise<PushStatus> {
-  return apiOf(connection).api(withParameters('push', { endpoint }))
+  return apiFor(connection).api(withParameters('push', { endpoint }))
 }
 
-/** Has the server tell this browser of new mail in the accounts. */
+/** Turns on push messages for new mail in the given accounts. */
 export async function enablePush(
   connection: PublicSession,
   accounts: string[],
@@ -41,37 +44,40 @@ export async function enablePush(
 ): Promise<PushStatus> {
   const { pushManager } = await ensureNotificationWorker()
   if (!pushManager) throw new Error('This app window cannot receive alerts while closed.')
-  const { endpoint, keys } = (await subscribed(pushManager, publicKey)).toJSON() as BrowserSubscription
+  const { endpoint, keys } = (await subscribe(pushManager, publicKey)).toJSON() as BrowserSubscription
   const body = { endpoint, keys, accounts }
-  return apiOf(connection).post('push', body, connection.csrf, undefined, SUBSCRIBE_TIMEOUT)
+  return apiFor(connection).post('push', body, connection.csrf, undefined, SUBSCRIBE_TIMEOUT_MS)
 }
 
-/** Ends that for one mailbox. The browser stays subscribed: other mailboxes may use the same subscription. */
+/**
+ * Turns off push messages for one mailbox. The browser stays subscribed, because other mailboxes may use the same
+ * subscription.
+ */
 export async function disablePush(connection: PublicSession): Promise<PushStatus> {
   const current = await currentPushSubscription()
   if (!current) return { available: true, enabled: false }
-  return apiOf(connection).post('push', { enabled: false, endpoint: current.endpoint }, connection.csrf)
+  return apiFor(connection).post('push', { enabled: false, endpoint: current.endpoint }, connection.csrf)
 }
 
-/** Ends the alerts of a mailbox that is signed out, which nothing may hold up. */
+/** Turns off push messages when signing out. A slow server must not delay the sign-out. */
 export async function signOutPush(connection: PublicSession): Promise<void> {
   if (!pushSupported()) return
-  const patience = new Promise<void>((over) => setTimeout(over, SIGN_OUT_PATIENCE))
-  await Promise.race([forgetPush(connection).catch(() => {}), patience])
+  const timeout = new Promise<void>((resolve) => setTimeout(resolve, SIGN_OUT_TIMEOUT_MS))
+  await Promise.race([removePush(connection).catch(() => {}), timeout])
 }
 
-async function forgetPush(connection: PublicSession): Promise<void> {
+async function removePush(connection: PublicSession): Promise<void> {
   const { serverId, username } = connection
   if (serverId && username) await storePushDisplayPrefs(await pushScope(serverId, username), null)
   await disablePush(connection)
 }
 
-/** Whether a subscription was made with the server's key of today; it brings nothing otherwise. */
+/** Whether a subscription was created with the server's current key. Otherwise it doesn't receive anything. */
 function sameServerKey({ options }: PushSubscription, publicKey: string): boolean {
   if (!options.applicationServerKey) return false
-  const known = new Uint8Array(options.applicationServerKey)
-  const wanted = base64UrlToBytes(publicKey)
-  return known.length === wanted.length && known.every((byte, index) => byte === wanted[index])
+  const currentKey = new Uint8Array(options.applicationServerKey)
+  const expectedKey = base64UrlToBytes(publicKey)
+  return currentKey.length === expectedKey.length && currentKey.every((byte, index) => byte === expectedKey[index])
 }
 
 function base64UrlToBytes(text: string): Uint8Array<ArrayBuffer> {
@@ -80,8 +86,10 @@ function base64UrlToBytes(text: string): Uint8Array<ArrayBuffer> {
   return Uint8Array.from(atob(padded), (character) => character.charCodeAt(0))
 }
 
-/** One subscription serves all mailboxes and tabs: whoever comes second takes what the first has made. */
-async function subscribed(manager: PushManager, publicKey: string): Promise<PushSubscription> {
+/**
+ * Returns the existing subscription or creates one. The lock prevents that several tabs create one at the same time.
+ */
+async function subscribe(manager: PushManager, publicKey: string): Promise<PushSubscription> {
   return navigator.locks.request('tavro-push-subscription', async () => {
     const current = await manager.getSubscription()
     if (current && sameServerKey(current, publicKey)) return current
@@ -90,6 +98,6 @@ async function subscribed(manager: PushManager, publicKey: string): Promise<Push
   })
 }
 
-function apiOf({ connectionId, connectionVersion }: PublicSession) {
+function apiFor({ connectionId, connectionVersion }: PublicSession) {
   return connectionApi(connectionId, connectionVersion)
 }

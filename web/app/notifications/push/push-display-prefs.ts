@@ -1,20 +1,26 @@
 import { pageRelativeUrl } from '../../../lib/page-url.ts'
 
 /**
- * How the notification worker shows what comes while Tavro is closed. It cannot read the page's own storage: each
- * mailbox that has such alerts leaves it an entry in the cache storage that both share.
+ * How the notification worker displays alerts while Tavro is closed. The worker can't access the page's local storage,
+ * so each mailbox with such alerts has an entry in the Cache API, which both can access.
  */
 export interface PushDisplayPrefs {
-  /** Says whom the mail is from, and what about. */
+  /** Whether to show the sender and subject. */
   previews: boolean
   sound: boolean
-  /** "default" for the connection that has no id. */
+  /** "default" for the connection without an id. */
   connectionId: string
-  /** The sign-in that previews are read with: whoever signs in after it may have an account of the same id. */
+  /**
+   * Identifies the sign-in that may load previews. After a later sign-in, the same account id can belong to another
+   * user.
+   */
   connectionVersion?: string
 }
 
-/** Another Tavro on this origin has a cache of its own. The worker's script lies beside the page. */
+/**
+ * Includes the path, because another Tavro installation on the same origin needs its own cache. The worker's script is
+ * in the same folder as the page.
+ */
 export function pushDisplayPrefsCacheName(): string {
   return `tavro-push-prefs-${encodeURIComponent(pageRelativeUrl('.').pathname)}`
 }
@@ -23,7 +29,7 @@ export function pushDisplayPrefsUrl(scope: string): string {
   return pageRelativeUrl(`tavro-push-prefs/${scope}`).href
 }
 
-/** Leaves what a mailbox wishes, or takes it away. Without it, alerts are shown without details and without sound. */
+/** Stores or removes a mailbox's settings. Without them, alerts are shown without details and sound. */
 export async function storePushDisplayPrefs(scope: string, prefs: PushDisplayPrefs | null): Promise<void> {
   const url = pushDisplayPrefsUrl(scope)
   try {
@@ -31,6 +37,6 @@ export async function storePushDisplayPrefs(scope: string, prefs: PushDisplayPre
     if (prefs) await cache.put(url, Response.json(prefs))
     else await cache.delete(url)
   } catch {
-    // A browser that keeps nothing shows the alerts all the same.
+    // Alerts also work if the browser can't store the settings.
   }
 }

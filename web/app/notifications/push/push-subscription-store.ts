@@ -4,64 +4,68 @@ import { type Clock, pageClock } from '../../../lib/clock.ts'
 import { Store } from '../../../lib/store.ts'
 import type { PushDisplayPrefs } from './push-display-prefs.ts'
 
-const DAY = 86_400_000
-/** The server grants seven days at most. */
-const PUSH_RENEW_WINDOW_MS = 3 * DAY
-/** A mail server may confirm one subscription a minute for an account: two devices switched on together, say. */
-const TRY_AGAIN_AFTER = 70_000
-const MOST_RETRIES = 3
+const DAY_MS = 86_400_000
+/** Subscriptions last for at most seven days. */
+const PUSH_RENEW_WINDOW_MS = 3 * DAY_MS
+/**
+ * Some mail servers confirm only one subscription per minute and account, e.g. when two devices are set up at the same
+ * time.
+ */
+const RETRY_DELAY_MS = 70_000
+const MAX_RETRIES = 3
 
 const BLOCKED = 'This browser blocked background alerts. Check site settings, then try again.'
-const NOT_STARTED = 'Alerts while Tavro is closed could not start. Try again later.'
-const NOT_ENDED = 'Alerts while Tavro is closed could not be turned off here. They stop on their own within a week.'
-const ENDED = 'Alerts while Tavro is closed have stopped working in this browser. Turn them off and on again.'
+const START_FAILED = 'Alerts while Tavro is closed could not start. Try again later.'
+const STOP_FAILED = 'Alerts while Tavro is closed could not be turned off here. They stop on their own within a week.'
+const SUBSCRIPTION_DROPPED =
+  'Alerts while Tavro is closed have stopped working in this browser. Turn them off and on again.'
 
-/** This browser and the server, as far as they concern one mailbox. */
+/** The functions of the browser and the server that the store needs for one mailbox. */
 export interface PushDevice {
-  /** Whether the browser is subscribed at all, for whatever mailbox. */
+  /** Whether the browser has a push subscription, for any mailbox. */
   isSubscribed(): Promise<boolean>
-  /** Nothing where such alerts cannot be had. */
+  /** Returns undefined if push messages aren't supported. */
   status(): Promise<PushStatus | undefined>
   enable(accounts: string[], publicKey: string): Promise<PushStatus>
   disable(): Promise<PushStatus>
-  /** Does work for a mailbox while no other tab does any. */
-  alone<T>(scope: string, work: () => Promise<T>): Promise<T>
-  /** Gives up what the browser holds, for a new subscription. */
-  forget(): Promise<void>
-  /** Says how alerts are shown; nothing when there are none. */
-  display(scope: string, prefs: Pick<PushDisplayPrefs, 'previews' | 'sound'> | null): void
+  /** Runs a task for a mailbox while no other tab does. */
+  runExclusively<T>(scope: string, work: () => Promise<T>): Promise<T>
+  /** Removes the browser's subscription, so that a new one can be created. */
+  unsubscribe(): Promise<void>
+  /** Stores how alerts are displayed. Null if they are turned off. */
+  storeDisplayPrefs(scope: string, prefs: Pick<PushDisplayPrefs, 'previews' | 'sound'> | null): void
 }
 
-/** What the user wants of them. */
-export interface PushWish {
+/** The user's settings for alerts while Tavro is closed. */
+export interface PushSettings {
   scope: string
-  lapsed: boolean
-  shown: boolean
-  /** Alerts are wanted, for these accounts. */
-  wanted: boolean
+  expired: boolean
+  isSettingsOpen: boolean
+  /** Whether the user has turned on the alerts and they can be delivered. */
+  isWanted: boolean
   accounts: string[]
   previews: boolean
   sound: boolean
-  /** What the user set, which may allow what was tried in vain before. */
-  chosen: string
+  /** Changes with the user's settings. After a change, failed actions are tried again. */
+  choiceKey: string
 }
 
 interface PushState {
-  wish: PushWish
-  /** Absent while nobody could tell. */
+  settings: PushSettings
+  /** Undefined until the server has returned it. */
   status?: PushStatus
   busy: boolean
-  /** The mail server confirms no more for now. */
-  waiting: boolean
+  /** Whether the mail server is limiting confirmations and a retry is scheduled. */
+  isRetrying: boolean
   error: string
 }
 
 type PushAction = 'enable' | 'disable'
 
-/** What has to be done for the status to be as wished. */
-export function pushAction(status: PushStatus, wish: Pick<PushWish, 'wanted' | 'accounts'>, now: number) {
-  if (!wish.wanted) return status.enabled ? 'disable' : undefined
-  const sameAccounts = JSON.stringify(status.accounts?.toSorted()) === JSON.stringify(wish.accounts.toSorted())
+/** Returns the action that is needed to bring the subscription in line with the settings. */
+export function pushAction(status: PushStatus, settings: Pick<PushSettings, 'isWanted' | 'accounts'>, now: number) {
+  if (!settings.isWanted) return status.enabled ? 'disable' : undefined
+  const sameAccounts = JSON.stringify(status.accounts?.toSorted()) === JSON.stringify(settings.accounts.toSorted())
   return status.enabled && sameAccounts && !pushNeedsRenewal(status, now) ? undefined : 'enable'
 }
 
@@ -69,107 +73,116 @@ function pushNeedsRenewal({ enabled, expires }: PushStatus, now: number): boolea
   return enabled && expires !== undefined && Date.parse(expires) - now < PUSH_RENEW_WINDOW_MS
 }
 
-/** Subscribes, renews and ends, one after another. What failed is not tried again until the user changes something. */
+/**
+ * Keeps the push subscription of a mailbox in line with the user's settings. Failed actions aren't repeated until the
+ * settings change.
+ */
 export class PushSubscriptionStore extends Store<PushState> {
   readonly #device: PushDevice
   readonly #clock: Clock
-  #attempted = ''
+  #lastAttempt = ''
   #retries = 0
-  /** The push service has dropped what the browser still holds. */
-  #isDead = false
-  #stopWaiting = () => {}
+  /** Whether the push service has dropped the subscription that the browser still has. */
+  #isDropped = false
+  #cancelRetry = () => {}
 
-  constructor(device: PushDevice, wish: PushWish, clock = pageClock) {
-    super({ wish, busy: false, waiting: false, error: '' })
+  constructor(device: PushDevice, settings: PushSettings, clock = pageClock) {
+    super({ settings, busy: false, isRetrying: false, error: '' })
     this.#device = device
     this.#clock = clock
     this.effect(
-      () => [this.state.wish.lapsed, this.state.wish.shown, this.state.wish.wanted && !this.state.status],
-      () => void this.#look(),
+      () => [
+        this.state.settings.expired,
+        this.state.settings.isSettingsOpen,
+        this.state.settings.isWanted && !this.state.status,
+      ],
+      () => void this.#loadStatus(),
     )
     this.effect(
-      () => [this.state.wish.chosen],
+      () => [this.state.settings.choiceKey],
       () => {
-        this.#attempted = ''
+        this.#lastAttempt = ''
         this.#retries = 0
         this.set({ error: '' })
-        return () => this.#stopWaiting()
+        return () => this.#cancelRetry()
       },
     )
     this.effect(
-      () => [this.state.wish, this.state.status, this.state.busy, this.state.waiting],
-      () => this.#decide(),
+      () => [this.state.settings, this.state.status, this.state.busy, this.state.isRetrying],
+      () => this.#sync(),
     )
   }
 
-  /** Asks the server what it knows: at first, if there can be anything, and whenever the settings are opened. */
-  async #look(): Promise<void> {
-    const { wish, status: before, busy } = this.state
-    if (wish.lapsed) return this.set({ status: undefined })
-    if (busy || (before && !wish.shown)) return
-    if (!wish.wanted && !wish.shown && !(await this.#device.isSubscribed())) return
+  /**
+   * Loads the status from the server: initially, if there may be a subscription, and whenever the settings are opened.
+   */
+  async #loadStatus(): Promise<void> {
+    const { settings, status: previous, busy } = this.state
+    if (settings.expired) return this.set({ status: undefined })
+    if (busy || (previous && !settings.isSettingsOpen)) return
+    if (!settings.isWanted && !settings.isSettingsOpen && !(await this.#device.isSubscribed())) return
     const status = await this.#device.status().catch(() => undefined)
-    if (!status || this.state.busy || this.state.wish.lapsed || this.state.status !== before) return
-    if (pushNeedsRenewal(status, Date.now())) this.#attempted = ''
-    const hasEnded = before?.enabled && !status.enabled && Date.parse(before.expires!) > Date.now()
-    if (!hasEnded || !this.state.wish.wanted) return this.set({ status })
-    this.#isDead = true
-    this.#attempted = this.#attempt('enable', status)
-    this.set({ status, error: ENDED })
+    if (!status || this.state.busy || this.state.settings.expired || this.state.status !== previous) return
+    if (pushNeedsRenewal(status, Date.now())) this.#lastAttempt = ''
+    const wasDropped = previous?.enabled && !status.enabled && Date.parse(previous.expires!) > Date.now()
+    if (!wasDropped || !this.state.settings.isWanted) return this.set({ status })
+    this.#isDropped = true
+    this.#lastAttempt = this.#attemptKey('enable', status)
+    this.set({ status, error: SUBSCRIPTION_DROPPED })
   }
 
-  #decide(): void {
-    const { wish, status, busy, waiting } = this.state
-    if (busy || wish.lapsed || !wish.scope || !status?.available || !status.publicKey) return
-    const { scope, wanted, previews, sound } = wish
-    this.#device.display(scope, wanted ? { previews, sound } : null)
-    const action = pushAction(status, wish, Date.now())
-    const attempt = action && this.#attempt(action, status)
-    if (attempt === this.#attempted) return
-    this.#stopWaiting()
-    if (waiting) this.set({ waiting: false })
+  #sync(): void {
+    const { settings, status, busy, isRetrying } = this.state
+    if (busy || settings.expired || !settings.scope || !status?.available || !status.publicKey) return
+    const { scope, isWanted, previews, sound } = settings
+    this.#device.storeDisplayPrefs(scope, isWanted ? { previews, sound } : null)
+    const action = pushAction(status, settings, Date.now())
+    const attempt = action && this.#attemptKey(action, status)
+    if (attempt === this.#lastAttempt) return
+    this.#cancelRetry()
+    if (isRetrying) this.set({ isRetrying: false })
     if (!attempt) return
-    this.#attempted = attempt
-    this.#run(action, status)
+    this.#lastAttempt = attempt
+    this.#perform(action, status)
   }
 
-  #attempt(action: PushAction, { publicKey }: PushStatus): string {
-    const { wanted, accounts, scope } = this.state.wish
-    return JSON.stringify([wanted, accounts, publicKey, scope, action])
+  #attemptKey(action: PushAction, { publicKey }: PushStatus): string {
+    const { isWanted, accounts, scope } = this.state.settings
+    return JSON.stringify([isWanted, accounts, publicKey, scope, action])
   }
 
-  async #run(action: PushAction, before: PushStatus): Promise<void> {
-    const { wish } = this.state
-    const publicKey = before.publicKey!
+  async #perform(action: PushAction, previous: PushStatus): Promise<void> {
+    const { settings } = this.state
+    const publicKey = previous.publicKey!
     this.set({ busy: true, error: '' })
     try {
-      const status = await this.#device.alone(wish.scope, () => this.#carryOut(action, wish, publicKey))
+      const status = await this.#device.runExclusively(settings.scope, () => this.#execute(action, settings, publicKey))
       this.set({ busy: false, status: { publicKey, ...status } })
     } catch (error) {
-      // The server ends what there was before it subscribes anew: nothing may be left.
-      const status = (await this.#device.status().catch(() => undefined)) ?? { ...before, enabled: false }
-      const waiting = this.#retries < MOST_RETRIES && isUnverified(error)
-      this.set({ busy: false, status, waiting, error: waiting ? '' : failureWords(action, error) })
-      if (waiting) this.#tryLater()
+      // The server removes the previous subscription before it creates a new one, so there may be none now.
+      const status = (await this.#device.status().catch(() => undefined)) ?? { ...previous, enabled: false }
+      const isRetrying = this.#retries < MAX_RETRIES && isUnverified(error)
+      this.set({ busy: false, status, isRetrying, error: isRetrying ? '' : failureMessage(action, error) })
+      if (isRetrying) this.#scheduleRetry()
     }
   }
 
-  async #carryOut(action: PushAction, wish: PushWish, publicKey: string): Promise<PushStatus> {
-    const now = await this.#device.status().catch(() => undefined)
-    // Every open tab learns of the user's choice; one of them has followed it already.
-    if (now && !pushAction(now, wish, Date.now())) return now
+  async #execute(action: PushAction, settings: PushSettings, publicKey: string): Promise<PushStatus> {
+    const current = await this.#device.status().catch(() => undefined)
+    // All open tabs react to a change of the settings. Another one may already have applied it.
+    if (current && !pushAction(current, settings, Date.now())) return current
     if (action === 'disable') return this.#device.disable()
-    if (this.#isDead) await this.#device.forget()
-    const status = await this.#device.enable(wish.accounts, publicKey)
-    this.#isDead = false
+    if (this.#isDropped) await this.#device.unsubscribe()
+    const status = await this.#device.enable(settings.accounts, publicKey)
+    this.#isDropped = false
     return status
   }
 
-  #tryLater(): void {
+  #scheduleRetry(): void {
     this.#retries++
-    this.#stopWaiting = this.#clock.after(TRY_AGAIN_AFTER, () => {
-      this.#attempted = ''
-      this.set({ waiting: false })
+    this.#cancelRetry = this.#clock.after(RETRY_DELAY_MS, () => {
+      this.#lastAttempt = ''
+      this.set({ isRetrying: false })
     })
   }
 }
@@ -178,7 +191,7 @@ function isUnverified(error: unknown): boolean {
   return error instanceof ApiError && error.code === 'PUSH_NOT_VERIFIED'
 }
 
-function failureWords(action: PushAction, error: unknown): string {
-  if (action === 'disable') return NOT_ENDED
-  return error instanceof DOMException && error.name === 'NotAllowedError' ? BLOCKED : NOT_STARTED
+function failureMessage(action: PushAction, error: unknown): string {
+  if (action === 'disable') return STOP_FAILED
+  return error instanceof DOMException && error.name === 'NotAllowedError' ? BLOCKED : START_FAILED
 }

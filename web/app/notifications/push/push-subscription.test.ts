@@ -2,12 +2,20 @@ import { expect, test, vi } from 'vitest'
 import type { PushStatus } from '../../../../shared/accounts/push.ts'
 import { ApiError } from '../../../api/request.ts'
 import { flushPromises, TestClock } from '../../../lib/test-clock.ts'
-import { type PushDevice, PushSubscriptionStore, type PushWish, pushAction } from './push-subscription-store.ts'
+import { type PushDevice, type PushSettings, PushSubscriptionStore, pushAction } from './push-subscription-store.ts'
 
 const DAY = 86_400_000
-const wish = (changes: Partial<PushWish> = {}): PushWish => ({
-  ...{ scope: 's', lapsed: false, shown: false, wanted: true, accounts: ['a'], previews: false, sound: true },
-  ...{ chosen: 'on', ...changes },
+const createSettings = (changes: Partial<PushSettings> = {}): PushSettings => ({
+  ...{
+    scope: 's',
+    expired: false,
+    isSettingsOpen: false,
+    isWanted: true,
+    accounts: ['a'],
+    previews: false,
+    sound: true,
+  },
+  ...{ choiceKey: 'on', ...changes },
 })
 const off: PushStatus = { available: true, enabled: false, publicKey: 'k' }
 const on = (accounts = ['a'], days = 7): PushStatus => ({
@@ -16,86 +24,86 @@ const on = (accounts = ['a'], days = 7): PushStatus => ({
 })
 
 test.each([
-  ['on as wished, in another order', on(['b', 'a']), true, undefined],
+  ['on for the same accounts in another order', on(['b', 'a']), true, undefined],
   ['on for other accounts', on(['a']), true, 'enable'],
-  ['over in two days', on(['a', 'b'], 2), true, 'enable'],
-  ['over in four days', on(['a', 'b'], 4), true, undefined],
-  ['on, but not wanted', on(), false, 'disable'],
-  ['off, as wished', off, false, undefined],
-])('a subscription that is %s', (_, status, wanted, action) => {
-  expect(pushAction(status, { wanted, accounts: ['a', 'b'] }, Date.now())).toBe(action)
+  ['on and expires in two days', on(['a', 'b'], 2), true, 'enable'],
+  ['on and expires in four days', on(['a', 'b'], 4), true, undefined],
+  ['on, but turned off in the settings', on(), false, 'disable'],
+  ['off, as in the settings', off, false, undefined],
+])('returns the action for a subscription that is %s', (_, status, isWanted, action) => {
+  expect(pushAction(status, { isWanted, accounts: ['a', 'b'] }, Date.now())).toBe(action)
 })
 
-/** The store of a page that has just opened, with what it asks of the browser and the server. */
-async function opened(status: PushStatus, enable: PushDevice['enable'], first = wish()) {
+/** Starts a store with a mocked browser and server. */
+async function openStore(status: PushStatus, enable: PushDevice['enable'], settings = createSettings()) {
   const clock = new TestClock()
   const device = {
     isSubscribed: async () => status.enabled,
     status: vi.fn(async (): Promise<PushStatus> => status),
     enable: vi.fn(enable),
     disable: vi.fn(async () => off),
-    alone: <T>(_: string, work: () => Promise<T>) => work(),
-    forget: vi.fn(async () => {}),
-    display: vi.fn(),
+    runExclusively: <T>(_: string, work: () => Promise<T>) => work(),
+    unsubscribe: vi.fn(async () => {}),
+    storeDisplayPrefs: vi.fn(),
   }
-  const store = new PushSubscriptionStore(device, first, clock)
+  const store = new PushSubscriptionStore(device, settings, clock)
   store.start()
   await flushPromises()
   return { clock, device, store }
 }
 
-test('a mail server that confirms one device a minute is asked three times more', async () => {
-  const { clock, device, store } = await opened(off, async () => {
+test('retries three times if the mail server limits confirmations', async () => {
+  const { clock, device, store } = await openStore(off, async () => {
     throw new ApiError(504, 'PUSH_NOT_VERIFIED', '')
   })
-  expect(store.state).toMatchObject({ busy: false, waiting: true, error: '' })
+  expect(store.state).toMatchObject({ busy: false, isRetrying: true, error: '' })
   await clock.advance(69_000)
   expect(device.enable).toHaveBeenCalledTimes(1)
   await clock.advance(300_000)
   expect(device.enable).toHaveBeenCalledTimes(4)
-  expect(store.state).toMatchObject({ waiting: false, error: expect.stringContaining('could not start') })
-  // Nothing is tried again by itself, but the user may.
-  store.set({ wish: wish({ previews: true }) })
+  expect(store.state).toMatchObject({ isRetrying: false, error: expect.stringContaining('could not start') })
+  // There are no more automatic retries, but a change of the settings starts a new attempt.
+  store.set({ settings: createSettings({ previews: true }) })
   expect(device.enable).toHaveBeenCalledTimes(4)
-  store.set({ wish: wish({ wanted: false, chosen: 'off' }) })
-  expect(device.display).toHaveBeenLastCalledWith('s', null)
-  store.set({ wish: wish() })
+  store.set({ settings: createSettings({ isWanted: false, choiceKey: 'off' }) })
+  expect(device.storeDisplayPrefs).toHaveBeenLastCalledWith('s', null)
+  store.set({ settings: createSettings() })
   await flushPromises()
   expect(device.enable).toHaveBeenCalledTimes(5)
 })
 
-test('who turns them off while the next try is awaited is left alone', async () => {
-  const { clock, device, store } = await opened(off, async () => {
+test('cancels the retry when the user turns off the alerts', async () => {
+  const { clock, device, store } = await openStore(off, async () => {
     throw new ApiError(504, 'PUSH_NOT_VERIFIED', '')
   })
-  store.set({ wish: wish({ wanted: false, chosen: 'off' }) })
+  store.set({ settings: createSettings({ isWanted: false, choiceKey: 'off' }) })
   await clock.advance(300_000)
   expect(device.enable).toHaveBeenCalledTimes(1)
-  expect(store.state).toMatchObject({ waiting: false, error: '' })
+  expect(store.state).toMatchObject({ isRetrying: false, error: '' })
 })
 
-test('the settings say when the push service has ended them, and the user starts anew', async () => {
-  const { device, store } = await opened(on(), async () => on())
+test('reports that the push service has dropped the subscription, and creates a new one when alerts are turned on again', async () => {
+  const { device, store } = await openStore(on(), async () => on())
   expect(device.enable).not.toHaveBeenCalled()
   device.status.mockResolvedValue(off)
-  store.set({ wish: wish({ shown: true }) })
+  store.set({ settings: createSettings({ isSettingsOpen: true }) })
   await flushPromises()
-  expect(store.state.error).toContain('have ended')
-  store.set({ wish: wish({ shown: true, wanted: false, chosen: 'off' }) })
-  store.set({ wish: wish({ shown: true }) })
+  expect(store.state.error).toContain('have stopped working')
+  store.set({ settings: createSettings({ isSettingsOpen: true, isWanted: false, choiceKey: 'off' }) })
+  store.set({ settings: createSettings({ isSettingsOpen: true }) })
   await flushPromises()
-  expect(device.forget).toHaveBeenCalled()
+  expect(device.unsubscribe).toHaveBeenCalled()
   expect(store.state).toMatchObject({ error: '', status: { enabled: true } })
 })
 
-test('the server is asked only where there can be something, or somebody looks', async () => {
-  const unwanted = wish({ wanted: false, chosen: 'off' })
-  const { device, store } = await opened(off, async () => on(), unwanted)
+test('loads the status only if there may be a subscription or the settings are open', async () => {
+  const disabledSettings = createSettings({ isWanted: false, choiceKey: 'off' })
+  const { device, store } = await openStore(off, async () => on(), disabledSettings)
   expect(device.status).not.toHaveBeenCalled()
-  store.set({ wish: { ...unwanted, shown: true } })
+  store.set({ settings: { ...disabledSettings, isSettingsOpen: true } })
   await flushPromises()
   expect(store.state.status).toEqual(off)
-  // Left over from a time when it was wanted.
-  const leftover = await opened(on(), async () => on(), unwanted)
+  // Left over from when the alerts were turned on.
+  const leftover = await openStore(on(), async () => on(), disabledSettings)
   expect(leftover.device.disable).toHaveBeenCalledTimes(1)
 })

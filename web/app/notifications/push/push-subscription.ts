@@ -3,53 +3,58 @@ import type { PublicSession } from '../../../../shared/accounts/session.ts'
 import { useStore } from '../../../lib/use-store.ts'
 import { currentPushSubscription, disablePush, enablePush, fetchPushStatus, pushSupported } from './push-calls.ts'
 import { storePushDisplayPrefs } from './push-display-prefs.ts'
-import { type PushDevice, PushSubscriptionStore, type PushWish } from './push-subscription-store.ts'
+import { type PushDevice, type PushSettings, PushSubscriptionStore } from './push-subscription-store.ts'
 
 const UPDATING = 'Updating alerts while Tavro is closed...'
 const ON = 'Alerts while Tavro is closed are on for this browser.'
 
-/** What the user has chosen about a mailbox, as far as it concerns these alerts. */
-interface PushChoice {
-  /** The `pushScope` of the mailbox; empty until it is known. */
+/** The settings of a mailbox that affect push messages. */
+interface PushOptions {
+  /** The `pushScope` of the mailbox. Empty until it is computed. */
   scope: string
   prefs: { enabled: boolean; accounts: string[]; previews: boolean; sound: boolean; closed?: boolean }
   permission: NotificationPermission
-  /** The sign-in has ended. */
-  lapsed: boolean
-  /** The settings can be seen: they should tell what the server knows by now. */
-  shown: boolean
+  /** Whether the session has expired. */
+  expired: boolean
+  /** Whether the settings are open and need the current status. */
+  isSettingsOpen: boolean
 }
 
-/** What the settings say of the alerts that come while Tavro is closed. */
+/** The state of alerts while Tavro is closed, as shown in the settings. */
 export interface ClosedAlerts {
-  /** Both this browser and the server can do it. */
+  /** Whether both the browser and the server support them. */
   available: boolean
   busy: boolean
   status: string
   error: string
 }
 
-/** Keeps this browser subscribed for a mailbox just as its user wishes, and tells how that goes. */
-export function usePushSubscription(session: PublicSession, choice: PushChoice): ClosedAlerts {
-  const [subscription] = useState(() => new PushSubscriptionStore(deviceOf(session), wishOf(session, choice)))
-  const wish = JSON.stringify(wishOf(session, choice))
+/** Keeps the push subscription of a mailbox in line with its settings, and returns its state. */
+export function usePushSubscription(session: PublicSession, options: PushOptions): ClosedAlerts {
+  const [subscription] = useState(
+    () => new PushSubscriptionStore(createDevice(session), toPushSettings(session, options)),
+  )
+  const settings = JSON.stringify(toPushSettings(session, options))
   useEffect(() => subscription.start(), [subscription])
-  // Sessions and preferences are often told anew, mostly with the same content.
-  useEffect(() => subscription.set({ wish: JSON.parse(wish) }), [subscription, wish])
-  const { wish: followed, status, busy, waiting, error } = useStore(subscription, (state) => state)
-  const isOn = followed.wanted && status?.enabled === true
-  return { available: status?.available === true, busy, status: busy || waiting ? UPDATING : isOn ? ON : '', error }
+  // Compared by value, because the session and settings objects are replaced often.
+  useEffect(() => subscription.set({ settings: JSON.parse(settings) }), [subscription, settings])
+  const { settings: appliedSettings, status, busy, isRetrying, error } = useStore(subscription, (state) => state)
+  const isOn = appliedSettings.isWanted && status?.enabled === true
+  return { available: status?.available === true, busy, status: busy || isRetrying ? UPDATING : isOn ? ON : '', error }
 }
 
-function wishOf({ accounts }: PublicSession, { scope, prefs, permission, lapsed, shown }: PushChoice): PushWish {
+function toPushSettings(
+  { accounts }: PublicSession,
+  { scope, prefs, permission, expired, isSettingsOpen }: PushOptions,
+): PushSettings {
   const { enabled, closed = false, previews, sound } = prefs
-  const own = accounts.map(({ id }) => id).filter((id) => prefs.accounts.includes(id))
-  const wanted = closed && enabled && permission === 'granted' && own.length > 0 && !lapsed
-  const chosen = JSON.stringify([closed, enabled, prefs.accounts])
-  return { scope, lapsed, shown, wanted, accounts: own, previews, sound, chosen }
+  const accountIds = accounts.map(({ id }) => id).filter((id) => prefs.accounts.includes(id))
+  const isWanted = closed && enabled && permission === 'granted' && accountIds.length > 0 && !expired
+  const choiceKey = JSON.stringify([closed, enabled, prefs.accounts])
+  return { scope, expired, isSettingsOpen, isWanted, accounts: accountIds, previews, sound, choiceKey }
 }
 
-function deviceOf(session: PublicSession): PushDevice {
+function createDevice(session: PublicSession): PushDevice {
   return {
     isSubscribed: async () => (await currentPushSubscription()) !== null,
     async status() {
@@ -60,11 +65,11 @@ function deviceOf(session: PublicSession): PushDevice {
     },
     enable: (accounts, publicKey) => enablePush(session, accounts, publicKey),
     disable: () => disablePush(session),
-    alone: async (scope, work) => navigator.locks.request(`tavro-push:${scope}`, work),
-    async forget() {
+    runExclusively: async (scope, work) => navigator.locks.request(`tavro-push:${scope}`, work),
+    async unsubscribe() {
       await (await currentPushSubscription())?.unsubscribe()
     },
-    display(scope, prefs) {
+    storeDisplayPrefs(scope, prefs) {
       const { connectionId, connectionVersion } = session
       storePushDisplayPrefs(scope, prefs && { ...prefs, connectionId: connectionId || 'default', connectionVersion })
     },

@@ -6,9 +6,9 @@ import {
   type ShareNoticePage,
 } from '../../../../shared/accounts/share-notices.ts'
 import { connectionApi, withParameters } from '../../../api/request.ts'
-import { pluralize } from '../../../lib/pluralize.ts'
-import { formatDateTime } from '../../../lib/local-date-time.ts'
 import { pageEnvironment } from '../../../lib/environment.ts'
+import { formatDateTime } from '../../../lib/local-date-time.ts'
+import { pluralize } from '../../../lib/pluralize.ts'
 import { useStore } from '../../../lib/use-store.ts'
 import { Alert } from '../../../ui/Alert.tsx'
 import { LoadMore } from '../../../ui/LoadMore.tsx'
@@ -16,26 +16,26 @@ import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useRestoreFocus } from '../../../ui/use-restore-focus.ts'
 import { useTask } from '../../../ui/use-task.ts'
 import { PagedList } from '../../../workspace/paged-list.ts'
-import type { SharedThing } from '../../connection-state.ts'
-import { useAlertsOfPage } from '../alerts-context.ts'
+import type { SharedItem } from '../../connection-state.ts'
+import { useAlertsContext } from '../alerts-context.ts'
 import { announceSharingUpdates, grantsAny, sharingChangeLabel, sharingRightLabel } from './sharing-updates.ts'
 import './sharing-updates.css'
 
 interface SharingUpdatesPanelProps {
   session: PublicSession
   accountId: string
-  /** The sign-in has ended: what is shown stays, and nothing can be done. */
+  /** Whether the session has expired. The updates stay visible, but all actions are disabled. */
   expired: boolean
 }
 
-const FAILURES = { first: 'Sharing updates could not load.', more: 'Sharing updates could not load.' }
+const ERROR_MESSAGES = { first: 'Sharing updates could not load.', more: 'Sharing updates could not load.' }
 
-/** The sharing updates of one account, the newest first. */
+/** The sharing updates of one account, newest first. */
 export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpdatesPanelProps) {
-  const { list, open, api } = useNotices(session, accountId)
+  const { list, open, api } = useShareNotices(session, accountId)
   const { rows, position, loading, loadingMore, error, lastPage } = useStore(list, (state) => state)
   const { busy, run, ...task } = useTask()
-  const { onShared } = useAlertsOfPage()
+  const { openShared } = useAlertsContext()
   const [status, setStatus] = useState('')
   const [pending, setPending] = useState<NamedShareNotice>()
   const isLoading = !expired && (loading || loadingMore || busy)
@@ -45,9 +45,9 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
   useRestoreFocus(panel, isLoading, () => () => null)
 
   const start = useEffectEvent(open)
-  const drop = useEffectEvent(task.cancel)
+  const cancelTask = useEffectEvent(task.cancel)
   useEffect(() => {
-    if (expired) return drop()
+    if (expired) return cancelTask()
     start()
     return () => list.close()
   }, [list, expired])
@@ -74,10 +74,10 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
     open()
   }
 
-  const show = (thing: SharedThing) => {
+  const showItem = (item: SharedItem) => {
     setStatus('')
     setPending(undefined)
-    run(() => onShared(session, thing), 'The shared item could not be opened.')
+    run(() => openShared(session, item), 'The shared item could not be opened.')
   }
 
   return (
@@ -105,7 +105,7 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
             notice={notice}
             disabled={expired || isLoading}
             dismissible={lastPage?.canDismiss === true}
-            onShow={show}
+            onShow={showItem}
             onDismiss={() => dismiss(notice)}
           />
         ))}
@@ -127,26 +127,27 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
   )
 }
 
-function useNotices(session: PublicSession, accountId: string) {
+function useShareNotices(session: PublicSession, accountId: string) {
   const api = connectionApi(session.connectionId, session.connectionVersion)
   const [list] = useState(
-    () => new PagedList<NamedShareNotice, ShareNoticePage>(pageEnvironment, { errorMessages: FAILURES }),
+    () => new PagedList<NamedShareNotice, ShareNoticePage>(pageEnvironment, { errorMessages: ERROR_MESSAGES }),
   )
   useEffect(() => list.start(), [list])
-  const { renew } = useAlertsOfPage()
-  const renewal = useRef<Promise<void>>(undefined)
+  const { refreshAccounts } = useAlertsContext()
+  const accountsRefresh = useRef<Promise<void>>(undefined)
   const open = () =>
     list.open({
       name: accountId,
       async page(from, signal) {
-        const read = () => api.api(withParameters('share-notifications', { accountId, ...from }), { signal })
-        const isFirst = renewal.current === undefined
-        renewal.current ??= renew(session)
-        let page = await read()
-        // Who never shared anything before has an account that this sign-in did not know yet.
+        const loadPage = () => api.api(withParameters('share-notifications', { accountId, ...from }), { signal })
+        const isFirst = accountsRefresh.current === undefined
+        accountsRefresh.current ??= refreshAccounts(session)
+        let page = await loadPage()
+        // The item may be in an account that was unknown when the page was requested. Once the accounts are reloaded,
+        // its name is available.
         if (isFirst && page.items.some(({ nameSource }) => nameSource === 'unavailable')) {
-          await renewal.current
-          page = await read()
+          await accountsRefresh.current
+          page = await loadPage()
         }
         if (!from.position) announceSharingUpdates(session, accountId, page.items.length > 0)
         return page
@@ -159,18 +160,18 @@ interface NoticeProps {
   notice: NamedShareNotice
   disabled: boolean
   dismissible: boolean
-  onShow(thing: SharedThing): void
+  onShow(item: SharedItem): void
   onDismiss(): void
 }
 
-const WAYS: Record<SharedThing['objectType'], string> = {
+const OPEN_LABELS: Record<SharedItem['objectType'], string> = {
   FileNode: 'Open files',
   AddressBook: 'Open contacts',
   Calendar: 'Open calendar',
 }
 
-function isShown(objectType: string): objectType is SharedThing['objectType'] {
-  return Object.hasOwn(WAYS, objectType)
+function canOpen(objectType: string): objectType is SharedItem['objectType'] {
+  return Object.hasOwn(OPEN_LABELS, objectType)
 }
 
 const NAME_NOTES: Partial<Record<NamedShareNotice['nameSource'], string>> = {
@@ -184,7 +185,7 @@ function Notice({ notice, disabled, dismissible, onShow, onDismiss }: NoticeProp
   const name = notice.displayName || notice.name || 'Unnamed shared item'
   const change = sharingChangeLabel(notice)
   const nameNote = NAME_NOTES[nameSource]
-  const changer = changedBy.name || changedBy.email
+  const changedByName = changedBy.name || changedBy.email
   const owner = notice.accountName ? `in the account of ${notice.accountName}` : 'by an account administrator'
   return (
     <li aria-label={`${change}: ${name}`}>
@@ -195,7 +196,7 @@ function Notice({ notice, disabled, dismissible, onShow, onDismiss }: NoticeProp
       {others.length > 0 && <small>and {pluralize(others.length, 'more item')}</small>}
       {nameNote && <small>{nameNote}</small>}
       <p>
-        {change} {changer ? `by ${changer}` : owner}
+        {change} {changedByName ? `by ${changedByName}` : owner}
       </p>
       <details>
         <summary>Review permissions</summary>
@@ -204,9 +205,9 @@ function Notice({ notice, disabled, dismissible, onShow, onDismiss }: NoticeProp
         <Permissions notice={notice} />
       </details>
       <div className="button-row">
-        {isShown(objectType) && grantsAny(newRights) && (
+        {canOpen(objectType) && grantsAny(newRights) && (
           <button type="button" disabled={disabled} onClick={() => onShow({ kind: 'shared', objectType, accountId })}>
-            {WAYS[objectType]}
+            {OPEN_LABELS[objectType]}
           </button>
         )}
         <button type="button" disabled={disabled || !dismissible} onClick={onDismiss}>
@@ -219,7 +220,7 @@ function Notice({ notice, disabled, dismissible, onShow, onDismiss }: NoticeProp
 
 function Permissions({ notice: { oldRights, newRights } }: { notice: NamedShareNotice }) {
   const rights = Object.keys({ ...oldRights, ...newRights }).sort()
-  const granted = (given: boolean | undefined) => (given ? 'Allowed' : 'No')
+  const permissionLabel = (isAllowed: boolean | undefined) => (isAllowed ? 'Allowed' : 'No')
   return (
     <table>
       <thead>
@@ -233,8 +234,8 @@ function Permissions({ notice: { oldRights, newRights } }: { notice: NamedShareN
         {rights.map((right) => (
           <tr key={right}>
             <th scope="row">{sharingRightLabel(right)}</th>
-            <td>{granted(oldRights?.[right])}</td>
-            <td>{granted(newRights?.[right])}</td>
+            <td>{permissionLabel(oldRights?.[right])}</td>
+            <td>{permissionLabel(newRights?.[right])}</td>
           </tr>
         ))}
       </tbody>

@@ -6,19 +6,19 @@ import { SharingUpdatesPanel } from './SharingUpdatesPanel.tsx'
 
 interface SharingUpdatesSectionProps {
   session: PublicSession
-  /** The accounts that tell none. */
-  untold: ReadonlySet<string>
+  /** Accounts for which the server doesn't provide sharing updates. */
+  accountsWithoutUpdates: ReadonlySet<string>
   expired: boolean
 }
 
-/** What others shared with the user of a connection, changed or withdrew. */
-export function SharingUpdatesSection({ session, untold, expired }: SharingUpdatesSectionProps) {
+/** The sharing updates of a connection: what others have shared with the user, changed or withdrawn. */
+export function SharingUpdatesSection({ session, accountsWithoutUpdates, expired }: SharingUpdatesSectionProps) {
   const { sharingAccounts, primaryAccountId } = session
-  // Some servers list the accounts of those who shared something too, and tell nobody else's updates.
-  const own = initialAccount({ accounts: sharingAccounts }, primaryAccountId)
-  const [chosen, setChosen] = useState(own?.id)
+  // Some servers also list the accounts of other users, but don't provide updates for them.
+  const initial = initialAccount({ accounts: sharingAccounts }, primaryAccountId)
+  const [selectedId, setSelectedId] = useState(initial?.id)
   const titleId = useId()
-  if (!chosen) return null
+  if (!selectedId) return null
   return (
     <section className="sharing-updates" aria-labelledby={titleId}>
       <h3 id={titleId}>Sharing updates</h3>
@@ -28,12 +28,12 @@ export function SharingUpdatesSection({ session, untold, expired }: SharingUpdat
       </p>
       <AccountSelect
         label="Sharing account"
-        accounts={sharingAccounts.filter(({ id }) => id === chosen || !untold.has(id))}
-        value={chosen}
+        accounts={sharingAccounts.filter(({ id }) => id === selectedId || !accountsWithoutUpdates.has(id))}
+        value={selectedId}
         disabled={expired}
-        onChange={setChosen}
+        onChange={setSelectedId}
       />
-      <SharingUpdatesPanel key={chosen} session={session} accountId={chosen} expired={expired} />
+      <SharingUpdatesPanel key={selectedId} session={session} accountId={selectedId} expired={expired} />
     </section>
   )
 }

@@ -18,64 +18,64 @@ const session = {
   sharingAccounts: ['own', 'other'].map((id) => ({ id, name: id, readOnly: false })),
 } as PublicSession
 
-/** A real one would need real time to be read. */
-function reply(status: number, body: object): Response {
+/** Reading a real response would need real time, but the tests use fake timers. */
+function mockResponse(status: number, body: object): Response {
   const headers = { 'content-type': 'application/json' }
   return Object.assign(new Response(null, { status, headers }), { json: async () => body })
 }
 
-test('each account is asked every minute, but one that tells nothing only after a list of it has loaded', async () => {
+test('checks each account every minute, but unavailable ones only after their list has been loaded', async () => {
   vi.useFakeTimers()
-  const asked: (string | null)[] = []
+  const requestedAccounts: (string | null)[] = []
   vi.spyOn(window, 'fetch').mockImplementation(async (url) => {
     const accountId = new URL(String(url)).searchParams.get('accountId')
-    asked.push(accountId)
+    requestedAccounts.push(accountId)
     return accountId === 'other'
-      ? reply(403, { code: 'SHARE_NOTICES_UNAVAILABLE' })
-      : reply(200, { available: asked.length > 2 })
+      ? mockResponse(403, { code: 'SHARE_NOTICES_UNAVAILABLE' })
+      : mockResponse(200, { available: requestedAccounts.length > 2 })
   })
-  const told = vi.fn()
-  const onRefused = vi.fn()
-  const end = watchSharingUpdates(session, { onState: told, onNews() {}, onRefused })
+  const onState = vi.fn()
+  const onUnavailable = vi.fn()
+  const stop = watchSharingUpdates(session, { onState, onNewUpdate() {}, onUnavailable })
   await vi.advanceTimersByTimeAsync(59_000)
-  expect(asked).toEqual(['own', 'other'])
-  expect(onRefused.mock.calls).toEqual([['other']])
-  expect(told).toHaveBeenLastCalledWith(false)
+  expect(requestedAccounts).toEqual(['own', 'other'])
+  expect(onUnavailable.mock.calls).toEqual([['other']])
+  expect(onState).toHaveBeenLastCalledWith(false)
   await vi.advanceTimersByTimeAsync(1000)
-  expect(asked).toEqual(['own', 'other', 'own'])
-  expect(told).toHaveBeenLastCalledWith(true)
+  expect(requestedAccounts).toEqual(['own', 'other', 'own'])
+  expect(onState).toHaveBeenLastCalledWith(true)
   window.dispatchEvent(new Event('focus'))
-  expect(asked).toHaveLength(3)
+  expect(requestedAccounts).toHaveLength(3)
 
   announceSharingUpdates({ ...session, connectionVersion: 'older' }, 'own', false)
-  expect(told).toHaveBeenLastCalledWith(true)
+  expect(onState).toHaveBeenLastCalledWith(true)
   announceSharingUpdates(session, 'own', false)
-  expect(told).toHaveBeenLastCalledWith(false)
+  expect(onState).toHaveBeenLastCalledWith(false)
   announceSharingUpdates(session, 'other', true)
-  expect(told).toHaveBeenLastCalledWith(true)
+  expect(onState).toHaveBeenLastCalledWith(true)
   await vi.advanceTimersByTimeAsync(5000)
-  expect(asked.slice(3)).toEqual(['own', 'other'])
-  end()
+  expect(requestedAccounts.slice(3)).toEqual(['own', 'other'])
+  stop()
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(asked).toHaveLength(5)
+  expect(requestedAccounts).toHaveLength(5)
 })
 
-test('an update that has not been there before is told, also beside others that wait', async () => {
+test('reports new updates, even if there are already others', async () => {
   vi.useFakeTimers()
   const newest = ['a', 'a', 'b', undefined, 'b']
   vi.spyOn(window, 'fetch').mockImplementation(async () => {
     const [id] = newest.splice(0, 1)
-    return reply(200, { available: id !== undefined, newest: id })
+    return mockResponse(200, { available: id !== undefined, newest: id })
   })
-  const onNews = vi.fn()
+  const onNewUpdate = vi.fn()
   const end = watchSharingUpdates(
     { ...session, sharingAccounts: session.sharingAccounts.slice(1) },
-    { onState() {}, onNews, onRefused() {} },
+    { onState() {}, onNewUpdate, onUnavailable() {} },
   )
   const counts: number[] = []
   while (newest.length > 0) {
     await vi.advanceTimersByTimeAsync(counts.length === 0 ? 0 : 60_000)
-    counts.push(onNews.mock.calls.length)
+    counts.push(onNewUpdate.mock.calls.length)
   }
   end()
   expect(counts).toEqual([1, 1, 2, 2, 3])
@@ -85,11 +85,11 @@ test.each([
   [{ mayReadItems: true }, {}, 'Access removed'],
   [null, { mayRename: true }, 'Access granted'],
   [{ mayRename: true }, { mayRename: false, mayDelete: true }, 'Access changed'],
-])('rights of %j that become %j are told as "%s"', (oldRights, newRights, label) => {
+])('describes a change of rights from %j to %j as "%s"', (oldRights, newRights, label) => {
   expect(sharingChangeLabel({ oldRights, newRights } as Parameters<typeof sharingChangeLabel>[0])).toBe(label)
 })
 
-test('a right that nobody named is told by its words', () => {
+test('labels unknown rights by splitting their names', () => {
   expect(['mayFreeBusy', 'maySubmit', 'constructor'].map(sharingRightLabel)).toEqual([
     'Free Busy',
     'Send mail',

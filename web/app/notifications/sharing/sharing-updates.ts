@@ -3,9 +3,9 @@ import type { ShareNotice } from '../../../../shared/accounts/share-notices.ts'
 import type { ShareRights } from '../../../../shared/accounts/sharing.ts'
 import { ApiError, connectionApi, isSessionExpired, withParameters } from '../../../api/request.ts'
 
-const CHANGED = 'tavro-sharing-updates-changed'
-const CHECK_AGAIN = 60_000
-const CHECK_SOON = 5000
+const SHARING_UPDATES_CHANGED = 'tavro-sharing-updates-changed'
+const CHECK_INTERVAL_MS = 60_000
+const MIN_CHECK_INTERVAL_MS = 5000
 
 type ConnectionIdentity = Pick<PublicSession, 'connectionId' | 'connectionVersion'>
 
@@ -14,98 +14,101 @@ interface Announcement extends ConnectionIdentity {
   available: boolean
 }
 
-/** Tells whoever watches the connection what a list of updates has just learned. */
+/** Informs the watchers of a connection whether a newly loaded list contains updates. */
 export function announceSharingUpdates(connection: ConnectionIdentity, accountId: string, available: boolean): void {
   const { connectionId, connectionVersion } = connection
   const detail: Announcement = { connectionId, connectionVersion, accountId, available }
-  window.dispatchEvent(new CustomEvent(CHANGED, { detail }))
+  window.dispatchEvent(new CustomEvent(SHARING_UPDATES_CHANGED, { detail }))
 }
 
 interface SharingWatcher {
   /** Whether any account of the connection has sharing updates. */
-  onState(waiting: boolean): void
-  /** There is one that has not been seen here before. */
-  onNews(): void
-  /** An account tells no such updates: it belongs to somebody who has shared something. */
-  onRefused(accountId: string): void
+  onState(hasUpdates: boolean): void
+  /** Called when there is a new update. */
+  onNewUpdate(): void
+  /** Called if the server doesn't provide updates for an account, because it belongs to another user. */
+  onUnavailable(accountId: string): void
 }
 
-/** Looks for the sharing updates of a connection while the page can be seen. The result ends it. */
+/** Checks a connection for sharing updates while the page is visible. Returns a function that stops it. */
 export function watchSharingUpdates(session: PublicSession, watcher: SharingWatcher): () => void {
-  const { onState, onNews, onRefused } = watcher
+  const { onState, onNewUpdate, onUnavailable } = watcher
   const { connectionId, connectionVersion } = session
   const { api } = connectionApi(connectionId, connectionVersion)
   const accounts = session.sharingAccounts.map(({ id }) => id)
-  const waiting = new Set<string>()
-  const newest = new Map<string, unknown>()
-  /** They have refused. */
-  const blocked = new Set<string>()
-  const end = new AbortController()
-  let running = new AbortController()
+  const accountsWithUpdates = new Set<string>()
+  const newestIds = new Map<string, unknown>()
+  /** Accounts for which the server has rejected the request. */
+  const unavailable = new Set<string>()
+  const controller = new AbortController()
+  let request = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
   let lastCheck = 0
 
-  const note = (accountId: string, available: boolean) => {
-    if (available) waiting.add(accountId)
-    else waiting.delete(accountId)
-    onState(waiting.size > 0)
+  const setAvailable = (accountId: string, available: boolean) => {
+    if (available) accountsWithUpdates.add(accountId)
+    else accountsWithUpdates.delete(accountId)
+    onState(accountsWithUpdates.size > 0)
   }
   const cancel = () => {
-    running.abort()
+    request.abort()
     clearTimeout(timer)
   }
-  /** False when there is no use in asking any account again. */
-  const ask = async (accountId: string, signal: AbortSignal): Promise<boolean> => {
+  /** Returns false if the remaining accounts don't need to be checked. */
+  const checkAccount = async (accountId: string, signal: AbortSignal): Promise<boolean> => {
     try {
       const status = await api(withParameters('share-notification-status', { accountId }), { signal })
       if (signal.aborted) return false
-      note(accountId, status.available)
-      if (status.available && newest.get(accountId) !== status.newest) onNews()
-      newest.set(accountId, status.newest)
+      setAvailable(accountId, status.available)
+      if (status.available && newestIds.get(accountId) !== status.newest) onNewUpdate()
+      newestIds.set(accountId, status.newest)
     } catch (error) {
       if (signal.aborted) return false
       if (isSessionExpired(error)) {
-        waiting.clear()
+        accountsWithUpdates.clear()
         onState(false)
         return false
       }
       if (error instanceof ApiError && error.status === 403) {
-        blocked.add(accountId)
-        onRefused(accountId)
-        note(accountId, false)
+        unavailable.add(accountId)
+        onUnavailable(accountId)
+        setAvailable(accountId, false)
       }
     }
     return !signal.aborted
   }
-  const check = async () => {
+  const checkAll = async () => {
     cancel()
     if (document.hidden) return
-    running = new AbortController()
-    const { signal } = running
+    request = new AbortController()
+    const { signal } = request
     lastCheck = performance.now()
-    for (const accountId of accounts) if (!blocked.has(accountId) && !(await ask(accountId, signal))) return
-    if (blocked.size < accounts.length) timer = setTimeout(check, CHECK_AGAIN)
+    for (const accountId of accounts)
+      if (!unavailable.has(accountId) && !(await checkAccount(accountId, signal))) return
+    if (unavailable.size < accounts.length) timer = setTimeout(checkAll, CHECK_INTERVAL_MS)
   }
-  const take = (event: Event) => {
+  const onAnnouncement = (event: Event) => {
     const { detail } = event as CustomEvent<Announcement>
     const isOwn = detail.connectionId === connectionId && detail.connectionVersion === connectionVersion
     if (!isOwn || !accounts.includes(detail.accountId)) return
     cancel()
-    blocked.delete(detail.accountId)
-    note(detail.accountId, detail.available)
-    timer = setTimeout(check, CHECK_SOON)
+    unavailable.delete(detail.accountId)
+    setAvailable(detail.accountId, detail.available)
+    timer = setTimeout(checkAll, MIN_CHECK_INTERVAL_MS)
   }
 
   onState(false)
   if (accounts.length > 0) {
-    const { signal } = end
-    window.addEventListener(CHANGED, take, { signal })
-    document.addEventListener('visibilitychange', () => (document.hidden ? cancel() : check()), { signal })
-    window.addEventListener('focus', () => performance.now() - lastCheck >= CHECK_SOON && check(), { signal })
-    check()
+    const { signal } = controller
+    window.addEventListener(SHARING_UPDATES_CHANGED, onAnnouncement, { signal })
+    document.addEventListener('visibilitychange', () => (document.hidden ? cancel() : checkAll()), { signal })
+    window.addEventListener('focus', () => performance.now() - lastCheck >= MIN_CHECK_INTERVAL_MS && checkAll(), {
+      signal,
+    })
+    checkAll()
   }
   return () => {
-    end.abort()
+    controller.abort()
     cancel()
     onState(false)
   }
@@ -137,6 +140,6 @@ const SHARING_RIGHT_LABELS: Record<string, string> = {
 }
 
 export function sharingRightLabel(right: string): string {
-  const words = right.replace(/^may/, '').replace(/([a-z])([A-Z])/g, '$1 $2')
-  return Object.hasOwn(SHARING_RIGHT_LABELS, right) ? SHARING_RIGHT_LABELS[right]! : words
+  const defaultLabel = right.replace(/^may/, '').replace(/([a-z])([A-Z])/g, '$1 $2')
+  return Object.hasOwn(SHARING_RIGHT_LABELS, right) ? SHARING_RIGHT_LABELS[right]! : defaultLabel
 }

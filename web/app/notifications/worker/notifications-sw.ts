@@ -1,21 +1,21 @@
-import { dropOlderPages, keepOfflinePage, offlineAnswer } from './offline-page.ts'
+import { cacheOfflinePage, deleteOldCaches, offlineResponse } from './offline-page.ts'
 import { openNotice } from './open-notice.ts'
 import { showPushAlert } from './push-alert.ts'
 import { worker } from './service-worker.ts'
 
 /**
- * Stands in for the page where that is closed: tells of new mail, and opens what a notification is about. It is built
- * into one script of its own beside the page. The app itself, and mail, are never kept by it.
+ * The service worker. Shows notifications for new mail while Tavro is closed, and opens the item of a clicked
+ * notification. It is built into a separate script next to the page. It never caches the app or any mail.
  */
 worker.addEventListener('install', (event) => {
-  // A browser would start a sleeping worker for each call of the local API, only to hear that it does nothing.
+  // Otherwise browsers would start the worker for each API request, although it doesn't handle them.
   event.addRoutes?.({ condition: { requestMode: 'cors' }, source: 'network' }).catch(() => {})
-  event.waitUntil(keepOfflinePage().then(() => worker.skipWaiting()))
+  event.waitUntil(cacheOfflinePage().then(() => worker.skipWaiting()))
 })
-worker.addEventListener('activate', (event) => event.waitUntil(dropOlderPages().then(() => worker.clients.claim())))
+worker.addEventListener('activate', (event) => event.waitUntil(deleteOldCaches().then(() => worker.clients.claim())))
 worker.addEventListener('fetch', (event) => {
-  const answer = offlineAnswer(event.request)
-  if (answer) event.respondWith(answer)
+  const response = offlineResponse(event.request)
+  if (response) event.respondWith(response)
 })
 worker.addEventListener('push', (event) => event.waitUntil(showPushAlert(event.data)))
 worker.addEventListener('notificationclick', (event) => {

@@ -1,41 +1,41 @@
 import { pageRelativeUrl } from '../../../lib/page-url.ts'
 import { isApp } from './service-worker.ts'
 
-/** All that is kept of Tavro: a page that says that it cannot be reached, and the picture on it. */
+/** The only files that are cached: a page that says that Tavro can't be reached, and its image. */
 const PAGE = pageRelativeUrl('offline.html').href
 const ICON = pageRelativeUrl('brand/tavro-chartreuse.svg').href
-const CACHES = `tavro-public-offline-${encodeURIComponent(pageRelativeUrl('.').pathname)}-`
-const CACHE = `${CACHES}v2`
+const CACHE_PREFIX = `tavro-public-offline-${encodeURIComponent(pageRelativeUrl('.').pathname)}-`
+const CACHE_NAME = `${CACHE_PREFIX}v2`
 
-export async function keepOfflinePage(): Promise<void> {
-  const cache = await caches.open(CACHE)
+export async function cacheOfflinePage(): Promise<void> {
+  const cache = await caches.open(CACHE_NAME)
   await cache.addAll([PAGE, ICON])
 }
 
-export async function dropOlderPages(): Promise<void> {
-  const old = (await caches.keys()).filter((name) => name.startsWith(CACHES) && name !== CACHE)
+export async function deleteOldCaches(): Promise<void> {
+  const old = (await caches.keys()).filter((name) => name.startsWith(CACHE_PREFIX) && name !== CACHE_NAME)
   await Promise.all(old.map((name) => caches.delete(name)))
 }
 
-/** Nothing for what is none of the worker's business: everything but the app's own address, and the picture. */
-export function offlineAnswer(request: Request): Promise<Response> | undefined {
+/** Returns undefined for requests that the worker doesn't handle: all but those for the page itself and the image. */
+export function offlineResponse(request: Request): Promise<Response> | undefined {
   if (request.method !== 'GET') return undefined
-  if (request.url === ICON) return iconAnswer(request)
-  return request.mode === 'navigate' && isApp(request.url) ? appOrOfflinePage(request) : undefined
+  if (request.url === ICON) return iconResponse(request)
+  return request.mode === 'navigate' && isApp(request.url) ? pageResponse(request) : undefined
 }
 
-async function iconAnswer(request: Request): Promise<Response> {
-  return (await kept(ICON)) ?? fetch(request)
+async function iconResponse(request: Request): Promise<Response> {
+  return (await readCached(ICON)) ?? fetch(request)
 }
 
-async function appOrOfflinePage(request: Request): Promise<Response> {
+async function pageResponse(request: Request): Promise<Response> {
   try {
     return await fetch(request, { cache: 'no-store' })
   } catch {
-    return (await kept(PAGE)) ?? Response.error()
+    return (await readCached(PAGE)) ?? Response.error()
   }
 }
 
-async function kept(url: string): Promise<Response | undefined> {
-  return (await caches.open(CACHE)).match(url)
+async function readCached(url: string): Promise<Response | undefined> {
+  return (await caches.open(CACHE_NAME)).match(url)
 }

@@ -4,7 +4,7 @@ import { mailNoticeOf } from '../mail-notice.ts'
 import { isScope } from './push-alert.ts'
 import { isApp, worker } from './service-worker.ts'
 
-/** Brings the app to what a clicked notification is about. The page itself finds the way there. */
+/** Opens or focuses the app when a notification is clicked. The page then opens the item. */
 export async function openNotice(data: unknown): Promise<void> {
   if (!isObject(data) || !isScope(data.scope) || !isNonEmptyLine(data.accountId, 1024)) return
   const { scope, accountId } = data
@@ -12,13 +12,13 @@ export async function openNotice(data: unknown): Promise<void> {
   const notice = reminder ?? mailNoticeOf(data, scope, [accountId])
   if (!notice && data.kind !== 'inbox') return
   const windows = await worker.clients.matchAll({ type: 'window', includeUncontrolled: true })
-  const open = windows.find(({ url }) => isApp(url))
-  const app = worker.registration.scope
-  if (!open) {
+  const existingWindow = windows.find(({ url }) => isApp(url))
+  const appUrl = worker.registration.scope
+  if (!existingWindow) {
     const hash = notice ? `#tavro-notice=${encodeURIComponent(JSON.stringify(notice))}` : ''
-    await worker.clients.openWindow(app + hash)
+    await worker.clients.openWindow(appUrl + hash)
     return
   }
-  if (notice) open.postMessage({ ...notice, type: reminder ? 'tavro-open-calendar' : 'tavro-open-mail' })
-  await open.focus()
+  if (notice) existingWindow.postMessage({ ...notice, type: reminder ? 'tavro-open-calendar' : 'tavro-open-mail' })
+  await existingWindow.focus()
 }

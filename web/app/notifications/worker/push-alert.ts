@@ -6,9 +6,9 @@ import { hasNotificationFocus } from '../focus-lock.ts'
 import { type PushDisplayPrefs, pushDisplayPrefsCacheName, pushDisplayPrefsUrl } from '../push/push-display-prefs.ts'
 import { isApp, worker } from './service-worker.ts'
 
-const SUMMARY_TIMEOUT = 8000
+const SUMMARY_TIMEOUT_MS = 8000
 const CONNECTION_ID = /^[\w-]{1,128}$/
-const CONTROL = /\p{Cc}/gu
+const CONTROL_CHARACTERS = /\p{Cc}/gu
 
 type PushedMail = Pick<PushPayload, 'scope' | 'accountId'> & { connectionId?: unknown }
 
@@ -19,32 +19,35 @@ interface Summary {
   count: number
 }
 
-/** The mailbox identity that a page or the server names. */
+/** Whether a value is a mailbox id as computed by `pushScope`. */
 export function isScope(value: unknown): value is string {
   return typeof value === 'string' && /^[a-f\d]{64}$/.test(value)
 }
 
-/** Tells of new mail. A push that cannot be read is told too: browsers want to see something for each. */
+/**
+ * Shows a notification for a push message. Browsers require one for each message, so an invalid message gets a general
+ * text.
+ */
 export async function showPushAlert(data: { json(): unknown } | null): Promise<void> {
-  const pushed = pushedMail(data)
+  const pushed = parsePush(data)
   const show = (title: string, options: NotificationOptions) =>
     worker.registration.showNotification(title, { ...newNotificationOptions(), ...options })
   if (!pushed) return show('Tavro', { body: 'Open Tavro to check for new mail.', tag: 'tavro:push' })
   const { scope, accountId } = pushed
   if (await focusedHere(scope)) return
-  const { previews, sound, ...signIn } = await pushPrefs(scope)
-  if (isConnectionId(pushed.connectionId)) signIn.connectionId = pushed.connectionId
-  const summary = previews ? await pushSummary(accountId, signIn).catch(() => undefined) : undefined
-  const alone = summary && summary.count <= 1
-  await show(alone ? summary.sender : 'New mail in Tavro', {
-    body: alone ? summary.subject : 'You have new mail.',
+  const { previews, sound, ...connection } = await pushPrefs(scope)
+  if (isConnectionId(pushed.connectionId)) connection.connectionId = pushed.connectionId
+  const summary = previews ? await pushSummary(accountId, connection).catch(() => undefined) : undefined
+  const isSingle = summary && summary.count <= 1
+  await show(isSingle ? summary.sender : 'New mail in Tavro', {
+    body: isSingle ? summary.subject : 'You have new mail.',
     tag: `${notificationTagPrefix(scope)}${accountId}`,
     silent: !sound,
     data: { scope, accountId, ...(summary ? { id: summary.id } : { kind: 'inbox' }) },
   })
 }
 
-function pushedMail(data: { json(): unknown } | null): PushedMail | undefined {
+function parsePush(data: { json(): unknown } | null): PushedMail | undefined {
   try {
     const payload = data?.json()
     if (!isObject(payload) || payload.v !== 1 || payload.kind !== 'mail') return undefined
@@ -55,7 +58,7 @@ function pushedMail(data: { json(): unknown } | null): PushedMail | undefined {
   }
 }
 
-/** Whoever looks at the mailbox sees the mail come in. */
+/** Whether the user is viewing the mailbox, and will see the new mail without a notification. */
 async function focusedHere(scope: string): Promise<boolean> {
   try {
     return await hasNotificationFocus(scope)
@@ -66,11 +69,11 @@ async function focusedHere(scope: string): Promise<boolean> {
 }
 
 async function pushPrefs(scope: string): Promise<PushDisplayPrefs> {
-  const nothing = { previews: false, sound: false, connectionId: '' }
+  const defaults = { previews: false, sound: false, connectionId: '' }
   try {
     const cache = await caches.open(pushDisplayPrefsCacheName())
     const stored: unknown = await (await cache.match(pushDisplayPrefsUrl(scope)))?.json()
-    if (!isObject(stored)) return nothing
+    if (!isObject(stored)) return defaults
     const { previews, sound, connectionId, connectionVersion } = stored
     return {
       previews: previews === true,
@@ -79,7 +82,7 @@ async function pushPrefs(scope: string): Promise<PushDisplayPrefs> {
       connectionVersion: isConnectionId(connectionVersion) ? connectionVersion : undefined,
     }
   } catch {
-    return nothing
+    return defaults
   }
 }
 
@@ -87,7 +90,7 @@ function isConnectionId(value: unknown): value is string {
   return typeof value === 'string' && CONNECTION_ID.test(value)
 }
 
-/** The newest unread mail, as the server tells whoever has the connection's cookie. */
+/** Loads the newest unread message. The request is authenticated by the connection's cookie. */
 async function pushSummary(
   accountId: string,
   { connectionId, connectionVersion }: Pick<PushDisplayPrefs, 'connectionId' | 'connectionVersion'>,
@@ -95,23 +98,23 @@ async function pushSummary(
   const query = new URLSearchParams({ accountId })
   if (connectionId && connectionId !== 'default') query.set('connectionId', connectionId)
   if (connectionVersion) query.set('connectionVersion', connectionVersion)
-  const reply = await fetch(pageRelativeUrl(`api/push/latest?${query}`), {
+  const response = await fetch(pageRelativeUrl(`api/push/latest?${query}`), {
     credentials: 'same-origin',
     cache: 'no-store',
     redirect: 'error',
-    signal: AbortSignal.timeout(SUMMARY_TIMEOUT),
+    signal: AbortSignal.timeout(SUMMARY_TIMEOUT_MS),
   })
-  const answer: unknown = reply.ok ? await reply.json() : undefined
-  if (!isObject(answer) || !isObject(answer.item) || !isNonEmptyString(answer.item.id, 1024)) return undefined
-  const { id, sender, subject } = answer.item
+  const body: unknown = response.ok ? await response.json() : undefined
+  if (!isObject(body) || !isObject(body.item) || !isNonEmptyString(body.item.id, 1024)) return undefined
+  const { id, sender, subject } = body.item
   return {
     id,
     sender: oneLine(sender, 200) || 'New mail',
     subject: oneLine(subject, 300) || '(no subject)',
-    count: isWholeNumber(answer.count) ? answer.count : 1,
+    count: isWholeNumber(body.count) ? body.count : 1,
   }
 }
 
-function oneLine(value: unknown, longest: number): string {
-  return typeof value === 'string' ? value.replace(CONTROL, ' ').trim().slice(0, longest) : ''
+function oneLine(value: unknown, maxLength: number): string {
+  return typeof value === 'string' ? value.replace(CONTROL_CHARACTERS, ' ').trim().slice(0, maxLength) : ''
 }

@@ -1,4 +1,4 @@
-/** What a service worker sees of its browser. The page's own types know pages only. */
+/** The global scope of a service worker. TypeScript's types for pages don't include it. */
 interface ServiceWorkerScope {
   registration: ServiceWorkerRegistration
   clients: {
@@ -18,27 +18,27 @@ interface WindowClient {
   postMessage(message: unknown): void
 }
 
-interface LastingEvent {
-  /** Keeps the worker alive until the work is done. */
+interface ExtendableEvent {
+  /** Keeps the worker running until the promise settles. */
   waitUntil(work: Promise<unknown>): void
 }
 
-interface InstallEvent extends LastingEvent {
-  /** Not in all browsers: sends requests past the worker. */
+interface InstallEvent extends ExtendableEvent {
+  /** Makes the browser send matching requests without starting the worker. Not supported by all browsers. */
   addRoutes?(route: { condition: { requestMode: RequestMode }; source: 'network' }): Promise<void>
 }
 
 interface WorkerEvents {
   install: InstallEvent
-  activate: LastingEvent
-  fetch: LastingEvent & { request: Request; respondWith(response: Promise<Response>): void }
-  push: LastingEvent & { data: { json(): unknown } | null }
-  notificationclick: LastingEvent & { notification: Notification }
+  activate: ExtendableEvent
+  fetch: ExtendableEvent & { request: Request; respondWith(response: Promise<Response>): void }
+  push: ExtendableEvent & { data: { json(): unknown } | null }
+  notificationclick: ExtendableEvent & { notification: Notification }
 }
 
 export const worker = self as unknown as ServiceWorkerScope
 
-/** Whether an address is that of the app, whatever stands after its path. */
+/** Whether a URL is that of the app, with any query or hash. */
 export function isApp(url: string): boolean {
   const { origin, pathname } = new URL(url)
   return origin + pathname === worker.registration.scope
