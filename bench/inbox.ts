@@ -1,5 +1,5 @@
 import type { Browser, Page } from 'playwright-core'
-import { composeMessage } from '../mailserver/samples/letter.ts'
+import { composeMessage } from '../mailserver/samples/sample-message.ts'
 import { newsletters } from '../mailserver/samples/newsletters.ts'
 import { MAIL } from '../server/jmap/capabilities.ts'
 import { buildPage } from '../tools/build.ts'

@@ -1,5 +1,5 @@
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
-import { bulkMessages } from '../mailserver/bulk.ts'
+import { bulkMessages } from '../mailserver/bulk-messages.ts'
 import { bulkEvents, weeklyEvents } from '../mailserver/bulk-events.ts'
 import { manyPeople } from '../mailserver/samples/contacts/many-people.ts'
 import type { SeedFile } from '../mailserver/seed.ts'

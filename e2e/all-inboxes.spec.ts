@@ -6,7 +6,7 @@ import { startTavro, testServer } from './tavro.ts'
 
 const COUNT = 120
 
-/** Every second message of one line of mail. */
+/** An account with every second message of a sequence. */
 function accountWithEverySecondMessage(login: string, first: 1 | 2): SeedAccount {
   const messages = Array.from({ length: COUNT }, (_, index) => {
     const number = first + 2 * index
@@ -21,7 +21,7 @@ async function signInAt(page: Page, server: string, username: string): Promise<v
   await signIn(page, username)
 }
 
-/** Scrolls down until that many rows are loaded, and gives the numbers of their letters. */
+/** Scrolls down until that many rows are loaded, and returns the numbers in their subjects. */
 async function loadMessageNumbers(page: Page, count: number): Promise<number[]> {
   const rows = page.locator('.message-row')
   await expect(async () => {
@@ -33,8 +33,14 @@ async function loadMessageNumbers(page: Page, count: number): Promise<number[]> 
 }
 
 async function openAllInboxes(page: Page) {
-  const home = await startMailServer({ accounts: [accountWithEverySecondMessage('home@tavro.test', 1)], rateLimits: false })
-  const work = await startMailServer({ accounts: [accountWithEverySecondMessage('work@tavro.test', 2)], rateLimits: false })
+  const home = await startMailServer({
+    accounts: [accountWithEverySecondMessage('home@tavro.test', 1)],
+    rateLimits: false,
+  })
+  const work = await startMailServer({
+    accounts: [accountWithEverySecondMessage('work@tavro.test', 2)],
+    rateLimits: false,
+  })
   const tavro = await startTavro([
     testServer(`${home.url}/jmap/session`, { id: 'home', label: 'Home mail' }),
     testServer(`${work.url}/jmap/session`, { id: 'work', label: 'Work mail' }),
@@ -49,7 +55,7 @@ async function openAllInboxes(page: Page) {
   return { home, work, tavro }
 }
 
-test('the inboxes of two servers are one, and one server that stops is named while the other goes on', async ({
+test('combines the inboxes of two servers, and reports a server that fails while the other one still works', async ({
   page,
 }) => {
   const { home, work, tavro } = await openAllInboxes(page)
@@ -65,7 +71,7 @@ test('the inboxes of two servers are one, and one server that stops is named whi
   await work.close()
 })
 
-test('beside the mail of an account its own tags are listed', async ({ page }) => {
+test('lists only the tags of the selected account', async ({ page }) => {
   const { home, work, tavro } = await openAllInboxes(page)
   await page.getByText('Letter 1 of home@tavro.test').first().click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Tags' }).click()

@@ -1,4 +1,4 @@
-import { TestClient } from '../mailserver/client.ts'
+import { TestClient } from '../mailserver/test-client.ts'
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { type Courier, startCourier, testsCourier } from './courier.ts'
@@ -70,7 +70,9 @@ async function imapProvider(start: () => Promise<Cyrus | Dovecot>, accounts: See
   const server = await start()
   for (const account of accounts) await server.addAccount(account)
   const methods = imapMethods(server)
-  const smtp = await startSmtpListener(({ to, source }) => Promise.all(to.map((login) => methods.deliver(login, source))))
+  const smtp = await startSmtpListener(({ to, source }) =>
+    Promise.all(to.map((login) => methods.deliver(login, source))),
+  )
   return {
     ...methods,
     entry: testProvider(server.imapPort, smtp.port),
@@ -129,7 +131,8 @@ function imapMethods({
     return result
   }
   return {
-    deliver: (login, source) => withClient(login, (client) => client.append('INBOX', [{ source: Buffer.from(source) }])),
+    deliver: (login, source) =>
+      withClient(login, (client) => client.append('INBOX', [{ source: Buffer.from(source) }])),
     remove: (login, subject) => withClient(login, (client) => client.remove('INBOX', subject)),
     move: (login, subject, folder) => withClient(login, (client) => client.move('INBOX', subject, folder)),
     folders: (login) => withClient(login, (client) => client.folders()),

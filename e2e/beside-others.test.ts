@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { TestClient } from '../mailserver/client.ts'
+import { TestClient } from '../mailserver/test-client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { ann, ben } from '../mailserver/test-people.ts'
 import type { CalendarList, EventEditorView, EventPage } from '../shared/calendar/calendar.ts'
@@ -20,16 +20,16 @@ import { Client, type Reply, startTavro, type Tavro, testServer } from './tavro.
 import { Importer } from './transfer.ts'
 import { Writer } from './writer.ts'
 
-const TIMES = 100
-const MANY = 1000
+const RUNS = 100
+const IMPORT_COUNT = 1000
 /** Milliseconds between the writes of the other program. */
-const PAUSE = 20
+const WRITE_INTERVAL_MS = 20
 
 let mail: MailServer
 let tavro: Tavro
 let client: Client
 let accountId: string
-let other: OtherProgram
+let other: OtherClient
 
 beforeAll(async () => {
   mail = await startMailServer({ accounts: [{ ...ann, mailboxes: [{ path: 'Old letters' }] }, ben], rateLimits: false })
@@ -37,7 +37,7 @@ beforeAll(async () => {
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory })
   client = new Client(tavro.url)
   accountId = (await client.signIn(ann.login, ann.password)).primaryAccountId
-  other = new OtherProgram()
+  other = new OtherClient()
 })
 afterAll(async () => {
   await other?.stop()
@@ -45,13 +45,13 @@ afterAll(async () => {
   await mail?.close()
 })
 
-const places = { Email: 'Mailbox', ContactCard: 'AddressBook', CalendarEvent: 'Calendar', FileNode: undefined }
+const PARENT_TYPES = { Email: 'Mailbox', ContactCard: 'AddressBook', CalendarEvent: 'Calendar', FileNode: undefined }
 
 /** Another program of the same person: mail comes in, and contacts, events and files change, all the time. */
-class OtherProgram {
+class OtherClient {
   readonly #client = new TestClient(mail, ann.login, ann.password)
   readonly #running: Promise<void>
-  #isOver = false
+  #isStopped = false
   writes = 0
 
   constructor() {
@@ -60,33 +60,33 @@ class OtherProgram {
   }
 
   async stop(): Promise<void> {
-    this.#isOver = true
+    this.#isStopped = true
     await this.#running
   }
 
   async #write(): Promise<void> {
     const before = new Map<string, string>()
-    const homes = new Map<string, JsonObject>()
-    for (const type of Object.values(places))
+    const parents = new Map<string, JsonObject>()
+    for (const type of Object.values(PARENT_TYPES))
       if (type)
-        homes.set(type, { [(await this.#client.call<{ list: { id: string }[] }>(`${type}/get`)).list[0]!.id]: true })
-    for (; !this.#isOver; this.writes++) {
+        parents.set(type, { [(await this.#client.call<{ list: { id: string }[] }>(`${type}/get`)).list[0]!.id]: true })
+    for (; !this.#isStopped; this.writes++) {
       const name = `Other ${this.writes}`
       const type = (['Email', 'ContactCard', 'CalendarEvent', 'FileNode'] as const)[this.writes % 4]!
       const { created, ...refused } = await this.#client.call<{ created?: Record<string, { id: string }> }>(
         `${type}/set`,
         {
-          create: { new: this.#object(type, name, homes.get(places[type] ?? '')) },
+          create: { new: this.#object(type, name, parents.get(PARENT_TYPES[type] ?? '')) },
           ...(before.has(type) && { update: { [before.get(type)!]: this.#change(type, name) } }),
         },
       )
       if (!created) throw new Error(JSON.stringify(refused))
       before.set(type, created.new!.id)
-      await sleep(PAUSE)
+      await sleep(WRITE_INTERVAL_MS)
     }
   }
 
-  #object(type: keyof typeof places, name: string, home?: JsonObject): JsonObject {
+  #object(type: keyof typeof PARENT_TYPES, name: string, home?: JsonObject): JsonObject {
     if (type === 'Email') {
       const bodyStructure = { type: 'text/plain', partId: 't' }
       return { mailboxIds: home, subject: name, bodyStructure, bodyValues: { t: { value: name } } }
@@ -99,7 +99,7 @@ class OtherProgram {
     return { '@type': 'Event', uid, title: name, calendarIds: home, ...time }
   }
 
-  #change(type: keyof typeof places, name: string): JsonObject {
+  #change(type: keyof typeof PARENT_TYPES, name: string): JsonObject {
     if (type === 'Email') return { 'keywords/$seen': true }
     if (type === 'ContactCard') return { 'name/full': `${name} changed` }
     return type === 'FileNode' ? { name: `${name} changed` } : { title: `${name} changed` }
@@ -162,7 +162,7 @@ describe('while another program writes all the time,', () => {
     mail
       .account(ann.login)
       .contacts.addCard([book!.id], { '@type': 'Card', version: '1.0', uid: 'ida', name: { full: 'Ida Pond' } })
-    const refused = await refusals(TIMES, async (turn) => {
+    const refused = await refusals(RUNS, async (turn) => {
       const { items } = await get<ContactPage>('api/contacts', { subscribedOnly: 'true', query: 'ida pond' })
       const view = await get<ContactEditorView>('api/contact-editor', { id: items[0]!.id })
       await post('api/contact-action', { action: { kind: 'save', ...view, name: `Ida Pond ${turn}` } })
@@ -181,14 +181,14 @@ describe('while another program writes all the time,', () => {
     }
     const uid = `urn:uuid:${randomUUID()}`
     await post('api/calendar-event-action', { action: { ...action, uid } })
-    const refused = await refusals(TIMES, async (turn) => {
+    const refused = await refusals(RUNS, async (turn) => {
       const { id } = (await shownEvents()).find((each) => each.uid === uid)!
       const view = await get<EventEditorView>('api/calendar-editor', { id, uid, scope: 'series' })
       const target = { id: view.id, uid, revision: view.revision }
       await post('api/calendar-event-action', { action: { ...action, ...target, title: `Walk ${turn}` } })
     })
     expect(refused).toEqual({})
-    expect((await shownEvents()).filter((each) => each.uid === uid)).toMatchObject([{ title: `Walk ${TIMES - 1}` }])
+    expect((await shownEvents()).filter((each) => each.uid === uid)).toMatchObject([{ title: `Walk ${RUNS - 1}` }])
   })
 
   test('an invitation is answered', async () => {
@@ -208,7 +208,7 @@ describe('while another program writes all the time,', () => {
     const invitation = async () => (await shownEvents()).find((each) => each.uid === uid)
     await expect.poll(invitation, { timeout: 10_000 }).toBeDefined()
     const { id } = (await invitation())!
-    const refused = await refusals(TIMES, async (turn) => {
+    const refused = await refusals(RUNS, async (turn) => {
       const view = await get<InvitationView>('api/calendar-invitation', { id, uid, scope: 'series' })
       if (!view.available) throw new Error('The invitation is gone.')
       const { available: _, participants, organizer: __, canRespond: ___, reason: ____, ...answer } = view
@@ -232,7 +232,7 @@ describe('while another program writes all the time,', () => {
       calendarIds: [await ownCalendar()],
     }
     const { id } = await post<{ id: string }>('api/task-action', { action: { kind: 'save', uid, ...fields } })
-    const refused = await refusals(TIMES, async (turn) => {
+    const refused = await refusals(RUNS, async (turn) => {
       const shown = { id, uid, recurrenceId: '', ...time }
       const { baseId, revision } = await get<TaskView>('api/calendar-task', shown)
       const action = { ...shown, id: baseId, selectionId: id, revision, done: turn % 2 === 0 }
@@ -243,7 +243,7 @@ describe('while another program writes all the time,', () => {
 
   test('a draft is saved and sent, once', async () => {
     const writer = new Writer(client, accountId)
-    const refused = await refusals(TIMES, async (turn) => {
+    const refused = await refusals(RUNS, async (turn) => {
       const text = { draftId: randomUUID(), to: ben.login, subject: `Letter ${turn}`, body: 'Hello' }
       const { id } = await writer.save(text)
       const told = await writer.send(await writer.save({ ...text, id, body: 'Hello there' }))
@@ -255,12 +255,12 @@ describe('while another program writes all the time,', () => {
         .account(ben.login)
         .messages.inOrder()
         .filter(({ source }) => source.includes('Subject: Letter '))
-    await expect.poll(() => arrived().length, { timeout: 10_000 }).toBe(TIMES)
+    await expect.poll(() => arrived().length, { timeout: 10_000 }).toBe(RUNS)
   })
 
   test('a file is uploaded and renamed', async () => {
     const bytes = Buffer.from('Reeds')
-    const refused = await refusals(TIMES, async (turn) => {
+    const refused = await refusals(RUNS, async (turn) => {
       const name = `Reeds ${turn}.txt`
       const query = new URLSearchParams({ accountId, size: String(bytes.length), name })
       const { uploadId } = done(
@@ -280,14 +280,14 @@ describe('while another program writes all the time,', () => {
       })
     })
     expect(refused).toEqual({})
-    expect((await get<FilePage>('api/files', { query: 'Renamed' })).total).toBe(TIMES)
+    expect((await get<FilePage>('api/files', { query: 'Renamed' })).total).toBe(RUNS)
   })
 
   test('a thousand letters are imported, once', { timeout: 600_000 }, async () => {
     const importer = new Importer(client, accountId)
     const { folders } = await get<ImportOptions>('api/mail-import-options')
     const mailboxId = folders.find(({ name }) => name === 'Old letters')!.id
-    const refused = await refusals(MANY, async (turn) => {
+    const refused = await refusals(IMPORT_COUNT, async (turn) => {
       const { uploadId } = done(
         'upload',
         await importer.upload('letter.eml', `Subject: Import ${turn}\r\n\r\nHello\r\n`),
@@ -302,20 +302,20 @@ describe('while another program writes all the time,', () => {
       .account(ann.login)
       .messages.inOrder()
       .flatMap(({ source }) => source.toString().match(/^Subject: Import \d+/) ?? [])
-    expect([subjects.length, new Set(subjects).size]).toEqual([MANY, MANY])
+    expect([subjects.length, new Set(subjects).size]).toEqual([IMPORT_COUNT, IMPORT_COUNT])
   })
 
   test('a thousand contacts are imported, once', { timeout: 600_000 }, async () => {
     const [book] = (await get<{ items: AddressBookItem[] }>('api/address-books')).items
     const records: ContactImportRecord[] = []
-    for (let first = 0; first < MANY; first += 200) {
+    for (let first = 0; first < IMPORT_COUNT; first += 200) {
       const card = (index: number) =>
         `BEGIN:VCARD\r\nVERSION:4.0\r\nUID:many-${index}\r\nFN:Many ${index}\r\nEND:VCARD\r\n`
       const text = Array.from({ length: 200 }, (_, index) => card(first + index)).join('')
       const file = { format: 'vcard', text }
       records.push(...(await post<{ records: ContactImportRecord[] }>('api/contact-import-file', file)).records)
     }
-    const refused = await refusals(MANY, async (turn) => {
+    const refused = await refusals(IMPORT_COUNT, async (turn) => {
       const preview = { records: [records[turn]], bookId: book!.id }
       const { items } = await post<{ items: ContactPreviewItem[] }>('api/contact-import-preview', preview)
       const [item] = items
@@ -328,7 +328,7 @@ describe('while another program writes all the time,', () => {
 
   test('a thousand events are imported, once', { timeout: 600_000 }, async () => {
     const calendarId = await ownCalendar()
-    const events = Array.from({ length: MANY }, (_, index) =>
+    const events = Array.from({ length: IMPORT_COUNT }, (_, index) =>
       ['BEGIN:VEVENT', `UID:many-${index}`, `SUMMARY:Many ${index}`, 'DTSTART:20320612T100000Z', 'END:VEVENT'].join(
         '\r\n',
       ),
@@ -338,7 +338,7 @@ describe('while another program writes all the time,', () => {
       format: 'ics',
       text,
     })
-    const refused = await refusals(MANY, async (turn) => {
+    const refused = await refusals(IMPORT_COUNT, async (turn) => {
       const record = records[turn]!
       if (!('entry' in record)) throw new Error(JSON.stringify(record))
       await post('api/calendar-import', {

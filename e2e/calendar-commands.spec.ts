@@ -1,13 +1,13 @@
 import { expect, type Locator, type Page, test } from '@playwright/test'
-import { TestClient } from '../mailserver/client.ts'
+import { TestClient } from '../mailserver/test-client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { pushScope } from '../server/push/push-relay.ts'
 import type { JsonObject } from '../shared/lib/json.ts'
-import { seedMessages, loseResponse, signIn } from './page.ts'
+import { loseResponse, seedMessages, signIn } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
-/** Its clock never changes, so what begins soon by it does so on each day. */
+/** Has no daylight saving time, so an event that starts soon does so every day. */
 const ZONE = 'Africa/Lagos'
 const REMINDER = { '@type': 'Alert', action: 'display', trigger: { '@type': 'OffsetTrigger', offset: '-PT10M' } }
 
@@ -47,7 +47,7 @@ const storedEvent = (title: string) =>
     .calendars.events.all()
     .find(({ content }) => content.title === title)!
 
-/** What the notification worker tells the page when the notification of this event's reminder is clicked. */
+/** Sends the message that the page receives when the user clicks the notification for a reminder. */
 async function clickReminder(page: Page, title: string): Promise<void> {
   const { id, content } = storedEvent(title)
   const { primaryCalendarAccountId: accountId, serverId } = await page.evaluate(async () =>
@@ -61,7 +61,7 @@ async function clickReminder(page: Page, title: string): Promise<void> {
   }, data)
 }
 
-test('a clicked reminder waits for what is being typed, then shows its event and can be snoozed', async ({ page }) => {
+test('a clicked reminder opens after an unsaved event was closed, and can be snoozed', async ({ page }) => {
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
   await page.getByRole('button', { name: 'New Event' }).click()
   await dialog.getByLabel('Title').fill('Half a thought')
@@ -72,7 +72,7 @@ test('a clicked reminder waits for what is being typed, then shows its event and
 
   await expect(page.getByRole('dialog', { name: 'Dentist' })).toBeVisible()
   const reminder = dialog.getByRole('region', { name: 'This reminder' })
-  // The server did it, and nobody heard of that.
+  // The server has snoozed the reminder, but its response is lost.
   await loseResponse(page, 'calendar-alert-action')
   await reminder.getByRole('button', { name: 'Snooze reminder' }).click()
   await reminder.getByRole('button', { name: 'Retry reminder action' }).click()
@@ -80,7 +80,7 @@ test('a clicked reminder waits for what is being typed, then shows its event and
   expect(Object.keys(storedEvent('Dentist').content.alerts as JsonObject)).toHaveLength(2)
 })
 
-test('the reminder of a task leads to the task, on whatever clock the calendar is shown', async ({ page }) => {
+test('the reminder of a task opens the task, whatever time zone the calendar shows', async ({ page }) => {
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
   await page.getByLabel('Calendar time zone').selectOption('Asia/Tokyo')
   await page.getByLabel('Calendar filter').selectOption('Empty')
@@ -88,7 +88,7 @@ test('the reminder of a task leads to the task, on whatever clock the calendar i
   await expect(page.getByRole('dialog', { name: 'Invoice' })).toContainText('No description.')
   await dialog.getByRole('button', { name: 'Dismiss reminder' }).click()
   await expect(dialog.getByText('Reminder dismissed for this account.')).toBeVisible()
-  // The task has changed for the mail server, but not for who changed it.
+  // The user's own change doesn't count as a conflict.
   await dialog.getByRole('button', { name: 'Mark complete' }).click()
   await expect(page.getByText('Task status saved.')).toBeVisible()
   expect(storedEvent('Invoice').content.progress).toBe('completed')
@@ -108,7 +108,7 @@ test('the reminder of a task leads to the task, on whatever clock the calendar i
   await expect(dialog.getByText('No description.')).toBeVisible()
 })
 
-test('the menu of an event forwards it and changes the reminders of one date', async ({ page }) => {
+test('the context menu forwards an event and changes the reminders of one occurrence', async ({ page }) => {
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
   await page.getByRole('button', { name: '3-day', exact: true }).click()
   const walk = page.locator('.time-column:not([inert]) [data-grid-event]').filter({ hasText: 'Walk' }).first()
@@ -116,7 +116,7 @@ test('the menu of an event forwards it and changes the reminders of one date', a
   await page.getByRole('menuitem', { name: 'Change reminders' }).click()
   await dialog.getByRole('button', { name: 'Only this occurrence' }).click()
   await dialog.getByRole('combobox', { name: 'Event reminder' }).selectOption('No reminder')
-  // The browser would close a dialog at the second one.
+  // By default, browsers close a dialog at the second press.
   for (let times = 0; times < 3; times++) await page.keyboard.press('Escape')
   await dialog.getByRole('button', { name: 'Keep editing' }).click()
   await dialog.getByRole('button', { name: 'Save reminders' }).click()
@@ -132,7 +132,7 @@ test('the menu of an event forwards it and changes the reminders of one date', a
   await expect(dialog.getByText('Walk.ics')).toBeVisible()
 })
 
-test('calendars are made, chosen and deleted, and a change by somebody else costs no edits', async ({ page }) => {
+test('creates, selects and deletes calendars, and keeps edits when another client changes them', async ({ page }) => {
   const { calendars } = mail.account(ANN)
   const calendarViews = () => calendars.calendars.all().flatMap(({ views }) => [...views.values()])
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()

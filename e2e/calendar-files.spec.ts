@@ -4,11 +4,7 @@ import { loseResponse, signIn, test } from './page.ts'
 
 const MIRA = 'mira@tavro.test'
 
-test('an import that breaks off goes on where it did, and the calendar comes out again as a file', async ({
-  page,
-  tavro,
-  mail,
-}) => {
+test('resumes an interrupted import, and exports the calendar to a file', async ({ page, tavro, mail }) => {
   const walks = Array.from({ length: 4 }, (_, index) => `Walk ${index + 1}`)
   const entries = walks.map((walk, index) =>
     ['BEGIN:VEVENT', `UID:${walk}`, `SUMMARY:${walk}`, `DTSTART:203205${index + 10}T100000Z`, 'END:VEVENT'].join(

@@ -9,7 +9,7 @@ const sunday = today.subtract({ days: today.dayOfWeek % 7 })
 const login = 'ann@tavro.test'
 const VISITS_PER_DAY = 36
 
-/** On Monday at ten in New York, kept in Berlin's time. */
+/** On Monday at ten in New York, stored in Berlin's time zone. */
 const start = sunday.add({ days: 1 }).toZonedDateTime({ timeZone: zone, plainTime: '10:00' })
 const inBerlin = (time: Temporal.ZonedDateTime) =>
   time.withTimeZone('Europe/Berlin').toPlainDateTime().toString({ smallestUnit: 'second' })
@@ -18,7 +18,7 @@ const event = (title: string, overrides: JsonObject = {}): JsonObject => {
   return { '@type': 'Event', uid: title, title, ...times, ...overrides }
 }
 
-/** Somebody with two events, and a calendar with a few hundred others each week. */
+/** A user with two events, and another calendar with hundreds of events per week. */
 const test = base.extend({
   sampleServer: [
     async ({ backend }, use) => {
@@ -47,7 +47,7 @@ async function openGrid(page: Page, url: string, view: string) {
   return page.getByRole('region', { name: /time grid/ })
 }
 
-test('an event is dragged to another day and time, and saved once', async ({ page, tavro, mail }) => {
+test('dragging an event to another day and time saves it once', async ({ page, tavro, mail }) => {
   const saves: object[] = []
   page.on('request', (request) => {
     if (request.url().includes('calendar-event-action')) saves.push(request.postDataJSON())
@@ -76,7 +76,7 @@ test('an event is dragged to another day and time, and saved once', async ({ pag
   expect(stored()).toMatchObject({ start: inBerlin(start.add({ days: 1, minutes: 15 })), duration: 'PT1H' })
 
   await grid.getByRole('button', { name: '10:15 AM Plan' }).focus()
-  // The last step leads into the next week.
+  // The last step moves the event into the next week.
   for (const days of [2, 3, 4, 5, 6]) {
     await page.keyboard.press('Alt+ArrowRight')
     await expect.poll(() => stored().start).toBe(inBerlin(start.add({ days, minutes: 15 })))
@@ -85,10 +85,7 @@ test('an event is dragged to another day and time, and saved once', async ({ pag
   }
 })
 
-test('an event stands where it was moved to before it is read again, and is moved on from there', async ({
-  page,
-  tavro,
-}) => {
+test('a moved event stays at its new time while events reload, and can be moved again', async ({ page, tavro }) => {
   const grid = await openGrid(page, tavro.url, 'Week')
   const walk = grid.getByRole('button', { name: 'Walk' })
   const before = await walk.getAttribute('aria-label')
@@ -106,7 +103,7 @@ test('an event stands where it was moved to before it is read again, and is move
   reads.resolve()
 })
 
-test('in a crowded week a drag draws one block, and nothing disappears while weeks are turned', async ({
+test('in a busy week, a drag renders only one block, and no events disappear when the week changes', async ({
   page,
   tavro,
 }) => {
@@ -160,10 +157,10 @@ test('in a crowded week a drag draws one block, and nothing disappears while wee
   expect((await lowestCount.jsonValue()).fewest).toBe(VISITS_PER_DAY)
 })
 
-test.describe('with a finger', () => {
+test.describe('on a touch screen', () => {
   test.use({ hasTouch: true, viewport: { width: 390, height: 844 } })
 
-  test('what is held is dragged, and what is pushed scrolls', async ({ page, tavro }) => {
+  test('a long press drags, and a swipe scrolls', async ({ page, tavro }) => {
     const grid = await openGrid(page, tavro.url, '3-day')
     const preview = grid.locator('.time-preview')
     const input = await page.context().newCDPSession(page)

@@ -1,5 +1,5 @@
 import { expect, type Page } from '@playwright/test'
-import { TestClient } from '../mailserver/client.ts'
+import { TestClient } from '../mailserver/test-client.ts'
 import { signIn, test } from './page.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
@@ -8,7 +8,7 @@ test.beforeEach(async ({ page, tavro }) => {
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
 })
 
-test('the row that somebody reads stands still while days come above it, and through a refresh', async ({ page }) => {
+test('the visible row stays in place when earlier days are added and after a refresh', async ({ page }) => {
   await page.getByRole('button', { name: 'Agenda', exact: true }).click()
   const timeline = page.getByRole('region', { name: 'Agenda timeline' })
   const dates = page.locator('.list-footer:visible > span').last()
@@ -34,7 +34,7 @@ test('the row that somebody reads stands still while days come above it, and thr
   expect(await row.boundingBox()).toEqual(box)
 })
 
-test('an empty day stays in sight while it is read again, and more dates are added with one key', async ({ page }) => {
+test('an empty day keeps the focus during a refresh, and Enter loads more dates repeatedly', async ({ page }) => {
   await page.getByLabel('Search events').fill('nothing of this name')
   const empty = page
     .locator('.calendar-day-page:not([inert])')
@@ -60,7 +60,7 @@ test('an empty day stays in sight while it is read again, and more dates are add
   }
 })
 
-test('a search in the agenda goes to what was years ago, and back when it ends', async ({ page, mail }) => {
+test('a search in the agenda jumps to a match years ago, and returns when it is cleared', async ({ page, mail }) => {
   const { calendars } = mail.account('mira@tavro.test')
   const content = { '@type': 'Event', uid: 'tour', title: 'Lighthouse', start: '2019-08-12T11:00:00', duration: 'PT1H' }
   calendars.addEvent({ calendarIds: new Set([calendars.defaultId]), content })
@@ -71,7 +71,7 @@ test('a search in the agenda goes to what was years ago, and back when it ends',
   await expect(page.locator('.agenda-row.today')).toBeInViewport()
 })
 
-test('days are turned and weeks are scrolled, and both come to rest on what the heading says', async ({ page }) => {
+test('paging through days and scrolling through weeks both end at the date in the heading', async ({ page }) => {
   const heading = page.locator('.calendar-header > h1')
   const today = await page.getByLabel('Calendar date').inputValue()
   const daysLater = (days: number) => Temporal.PlainDate.from(today).add({ days })
@@ -97,7 +97,9 @@ test('days are turned and weeks are scrolled, and both come to rest on what the 
   await expect(weeks.getByRole('button', { pressed: true })).toHaveAccessibleDescription(/^\d+ events?, \d+ tasks?$/)
 })
 
-test('a week is turned by the keys and by hand, keeps its hours, and outlives a look at the mail', async ({ page }) => {
+test('the week view changes weeks by key and by scrolling, and keeps its position while mail is open', async ({
+  page,
+}) => {
   await page.getByRole('button', { name: 'Week', exact: true }).click()
   const grid = page.getByRole('region', { name: 'Week time grid' })
   const events = grid.locator('.time-column:not([inert]) .time-event')
@@ -143,7 +145,7 @@ test('the arrow to earlier days stays under the pointer', async ({ page }) => {
   expect(await back.boundingBox()).toEqual(box)
 })
 
-test('the keyboard goes on beside a deleted event', async ({ page }) => {
+test('the focus moves to the next event after one was deleted', async ({ page }) => {
   await page.getByRole('button', { name: 'Month', exact: true }).click()
   const dialog = page.getByRole('dialog')
   for (const title of ['First', 'Second']) {
@@ -162,7 +164,7 @@ test('the keyboard goes on beside a deleted event', async ({ page }) => {
   await expect(page.locator('.month-layout .event-row:focus')).toBeVisible()
 })
 
-test('the mail names what comes next, also what has come into the calendar meanwhile', async ({ page, mail }) => {
+test('the mail section shows the next event, even one that was added by another client', async ({ page, mail }) => {
   const open = (section: string) => page.getByRole('button', { name: section, exact: true }).click()
   const reader = page.getByLabel('Reading pane')
   await open('Mail')
@@ -189,7 +191,7 @@ test('the mail names what comes next, also what has come into the calendar meanw
 test.describe('on a phone', () => {
   test.use({ viewport: { width: 390, height: 800 }, hasTouch: true })
 
-  test('every swipe turns a page, also one that comes before the last page is at rest', async ({ page }) => {
+  test('every swipe changes the page, even before the last one has come to rest', async ({ page }) => {
     const input = await page.context().newCDPSession(page)
     const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
       input.send('Input.dispatchTouchEvent', { type, touchPoints })

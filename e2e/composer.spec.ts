@@ -5,7 +5,7 @@ import { expect, type Locator, type Page, type Request } from '@playwright/test'
 import PostalMime, { type Email } from 'postal-mime'
 import type { MailServer } from '../mailserver/server.ts'
 import { type Backend, type DevelopmentBackend, startBackend } from './backend.ts'
-import { accountButton, tavroResponse, loseResponse, test as pageTest, signIn } from './page.ts'
+import { accountButton, loseResponse, test as pageTest, signIn, tavroResponse } from './page.ts'
 import { startTavro } from './tavro.ts'
 
 const MIRA = 'mira@tavro.test'
@@ -13,7 +13,7 @@ const JONAS = 'jonas@tavro.test'
 const HOUR = 3_600_000
 const BODY = 'Hello Jonas,\n\nthe pond is frozen. Bring the long ladder.\n\nMira'
 
-/** Every test has two mailboxes of its own, both empty, and Mira signed in. */
+/** Each test has two empty mailboxes, and Mira is signed in. */
 const test = pageTest.extend<{ server: Backend; developmentServer: MailServer; composer: Locator }>({
   server: async ({ backend }, use) => {
     const accounts = [MIRA, JONAS].map((login) => ({ login, password: 'tavro', displayName: login.split('@')[0]! }))
@@ -21,7 +21,7 @@ const test = pageTest.extend<{ server: Backend; developmentServer: MailServer; c
     await use(server)
     await server.close()
   },
-  /** For what only the development mail server can do. */
+  /** For features that only the development mail server has. */
   developmentServer: async ({ server }, use) => {
     if (!('mail' in server)) throw new Error('This test needs the development mail server.')
     await use((server as DevelopmentBackend).mail)
@@ -44,15 +44,15 @@ async function writeMessage(page: Page, composer: Locator, fields: { subject?: s
   await composer.getByLabel('Message body').fill(body)
 }
 
-/** For letters that leave later: no clock changes at that time. */
+/** For scheduled messages. At that time, the clocks never change. */
 const noonTomorrow = () => `${Temporal.Now.plainDateISO('Europe/Berlin').add({ days: 1 })}T12:00`
 
-/** What a folder holds, as the mail server tells it. */
+/** Returns the messages that the mail server has in a folder. */
 async function messagesInFolder(server: Backend, login: string, path: string): Promise<Email[]> {
   return Promise.all((await server.messagesIn(login, path)).map((source) => PostalMime.parse(source)))
 }
 
-/** Waits until no call of a route is under way. */
+/** Returns a function that waits until no request to this route is running. */
 function trackRequests(page: Page, route: string): () => Promise<void> {
   let pending = 0
   const count = (change: number) => (request: Request) => {
@@ -72,7 +72,7 @@ function requests(page: Page, route: string): Request[] {
   return captured
 }
 
-test('a formatted message with a picture and a large file is saved, found again after a reload, and arrives as it was', {
+test('saves a formatted message with an image and a large file, opens it after a reload, and delivers it unchanged', {
   tag: '@dovecot',
 }, async ({ page, server, composer }) => {
   const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'))
@@ -121,13 +121,13 @@ test('a formatted message with a picture and a large file is saved, found again 
   expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(0)
 })
 
-test('a file that is attached under a long text is seen there', async ({ page, composer }) => {
+test('scrolls to a new attachment below a long text', async ({ page, composer }) => {
   await writeMessage(page, composer, { body: 'Line\n'.repeat(80) })
   const file = { name: 'Plan.txt', mimeType: 'text/plain', buffer: Buffer.from('At nine') }
   await composer.getByLabel('Choose attachments').setInputFiles(file)
   await expect(composer.getByRole('button', { name: 'Remove Plan.txt' })).toBeInViewport()
 
-  // Also where the keyboard stays in the text.
+  // The same if the focus stays in the text.
   await composer.getByRole('button', { name: 'Formatting' }).click()
   const body = composer.getByRole('textbox', { name: 'Message body' })
   await expect(body).toBeFocused()
@@ -141,11 +141,11 @@ test('a file that is attached under a long text is seen there', async ({ page, c
   await expect(composer.getByRole('button', { name: 'Remove List.txt' })).toBeInViewport()
 })
 
-test('whoever pastes a picture into a long message stays where it is', async ({ page, composer }) => {
+test('pasting an image into a long message does not scroll', async ({ page, composer }) => {
   await writeMessage(page, composer, { body: `Top\n${'Line\n'.repeat(80)}` })
   await composer.getByRole('button', { name: 'Formatting' }).click()
   const text = composer.getByRole('textbox', { name: 'Message body' })
-  // The editor opens at its caret, at the end.
+  // The editor opens with the cursor at the end.
   await expect(text).toBeFocused()
   await composer.getByText('Top').click()
   const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'), 'base64')
@@ -160,11 +160,11 @@ test('whoever pastes a picture into a long message stays where it is', async ({ 
     return positions
   }, picture)
   await expect(composer.getByRole('img', { name: 'Pond.png' })).toBeVisible()
-  // A few lines more or less are the editor's own.
+  // The editor may scroll by a few lines itself.
   expect(Math.max(0, ...((await scrollPositions.jsonValue()) as number[]))).toBeLessThan(500)
 })
 
-test('the menu pastes addresses and lines as the keyboard does', async ({ page, context, composer }) => {
+test('the context menu pastes addresses and lines like the keyboard does', async ({ page, context, composer }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])
   await writeMessage(page, composer, { body: '' })
   const paste = async (field: Locator, text: string) => {
@@ -182,7 +182,7 @@ test('the menu pastes addresses and lines as the keyboard does', async ({ page, 
   await expect(body.locator('p')).toHaveCount(2)
 })
 
-test('the keyboard alone leads from the subject to the text, and its caret never hides under the tools', async ({
+test('the keyboard leads from the subject to the text, and the cursor never hides behind the toolbar', async ({
   page,
   composer,
 }) => {
@@ -203,11 +203,7 @@ test('the keyboard alone leads from the subject to the text, and its caret never
   expect(line!.y).toBeGreaterThan(tools!.y + tools!.height)
 })
 
-test('a reply written under a message leaves with what it answers', { tag: '@dovecot' }, async ({
-  page,
-  server,
-  composer,
-}) => {
+test('a quick reply is sent with the quoted message', { tag: '@dovecot' }, async ({ page, server, composer }) => {
   await server.deliver(MIRA, `From: ${JONAS}\r\nTo: ${MIRA}\r\nSubject: Ladder\r\n\r\nLong or short?\r\n`)
   await page.reload()
   await page.locator('.message-row').filter({ hasText: 'Ladder' }).click()
@@ -220,14 +216,14 @@ test('a reply written under a message leaves with what it answers', { tag: '@dov
   await expect(composer).toBeHidden()
   await expect(field).toHaveValue('')
   expect(await mayLeave()).toBe(true)
-  // The field is gone where the reply has joined the conversation.
+  // If the reply has joined the conversation, the field is gone and the row has the focus.
   await expect(page.locator('.message-row.selected').or(field).and(page.locator(':focus'))).toBeVisible()
   const [received] = await messagesInFolder(server, JONAS, 'Inbox')
   expect(received?.subject).toBe('Re: Ladder')
   expect(received?.text).toMatch(/^The long one\.\s+On .* wrote:\n> Long or short\?/)
 })
 
-test('mail that arrives while somebody types for two minutes neither stops the saving nor alarms', async ({
+test('new mail during two minutes of typing neither interrupts saving nor causes alerts', async ({
   page,
   server,
   developmentServer,
@@ -239,12 +235,13 @@ test('mail that arrives while somebody types for two minutes neither stops the s
   page.on('response', (response) => {
     if (response.url().includes('/api/draft-save') && response.status() === 409) conflicts++
   })
-  // The page's clock must not run ahead of the server's answers: seconds would pass there in no time here.
+  // The page's clock must not run ahead of the server's responses. Otherwise seconds would pass in the page before one
+  // arrives.
   const allFinished = trackRequests(page, 'draft-save')
   let alerts = 0
   let text = ''
   for (let block = 0; block < 12; block++) {
-    // In the middle of the next save, where it hurts.
+    // Deliver the message during the next save, which is the critical moment.
     developmentServer.faults.add({ at: 'Email/set', effect: 'delay', milliseconds: 40 })
     let hasStarted = false
     const save = page.waitForRequest('**/api/draft-save?*').then(() => {
@@ -253,7 +250,7 @@ test('mail that arrives while somebody types for two minutes neither stops the s
     const words = `Line ${block} of a long letter.\n`
     text += words
     await composer.getByLabel('Message body').pressSequentially(words)
-    // A save that waits for the one before needs the clock to go on.
+    // A save may wait for the previous one, and then needs the clock to continue.
     while (!hasStarted) await page.clock.runFor(500)
     await save
     await sleep(20)
@@ -272,7 +269,7 @@ test('mail that arrives while somebody types for two minutes neither stops the s
   expect(await messagesInFolder(server, MIRA, 'Inbox')).toHaveLength(12)
 })
 
-test('a message without subject and attachment asks about one, then the other; undone at the last moment it stays', {
+test('asks about a missing subject, then a missing attachment, and keeps the draft if sending is undone in time', {
   tag: '@dovecot',
 }, async ({ page, server, composer }) => {
   await page.clock.install()
@@ -283,7 +280,7 @@ test('a message without subject and attachment asks about one, then the other; u
   await expect(composer.getByRole('group', { name: 'Missing subject' })).toBeFocused()
   await composer.getByRole('button', { name: 'Send without subject' }).click()
   await expect(composer.getByRole('group', { name: 'Missing attachment' })).toBeFocused()
-  // Until then time passes by itself, and a busy machine would send the message before it is undone.
+  // Up to here the clock runs. On a slow machine, the message would be sent before it can be undone.
   await page.clock.pauseAt(Date.now() + 60_000)
   await composer.getByRole('button', { name: 'Send without attachment' }).click()
 
@@ -301,7 +298,7 @@ test('a message without subject and attachment asks about one, then the other; u
   expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(1)
 })
 
-test('while a message can be taken back the page can be used, and it leaves before another one or a sign-out', {
+test('the page can be used while sending can be undone, and the message is sent before the next one or a sign-out', {
   tag: '@dovecot',
 }, async ({ page, server, composer }) => {
   await writeMessage(page, composer, { subject: 'First' })
@@ -318,10 +315,13 @@ test('while a message can be taken back the page can be used, and it leaves befo
   await accountButton(page).click()
   await page.getByRole('button', { name: 'Sign out', exact: true }).click()
   await expect(page.getByLabel('Password')).toBeVisible()
-  expect((await messagesInFolder(server, JONAS, 'Inbox')).map(({ subject }) => subject).sort()).toEqual(['First', 'Second'])
+  expect((await messagesInFolder(server, JONAS, 'Inbox')).map(({ subject }) => subject).sort()).toEqual([
+    'First',
+    'Second',
+  ])
 })
 
-test('a message to nobody who exists stays a draft, says whom it did not reach, and leaves once that is mended', {
+test('a message to an unknown address stays a draft, names that address, and is sent after a correction', {
   tag: '@dovecot',
 }, async ({ page, server, composer }) => {
   await writeMessage(page, composer)
@@ -329,12 +329,13 @@ test('a message to nobody who exists stays a draft, says whom it did not reach, 
   await composer.getByLabel('Undo send').selectOption('Off')
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(composer.getByRole('alert')).toContainText('nobody@tavro.test')
-  // All of it is saved already.
+  // Everything has already been saved.
   await expect(composer.getByRole('button', { name: 'Save draft' })).toBeEnabled()
   await expect(composer.getByRole('button', { name: 'Close without saving changes' })).toBeHidden()
-  expect([(await messagesInFolder(server, MIRA, 'Drafts')).length, (await messagesInFolder(server, MIRA, 'Sent Items')).length]).toEqual([
-    1, 0,
-  ])
+  expect([
+    (await messagesInFolder(server, MIRA, 'Drafts')).length,
+    (await messagesInFolder(server, MIRA, 'Sent Items')).length,
+  ]).toEqual([1, 0])
 
   await composer.getByLabel('Recipient').fill(JONAS)
   await composer.getByRole('button', { name: 'Send' }).click()
@@ -343,7 +344,7 @@ test('a message to nobody who exists stays a draft, says whom it did not reach, 
   expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(0)
 })
 
-test('lost answers are told as they are, and settled without a second copy', { tag: '@dovecot' }, async ({
+test('reports lost responses correctly, and recovers without a second copy', { tag: '@dovecot' }, async ({
   page,
   server,
   composer,
@@ -370,7 +371,7 @@ test('lost answers are told as they are, and settled without a second copy', { t
 test.describe('in Berlin', () => {
   test.use({ timezoneId: 'Europe/Berlin' })
 
-  test('a message for later, taken back, changed and sent at once, arrives once', async ({
+  test('a scheduled message that is canceled, changed and sent immediately arrives once', async ({
     page,
     server,
     developmentServer,
@@ -382,7 +383,7 @@ test.describe('in Berlin', () => {
       await composer.getByLabel('Send at').fill(time)
       await composer.getByRole('button', { name: 'Schedule send' }).click()
     }
-    // The clocks go back that night.
+    // The clocks are set back in that night.
     await schedule('2027-10-31T02:30')
     await expect(composer.getByRole('alert')).toContainText('That time is missing or occurs twice')
     await schedule(noonTomorrow())
@@ -405,7 +406,7 @@ test.describe('in Berlin', () => {
   })
 })
 
-test('text outlives the sign-in that ended under it', { tag: '@dovecot' }, async ({ page, server, composer }) => {
+test('text is kept when the session expires', { tag: '@dovecot' }, async ({ page, server, composer }) => {
   const expired = await tavroResponse(page, 401, { code: 'SESSION_EXPIRED', message: 'Sign in again.' })
   await page.route('**/api/draft-save?*', (call) => call.fulfill(expired), { times: 1 })
   await writeMessage(page, composer)
@@ -416,7 +417,7 @@ test('text outlives the sign-in that ended under it', { tag: '@dovecot' }, async
   expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(1)
 })
 
-test('text that could not be saved outlives the sign-out of an idle device', async ({ page, composer }) => {
+test('text that could not be saved is kept when an idle device signs out', async ({ page, composer }) => {
   await page.clock.install()
   await accountButton(page).click()
   await page.getByLabel('Sign out when idle').selectOption('After 15 minutes')
@@ -428,13 +429,13 @@ test('text that could not be saved outlives the sign-out of an idle device', asy
   await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
 })
 
-/** How many messages lie in Mira's Drafts and in her Trash. */
+/** Returns the number of messages in Mira's Drafts and Trash. */
 async function countDrafts(server: Backend): Promise<number[]> {
   const folders = await Promise.all(['Drafts', 'Deleted Items'].map((path) => messagesInFolder(server, MIRA, path)))
   return folders.map(({ length }) => length)
 }
 
-test('a draft that is thrown away can be had back', { tag: '@dovecot' }, async ({ page, server, composer }) => {
+test('a deleted draft can be restored', { tag: '@dovecot' }, async ({ page, server, composer }) => {
   const counts = () => countDrafts(server)
   await writeMessage(page, composer)
   await composer.getByRole('button', { name: 'Move draft to Trash' }).click()
@@ -455,7 +456,7 @@ test('a draft that is thrown away can be had back', { tag: '@dovecot' }, async (
   await expect.poll(counts).toEqual([1, 0])
 })
 
-test('a scheduled letter goes to Trash only once it is canceled', async ({ page, server, composer }) => {
+test('a scheduled message cannot be moved to Trash before it is canceled', async ({ page, server, composer }) => {
   await writeMessage(page, composer)
   await composer.getByLabel('Delivery', { exact: true }).selectOption('Send later')
   await composer.getByLabel('Send at').fill(noonTomorrow())
@@ -470,7 +471,7 @@ test('a scheduled letter goes to Trash only once it is canceled', async ({ page,
   expect(await countDrafts(server)).toEqual([1, 0])
 })
 
-test('a part that could not be loaded while Tavro was away comes by itself', async ({ page, composer }) => {
+test('loads a missing part of the page automatically once the server is available', async ({ page, composer }) => {
   await page.route('**/assets/LiveComposer*', (route) => route.abort())
   await page.reload()
   await page.getByRole('button', { name: 'Compose new message' }).click()
@@ -479,7 +480,7 @@ test('a part that could not be loaded while Tavro was away comes by itself', asy
   await expect(composer).toBeVisible()
 })
 
-test('a letter stays in sight when its formatting editor cannot be loaded', async ({ page, composer }) => {
+test('the text stays visible if the formatting editor cannot be loaded', async ({ page, composer }) => {
   await page.route('**/assets/RichTextEditor*', (route) => route.abort())
   await page.reload()
   await writeMessage(page, composer)

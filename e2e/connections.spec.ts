@@ -1,6 +1,6 @@
 import { type BrowserContext, expect, type Page } from '@playwright/test'
 import { registerClient } from './oauth.ts'
-import { accountButton, tavroResponse, signIn, test } from './page.ts'
+import { accountButton, signIn, tavroResponse, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const mailbox = (page: Page, name: string) => page.getByLabel('Signed-in mailboxes').getByRole('button', { name })
@@ -13,7 +13,7 @@ async function addMailbox(page: Page, username: string): Promise<void> {
   await signIn(page, username)
 }
 
-test('two mailboxes stay signed in: switched, restored after a reload, and found again from a stale address', {
+test('two mailboxes stay signed in after switching, a reload and an outdated address', {
   tag: ['@cyrus', '@dovecot'],
 }, async ({ page, tavro }) => {
   await page.goto(tavro.url)
@@ -40,7 +40,7 @@ test('two mailboxes stay signed in: switched, restored after a reload, and found
   await expect(accountButton(page)).toContainText('mira@tavro.test')
 })
 
-test('a mailbox that was signed out does not come back with a list from before', async ({ page, tavro }) => {
+test('a list that was requested before signing out does not bring the mailbox back', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   const signedOut = Promise.withResolvers<void>()
@@ -59,7 +59,7 @@ test('a mailbox that was signed out does not come back with a list from before',
   await expect(mailbox(page, 'mira@tavro.test')).toBeHidden()
 })
 
-test('among all inboxes, the mailbox whose sign-in has ended can be signed in again', { tag: '@dovecot' }, async ({
+test('a mailbox whose session has expired can be opened from all inboxes', { tag: '@dovecot' }, async ({
   page,
   tavro,
 }) => {
@@ -74,7 +74,7 @@ test('among all inboxes, the mailbox whose sign-in has ended can be signed in ag
   await expect(page.locator('.message-row').first()).toBeVisible()
 })
 
-test('what was being typed when the sign-in ended waits unseen, and only for the same mailbox', async ({
+test('an unsaved form is hidden when the session expires, and returns only for the same mailbox', async ({
   page,
   tavro,
 }) => {
@@ -104,7 +104,7 @@ test('what was being typed when the sign-in ended waits unseen, and only for the
   await expect(name).not.toBeAttached()
 })
 
-test('the keyboard alone signs in, and shows where it is', async ({ page, tavro }) => {
+test('the keyboard alone can sign in, with a visible focus', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await expect(page.getByLabel('Email or username')).toBeFocused()
   await page.keyboard.type('mira@tavro.test')
@@ -118,7 +118,7 @@ test('the keyboard alone signs in, and shows where it is', async ({ page, tavro 
   await expect(accountButton(page)).toContainText('mira@tavro.test')
 })
 
-/** Two tabs that nobody touches, a moment before the device signs out. */
+/** Opens two idle tabs, shortly before the device signs out. */
 async function idleTabs(context: BrowserContext, tavro: Tavro): Promise<[Page, Page]> {
   await context.clock.install()
   const [one, other] = [await context.newPage(), await context.newPage()]
@@ -138,16 +138,19 @@ test('an idle device warns and signs out in every tab', { tag: ['@cyrus', '@dove
   await other.keyboard.press('Escape')
   for (const tab of [one, other]) await expect(tab.getByRole('alertdialog')).toBeHidden()
 
-  // Minutes that pass one after the other would end the time for the sign-out before the server can answer.
+  // Running the clock step by step would time out the sign-out request before the server can respond.
   await context.clock.fastForward('15:01')
   for (const tab of [one, other]) await expect(tab.getByRole('heading', { name: 'Connect your mailbox' })).toBeVisible()
-  // The tabs of this test do not share a clock: one finds itself signed out by the other.
+  // In this test, each tab has its own clock, so one of them signs out the other.
   const message = /You were signed out after 15 minutes without activity/
   const messageCounts = () => Promise.all([one, other].map((tab) => tab.getByText(message).count()))
   await expect.poll(async () => Math.max(...(await messageCounts()))).toBe(1)
 })
 
-test('a sign-out that the server missed hides the mail, is told, and is repeated', async ({ context, tavro }) => {
+test('hides the mail if the sign-out could not reach the server, reports that, and retries', async ({
+  context,
+  tavro,
+}) => {
   const [page, other] = await idleTabs(context, tavro)
   await other.close()
   await context.route('**/api/logout*', (route) => route.abort())
@@ -163,7 +166,7 @@ test('a sign-out that the server missed hides the mail, is told, and is repeated
   expect((await context.request.get(`${tavro.url}api/connections`)).status()).toBe(401)
 })
 
-test('a mailbox signed in elsewhere opens as soon as a missed sign-out is settled', async ({ page, tavro }) => {
+test('opens the new session of a mailbox once a pending sign-out is completed', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   const missedSignOut = JSON.stringify([{ connectionId: 'default', connectionVersion: 'before' }])
@@ -176,7 +179,7 @@ test('a mailbox signed in elsewhere opens as soon as a missed sign-out is settle
   await expect(accountButton(page)).toContainText('mira@tavro.test')
 })
 
-test('a mailbox that could not open without a network opens when there is one', async ({ page, tavro }) => {
+test('a mailbox that could not open offline opens when the network is back', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   await page.route('**/api/**', (route) => route.abort())
@@ -190,7 +193,7 @@ test('a mailbox that could not open without a network opens when there is one', 
   await expect(page.getByRole('dialog')).toBeHidden()
 })
 
-test('a window that opens while the mail server takes no more for now shows mail as soon as it does', async ({
+test('a window that opens while the mail server limits requests shows mail as soon as possible', async ({
   context,
   page,
   mail,
@@ -209,7 +212,10 @@ test('a window that opens while the mail server takes no more for now shows mail
   await expect(other.getByText('Your sign-in code is 482 913').first()).toBeVisible({ timeout: 15_000 })
 })
 
-test('a mailbox that could not open leaves the one alone that was signed in to meanwhile', async ({ page, tavro }) => {
+test('a mailbox that fails to open does not replace one that the user signed in to in the meantime', async ({
+  page,
+  tavro,
+}) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   const release = Promise.withResolvers<void>()
@@ -229,7 +235,7 @@ test('a mailbox that could not open leaves the one alone that was signed in to m
   await expect(accountButton(page)).toContainText('jonas@tavro.test')
 })
 
-test('who signs in on the mail server’s own page comes back to the mailbox, which stays the one to start with', async ({
+test('after signing in on the mail server’s page, the mailbox opens and stays the startup mailbox', async ({
   context,
   page,
   mail,

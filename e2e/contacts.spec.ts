@@ -1,13 +1,15 @@
 import { readFileSync } from 'node:fs'
 import { expect, type Route } from '@playwright/test'
-import { tavroResponse, loseResponse, signIn, test } from './page.ts'
+import { loseResponse, signIn, tavroResponse, test } from './page.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
 })
 
-test('three letters find people and groups, and a group adds only who is not addressed yet', async ({ page }) => {
+test('suggests people and groups after three characters, and adds only group members who are not addressed yet', async ({
+  page,
+}) => {
   await page.getByRole('button', { name: 'Compose new message' }).click()
   const to = page.getByRole('combobox', { name: 'Recipient' })
   await page.getByRole('combobox', { name: 'Cc', exact: true }).fill('Jonas <JONAS@tavro.test>')
@@ -24,7 +26,7 @@ test('three letters find people and groups, and a group adds only who is not add
   await expect(to).toHaveValue(/^\S+@\S+, \S+@\S+, $/)
   await expect(to).toBeFocused()
 
-  // The keyboard goes on: whoever begins so is taken, a whole address stays as it is.
+  // Typing part of a name selects the first suggestion, but a complete address doesn't.
   await page.keyboard.type('sam')
   await expect(page.getByRole('listbox').getByRole('option').first()).toHaveAttribute('aria-selected', 'true')
   await page.keyboard.press('Enter')
@@ -34,9 +36,12 @@ test('three letters find people and groups, and a group adds only who is not add
   await expect(page.getByRole('listbox').getByRole('option').first()).toHaveAttribute('aria-selected', 'false')
 })
 
-test('a new group takes as many people as one likes, however long that takes', async ({ page }) => {
-  // Where a list ends that nobody has asked for in a while, the next page of it is refused.
-  const refreshRequired = { code: 'REFRESH_REQUIRED', message: 'Contacts changed. Refresh this list before continuing.' }
+test('adds any number of people to a new group, however long that takes', async ({ page }) => {
+  // If a list hasn't been used for a while, the server rejects the request for its next page.
+  const refreshRequired = {
+    code: 'REFRESH_REQUIRED',
+    message: 'Contacts changed. Refresh this list before continuing.',
+  }
   const refuse = async (route: Route) => route.fulfill(await tavroResponse(page, 409, refreshRequired))
   await page.route(/api\/contacts\?.*position=25/, refuse, { times: 1 })
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
@@ -49,7 +54,7 @@ test('a new group takes as many people as one likes, however long that takes', a
     await expect(suggestions).toHaveCount(20)
   }
   await expect(editor.getByRole('heading', { name: 'Members (60)' })).toBeVisible()
-  // The next one comes under the pointer.
+  // The next suggestion moves under the pointer.
   await suggestions.first().hover()
   for (let added = 0; added < 3; added++) {
     await page.mouse.down()
@@ -59,7 +64,7 @@ test('a new group takes as many people as one likes, however long that takes', a
   await expect(editor.getByRole('heading', { name: 'Members (64)' })).toBeVisible()
 })
 
-test('a sorted list comes by itself, and stands where it was left', async ({ page }) => {
+test('a sorted list loads completely and keeps its position', async ({ page }) => {
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   const rows = page.locator('.contact-row')
   await expect(rows).toHaveCount(25)
@@ -93,7 +98,9 @@ test('a sorted list comes by itself, and stands where it was left', async ({ pag
   await expect.poll(positions).toEqual(before)
 })
 
-test('a new contact whose answer was lost is there once, and can be changed, grouped and deleted', async ({ page }) => {
+test('a new contact is created once if the response is lost, and can be changed, grouped and deleted', async ({
+  page,
+}) => {
   const details = page.getByLabel('Contact details')
   const editor = page.locator('dialog.contact-editor')
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
@@ -115,7 +122,7 @@ test('a new contact whose answer was lost is there once, and can be changed, gro
   await editor.getByRole('button', { name: 'Add note' }).click()
   await editor.getByRole('button', { name: 'Contact info' }).click()
   await editor.getByRole('button', { name: 'Save contact' }).click()
-  // The empty note is what is wrong, and it is in another section.
+  // The empty note in the other section is invalid.
   await expect(editor.getByLabel('Contact note 1')).toBeFocused()
   await page.keyboard.type('Plays the flute')
   await page.route('**/api/contact-action?*', (route) => route.abort(), { times: 1 })
@@ -128,7 +135,7 @@ test('a new contact whose answer was lost is there once, and can be changed, gro
   await editor.getByRole('button', { name: 'Save contact' }).click()
   await expect(details).toContainText('Plays the harp')
   await expect(details.getByRole('button', { name: 'Edit contact' })).toBeFocused()
-  // From the list Enter leads on to the contact, also when it is open already.
+  // Enter in the list moves the focus to the contact, even if it is already open.
   await page.locator('.contact-row[aria-current]').press('Enter')
   await expect(details.getByRole('heading', { level: 2 })).toBeFocused()
 
@@ -147,7 +154,7 @@ test('a new contact whose answer was lost is there once, and can be changed, gro
   await expect(page.locator('.contact-row:focus')).toHaveCount(1)
 })
 
-test('whoever wrote is added to the contacts from the message, once', async ({ page }) => {
+test('adds the sender of a message to the contacts once', async ({ page }) => {
   await page.locator('.message-row', { hasText: 'Harbour Street Books' }).first().click()
   const card = page.getByRole('button', { name: 'Contact card of Harbour Street Books' })
   await card.click()
@@ -162,7 +169,7 @@ test('whoever wrote is added to the contacts from the message, once', async ({ p
   await expect(page.getByLabel('Contact details').getByRole('heading', { name: 'Harbour Street Books' })).toBeVisible()
 })
 
-test('a file comes into a new address book and goes out again; the book can only be deleted empty', async ({
+test('imports a file into a new address book and exports it, and only deletes empty address books', async ({
   page,
 }) => {
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
@@ -203,9 +210,7 @@ test('a file comes into a new address book and goes out again; the book can only
   await expect(books.getByRole('alert').filter({ hasText: 'This address book contains contacts.' })).toBeVisible()
 })
 
-test('a long import goes on while its dialog is put aside, and is shown again before the mailbox is left', async ({
-  page,
-}) => {
+test('an import continues in the background, and its dialog returns before a sign-out', async ({ page }) => {
   const release = Promise.withResolvers<void>()
   await page.route('**/api/contact-import-entry?*', async (call) => {
     if (call.request().postData()?.includes('Crew 3')) await release.promise
@@ -247,7 +252,7 @@ test('a long import goes on while its dialog is put aside, and is shown again be
   await expect(bar).toBeHidden()
 })
 
-test('an address book is shared with somebody, renamed, and taken back', async ({ page }) => {
+test('shares an address book, renames it, and revokes the access', async ({ page }) => {
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await page.getByRole('button', { name: 'Manage address books' }).click()
   const books = page.getByRole('dialog', { name: 'Address books' })
@@ -273,7 +278,7 @@ test('an address book is shared with somebody, renamed, and taken back', async (
   await expect(sharing).toContainText('No direct shares.')
 })
 
-test('several contacts get a category together, and mail and events with one of them are found', async ({ page }) => {
+test('adds a category to several contacts, and finds related mail and events', async ({ page }) => {
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await page.getByLabel('Search contacts').fill('haddad')
   await expect(page.locator('.contact-row')).toHaveCount(2)
@@ -302,7 +307,7 @@ test('several contacts get a category together, and mail and events with one of 
   await expect(page.getByLabel('Reading pane').getByRole('heading', { name: /Willow Park/ })).toBeVisible()
 
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
-  // The sample events are of this week, and those to come are asked for.
+  // The sample events are in this week, and only future ones are listed.
   const { dayOfWeek } = Temporal.Now.plainDateISO('UTC')
   await page.clock.setFixedTime(Date.now() - (dayOfWeek - 1) * 86_400_000)
   await row.click({ button: 'right' })
@@ -313,10 +318,10 @@ test('several contacts get a category together, and mail and events with one of 
   await expect(page.getByRole('dialog', { name: /Council: Willow Park/ })).toContainText('Samira Haddad')
 })
 
-test.describe('with a place for the originals', () => {
+test.describe('with a session directory', () => {
   test.use({ hasSessionDirectory: true })
 
-  test('two contacts become one, and their group names it once', async ({ page }) => {
+  test('merges two contacts, and their group lists the result once', async ({ page }) => {
     await page.getByRole('button', { name: 'Contacts', exact: true }).click()
     await page.getByRole('button', { name: 'Find duplicates' }).click()
     const scan = page.getByRole('dialog', { name: 'Find duplicate contacts' })
@@ -326,7 +331,7 @@ test.describe('with a place for the originals', () => {
     await group.getByRole('button', { name: 'Review merge' }).click()
 
     const merge = page.locator('dialog.merge-dialog')
-    // The one that the group does not know.
+    // The one that isn't a member of the group.
     await merge
       .getByLabel('Contact identity to keep')
       .selectOption({ label: 'Samira Haddad · Samira@Fernhill.example' })
@@ -340,7 +345,7 @@ test.describe('with a place for the originals', () => {
     await merge.getByRole('button', { name: 'Remove reviewed duplicates' }).click()
     await expect(merge).toContainText('Merge complete')
     await merge.getByRole('button', { name: 'Done' }).click()
-    // The other matches are shown again, without this one.
+    // The other matches remain, without this one.
     await expect(scan).toContainText(/matching groups?/)
     await expect(scan).not.toContainText('samira@fernhill.example')
     await scan.getByRole('button', { name: 'Done' }).click()

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { sampleAccounts } from '../mailserver/samples/index.ts'
+import { sampleAccounts } from '../mailserver/samples/sample-accounts.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import type { ContactExportPage, ContactImportRecord, ContactPreviewItem } from '../shared/contacts/contact-files.ts'
 import type {

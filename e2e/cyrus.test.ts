@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { sampleAccounts } from '../mailserver/samples/index.ts'
+import { sampleAccounts } from '../mailserver/samples/sample-accounts.ts'
 import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
 
 if (!testsCyrus) console.warn('SKIPPED: the tests against a real Cyrus, which is missing (tools/install-cyrus.sh).')

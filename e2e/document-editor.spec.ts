@@ -6,10 +6,13 @@ import { test as base, signIn } from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
 
 const MINUTE = 60_000
-/** After so long people have to sign in again. */
+/** After this time, users have to sign in again. */
 const SIGN_IN_LIFETIME = 30 * 24 * 60 * MINUTE
 
-/** With an editor for documents. Its own page, from another origin, has one text field and what it heard. */
+/**
+ * Tavro with a document editor. The editor's page has another origin. It contains a text field, and records the
+ * messages that it receives.
+ */
 const test = base.extend<{ clock: { elapsed: number }; editors: WopiClient[] }>({
   clock: async ({ page: _ }, use) => use({ elapsed: 0 }),
   tavro: async ({ sampleServer, clock, directory }, use) => {
@@ -67,7 +70,7 @@ test.beforeEach(({ mail }) => {
   })
 })
 
-/** What the editor's page tells the one around it. */
+/** Sends a message from the editor's page to Tavro. */
 const postToTavro = (frame: Frame, MessageId: string, Values: object = {}) =>
   frame.evaluate((message) => parent.postMessage(message, '*'), JSON.stringify({ MessageId, Values }))
 
@@ -85,7 +88,7 @@ async function clickNotice(page: Page, tavro: Tavro, messageId: string): Promise
   }, data)
 }
 
-test('a document keeps its text while the list changes, a notice is clicked and the sign-in runs out', async ({
+test('a document keeps its text when the file list changes, a notification is clicked and the session expires', async ({
   page,
   tavro,
   mail,
@@ -103,7 +106,7 @@ test('a document keeps its text while the list changes, a notice is clicked and 
   await open(page)
   const [document] = editors
   expect((await document!.lock('LOCK', 'L')).status).toBe(200)
-  // Whoever begins to type means the document.
+  // Typing goes to the document, without a click.
   await page.keyboard.type('Dear Jonas')
 
   const added = files.add({ ...files.find('Books to read.txt')!, name: 'Added.txt' })
@@ -126,13 +129,17 @@ test('a document keeps its text while the list changes, a notice is clicked and 
   expect((await document!.put(await text(page).inputValue(), 'L')).status).toBe(200)
   expect(files.contentOf(files.find('Letter.odt')!)?.toString()).toBe('Dear Jonas, see you soon')
 
-  // Only now that the document is left, the notice is followed.
+  // The notification is opened only after the document was closed.
   await editor(page).getByRole('button', { name: 'Close document editor' }).click()
   await button(page, 'Close document').click()
   await expect(message).toBeVisible()
 })
 
-test('whoever types for long is asked before the device signs out, and types on', async ({ page, tavro, editors }) => {
+test('warns before an idle sign-out while the user types in a document, who can then continue', async ({
+  page,
+  tavro,
+  editors,
+}) => {
   await page.clock.install()
   await page.goto(tavro.url)
   await page.evaluate(() => localStorage.setItem('tavro:idle-signout-minutes', '15'))
@@ -152,7 +159,7 @@ test('whoever types for long is asked before the device signs out, and types on'
   await expect(text(page)).toHaveValue('Dear Jonas, one two')
 })
 
-test('an editor that is silent, talks nonsense or wants to close takes nothing away', async ({
+test('an editor that does not respond, sends invalid messages or wants to close does not lose any text', async ({
   page,
   tavro,
   editors,
@@ -205,7 +212,7 @@ test('an editor that is silent, talks nonsense or wants to close takes nothing a
   await expect(text(page)).toHaveValue('Dear Jonas')
 })
 
-test('a document that is only looked at closes by itself, and one without an editor says so', async ({
+test('a read-only document closes without confirmation, and an unsupported format is reported', async ({
   page,
   tavro,
   editors,
@@ -230,7 +237,7 @@ test('a document that is only looked at closes by itself, and one without an edi
   await expect(page.getByText('This file format is not supported by your configured editor.')).toBeVisible()
 })
 
-test('what the editor opens in a tab is shown there, such as a PDF to print', async ({ page, tavro, editors }) => {
+test('the editor can open a new tab, for example with a PDF to print', async ({ page, tavro, editors }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   const frame = await open(page)
@@ -240,11 +247,11 @@ test('what the editor opens in a tab is shown there, such as a PDF to print', as
     .route('**/letter.pdf', (route) => route.fulfill({ contentType: 'application/pdf', body: '%PDF-1.1' }))
   const tab = page.waitForEvent('popup')
   await frame.evaluate(() => void window.open('https://office.test/letter.pdf'))
-  // Where the limits of the frame hold, browsers block it.
+  // Browsers block it if the frame's sandbox also applies to new tabs.
   await expect(await tab).toHaveURL('https://office.test/letter.pdf')
 })
 
-test('whoever has a document open hears when it can be saved no more', async ({ page, tavro, editors: _ }) => {
+test('warns if an open document can no longer be saved', async ({ page, tavro, editors: _ }) => {
   await page.clock.install()
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { sampleAccounts } from '../mailserver/samples/index.ts'
+import { sampleAccounts } from '../mailserver/samples/sample-accounts.ts'
 import { type Dovecot, startDovecot, testsDovecot, WRONG_PASSWORD } from './dovecot.ts'
 import { ImapClient } from './imap.ts'
 

@@ -52,7 +52,8 @@ export async function startDovecot({
   const certificate = makeCertificate(folder)
   writeFileSync(
     `${folder}/dovecot.conf`,
-    configuration(folder, imapPort, imapsPort, hasOnlyInbox ? {} : ROLE_FOLDERS) + (isPlain ? plainImapSettings(extensions) : ''),
+    configuration(folder, imapPort, imapsPort, hasOnlyInbox ? {} : ROLE_FOLDERS) +
+      (isPlain ? plainImapSettings(extensions) : ''),
   )
   mkdirSync(`${folder}/mail`)
   execFileSync('chown', ['mail:mail', `${folder}/mail`])

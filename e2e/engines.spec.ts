@@ -11,8 +11,8 @@ const F6 = '\ue036'
 test.use({ hasSessionDirectory: true })
 
 for (const [name, start] of Object.entries(engines)) {
-  test(`a morning with Tavro in ${name}`, async ({ tavro, sampleServer, mail, directory }) => {
-    test.skip(!testsEngines, 'tools/install-engines.sh brings the browsers.')
+  test(`the main workflows work in ${name}`, async ({ tavro, sampleServer, mail, directory }) => {
+    test.skip(!testsEngines, 'The browsers are missing (tools/install-engines.sh).')
     test.slow()
     const subject = `Hello ${name}`
     const source = messageSource(1, subject, 'Content-Type: text/html\r\n')
@@ -27,12 +27,12 @@ for (const [name, start] of Object.entries(engines)) {
       await page.type('input', 'Password', 'tavro')
       await page.click('button', 'Connect mailbox')
 
-      // A letter is read and moved.
+      // Read a message and move it.
       await page.click('.message-row *', subject)
       await page.find('article h1, article h2', subject)
       const text = () => page.run(() => document.querySelector('iframe')?.contentDocument?.body?.textContent)
       await expect.poll(text).toContain('Hello')
-      // From the list over the letter to the folders.
+      // From the list to the message, then to the folders.
       await page.press(F6)
       await page.press(F6)
       expect(await page.run(() => document.activeElement?.matches(':focus-visible'))).toBe(true)
@@ -54,9 +54,11 @@ for (const [name, start] of Object.entries(engines)) {
       await page.type('input', 'Subject', subject)
       await page.type('textarea', 'Message body', 'The pond is frozen.')
       await page.click('button', 'Send')
-      await expect.poll(async () => String(await sampleServer.messagesIn('jonas@tavro.test', 'Inbox'))).toContain(subject)
+      await expect
+        .poll(async () => String(await sampleServer.messagesIn('jonas@tavro.test', 'Inbox')))
+        .toContain(subject)
 
-      // Of two files one is saved again after it was chosen.
+      // One of two selected files changes before the upload.
       const list = join(directory, `${name}.txt`)
       const receipt = join(directory, `${name}.pdf`)
       copyFileSync(RECEIPT, receipt)
@@ -87,7 +89,8 @@ for (const [name, start] of Object.entries(engines)) {
       await page.close()
     }
 
-    // Only Firefox tells whose addresses it has looked up. The sender's would have told that the letter was opened.
+    // Only Firefox logs its DNS lookups. A lookup of the link's host would have told the sender that the message was
+    // opened.
     if (name !== 'Firefox') return
     const log = globSync(`${hostLog}*`).map((path) => readFileSync(path, 'latin1'))
     expect(log.join()).toContain('host [127.0.0.1]')
@@ -95,7 +98,7 @@ for (const [name, start] of Object.entries(engines)) {
   })
 }
 
-test('an older browser is told what Tavro needs', async ({ tavro, page }) => {
+test('tells an outdated browser which version Tavro needs', async ({ tavro, page }) => {
   for (const missing of ['RegExp.escape', 'Intl.Segmenter']) {
     await page.addInitScript(`delete ${missing}`)
     await page.goto(tavro.url)

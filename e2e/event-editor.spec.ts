@@ -1,5 +1,5 @@
 import { expect, type Locator, type Page, test } from '@playwright/test'
-import { TestClient } from '../mailserver/client.ts'
+import { TestClient } from '../mailserver/test-client.ts'
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { CALENDAR_RIGHTS } from '../mailserver/store/calendars.ts'
@@ -22,7 +22,7 @@ test.afterEach(async () => {
   await mail.close()
 })
 
-/** Opens a mailbox with these events, which last an hour in Berlin. */
+/** Opens a mailbox with these events. By default they last an hour, in Berlin's time zone. */
 async function openMailbox(page: Page, events: JsonObject[], sharedBy?: SeedAccount): Promise<void> {
   const commonFields = { '@type': 'Event', duration: 'PT1H', timeZone: 'Europe/Berlin' }
   const calendars = [
@@ -66,7 +66,9 @@ const storedEvent = (title: string) =>
     .map(({ content }) => content)
     .find((event) => event.title === title)!
 
-test('an event of Berlin is dragged in New York, once, and never into an hour that is skipped', async ({ page }) => {
+test('an event in Berlin is dragged in New York and saved once, but not to a time that daylight saving skips', async ({
+  page,
+}) => {
   await openMailbox(page, [
     { title: 'Call', start: '2033-03-10T16:00:00' },
     { title: 'Early', start: '2033-03-13T07:00:00' },
@@ -75,7 +77,11 @@ test('an event of Berlin is dragged in New York, once, and never into an hour th
   await drag(page, block(page, 'Call'), 1, 20)
   await expect(page.getByText('Event saved.')).toBeVisible()
   await expect(block(page, 'Call')).toContainText('10:15')
-  expect(storedEvent('Call')).toMatchObject({ start: '2033-03-11T16:15:00', duration: 'PT1H', timeZone: 'Europe/Berlin' })
+  expect(storedEvent('Call')).toMatchObject({
+    start: '2033-03-11T16:15:00',
+    duration: 'PT1H',
+    timeZone: 'Europe/Berlin',
+  })
   expect(mail.seen.filter(({ at }) => at === 'CalendarEvent/set')).toHaveLength(1)
 
   await openDays(page, '2033-03-12')
@@ -89,7 +95,7 @@ test('an event of Berlin is dragged in New York, once, and never into an hour th
   expect(storedEvent('Early')).toMatchObject({ start: '2033-03-13T07:00:00' })
 })
 
-test('one date of a series is dragged, then the whole series with the day that it names', async ({ page }) => {
+test('dragging moves one occurrence, or the whole series with its weekday', async ({ page }) => {
   const recurrenceRule = { frequency: 'weekly', byDay: [{ day: 'tu' }], count: 4 }
   await openMailbox(page, [{ title: 'Choir', start: '2033-05-03T16:00:00', recurrenceRule }])
   await openDays(page, '2033-05-10')
@@ -116,7 +122,7 @@ test('one date of a series is dragged, then the whole series with the day that i
   })
 })
 
-test("a title is kept when another device moves the event, and saved beside the user's own new file", async ({
+test('keeps the new title when another device moves the event, and saves it after attaching a file', async ({
   page,
 }) => {
   await openMailbox(page, [{ title: 'Dig', start: '2033-06-08T16:00:00' }])
@@ -151,7 +157,7 @@ test("a title is kept when another device moves the event, and saved beside the 
   expect(storedEvent('Dig deeper')).toMatchObject({ start: '2033-06-08T17:00:00', links: expect.anything() })
 })
 
-test('a new event that the mail server keeps otherwise is looked at and put right', async ({ page }) => {
+test('a new event that the mail server stores differently can be reviewed and corrected', async ({ page }) => {
   await openMailbox(page, [])
   await openDays(page, '2033-06-08')
   await page.getByRole('button', { name: 'New event' }).click()
@@ -171,7 +177,7 @@ test('a new event that the mail server keeps otherwise is looked at and put righ
   expect(mail.account(ANN).calendars.events.all()).toHaveLength(1)
 })
 
-test('guests hear of a meeting that is made, moved and called off, and of nothing that they do not see', async ({
+test('guests are notified when a meeting is created, moved and cancelled, but not of changes that they cannot see', async ({
   page,
 }) => {
   await openMailbox(page, [])
@@ -212,7 +218,7 @@ test('guests hear of a meeting that is made, moved and called off, and of nothin
   expect(mail.account(ANN).calendars.events.all()).toEqual([])
 })
 
-test('a message becomes an event of today, which stays when its file could not be attached', async ({ page }) => {
+test('creates an event today from a message, and keeps it if a file could not be attached', async ({ page }) => {
   await openMailbox(page, [])
   await page.locator('.message-row').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Add to calendar' }).click()
@@ -233,9 +239,7 @@ test('a message becomes an event of today, which stays when its file could not b
 
 const file = { mimeType: 'text/plain', buffer: Buffer.from('Left, then right') }
 
-test('in a calendar that somebody shares, no reminders are offered that the mail server would refuse', async ({
-  page,
-}) => {
+test('offers no reminders in a shared calendar if the mail server would reject them', async ({ page }) => {
   const events = [
     { '@type': 'Event', uid: 'regatta', title: 'Regatta', start: '2032-05-04T12:00:00', timeZone: 'Etc/UTC' },
     { '@type': 'Task', uid: 'sails', title: 'Mend the sails' },

@@ -18,11 +18,7 @@ function recordChunkOffsets(page: Page): string[] {
   return offsets
 }
 
-test('of a hundred files the two that are refused are named, and the others are saved', async ({
-  page,
-  tavro,
-  mail,
-}) => {
+test('saves 98 of 100 files and reports the two that are rejected', async ({ page, tavro, mail }) => {
   test.slow()
   const { files } = mail.account('mira@tavro.test')
   const book = files.find('Books to read.txt')!
@@ -58,17 +54,12 @@ test('of a hundred files the two that are refused are named, and the others are 
   const stored = files.find('Hundred/another 70.txt')!
   expect(files.contentOf(stored)?.toString()).toBe('707070707')
   expect([...files.childrenOf(folder.id)]).toHaveLength(100)
-  // What was saved in sight leaves nothing to go on with.
+  // Uploads that were completed in the dialog aren't listed.
   await button(page, 'Uploads').click()
   await expect(page.getByText('No saved uploads.')).toBeVisible()
 })
 
-test('a large upload goes on after the page was loaded anew, with the same file alone', async ({
-  page,
-  tavro,
-  mail,
-  directory,
-}) => {
+test('resumes a large upload after a reload, but only with the same file', async ({ page, tavro, mail, directory }) => {
   const film = Buffer.alloc(FILE_CHUNK_SIZE * 4 + 5, 'a film ')
   const path = join(directory, 'film.mp4')
   const other = join(directory, 'other.mp4')
@@ -118,7 +109,7 @@ test('a large upload goes on after the page was loaded anew, with the same file 
   expect(files.contentOf(files.find('film.mp4')!)?.equals(film)).toBe(true)
 })
 
-test('what had come whole is saved without its file, and once', async ({ page, tavro, mail }) => {
+test('a completely uploaded file is saved once, without selecting it again', async ({ page, tavro, mail }) => {
   const { files } = mail.account('mira@tavro.test')
   const folder = files.add({ ...files.find('Home')!, name: 'Whole', parentId: null })
   await page.goto(tavro.url)
@@ -151,7 +142,7 @@ test('what had come whole is saved without its file, and once', async ({ page, t
   expect([...files.childrenOf(folder.id)]).toHaveLength(2)
 })
 
-test('a file that changed since it was chosen stops no other, and contents go beside a file that changed', async ({
+test('a file that changed after its selection does not stop the others, and a conflicting replacement is saved as a new file', async ({
   page,
   tavro,
   mail,
@@ -205,7 +196,7 @@ test('a file that changed since it was chosen stops no other, and contents go be
   expect(files.contentOf(files.find('Changing/renamed.txt')!)?.toString()).toBe('second and longer')
 })
 
-/** Answers the browser's own question for a folder, which no test can. */
+/** Replaces the browser's folder picker, which tests can't use. */
 function pickFolder(): void {
   window.showDirectoryPicker = async () =>
     (await navigator.storage.getDirectory()).getDirectoryHandle('E\u0301te\u0301')
@@ -214,7 +205,7 @@ function pickFolder(): void {
 function makeFolder(page: Page): Promise<void> {
   return page.evaluate(async (chunk) => {
     const device = await navigator.storage.getDirectory()
-    // As a Mac writes it.
+    // Decomposed Unicode, as macOS uses it.
     const folder = await device.getDirectoryHandle('E\u0301te\u0301', { create: true })
     const lake = await folder.getDirectoryHandle('lake', { create: true })
     await folder.getDirectoryHandle('nothing yet', { create: true })
@@ -230,7 +221,7 @@ function makeFolder(page: Page): Promise<void> {
   }, FILE_CHUNK_SIZE)
 }
 
-test('a folder is uploaded once with all that is in it, though Tavro was started anew half-way', async ({
+test('uploads a folder completely and only once, although Tavro is restarted in between', async ({
   page,
   sampleServer,
   mail,
@@ -273,7 +264,7 @@ test('a folder is uploaded once with all that is in it, though Tavro was started
   await button(page, 'Resume Été').click()
   await button(page, 'Select original folder').click()
   await button(page, 'Resume uploads').click()
-  // The others go on.
+  // The other files continue.
   await expect(dialog.getByRole('alert')).toContainText('a name that the server forbids')
   await expect(dialog.getByText('6 of 7 items saved')).toBeVisible()
   await dialog.getByRole('button', { name: 'Skip file: 9:30.txt' }).click()
@@ -290,10 +281,10 @@ test('a folder is uploaded once with all that is in it, though Tavro was started
   await tavro.close()
 })
 
-test.describe('where the server keeps nothing', () => {
+test.describe('without a session directory', () => {
   test.use({ hasSessionDirectory: false })
 
-  test('a folder is uploaded once, though an answer was lost', async ({ page, tavro, mail }) => {
+  test('uploads a folder only once if a response is lost', async ({ page, tavro, mail }) => {
     await page.addInitScript(pickFolder)
     await page.goto(tavro.url)
     await signIn(page, 'jonas@tavro.test')
@@ -315,7 +306,7 @@ test.describe('where the server keeps nothing', () => {
   })
 })
 
-test('an upload goes on by itself once a laptop is online again', async ({ page, tavro, mail }) => {
+test('an upload continues automatically when the device is online again', async ({ page, tavro, mail }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   await button(page, 'Files').click()

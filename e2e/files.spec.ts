@@ -21,11 +21,7 @@ async function openForOtherUser(browser: Browser, tavro: Tavro, username: string
   return page
 }
 
-test('a long folder stands where it was left, and details stay open, while others work in it', async ({
-  page,
-  tavro,
-  mail,
-}) => {
+test('a long folder keeps its position and the open details while others change it', async ({ page, tavro, mail }) => {
   const { files } = mail.account('mira@tavro.test')
   const book = files.find('Books to read.txt')!
   const folder = files.add({ ...files.find('Home')!, name: 'Archive', parentId: null })
@@ -66,7 +62,7 @@ test('a long folder stands where it was left, and details stay open, while other
   expect(files.find('Archive/Moved on.txt')).toBeDefined()
 })
 
-test('of many files those that are refused are named, and the others are saved', async ({ page, tavro, mail }) => {
+test('reports the rejected files and saves the others', async ({ page, tavro, mail }) => {
   const { files } = mail.account('mira@tavro.test')
   await page.route('**/api/files?*', async (route) => {
     const response = await route.fetch()
@@ -82,15 +78,17 @@ test('of many files those that are refused are named, and the others are saved',
   await button(page, 'Add File').click()
   const dialog = page.getByRole('dialog', { name: 'Upload files' })
   const createFile = (name: string, size = 3) => ({ name, mimeType: 'text/plain', buffer: Buffer.alloc(size, 'x') })
-  // A Mac writes the same name in other letters.
+  // macOS uses decomposed Unicode for the same name.
   const names = ['one.txt', 'path-widths.csv', 'E\u0301te\u0301.txt', 'two.txt']
-  await dialog.getByLabel('File to upload').setInputFiles([...names.map((name) => createFile(name)), createFile('film', 2000)])
+  await dialog
+    .getByLabel('File to upload')
+    .setInputFiles([...names.map((name) => createFile(name)), createFile('film', 2000)])
   await expect(dialog.getByRole('alert')).toHaveText('This file exceeds the 1000 B server limit.')
   await loseResponse(page, 'file-action')
   await dialog.getByRole('button', { name: 'Upload files' }).click()
   await dialog.getByRole('button', { name: 'Retry and continue' }).click()
   await expect(dialog.getByText('3 of 5 files saved')).toBeVisible()
-  await expect(dialog.getByRole('alert')).toContainText(['This name is taken here.', 'exceeds'])
+  await expect(dialog.getByRole('alert')).toContainText(['An item with this name already exists here.', 'exceeds'])
   expect(uploads).toBe(3)
   await dialog.getByLabel('Name for file 2').fill('widths.csv')
   await dialog.getByRole('button', { name: 'Resume uploads' }).click()
@@ -101,7 +99,7 @@ test('of many files those that are refused are named, and the others are saved',
   await expect(row(page, 'widths.csv')).toHaveCount(2)
 })
 
-test('uploads go on beside the mail, also two at once, and say what has stopped them', async ({
+test('uploads continue in the background, even two at the same time, and report what has stopped them', async ({
   page,
   tavro,
   mail,
@@ -161,7 +159,7 @@ test('uploads go on beside the mail, also two at once, and say what has stopped 
   await expect(dialog.locator('.dialog-body > [role="alert"]')).toBeVisible()
 })
 
-test('among many photos the pressed one stays in sight, the ticked ones show it, and so does the way back', async ({
+test('in a folder with many photos, the selected ones stay visible and marked, and so does the current folder', async ({
   page,
   tavro,
   mail,
@@ -190,7 +188,7 @@ test('among many photos the pressed one stays in sight, the ticked ones show it,
   await expect(breadcrumbs.last()).toBeInViewport({ ratio: 0.9 })
   await expect(breadcrumbs.first()).not.toBeInViewport()
   await page.waitForTimeout(300)
-  // The small one at the top.
+  // At most one small file at the top of the list.
   expect(fetched.length).toBeLessThan(2)
 
   await button(page, 'Grid view').click()
@@ -214,11 +212,7 @@ test('among many photos the pressed one stays in sight, the ticked ones show it,
   expect(isHandledByBrowser).toBe(false)
 })
 
-test('what is shared with somebody is theirs to see and no more, until it is taken back', async ({
-  page,
-  tavro,
-  browser,
-}) => {
+test('a shared folder can be read but not changed, until the access is revoked', async ({ page, tavro, browser }) => {
   await openFiles(page, tavro)
   await button(page, 'Details for Rowing club').click()
   await details(page).getByRole('button', { name: 'Manage sharing' }).click()
@@ -250,16 +244,16 @@ test('what is shared with somebody is theirs to see and no more, until it is tak
   await sharing.getByLabel('Remove this direct access').check()
   await sharing.getByRole('button', { name: 'Remove access' }).click()
   await expect(sharing.getByText('No direct shares.')).toBeVisible()
-  // What was seen is gone by itself, and with it the file that was open.
+  // The folder disappears automatically, and with it the open file.
   await jonas.evaluate(() => window.dispatchEvent(new Event('focus')))
-  // The sign-in may have learned of it first.
+  // The session may already have been updated.
   await expect(jonas.getByRole('alert')).toContainText(/does not permit reading|unavailable for this account/)
   await expect(row(jonas, 'start-list.csv')).toHaveCount(0)
   await expect(details(jonas)).toHaveCount(0)
   await jonas.context().close()
 })
 
-test('a program does not pose as a picture, and a download that fails says so beside the list', async ({
+test('a program cannot disguise itself as an image, and failed downloads are reported next to the list', async ({
   page,
   tavro,
   mail,
@@ -280,7 +274,7 @@ test('a program does not pose as a picture, and a download that fails says so be
   await expect(page.getByRole('alert')).toContainText('This file was removed')
 })
 
-test('a change is made once though its answer is lost, and waits through a new sign-in and for another look', async ({
+test('a change is made only once if its response is lost, and is kept during a new sign-in and a conflict', async ({
   page,
   tavro,
   mail,
@@ -291,7 +285,7 @@ test('a change is made once though its answer is lost, and waits through a new s
   await loseResponse(page, 'file-action')
   await details(page).getByRole('button', { name: 'Rename' }).click()
   const dialog = page.getByRole('dialog', { name: 'Rename item' })
-  // The ending stays, as people expect who type over a name.
+  // The file extension is kept, as users expect when they type over a name.
   await page.keyboard.type('Read')
   await page.keyboard.press('Enter')
   await expect(dialog.getByLabel('Name')).toBeDisabled()
@@ -311,11 +305,11 @@ test('a change is made once though its answer is lost, and waits through a new s
   await dialog.getByRole('button', { name: 'Save' }).click()
   await expect(dialog).toBeHidden()
   await expect(row(page, 'Read twice.txt')).toBeVisible()
-  // Other tests look for it under its own name.
+  // Other tests need the original name.
   files.change(files.find('Read twice.txt')!, { name: 'Books to read.txt' })
 })
 
-test('several files are picked and moved once each, though the answer is lost', async ({ page, tavro, mail }) => {
+test('moves several files only once if the response is lost', async ({ page, tavro, mail }) => {
   const { files } = mail.account('mira@tavro.test')
   const book = files.find('Books to read.txt')!
   const folder = files.add({ ...files.find('Home')!, name: 'Sorting', parentId: null })
@@ -346,7 +340,7 @@ test('several files are picked and moved once each, though the answer is lost', 
   expect([...files.childrenOf(folder.id)].map(({ name }) => name)).toEqual(['start-list.csv'])
 })
 
-test('a folder is duplicated with all that is in it, and comes as an archive', async ({ page, tavro, mail }) => {
+test('duplicates a folder with its contents, and downloads it as an archive', async ({ page, tavro, mail }) => {
   const { files } = mail.account('mira@tavro.test')
   await openFiles(page, tavro)
   await row(page, 'Home').click({ button: 'right' })
@@ -374,10 +368,12 @@ test('a folder is duplicated with all that is in it, and comes as an archive', a
   await archive.getByRole('button', { name: 'Download ZIP' }).click()
   const { size } = await stat(await (await download).path())
   expect((await download).suggestedFilename()).toBe('Home (copy).zip')
-  expect(size).toBeGreaterThan(files.descendantsOf(files.find('Home')!).reduce((sum, file) => sum + (file.size ?? 0), 0))
+  expect(size).toBeGreaterThan(
+    files.descendantsOf(files.find('Home')!).reduce((sum, file) => sum + (file.size ?? 0), 0),
+  )
 })
 
-test('files and a folder can be dropped on the list', async ({ page, tavro, mail, directory }) => {
+test('files and folders can be dropped on the list', async ({ page, tavro, mail, directory }) => {
   const { files } = mail.account('mira@tavro.test')
   mkdirSync(join(directory, 'Holiday/Empty'), { recursive: true })
   for (const path of ['map.txt', 'Holiday/hut.txt']) writeFileSync(join(directory, path), path)

@@ -1,5 +1,5 @@
 import { type BrowserContext, expect, type Page } from '@playwright/test'
-import { TestClient } from '../mailserver/client.ts'
+import { TestClient } from '../mailserver/test-client.ts'
 import { type Backend, type DevelopmentBackend, startBackend } from './backend.ts'
 import { messageSource, seedMessages, signIn, test } from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
@@ -39,7 +39,9 @@ async function folderMenu(page: Page, folder: string, item: string): Promise<voi
   await page.getByRole('menuitem', { name: item, exact: true }).click()
 }
 
-test('only an empty folder is deleted, and no folder goes into itself', { tag: '@dovecot' }, async ({ context }) => {
+test('only empty folders can be deleted, and no folder can be moved into itself', { tag: '@dovecot' }, async ({
+  context,
+}) => {
   const page = await openPage(context)
   await folderMenu(page, 'Travel', 'Folder settings')
   await expect(page.getByText('Only empty folders without nested folders can be deleted.')).toBeVisible()
@@ -56,7 +58,7 @@ test('only an empty folder is deleted, and no folder goes into itself', { tag: '
   expect(await server.folders(ANN)).not.toContain('Empty')
 })
 
-test('mail names the labels that it has beside the folder that is shown', async ({ context }) => {
+test('a message shows its labels except the current folder', async ({ context }) => {
   const page = await openPage(context)
   const row = page.locator('.message-row', { hasText: 'Letter 3' })
   await row.click()
@@ -71,7 +73,7 @@ test('mail names the labels that it has beside the folder that is shown', async 
   await expect(page.locator('.sent-time')).toContainText(`Inbox, Travel · ${ANN}`)
 })
 
-test('of two tabs that rename a folder, one succeeds and the other is told', async ({ context }) => {
+test('if two tabs rename a folder, one succeeds and the other shows a conflict', async ({ context }) => {
   const one = await openPage(context)
   const other = await context.newPage()
   await other.goto(tavro.url)
@@ -84,7 +86,7 @@ test('of two tabs that rename a folder, one succeeds and the other is told', asy
   }
   await one.getByRole('button', { name: 'Save changes' }).click()
   await expect(one.getByRole('dialog')).toBeHidden()
-  // New mail brings the folders as they are now; the dialog still speaks of those that it was opened with.
+  // New mail updates the folders, but the dialog still uses those that it was opened with.
   await server.deliver(ANN, messageSource(99))
   await other.evaluate(() => window.dispatchEvent(new Event('focus')))
   await expect(other.locator('.navitem', { hasText: 'Journeys' })).toBeVisible()
@@ -94,7 +96,9 @@ test('of two tabs that rename a folder, one succeeds and the other is told', asy
   expect(await server.folders(ANN)).not.toContain('Trips')
 })
 
-test('a shared folder gives what was granted, and a lost answer is settled by the same action', async ({ context }) => {
+test('sharing a folder grants the selected rights, and repeats the same request if its response is lost', async ({
+  context,
+}) => {
   const page = await openPage(context)
   await folderMenu(page, 'Travel', 'Folder settings')
   await page.getByRole('button', { name: 'Manage folder sharing' }).click()
@@ -127,7 +131,7 @@ test('a shared folder gives what was granted, and a lost answer is settled by th
   expect(rights.toSorted()).toEqual(['mayAddItems', 'mayReadItems', 'mayRemoveItems', 'maySetKeywords', 'maySetSeen'])
 })
 
-test('a tag that one browser syncs, names and applies is there in another', async ({ browser }) => {
+test('a synced tag appears in another browser', async ({ browser }) => {
   const one = await openPage(await browser.newContext())
   await one.locator('.message-row').first().click({ button: 'right' })
   await one.getByRole('menuitem', { name: 'Tags' }).click()
@@ -146,7 +150,7 @@ test('a tag that one browser syncs, names and applies is there in another', asyn
   await expect(other.locator('.row-subject')).toHaveText(['Letter 1'])
 })
 
-test('a tag has its name on devices that do not share their tags, and leaves the sidebar once it is deleted', {
+test('a tag keeps its name on devices without tag sync, and disappears from the sidebar when deleted', {
   tag: '@dovecot',
 }, async ({ browser }) => {
   const addTag = async (page: Page, subject: string, name: string) => {
@@ -181,9 +185,9 @@ test('a tag has its name on devices that do not share their tags, and leaves the
   await expect(sidebarTags(one)).toHaveText(['Follow up'])
 })
 
-test('a search narrows by every option, and a saved one finds the same again', { tag: '@dovecot' }, async ({
-  context,
-}) => {
+test('every search option narrows the results, and a saved search finds the same messages', {
+  tag: '@dovecot',
+}, async ({ context }) => {
   const page = await openPage(context)
   const other = await context.newPage()
   await other.goto(tavro.url)

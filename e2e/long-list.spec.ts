@@ -6,7 +6,7 @@ import { startTavro } from './tavro.ts'
 const ANN = 'ann@tavro.test'
 const COUNT = 1700
 
-test('a great list shows what somebody jumps to, and stands there after a visit to the calendar', async ({ page }) => {
+test('a long list renders any position, and keeps it while the calendar is open', async ({ page }) => {
   test.slow()
   const mail = await startBackend('development', [
     { login: ANN, password: 'tavro', displayName: 'Ann', messages: seedMessages(COUNT) },
@@ -21,7 +21,7 @@ test('a great list shows what somebody jumps to, and stands there after a visit 
   }).toPass({ intervals: [20] })
   await expect.poll(() => page.locator('.message-row').count()).toBeLessThan(200)
 
-  /** What stands at the upper edge. */
+  /** Returns the message at the upper edge. */
   const firstVisible = () =>
     list.evaluate((element) => {
       const { left, top } = element.getBoundingClientRect()
@@ -35,7 +35,9 @@ test('a great list shows what somebody jumps to, and stands there after a visit 
       element.scrollTo(0, part * element.scrollHeight)
       return element.scrollTop / element.scrollHeight
     }, fraction)
-    await expect.poll(async () => Math.abs(Number(/\d+$/.exec((await firstVisible()) ?? '')) - top * COUNT)).toBeLessThan(5)
+    await expect
+      .poll(async () => Math.abs(Number(/\d+$/.exec((await firstVisible()) ?? '')) - top * COUNT))
+      .toBeLessThan(5)
   }
   await page.waitForTimeout(300)
   const before = await firstVisible()

@@ -1,8 +1,8 @@
 import { expect, type Locator, type Page } from '@playwright/test'
-import { TestClient } from '../mailserver/client.ts'
+import { TestClient } from '../mailserver/test-client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { type Backend, type BackendName, startBackend } from './backend.ts'
-import { accountButton, messageSource, seedMessages, loadRows, signIn, test } from './page.ts'
+import { accountButton, loadRows, messageSource, seedMessages, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -15,7 +15,7 @@ let alert: Locator
 
 const mailboxes = [{ path: 'Archive', role: 'archive' }]
 
-/** Opens a mailbox; the development mail server allows a user 1,000 requests a minute. */
+/** Opens a mailbox. The development mail server allows 1,000 requests per user and minute. */
 async function openMailbox(page: Page, count: number, backend: BackendName = 'development'): Promise<void> {
   const account = { login: ANN, password: 'tavro', displayName: ANN, mailboxes, messages: seedMessages(count) }
   if (backend === 'development') {
@@ -41,7 +41,7 @@ test.afterEach(async () => {
 
 const check = (page: Page, subject: string) => page.getByRole('checkbox', { name: subject, exact: false })
 
-/** What the mail server holds in a folder, by its role. */
+/** Returns the ids that the mail server has in the folder with this role. */
 async function messageIds(role: string): Promise<string[]> {
   const client = new TestClient(mail, ANN, 'tavro')
   const { list: folders } = await client.call<{ list: { id: string; role: string }[] }>('Mailbox/get')
@@ -53,7 +53,7 @@ async function messageIds(role: string): Promise<string[]> {
   return ids
 }
 
-test('of five archived messages, one of them moved elsewhere, four are archived and come back', {
+test('archives four of five messages if another program has moved one, and undoes that', {
   tag: '@dovecot',
 }, async ({ page, backend }) => {
   const messages = seedMessages(8)
@@ -64,7 +64,7 @@ test('of five archived messages, one of them moved elsewhere, four are archived 
   await server.move(ANN, 'Letter 3', 'Deleted Items')
 
   await page.getByRole('button', { name: 'Archive selected' }).click()
-  // Only some mail servers know where a message has gone.
+  // Not all mail servers can tell where a message was moved.
   await expect(alert).toContainText(/^1 message could not be confirmed\..*completed changes can be undone\./)
   expect(await stored('Archive')).toBe(4)
   await alert.getByRole('button', { name: 'Undo' }).click()
@@ -74,7 +74,7 @@ test('of five archived messages, one of them moved elsewhere, four are archived 
   await expect(page.locator('.row-subject')).toHaveText(remaining, { timeout: 15_000 })
 })
 
-test('a star whose answer is lost is told and not sent again', async ({ page }) => {
+test('reports a star whose response was lost, and does not send it again', async ({ page }) => {
   await openMailbox(page, 3)
   mail.faults.add({ at: 'Email/set', effect: 'apply-then-drop' })
   await rows.nth(1).getByRole('button', { name: /^Star/ }).click()
@@ -83,7 +83,7 @@ test('a star whose answer is lost is told and not sent again', async ({ page }) 
   expect(mail.seen.filter(({ at }) => at === 'Email/set')).toHaveLength(1)
 })
 
-test('rows come before their conversations, stand still when those are known, and are archived whole meanwhile', async ({
+test('rows appear before their conversations have loaded, stay in place, and are archived with all messages', async ({
   page,
 }) => {
   const replies = seedMessages(3).map((first, index) => {
@@ -91,7 +91,13 @@ test('rows come before their conversations, stand still when those are known, an
     const receivedAt = new Date(Date.now() - index * 1000)
     return { ...first, receivedAt, source: Buffer.from(messageSource(index, subject, headers)) }
   })
-  const account = { login: ANN, password: 'tavro', displayName: ANN, mailboxes, messages: [...seedMessages(3), ...replies] }
+  const account = {
+    login: ANN,
+    password: 'tavro',
+    displayName: ANN,
+    mailboxes,
+    messages: [...seedMessages(3), ...replies],
+  }
   mail = await startMailServer({ accounts: [account] })
   mail.faults.add({ at: 'Thread/get', effect: 'delay', milliseconds: 2000, times: 20 })
   await openPage(page, { entry: testServer(`${mail.url}/jmap/session`), close: mail.close })
@@ -107,9 +113,7 @@ test('rows come before their conversations, stand still when those are known, an
   await expect.poll(() => messageIds('archive')).toHaveLength(2)
 })
 
-test('five hundred messages are moved at once, although the server takes only a thousand requests a minute', async ({
-  page,
-}) => {
+test('moves five hundred messages although the server limits requests per minute', async ({ page }) => {
   test.setTimeout(180_000)
   await openMailbox(page, 500)
   await loadRows(page, 500)
@@ -134,7 +138,7 @@ test('five hundred messages are moved at once, although the server takes only a 
   expect([(await messageIds('inbox')).length, (await messageIds('archive')).length]).toEqual([1, 500])
 })
 
-test('what the reader moves for ticked messages is called so until it is done', async ({ page }) => {
+test('the move dialog keeps its title until all selected messages are moved', async ({ page }) => {
   await openMailbox(page, 3)
   await rows.nth(2).click()
   await check(page, 'Letter 1').check()
@@ -150,10 +154,7 @@ test('what the reader moves for ticked messages is called so until it is done', 
   await expect(page.getByText('2 of 2 messages moved.')).toBeVisible()
 })
 
-test('who signs out while a star waits for the mail server is asked first', { tag: '@dovecot' }, async ({
-  page,
-  backend,
-}) => {
+test('asks before signing out while a star is still being saved', { tag: '@dovecot' }, async ({ page, backend }) => {
   await openMailbox(page, 3, backend)
   const response = Promise.withResolvers<void>()
   await page.route(/api\/mail-flags/, async (route) => {
@@ -173,7 +174,10 @@ test('who signs out while a star waits for the mail server is asked first', { ta
   await expect(page.getByLabel(/^Email/)).toBeVisible()
 })
 
-test('the keyboard goes on at the next message when one has gone', { tag: '@dovecot' }, async ({ page, backend }) => {
+test('the keyboard continues with the next message after one was removed', { tag: '@dovecot' }, async ({
+  page,
+  backend,
+}) => {
   await openMailbox(page, 6, backend)
   await rows.nth(2).click()
   const tools = page.getByRole('toolbar', { name: 'Message' })
@@ -187,14 +191,20 @@ test('the keyboard goes on at the next message when one has gone', { tag: '@dove
   await expect(page.getByRole('heading', { name: 'Letter 2' })).toBeVisible()
 })
 
-test('messages leave a folder of the user for the trash and the archive, and come back', { tag: '@dovecot' }, async ({
+test('moves messages from a custom folder to Trash and Archive, and back', { tag: '@dovecot' }, async ({
   page,
   backend,
 }) => {
   const folders = [...mailboxes, { path: 'Work' }]
   const messages = seedMessages(3).map((letter) => ({ ...letter, mailboxes: ['Work'] }))
   const accounts = [
-    { login: ANN, password: 'tavro', displayName: ANN, mailboxes: folders, messages: [...messages, ...seedMessages(1)] },
+    {
+      login: ANN,
+      password: 'tavro',
+      displayName: ANN,
+      mailboxes: folders,
+      messages: [...messages, ...seedMessages(1)],
+    },
   ]
   await openPage(page, await startBackend(backend, accounts))
   await page.getByRole('button', { name: /^Work/ }).click()

@@ -1,6 +1,6 @@
 import { expect, type Locator, type Page } from '@playwright/test'
 import { type Backend, startBackend } from './backend.ts'
-import { accountButton, messageSource, seedMessages, loadRows, signIn, test } from './page.ts'
+import { accountButton, loadRows, messageSource, seedMessages, signIn, test } from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -30,7 +30,7 @@ test.afterEach(async () => {
   await mail.close()
 })
 
-/** The first row that can be seen, and how far it lies from the upper edge. */
+/** Returns the first visible row, and its distance from the upper edge. */
 function firstRow(): Promise<{ subject?: string; offset?: number }> {
   return page.locator('.mail-list').evaluate((list) => {
     const edge = list.getBoundingClientRect().top
@@ -48,7 +48,7 @@ async function openMailbox(username: string): Promise<void> {
   await expect(accountButton(page)).toContainText(username)
 }
 
-test('a long list stands where it was left when another mailbox was open meanwhile', {
+test('a long list keeps its position while another mailbox is open', {
   tag: ['@cyrus', '@dovecot'],
 }, async () => {
   await accountButton(page).click()
@@ -70,7 +70,7 @@ test('a long list stands where it was left when another mailbox was open meanwhi
   await expect.poll(firstRow).toEqual(before)
 })
 
-test('every conversation is there once, whatever changed elsewhere while the list was read', {
+test('lists every conversation once, even if the mailbox changes while the list loads', {
   tag: '@cyrus',
 }, async () => {
   test.slow()
@@ -79,7 +79,7 @@ test('every conversation is there once, whatever changed elsewhere while the lis
   const references = 'In-Reply-To: <Letter150@shop>\r\nReferences: <Letter150@shop>\r\n'
   await mail.deliver(ANN, messageSource(0, 'Re: Letter 150', references))
   await expect(page.getByText('Re: Letter 150')).toBeAttached({ timeout: 20_000 })
-  // Nobody scrolled on.
+  // The user hasn't scrolled any further.
   expect(await rows.count()).toBeLessThan(300)
 
   await loadRows(page, 1199)
@@ -90,12 +90,12 @@ test('every conversation is there once, whatever changed elsewhere while the lis
   expect(subjects[0]).toBe('Re: Letter 150')
 })
 
-test('a message opened under "Unread" stays until the next one is chosen', {
+test('a message opened under "Unread" stays until the next one is opened', {
   tag: ['@cyrus', '@dovecot'],
 }, async () => {
   for (const number of [1301, 1302, 1303]) await mail.deliver(ANN, messageSource(number))
   await page.getByRole('button', { name: 'Unread', exact: true }).click()
-  // What came in this very moment, some servers tell at the next look.
+  // Some servers report new mail only at the next request.
   await expect(rows).toHaveCount(3, { timeout: 20_000 })
   const flagRequests: string[] = []
   page.on('request', (request) => {
@@ -116,7 +116,7 @@ test('a message opened under "Unread" stays until the next one is chosen', {
   await expect(rows.filter({ hasText: 'Letter 1302' })).toHaveCount(0)
 })
 
-test('what is under the hand when the list stops stays there', async () => {
+test('rows do not move when scrolling stops', async () => {
   await page.mouse.move(400, 500)
   for (let step = 0; step < 12; step++) {
     await page.mouse.wheel(0, 2500)
@@ -134,9 +134,9 @@ test('what is under the hand when the list stops stays there', async () => {
   }
 })
 
-test('the keyboard walks the list, opens messages and always shows where it is', async () => {
+test('the keyboard moves through the list and opens messages, with a visible focus', async () => {
   const focused = page.locator('.message-row:focus-visible')
-  // Whoever has signed in is in the list.
+  // After signing in, the focus is in the list.
   await expect(page.locator('.message-row:focus')).toContainText('Letter 1')
   await page.keyboard.press('Shift+F6')
   await page.keyboard.press('F6')
@@ -162,7 +162,7 @@ test('the keyboard walks the list, opens messages and always shows where it is',
   await expect(focused).toContainText('Letter 21')
 })
 
-test('each layout of the panes leaves room for mail on a laptop, and a way back to it', async () => {
+test('every layout has room for mail on a laptop, and a way back to the list', async () => {
   await page.setViewportSize({ width: 1366, height: 660 })
   await page.evaluate(() => localStorage.setItem('tavro.reading-layout.v1', 'below'))
   await page.reload()
@@ -178,7 +178,7 @@ test('each layout of the panes leaves room for mail on a laptop, and a way back 
   await expect(rows.first()).toBeFocused()
 })
 
-test('the keyboard goes on where it was when a change has run', { tag: '@dovecot' }, async () => {
+test('the keyboard keeps its place after a change', { tag: '@dovecot' }, async () => {
   const focused = page.locator(':focus')
   await rows.nth(1).focus()
   await page.keyboard.press('Tab')
@@ -198,7 +198,7 @@ test('the keyboard goes on where it was when a change has run', { tag: '@dovecot
 
   const footer = page.locator('.reader-footer')
   const pressButton = async (button: Locator) => {
-    // A key that comes before the message has opened goes to the list.
+    // Until the message has opened, keys go to the list.
     await expect(button).toBeEnabled()
     await button.press('Enter')
   }
@@ -209,7 +209,7 @@ test('the keyboard goes on where it was when a change has run', { tag: '@dovecot
   await expect(rows.nth(1)).toContainText('Letter 5')
   await expect(rows.nth(1)).toBeFocused()
 
-  // Who sees one message after the other stays on the button for it.
+  // If the next message opens automatically, the focus stays on the button.
   await page.getByRole('button', { name: 'Settings' }).click()
   await page.getByRole('button', { name: /^Reading/ }).click()
   await page.getByLabel(/^After archiving/).selectOption('next')
@@ -223,7 +223,7 @@ test('the keyboard goes on where it was when a change has run', { tag: '@dovecot
   await page.keyboard.press('Escape')
   await expect(rows.nth(1)).toBeFocused()
 
-  // In a small window the message takes the place of the list.
+  // In a small window, the message replaces the list.
   await page.setViewportSize({ width: 720, height: 450 })
   await page.keyboard.press('Enter')
   await expect(page.locator('.reader-scroll')).toBeFocused()

@@ -37,7 +37,7 @@ async function openDialog(page: Page, username: string, button: string, name: st
   return page.getByRole('dialog', { name })
 }
 
-/** The folders that the next letter with this subject arrives in. */
+/** Delivers a message with this subject, and returns the folders that it arrives in. */
 function deliver(login: string, subject: string): string[] {
   const { mailboxIds } = mail.deliver(login, messageSource(1, subject))
   return mail
@@ -47,7 +47,7 @@ function deliver(login: string, subject: string): string[] {
     .map(({ name }) => name)
 }
 
-test('a rule files the next message, and another set takes over only when that was confirmed', async ({ page }) => {
+test('a rule moves the next message, and activating another rule set must be confirmed', async ({ page }) => {
   const anna = 'anna@tavro.test'
   const rules = await openDialog(page, anna, 'Edit rules', 'Mail rules')
   const create = async (name: string, word: string) => {
@@ -79,7 +79,7 @@ test('a rule files the next message, and another set takes over only when that w
   expect([deliver(anna, 'Two newts'), deliver(anna, 'Four frogs')]).toEqual([['Pond'], ['Inbox']])
 })
 
-test('a broken script whose answer was lost is mended where it stands', async ({ page }) => {
+test('an invalid script whose response was lost can be corrected in the editor', async ({ page }) => {
   const rules = await openDialog(page, 'ben@tavro.test', 'Edit rules', 'Mail rules')
   await rules.getByRole('button', { name: 'New rule set' }).click()
   await rules.getByLabel('Rule-set name').fill('Own')
@@ -110,7 +110,7 @@ test('a broken script whose answer was lost is mended where it stands', async ({
   await expect(rules.getByText('Rule set saved, inactive.')).toBeVisible()
 })
 
-test('who writes twice gets one automatic reply, until its text is changed', async ({ page }) => {
+test('senders get one automatic reply until its text changes', async ({ page }) => {
   const cleo = 'cleo@tavro.test'
   const replies = await openDialog(page, cleo, 'Set up', 'Automatic replies')
   const replyCount = () => mail.sent().filter(({ from }) => from === cleo).length
@@ -139,7 +139,7 @@ test('who writes twice gets one automatic reply, until its text is changed', asy
   expect(replyCount()).toBe(2)
 })
 
-test('after a holiday the page tells that the rules are still off, and activates them again', async ({ page }) => {
+test('after a vacation, the page offers to reactivate the mail rules', async ({ page }) => {
   const dora = mail.account('dora@tavro.test')
   const rules = dora.saveScript({ name: 'Mine', source: Buffer.from('keep;') })
   dora.activateScript(rules.id)

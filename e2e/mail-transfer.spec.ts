@@ -13,7 +13,7 @@ const IMPORT_TIMEOUT_MS = 60_000 + COUNT * 1000
 const FOLDERS = ['Inbox', 'Projects/Boat house', 'Projects/Boat house/Oars', 'Taxes', 'Archive']
 const user = (name: string): SeedAccount => ({ login: `${name}@tavro.test`, password: 'tavro', displayName: name })
 
-/** With odd dates, several folders for some, and marks as other programs write them. */
+/** Messages with unusual dates, several folders, and flags as other programs set them. */
 const seedMessages: SeedMessage[] = Array.from({ length: COUNT }, (_, index) => ({
   mailboxes: index % 17 === 0 ? ['Inbox', 'Taxes'] : [FOLDERS[index % FOLDERS.length]!],
   keywords: [['$seen'], ['$seen', '$flagged'], [], ['NonJunk', 'Work']][index % 4],
@@ -25,7 +25,10 @@ let mail: MailServer
 let tavro: Tavro
 
 test.beforeAll(async () => {
-  mail = await startMailServer({ accounts: [{ ...user('old'), messages: seedMessages }, user('new')], rateLimits: false })
+  mail = await startMailServer({
+    accounts: [{ ...user('old'), messages: seedMessages }, user('new')],
+    rateLimits: false,
+  })
   const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory })
 })
@@ -49,7 +52,7 @@ async function openTransfer(page: Page, username: string, name: 'Import mail' | 
   return page.getByRole('dialog', { name })
 }
 
-/** What an account holds: bytes, folders, marks and dates. */
+/** Returns the messages of an account with their folders, flags and dates. */
 function contentsOf(login: string) {
   const account = mail.account(login)
   const paths = new Map(FOLDERS.map((path) => [account.mailboxAt(path).id, path]))
@@ -59,19 +62,19 @@ function contentsOf(login: string) {
       source: source.toString(),
       folders: [...mailboxIds].map((id) => paths.get(id)).sort(),
       keywords: [...keywords].map((word) => word.toLowerCase()).sort(),
-      // The mail server moves dates before 1970 far ahead, and a backup brings them as near as it takes them.
+      // The mail server stores dates before 1970 as dates far in the future, which the import can only approximate.
       receivedAt: Number(receivedAt) > Date.UTC(9999, 1) ? 0 : Math.floor(Number(receivedAt) / 1000),
     }))
     .sort((a, b) => (a.source < b.source ? -1 : 1))
 }
 
-/** What another program does meanwhile: a letter comes and goes. */
+/** Simulates another program: a message arrives and is deleted. */
 function changeElsewhere(login: string): void {
   const message = mail.deliver(login, messageSource(1, 'Passing by'))
   setTimeout(() => mail.account(login).messages.remove(message), 50)
 }
 
-test('an account goes out as a backup and comes into an empty one as it was', async ({ page, browser }) => {
+test('restores a backup of an account into an empty one without changes', async ({ page, browser }) => {
   test.setTimeout(120_000 + 3 * IMPORT_TIMEOUT_MS)
   const exporting = await openTransfer(page, 'old@tavro.test', 'Export mail')
   await exporting.getByRole('button', { name: 'Prepare export' }).click()
@@ -86,7 +89,7 @@ test('an account goes out as a backup and comes into an empty one as it was', as
   const other = await (await browser.newContext()).newPage()
   const importing = await openTransfer(other, 'new@tavro.test', 'Import mail')
   await importing.getByLabel('Choose message files', { exact: true }).setInputFiles(archive)
-  // The second folder fails; those made before it are not made again.
+  // Creating the second folder fails. Folders that were already created must not be created again.
   mail.faults.add({ at: 'Mailbox/set', effect: 'status', status: 500, skip: 1 })
   const prepare = importing.getByRole('button', { name: /and use destinations/ })
   await expect(prepare).toHaveText(/^Create \d folders/)
@@ -99,16 +102,20 @@ test('an account goes out as a backup and comes into an empty one as it was', as
   await importing
     .getByRole('button', { name: `Import all ${COUNT.toLocaleString('en-US')}` })
     .click({ timeout: 60_000 })
-  // A stray key does not end it, and the mailbox can be used meanwhile.
+  // Escape doesn't stop the import, and the mailbox can be used in the meantime.
   await other.keyboard.press('Escape')
   await other.getByRole('button', { name: 'Drafts', exact: true }).click()
   await other.getByRole('region', { name: 'Mail import' }).getByRole('button', { name: 'Show import' }).click()
-  await expect(importing.getByText(`${COUNT.toLocaleString('en-US')} imported.`)).toBeVisible({ timeout: IMPORT_TIMEOUT_MS })
+  await expect(importing.getByText(`${COUNT.toLocaleString('en-US')} imported.`)).toBeVisible({
+    timeout: IMPORT_TIMEOUT_MS,
+  })
   clearInterval(changeInterval)
-  // The last passing letter goes a moment later.
-  await expect(() => expect(contentsOf('new@tavro.test')).toEqual(contentsOf('old@tavro.test'))).toPass({ timeout: 2000 })
+  // The last simulated message is deleted a moment later.
+  await expect(() => expect(contentsOf('new@tavro.test')).toEqual(contentsOf('old@tavro.test'))).toPass({
+    timeout: 2000,
+  })
 
-  // Once more: all of it is there, and nothing doubles.
+  // Import the same file again. Nothing must be duplicated.
   await importing.getByRole('button', { name: 'Done' }).click()
   await other.getByRole('button', { name: 'Settings', exact: true }).click()
   await other.getByRole('button', { name: 'Import & export' }).click()

@@ -8,7 +8,7 @@ const UID = 'pond-walk@fernhill.example'
 
 const BEATRIX = 'beatrix@fernhill.example'
 
-/** What Beatrix's calendar sends to Mira about a walk on that day; anybody else can write the same. */
+/** An invitation, update or cancellation from Beatrix's calendar. Anyone could forge such a message. */
 function invitationMessage(subject: string, method: string, time: string, sequence: number, sender = BEATRIX): string {
   const lines = [
     `From: Beatrix Oyelaran <${sender}>`,
@@ -37,11 +37,7 @@ function invitationMessage(subject: string, method: string, time: string, sequen
   return `${lines.join('\r\n')}\r\n`
 }
 
-test('an invitation is answered once, and follows its organizer until it is cancelled', async ({
-  page,
-  tavro,
-  mail,
-}) => {
+test('responds to an invitation, and follows its updates until it is cancelled', async ({ page, tavro, mail }) => {
   const storedEvents = () => {
     const events = mail.account('mira@tavro.test').calendars.events.all()
     return events.map(({ content }) => content).filter(({ uid }) => uid === UID)
@@ -75,7 +71,7 @@ test('an invitation is answered once, and follows its organizer until it is canc
   expect(storedEvents()).toMatchObject([{ start: '2032-05-11T15:00:00' }])
   expect(sent()).toHaveLength(1)
 
-  // What was answered in the details is no change by somebody else.
+  // Responding in the event details doesn't count as a change by another client.
   await clickInCard('Open current calendar event')
   const details = page.getByRole('dialog', { name: 'Walk around the pond' })
   await details.getByRole('button', { name: 'Tentative' }).click()
@@ -102,7 +98,7 @@ test('an invitation is answered once, and follows its organizer until it is canc
   expect(sent()).toHaveLength(3)
 })
 
-test('one date of a series is answered alone, and the organizer hears of that date', async ({ page }) => {
+test('responds to a single occurrence, and the organizer is told which one', async ({ page }) => {
   const tomorrow = Temporal.Now.plainDateISO().add({ days: 1 })
   const participants = {
     host: { '@type': 'Participant', calendarAddress: 'mailto:beatrix@fernhill.example', roles: { owner: true } },
@@ -114,7 +110,7 @@ test('one date of a series is answered alone, and the organizer hears of that da
     ...{ organizerCalendarAddress: participants.host.calendarAddress, participants },
   }
   const account = { login: ANN, password: 'tavro', displayName: 'Ann', calendars: [{ name: 'Home', events: [series] }] }
-  // Stalwart takes no answer for one date.
+  // Stalwart doesn't accept a response to a single occurrence, so use the standard behavior.
   const mail = await startMailServer({ accounts: [account], rateLimits: false, metadata: true })
   const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
   await page.goto(tavro.url)
@@ -135,16 +131,16 @@ test('one date of a series is answered alone, and the organizer hears of that da
 
   const [occurrenceReply, seriesReply, ...others] = mail.sent().map(({ source }) => String(source))
   const date = tomorrow.add({ days: 1 }).toString().replaceAll('-', '')
-  expect(occurrenceReply).toMatch(new RegExp(`METHOD:REPLY.*RECURRENCE-ID;TZID=Etc/UTC:${date}T100000.*PARTSTAT=DECLINED`, 's'))
+  expect(occurrenceReply).toMatch(
+    new RegExp(`METHOD:REPLY.*RECURRENCE-ID;TZID=Etc/UTC:${date}T100000.*PARTSTAT=DECLINED`, 's'),
+  )
   expect(seriesReply).toMatch(/METHOD:REPLY.*RRULE.*PARTSTAT=ACCEPTED/s)
   expect(others).toEqual([])
   await tavro.close()
   await mail.close()
 })
 
-test('what somebody else organizes leaves the calendar, and only who was promised to come is missed', async ({
-  page,
-}) => {
+test('removes events of other organizers, and declines only if the organizer expects the user', async ({ page }) => {
   const tomorrow = Temporal.Now.plainDateISO().add({ days: 1 })
   const host = { '@type': 'Participant', calendarAddress: `mailto:${BEATRIX}`, roles: { owner: true } }
   const ann = { '@type': 'Participant', calendarAddress: `mailto:${ANN}`, participationStatus: 'accepted' }
@@ -168,7 +164,7 @@ test('what somebody else organizes leaves the calendar, and only who was promise
   const remove = async (title: string, decline = false) => {
     await page.getByRole('button', { name: title }).first().click()
     await dialog.getByRole('button', { name: 'Remove from my calendar' }).click()
-    // What comes in its place moves the buttons below.
+    // The buttons move when the invitation has loaded.
     await expect(dialog.getByText('Checking invitation...')).toBeHidden()
     await expect(dialog.getByRole('button', { name: 'Remove without replying' })).toBeEnabled()
     await expect(dialog.getByLabel('Tell the organizer')).toHaveCount(decline ? 1 : 0)

@@ -7,7 +7,7 @@ import { startTavro, testProvider } from './tavro.ts'
 
 const ADA = 'ada@tavro.test'
 
-test('in a mailbox that begins with an Inbox alone, mail is archived, thrown away and written', async ({ page }) => {
+test('archives, deletes and sends mail in a new mailbox that has only an Inbox', async ({ page }) => {
   test.skip(!testsDovecot, 'Dovecot is missing (tools/install-dovecot.sh).')
   const provider = await startDovecot({ hasOnlyInbox: true })
   const smtp = await startSmtpListener()

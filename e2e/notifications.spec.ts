@@ -14,7 +14,7 @@ test.beforeEach(async ({ context }) => {
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
   await context.grantPermissions(['notifications'])
   await context.addInitScript(rememberNotifications)
-  // To a test every page seems to have the focus.
+  // In tests, every page appears to have the focus.
   await context.addInitScript(() => {
     document.hasFocus = () => false
   })
@@ -24,7 +24,9 @@ test.afterEach(async () => {
   await mail?.close()
 })
 
-/** Chromium forgets a notification that is just appearing when somebody asks what is shown: this remembers them for all tabs. */
+/**
+ * Chromium omits notifications that are just appearing from `getNotifications`. This keeps a list for all tabs instead.
+ */
 function rememberNotifications(): void {
   type StoredNotification = NotificationOptions & { title: string }
   const read = (): StoredNotification[] => JSON.parse(localStorage.getItem('shown') ?? '[]')
@@ -37,7 +39,9 @@ function rememberNotifications(): void {
     write([...without(options?.tag), { ...options, title }])
   }
   prototype.getNotifications = async () =>
-    read().map((notification) => ({ ...notification, close: () => write(without(notification.tag)) }) as unknown as Notification)
+    read().map(
+      (notification) => ({ ...notification, close: () => write(without(notification.tag)) }) as unknown as Notification,
+    )
 }
 
 async function openPage(context: BrowserContext): Promise<Page> {
@@ -54,7 +58,7 @@ async function openSettings(page: Page) {
   return dialog
 }
 
-/** New mail and reminders, with what they are about. */
+/** Turns on notifications for mail and reminders, with details. */
 async function turnOn(dialog: Locator, mailbox: string) {
   await dialog.getByRole('button', { name: 'Turn notifications on' }).click()
   const calendars = dialog.getByRole('group', { name: 'Calendar reminders' })
@@ -63,7 +67,7 @@ async function turnOn(dialog: Locator, mailbox: string) {
   await expect(dialog.getByText('Watching for new inbox mail while Tavro is open.')).toBeVisible()
 }
 
-/** An event of Anna's with a reminder ten minutes before it. */
+/** Creates an event for Anna with a reminder ten minutes before it. */
 async function saveEvent(title: string, milliseconds: number) {
   const client = new Client(tavro.url)
   const { primaryCalendarAccountId: accountId } = await client.signIn(anna, 'tavro')
@@ -78,7 +82,7 @@ async function saveEvent(title: string, milliseconds: number) {
   expect((await client.post('api/calendar-event-action', { accountId, action })).status).toBe(200)
 }
 
-/** What the system shows. */
+/** Returns the visible notifications. */
 function shownNotifications(page: Page) {
   return page.evaluate(async () => {
     const worker = await navigator.serviceWorker.ready
@@ -86,7 +90,7 @@ function shownNotifications(page: Page) {
   })
 }
 
-/** Tells the page what its notification worker does when the notification with this text is clicked. */
+/** Sends the message that the page receives when the user clicks the notification with this text. */
 function clickNotification(page: Page, body: string) {
   return page.evaluate(async (text) => {
     const worker = await navigator.serviceWorker.ready
@@ -97,7 +101,7 @@ function clickNotification(page: Page, body: string) {
   }, body)
 }
 
-test('new mail is told once for all tabs, and a click opens it when that costs no work', async ({ context }) => {
+test('notifies of new mail once for all tabs, and a click opens it without discarding a draft', async ({ context }) => {
   const page = await openPage(context)
   await signIn(page, anna)
   const dialog = await openSettings(page)
@@ -111,7 +115,7 @@ test('new mail is told once for all tabs, and a click opens it when that costs n
   })
 
   mail.deliver(anna, messageSource(1, 'Lunch on Friday?'))
-  // The tabs share a clock: to turn it again would end the request that is under way.
+  // The tabs share a clock. Running it again would time out the current request.
   await page.clock.runFor(31_000)
   await expect.poll(() => shownNotifications(page)).toMatchObject([{ title: 'Cy', body: 'Lunch on Friday?' }])
   expect(requestingTabs.every((tab) => tab === page)).toBe(true)
@@ -127,7 +131,7 @@ test('new mail is told once for all tabs, and a click opens it when that costs n
   await expect(message).toBeVisible()
 })
 
-test('several mailboxes share one stream, each notice opens its own, and signing out ends its alerts', async ({
+test('several mailboxes share one event stream, a notification opens its mailbox, and signing out removes its alerts', async ({
   context,
 }) => {
   const page = await openPage(context)
@@ -153,7 +157,11 @@ test('several mailboxes share one stream, each notice opens its own, and signing
   for (const mailbox of [anna, ben, cleo]) mail.deliver(mailbox, messageSource(1, `For ${mailbox}`))
   await expect(async () => {
     await page.clock.runFor(31_000)
-    expect((await shownNotifications(page)).map(({ body }) => body).sort()).toEqual([`For ${anna}`, `For ${ben}`, `For ${cleo}`])
+    expect((await shownNotifications(page)).map(({ body }) => body).sort()).toEqual([
+      `For ${anna}`,
+      `For ${ben}`,
+      `For ${cleo}`,
+    ])
   }).toPass()
   await clickNotification(page, `For ${ben}`)
   await expect(accountButton(page)).toContainText(ben)
@@ -176,7 +184,7 @@ test('several mailboxes share one stream, each notice opens its own, and signing
   await expect.poll(() => new URL(streams.at(-1)!).searchParams.getAll('source')).toHaveLength(2)
 })
 
-test('a reminder comes though the mail server was away', async ({ context }) => {
+test('a reminder arrives although the mail server was temporarily unavailable', async ({ context }) => {
   const page = await openPage(context)
   await signIn(page, anna)
   const sounds: string[] = []
@@ -184,7 +192,9 @@ test('a reminder comes though the mail server was away', async ({ context }) => 
     if (request.url().includes('/sounds/')) sounds.push(request.url())
   })
   let isUnavailable = true
-  await page.route('**/api/calendar-alerts?*', (call) => (isUnavailable ? call.fulfill({ status: 502 }) : call.continue()))
+  await page.route('**/api/calendar-alerts?*', (call) =>
+    isUnavailable ? call.fulfill({ status: 502 }) : call.continue(),
+  )
   const dialog = await openSettings(page)
   await turnOn(dialog, anna)
   await page.clock.runFor(1000)
@@ -205,14 +215,14 @@ test('a reminder comes though the mail server was away', async ({ context }) => 
   await expect(page.getByRole('dialog', { name: 'Dentist' })).toBeVisible()
 })
 
-test('who works in Tavro is told of an appointment in the window in use, also while writing and without permission', async ({
+test('shows a reminder in the window in use, even while the user is writing and without permission for notifications', async ({
   browser,
 }) => {
   const context = await browser.newContext()
   const firstTab = await context.newPage()
   await firstTab.goto(tavro.url)
   await signIn(firstTab, anna)
-  // The first tab listens. To a test every page seems to have the focus, so that both show it.
+  // The first tab receives the reminders. In tests every page appears to have the focus, so both show them.
   const page = await context.newPage()
   await page.goto(tavro.url)
   await expect(accountButton(page)).toBeVisible()

@@ -32,5 +32,6 @@ export async function signInByOAuth(client: Client, login: string, password: str
     body: new URLSearchParams({ login, password }),
   })
   const callback = await client.request(page.headers.get('location')!)
-  if (callback.status !== 303) throw new Error(`The way back answered ${callback.status} ${JSON.stringify(callback.body)}`)
+  if (callback.status !== 303)
+    throw new Error(`The way back answered ${callback.status} ${JSON.stringify(callback.body)}`)
 }

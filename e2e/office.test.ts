@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { ann, ben } from '../mailserver/test-people.ts'
 import type { FileItem } from '../shared/files/files.ts'
-import { openInEditor, findFile, officeSettings, WopiClient, withOfficeDiscovery } from './office.ts'
+import { findFile, officeSettings, openInEditor, WopiClient, withOfficeDiscovery } from './office.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const all = {
@@ -485,7 +485,10 @@ test('who takes a document slowly keeps nobody from saving or moving', async () 
   await other.signIn(ben.login, ben.password)
   const folder = await findFile(owner, accountId, 'Shared')
   const item = await findFile(owner, accountId, 'Plan.odt', folder.id)
-  const [slow, editor] = [await openInEditor(other, accountId, item, 'view'), await openInEditor(owner, accountId, item)]
+  const [slow, editor] = [
+    await openInEditor(other, accountId, item, 'view'),
+    await openInEditor(owner, accountId, item),
+  ]
   const reading = await fetch(slow.address('/contents'))
   await editor.lock('LOCK', 'L')
   expect((await editor.put('new plan', 'L')).status).toBe(200)

@@ -7,7 +7,7 @@ import { startTavro } from './tavro.ts'
 const rows = (page: Page) => page.locator('.message-row')
 const footer = (page: Page) => page.locator('.list-footer').first()
 
-test('a tab whose sign-in has ended goes on with the one of another tab, and with its own work', async ({
+test('a tab whose session has expired continues with that of another tab, and keeps its form', async ({
   context,
   tavro,
 }) => {
@@ -32,7 +32,7 @@ test('a tab whose sign-in has ended goes on with the one of another tab, and wit
   await expect(accountButton(one)).toContainText('mira@tavro.test')
 })
 
-test('a page that has opened Tavro can put no false sign-in in its place', async ({ context, page, tavro }) => {
+test('a website that has opened Tavro cannot replace it by a fake sign-in page', async ({ context, page, tavro }) => {
   const body = '<button onclick="window.tavro = window.open(this.value)">Win a prize</button>'
   await context.route('http://prize.test/', (route) => route.fulfill({ body, contentType: 'text/html' }))
   await page.goto('http://prize.test/')
@@ -45,7 +45,7 @@ test('a page that has opened Tavro can put no false sign-in in its place', async
   await expect(rows(popup).first()).toBeVisible()
 })
 
-test('an open page tells that Tavro was updated, and offers the new one', async ({ page, tavro }) => {
+test('an open page reports that Tavro was updated, and offers to reload', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   await expect(rows(page).first()).toBeVisible()
@@ -65,7 +65,7 @@ test('an open page tells that Tavro was updated, and offers the new one', async 
 test.describe('in the desktop application', () => {
   test.use({ userAgent: 'TavroDesktop/1' })
 
-  test('a page that is newer than the running server asks for a restart, however often it is loaded', async ({
+  test('a page that is newer than the running server asks for a restart, even after a reload', async ({
     page,
     sampleServer,
     directory,
@@ -85,7 +85,7 @@ test.describe('in the desktop application', () => {
 })
 
 test.describe('left open for days', () => {
-  test('the calendar goes along with the day, and stays on another one that was chosen', async ({ page, tavro }) => {
+  test('the calendar moves to the new day at midnight, unless another date is selected', async ({ page, tavro }) => {
     await page.clock.install({ time: new Date('2026-12-24T22:00:00') })
     await page.goto(tavro.url)
     await signIn(page, 'mira@tavro.test')
@@ -102,7 +102,7 @@ test.describe('left open for days', () => {
     await expect(hero).toContainText('26')
   })
 
-  test('after a journey the mail tells its times on the new clock', async ({ page, tavro }) => {
+  test('after a journey, messages show their times in the new time zone', async ({ page, tavro }) => {
     await page.clock.install()
     await page.goto(tavro.url)
     await signIn(page, 'mira@tavro.test')
@@ -118,7 +118,7 @@ test.describe('left open for days', () => {
     await expect(heading).toContainText((await time.textContent())!)
   })
 
-  test('a mail server that is away is told, with the time since when, until it is back', async ({ page, tavro }) => {
+  test('reports since when the mail server is unavailable, until it is back', async ({ page, tavro }) => {
     await page.clock.install()
     await page.goto(tavro.url)
     await signIn(page, 'mira@tavro.test')
@@ -134,7 +134,7 @@ test.describe('left open for days', () => {
   })
 })
 
-test('contacts and files that are left open take in what came elsewhere, also after an outage', async ({
+test('open contacts and files show changes by other clients, also after an outage', async ({
   context,
   sampleServer,
   mail,
@@ -170,9 +170,9 @@ test('contacts and files that are left open take in what came elsewhere, also af
   account.files.add({ ...[...account.files.childrenOf(null)][0]!, name: 'Rota of the pond.txt' })
   await context.unrouteAll()
   await files.unrouteAll()
-  // Tavro remembers sorted contacts for some minutes.
+  // Tavro caches sorted contacts for some minutes.
   clockOffset = 10 * 60_000
-  // In steps, as a request that is under way would time out in a long one.
+  // In small steps, because a longer one would time out running requests.
   await expect(async () => {
     await context.clock.runFor('00:10')
     await expect(contacts.getByText('Elsa Where').first()).toBeVisible({ timeout: 300 })
@@ -182,7 +182,7 @@ test('contacts and files that are left open take in what came elsewhere, also af
   await tavro.close()
 })
 
-test('an open group tells what a phone writes into it, and whom it takes in', async ({ page, tavro, mail }) => {
+test('an open group shows changes by a phone, including new members', async ({ page, tavro, mail }) => {
   const { contacts } = mail.account('mira@tavro.test')
   await page.clock.install()
   await page.goto(tavro.url)
@@ -205,7 +205,7 @@ test('an open group tells what a phone writes into it, and whom it takes in', as
   }).toPass()
 })
 
-test('an open message that another device deletes says so', { tag: ['@cyrus', '@dovecot'] }, async ({
+test('reports that another device has deleted the open message', { tag: ['@cyrus', '@dovecot'] }, async ({
   page,
   tavro,
   sampleServer,

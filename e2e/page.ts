@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test as base, expect, type Locator, type Page } from '@playwright/test'
-import { sampleAccounts } from '../mailserver/samples/index.ts'
+import { sampleAccounts } from '../mailserver/samples/sample-accounts.ts'
 import type { SeedMessage } from '../mailserver/seed.ts'
 import type { MailServer } from '../mailserver/server.ts'
 import { type Backend, type BackendName, type DevelopmentBackend, startBackend } from './backend.ts'
@@ -69,7 +69,7 @@ export function accountButton(page: Page): Locator {
   return page.getByRole('button', { name: /^Manage account/ })
 }
 
-/** The labels differ between mail servers and mail providers. */
+/** Signs in. The labels of the fields differ between mail servers and mail providers. */
 export async function signIn(page: Page, username: string): Promise<void> {
   const name = page.getByLabel(/^Email (or username|address)$/)
   const dialog = page.getByRole('dialog').filter({ has: name })

@@ -6,7 +6,7 @@ import { type Dovecot, startDovecot, testsDovecot, WRONG_PASSWORD } from './dove
 import { accountButton, test } from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
 
-test.describe('with a mail provider of one’s own', () => {
+test.describe('with other mail providers', () => {
   test.skip(!testsDovecot, 'Dovecot is missing (tools/install-dovecot.sh).')
   let provider: Dovecot
   let tavro: Tavro
@@ -42,7 +42,9 @@ test.describe('with a mail provider of one’s own', () => {
     await page.getByLabel('Email address').fill(address)
   }
 
-  test('the servers of an address are found, or typed, and outlive a mended letter', async ({ page }) => {
+  test('finds the servers for an address or accepts them as typed, and keeps them when the address is corrected', async ({
+    page,
+  }) => {
     await enterAddress(page, 'ada@firm.com')
     await expect(page.getByLabel('App password')).toBeHidden()
     await page.getByRole('button', { name: 'Find my mail settings' }).click()
@@ -64,9 +66,7 @@ test.describe('with a mail provider of one’s own', () => {
     await expect(page.getByRole('button', { name: 'Find my mail settings' })).toBeEnabled()
   })
 
-  test('an address at a known provider leads to its own entry, which tells which password it needs', async ({
-    page,
-  }) => {
+  test('an address of a known provider selects its entry, which explains the password', async ({ page }) => {
     await enterAddress(page, 'ada@gmail.com')
     await page.getByRole('button', { name: 'Find my mail settings' }).click()
     await expect(page.getByLabel('Mail server')).toHaveValue('gmail')
@@ -76,7 +76,7 @@ test.describe('with a mail provider of one’s own', () => {
     await expect(providerSettings(page)).toContainText('cannot be connected here')
   })
 
-  test('a late find does not lead away from the server that was chosen meanwhile', async ({ page }) => {
+  test('a late result does not replace a server that was selected in the meantime', async ({ page }) => {
     const release = Promise.withResolvers<void>()
     await page.route('**/api/provider-discover', async (route) => {
       const response = await route.fetch()
@@ -93,9 +93,14 @@ test.describe('with a mail provider of one’s own', () => {
     await expect(page.getByRole('button', { name: 'Find my mail settings' })).toBeEnabled()
   })
 
-  test('mail that has moved away from a bridge is found elsewhere', async ({ page }) => {
+  test('finds the new servers of an address that was used with a bridge', async ({ page }) => {
     const connection = (port: number) => ({ host: '127.0.0.1', port, security: 'starttls' })
-    const bridge = { network: 'loopback', imap: connection(1143), smtp: connection(1025), certificate: provider.certificate }
+    const bridge = {
+      network: 'loopback',
+      imap: connection(1143),
+      smtp: connection(1025),
+      certificate: provider.certificate,
+    }
     await page.addInitScript(
       (list) => localStorage.setItem('tavro:other-providers', list),
       JSON.stringify([['firm.com', bridge]]),
@@ -107,7 +112,7 @@ test.describe('with a mail provider of one’s own', () => {
     await expect(providerSettings(page)).toContainText('Found in the DNS records of firm.com.')
   })
 
-  test('settings that have worked are there the next time, also for who has another name there', async ({ page }) => {
+  test('offers the last working settings, even with a different user name', async ({ page }) => {
     const message = Buffer.from('From: Cy <cy@firm.com>\r\nSubject: For ab12\r\n\r\nHello\r\n')
     await provider.addAccount({
       login: 'ab12',
@@ -132,7 +137,7 @@ test.describe('with a mail provider of one’s own', () => {
     await expect(accountButton(page)).toContainText('ada@firm.com')
     await expect(page.locator('.message-row')).toContainText('For ab12')
 
-    // Others at the same provider are not taken for the one who was there last.
+    // Other users of the same provider don't get the last user name.
     await page.context().clearCookies()
     await enterAddress(page, 'ben@firm.com')
     await expect(page.getByLabel(/^User name/)).toHaveValue('')

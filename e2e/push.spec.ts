@@ -14,7 +14,7 @@ const ben = 'ben@tavro.test'
 let mail: MailServer
 let service: TestPushService
 let tavro: Tavro
-/** The server's clock, before that of everybody else: it sends an account's pushes two seconds apart. */
+/** How far the server's clock is ahead. It sends an account's pushes at least two seconds apart. */
 let clockOffset = 0
 
 test.beforeEach(async ({ context }) => {
@@ -33,7 +33,7 @@ test.afterEach(async () => {
   await mail?.close()
 })
 
-/** Takes the place of the browser's own push service, which no test can reach. */
+/** Replaces the browser's push service, which tests can't use. */
 function mockPushManager(subscriptionData: object) {
   const KEY = 'subscribed with'
   const subscription = () => {
@@ -52,8 +52,8 @@ function mockPushManager(subscriptionData: object) {
 }
 
 /**
- * Hands what the push service got to the notification worker, as the browser does, until the notification is there: a
- * browser forgets one that just appears when it is asked for all of them at that moment.
+ * Returns a function that delivers pushes to the notification worker until the notification is visible. Chromium loses
+ * a notification if all notifications are requested while it appears.
  */
 async function pushDeliverer(context: BrowserContext, page: Page) {
   const devTools = await context.newCDPSession(page)
@@ -81,7 +81,7 @@ function shownNotifications(page: Page) {
   })
 }
 
-/** Runs in the page: what it leaves for the notification worker. */
+/** Runs in the page. Returns the settings that the page stores for the notification worker. */
 async function readWorkerSettings() {
   const name = (await caches.keys()).find((name) => name.includes('push'))
   const cache = await caches.open(name!)
@@ -89,7 +89,7 @@ async function readWorkerSettings() {
   return Promise.all(entries.map((entry) => entry.text()))
 }
 
-/** Runs in the notification worker: a click on the notification that names a message. */
+/** Runs in the notification worker. Clicks the notification for a message. */
 async function clickMailNotification() {
   const { registration } = self as unknown as { registration: ServiceWorkerRegistration }
   const notification = (await registration.getNotifications()).find(({ data }) => data?.id)
@@ -125,7 +125,7 @@ function subscriptionRequests(change: 'create' | 'destroy') {
   return mail.seen.filter(({ at, args }) => at === 'PushSubscription/set' && args?.[change])
 }
 
-test('new mail is told while Tavro is closed, until the push service ends it', async ({ context }) => {
+test('notifies of new mail while Tavro is closed, until the push subscription expires', async ({ context }) => {
   const page = await context.newPage()
   await page.goto(tavro.url)
   await signIn(page, anna)
@@ -134,11 +134,11 @@ test('new mail is told while Tavro is closed, until the push service ends it', a
   const otherDialog = await openSettings(other)
   await turnOn(page)
   await expect(otherDialog.getByText(ON)).toBeVisible()
-  // Each tab followed the choice, but the browser was subscribed once.
+  // Both tabs have changed, but the browser was subscribed only once.
   expect(subscriptionRequests('create')).toHaveLength(1)
   await other.close()
 
-  // Another page of this origin, that is not the app.
+  // Another page of this origin that isn't the app.
   await page.goto(`${tavro.url}offline.html`)
   const push = await pushDeliverer(context, page)
   const deliverAndPush = async (number: number, notice: JsonObject) => {
@@ -153,7 +153,7 @@ test('new mail is told while Tavro is closed, until the push service ends it', a
 
   await page.goto(tavro.url)
   await (await openSettings(page)).getByRole('checkbox', { name: 'Show notification details' }).check()
-  // The page tells the worker in its own time, and would take that along.
+  // The page stores the settings with a delay, so wait before leaving it.
   await expect.poll(() => page.evaluate(readWorkerSettings)).toEqual([expect.stringContaining('"previews":true')])
   await page.goto(`${tavro.url}offline.html`)
   mail.account(anna).messages.remove(mail.account(anna).messages.inOrder()[0]!)
@@ -171,7 +171,7 @@ test('new mail is told while Tavro is closed, until the push service ends it', a
   await expect((await openSettings(page)).getByRole('alert')).toContainText('have stopped working in this browser')
 })
 
-test('who looks at a mailbox is told only of the others', async ({ context }) => {
+test('does not notify of new mail in the open mailbox', async ({ context }) => {
   const page = await openWithAlerts(context)
   const push = await pushDeliverer(context, page)
   mail.deliver(anna, messageSource(1))
@@ -182,7 +182,7 @@ test('who looks at a mailbox is told only of the others', async ({ context }) =>
   expect(await shownNotifications(page)).toMatchObject([{ data: { scope: other.scope } }])
 })
 
-test('who signs in after somebody else is never shown under that name', async ({ context }) => {
+test("does not show a user's mail in notifications for the previous user", async ({ context }) => {
   const page = await openWithAlerts(context)
   await page.getByRole('checkbox', { name: 'Show notification details' }).check()
   await context.clearCookies()
@@ -192,12 +192,12 @@ test('who signs in after somebody else is never shown under that name', async ({
   mail.deliver(anna, messageSource(1))
   mail.deliver(ben, messageSource(2, 'A secret'))
   await expect.poll(() => service.received.length).toBe(1)
-  // As if both had come from servers that count their accounts alike.
+  // As if both pushes came from servers that use the same account ids.
   const payload = { ...(service.received[0]!.payload as PushPayload), accountId: mail.account(ben).id }
   await push(WITHOUT_DETAILS, JSON.stringify(payload))
 })
 
-test('a page that cannot be reached says so, and comes by itself once it can', async ({ page }) => {
+test('explains that the server cannot be reached, and reloads when it can', async ({ page }) => {
   await page.goto(tavro.url)
   await page.waitForFunction(() => navigator.serviceWorker.controller)
   await tavro.close()
@@ -208,7 +208,7 @@ test('a page that cannot be reached says so, and comes by itself once it can', a
   await expect(page.getByLabel('Password')).toBeVisible({ timeout: 20_000 })
 })
 
-test('who signs out is told of nothing more', async ({ context }) => {
+test('signing out ends all notifications', async ({ context }) => {
   const page = await openWithAlerts(context)
   await page.keyboard.press('Escape')
   await accountButton(page).click()

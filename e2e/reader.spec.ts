@@ -19,7 +19,7 @@ async function open(page: Page, subject: string) {
   return page.frameLocator('iframe[title="Email content"]').locator('body')
 }
 
-test('a hostile message reaches neither the page nor the network', { tag: ['@cyrus', '@dovecot'] }, async ({
+test('a malicious message can access neither the page nor the network', { tag: ['@cyrus', '@dovecot'] }, async ({
   page,
   tavro,
   sampleServer,
@@ -42,7 +42,7 @@ test('a hostile message reaches neither the page nor the network', { tag: ['@cyr
   await expect.poll(() => foreign.sort()).toEqual(['https://a.invalid/photo.png', 'https://a.invalid/pixel.gif'])
 })
 
-test('a wide newsletter fits a narrow pane, or scrolls the pane in its own size', {
+test('a wide newsletter fits a narrow pane, or scrolls at its actual size', {
   tag: ['@cyrus', '@dovecot'],
 }, async ({ page, tavro, sampleServer }) => {
   await sampleServer.deliver('mira@tavro.test', htmlMessage('The lake letter', NEWSLETTER))
@@ -60,20 +60,24 @@ test('a wide newsletter fits a narrow pane, or scrolls the pane in its own size'
   await expect.poll(overflow).toBe(0)
 })
 
-/** Drawing a letter goes wrong in the page: it fails, or never ends. */
+/** Rendering messages with this text fails, or never ends if `hangs` is set. */
 function breakRendering({ text, hangs }: { text: string; hangs: boolean }): void {
   const { setAttribute } = Element.prototype
   Element.prototype.setAttribute = function (name, value) {
     const isTarget = name === 'srcDoc' && value.includes(text)
-    if (isTarget) console.info('Drawing')
+    if (isTarget) console.info('Rendering')
     while (isTarget && hangs);
-    if (isTarget) throw new Error('It cannot be drawn.')
+    if (isTarget) throw new Error('Rendering failed.')
     setAttribute.call(this, name, value)
   }
 }
 
-test('a letter that cannot be drawn stays in its place, and can be thrown away', async ({ page, tavro, sampleServer }) => {
-  await sampleServer.deliver('mira@tavro.test', htmlMessage('The newest letter', '<p>Broken</p>'))
+test('a message that cannot be rendered stays in the list and can be deleted', async ({
+  page,
+  tavro,
+  sampleServer,
+}) => {
+  await sampleServer.deliver('mira@tavro.test', htmlMessage('The newest message', '<p>Broken</p>'))
   await page.addInitScript(breakRendering, { text: 'Broken', hangs: false })
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
@@ -83,18 +87,23 @@ test('a letter that cannot be drawn stays in its place, and can be thrown away',
   await expect(reader.getByRole('heading').first()).toBeVisible()
   await reader.getByRole('button', { name: 'Previous message' }).click()
   await reader.getByRole('button', { name: 'Move to Trash' }).first().click()
-  await expect(page.getByText('The newest letter')).toHaveCount(0)
+  await expect(page.getByText('The newest message')).toHaveCount(0)
   await expect
     .poll(async () => String(await sampleServer.messagesIn('mira@tavro.test', 'Deleted Items')))
     .toContain('Broken')
 })
 
-test('a letter that brought the page down waits for a click', async ({ context, page, tavro, sampleServer }) => {
-  await sampleServer.deliver('mira@tavro.test', htmlMessage('The newest letter', '<p>Endless</p>'))
+test('a message that has crashed the page is not opened again without a click', async ({
+  context,
+  page,
+  tavro,
+  sampleServer,
+}) => {
+  await sampleServer.deliver('mira@tavro.test', htmlMessage('The newest message', '<p>Endless</p>'))
   await page.addInitScript(breakRendering, { text: 'Endless', hangs: true })
   await page.goto(tavro.url)
   const browser = await context.newCDPSession(page)
-  const hasHung = page.waitForEvent('console', (message) => message.text() === 'Drawing')
+  const hasHung = page.waitForEvent('console', (message) => message.text() === 'Rendering')
   await signIn(page, 'mira@tavro.test')
   await hasHung
   const crashed = page.waitForEvent('crash')
@@ -117,7 +126,11 @@ test('a letter that brought the page down waits for a click', async ({ context, 
   await expect(next.frameLocator('iframe[title="Email content"]').getByText('Endless')).toBeVisible()
 })
 
-test('a page that is closed before it has its first letter holds none back', async ({ context, page, tavro }) => {
+test('closing a page before its first message has loaded does not block that message', async ({
+  context,
+  page,
+  tavro,
+}) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   const next = await context.newPage()
@@ -132,7 +145,7 @@ test('a page that is closed before it has its first letter holds none back', asy
   next.on('console', (message) => {
     if (message.text() === 'Marked') marks.push(message.text())
   })
-  // It still runs for a moment after that.
+  // The page still runs for a moment after that.
   const closed = Promise.withResolvers<void>()
   await next.route('**/api/message?*', async (call) => {
     await closed.promise

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { sampleAccounts } from '../mailserver/samples/index.ts'
+import { sampleAccounts } from '../mailserver/samples/sample-accounts.ts'
 import type { Mailbox, MessagePage } from '../shared/mail/mail.ts'
 import type { MessageActionResult } from '../shared/mail/organising.ts'
-import { serverEntry, imapServers } from './backend.ts'
+import { imapServers, serverEntry } from './backend.ts'
 import { Client, startTavro, type Tavro } from './tavro.ts'
 
 describe.each(imapServers)('organising mail at $name', ({ start, isInstalled }) => {

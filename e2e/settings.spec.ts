@@ -10,7 +10,10 @@ async function openSection(page: Page, name: string): Promise<Locator> {
   return dialog.locator('.settings-panel')
 }
 
-/** Each setting: its section, its control, and what it is set to. A button is pressed, a switch turned, a list set. */
+/**
+ * Each setting with its section, its control and its new value. Buttons are pressed, switches turned on or off, and
+ * lists set.
+ */
 const SETTINGS: [section: string, control: string, value: string][] = [
   ['Account', 'Open Tavro with', 'mira@tavro.test'],
   ['Account', 'Sign out when idle', 'After 1 hour'],
@@ -49,7 +52,7 @@ async function expectSetting(panel: Locator, name: string, value: string): Promi
   else await expect(element.locator('option:checked')).toHaveText(value)
 }
 
-test('every setting survives a reload', async ({ page, tavro }) => {
+test('every setting is kept after a reload', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   for (const [section, name, value] of SETTINGS) await changeSetting(await openSection(page, section), name, value)
@@ -82,7 +85,7 @@ test('every setting survives a reload', async ({ page, tavro }) => {
   await expectSetting(writing, 'Undo send', 'Off')
 })
 
-test('a browser that stores nothing is told, not hidden', async ({ page, tavro }) => {
+test('reports if the browser cannot store settings', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   await page.evaluate(() => {
@@ -91,7 +94,7 @@ test('a browser that stores nothing is told, not hidden', async ({ page, tavro }
     }
   })
   for (const [section, name, value] of SETTINGS.filter(([, name]) => name !== 'Ember')) {
-    // Another section drops the alert of the one before.
+    // Opening another section removes the previous alert.
     await openSection(page, section === 'Account' ? 'Reading' : 'Account')
     const panel = await openSection(page, section)
     await changeSetting(panel, name, value)
@@ -103,7 +106,7 @@ test('a browser that stores nothing is told, not hidden', async ({ page, tavro }
   await expect(privacy.getByRole('alert')).toHaveText('This device could not save image permissions.')
 })
 
-test('on a phone the sections come first, and Escape leads back to them', async ({ page, tavro }) => {
+test('on a phone, the settings start with their sections, and Escape returns to them', async ({ page, tavro }) => {
   await page.setViewportSize({ width: 390, height: 844 })
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')

@@ -1,5 +1,5 @@
 import { expect, type Page } from '@playwright/test'
-import { TestClient } from '../mailserver/client.ts'
+import { TestClient } from '../mailserver/test-client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
@@ -18,7 +18,7 @@ test.afterAll(async () => {
   await mail?.close()
 })
 
-test('what somebody shares is told within a minute, and dismissed on every device', async ({ page, browser }) => {
+test('reports a new share within a minute, and dismisses it on every device', async ({ page, browser }) => {
   const badge = (tab: Page) => tab.locator('.has-sharing-updates')
   await page.clock.install()
   await page.goto(tavro.url)
@@ -53,9 +53,7 @@ test('what somebody shares is told within a minute, and dismissed on every devic
   await expect(badge(other)).toHaveCount(0)
 })
 
-test('an address book of somebody who never shared anything is found without loading the page anew', async ({
-  page,
-}) => {
+test('shows an address book from a new account without a reload', async ({ page }) => {
   const [anna, ben] = ['anna', 'ben'].map((name) => mail.account(`${name}@tavro.test`))
   for (const { shareWith } of anna!.mailboxes.all()) shareWith.clear()
   anna!.contacts.addCard(['a'], { uid: 'u', name: { full: 'Cleo Pond' } })
@@ -72,19 +70,19 @@ test('an address book of somebody who never shared anything is found without loa
   await expect(page.getByText('Cleo Pond')).toBeVisible()
   await expect(page.getByRole('button', { name: 'Stalwart Address Book (anna@tavro.test)' })).toBeVisible()
 
-  // Nobody has looked at that update when the next one comes.
+  // The next update arrives before anybody has seen the first one.
   await new TestClient(mail, 'cid@tavro.test', 'tavro').call('AddressBook/set', { update: { a: share } })
   await page.clock.runFor(60_000)
   await page.getByLabel('Contact account').selectOption('cid@tavro.test')
   await expect(page.getByRole('button', { name: 'Stalwart Address Book (cid@tavro.test)' })).toBeVisible()
 
-  // Those who have shared something tell nothing of their own updates.
+  // Accounts of other users don't offer their own sharing updates.
   await page.getByRole('button', { name: 'Notifications' }).click()
   await expect(page.getByRole('heading', { name: 'Sharing updates' })).toBeVisible()
   await expect(page.getByLabel('Sharing account')).toHaveCount(0)
 })
 
-test('what somebody shares opens from its notice, though its account is new to this sign-in', async ({ page }) => {
+test('opens a shared item from its notification, even if its account is new in this session', async ({ page }) => {
   await page.goto(tavro.url)
   await signIn(page, 'ben@tavro.test')
   await page.getByRole('button', { name: 'Files', exact: true }).click()

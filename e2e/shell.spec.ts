@@ -3,7 +3,7 @@ import { signIn, test } from './page.ts'
 
 test.use({ viewport: { width: 1000, height: 800 } })
 
-test('the navigation drawer holds the focus, and gives it back without leaving the open message', async ({
+test('the navigation drawer keeps the focus, and returns it without closing the open message', async ({
   page,
   tavro,
 }) => {
@@ -33,7 +33,7 @@ test('the navigation drawer holds the focus, and gives it back without leaving t
 test.describe('on a phone', () => {
   test.use({ viewport: { width: 390, height: 800 } })
 
-  test('Back closes the message and stays in Tavro, whose title names the folder and its unread mail', async ({
+  test('Back closes the message and stays in Tavro, and the title shows the folder and its unread messages', async ({
     page,
     tavro,
   }) => {
@@ -48,14 +48,14 @@ test.describe('on a phone', () => {
     await expect(heading).toBeHidden()
     await expect(row).toBeVisible()
 
-    // Closed by its button, the message leaves nothing behind that Back would have to undo.
+    // If the message is closed with its button, no history entry remains.
     await row.click()
     await page.getByRole('button', { name: 'Back to inbox' }).click()
     await expect(row).toBeVisible()
     const atStart = () => expect.poll(() => page.evaluate(() => history.state)).toBeNull()
     await atStart()
 
-    // Neither does a message that was open when the page was loaded again.
+    // The same goes for a message that was open during a reload.
     await row.click()
     await expect(heading).toBeVisible()
     await page.reload()
@@ -66,10 +66,7 @@ test.describe('on a phone', () => {
     await expect(row).toBeVisible()
   })
 
-  test('Back closes one thing at a time, the topmost first, and a form with changes asks before it goes', async ({
-    page,
-    tavro,
-  }) => {
+  test('Back closes only the topmost element, and asks before discarding changes', async ({ page, tavro }) => {
     await page.goto(tavro.url)
     await signIn(page, 'mira@tavro.test')
     await page.getByRole('button', { name: 'Calendar', exact: true }).click()
@@ -105,12 +102,15 @@ test.describe('on a phone', () => {
   })
 })
 
-test('letters grow with those of the browser, and a phone on its side shows mail', async ({ tavro, page }) => {
+test('text follows the font size of the browser, and a phone in landscape orientation shows mail', async ({
+  tavro,
+  page,
+}) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   const rows = page.locator('.message-row')
   await page.setViewportSize({ width: 740, height: 360 })
-  // Other tests may have brought a letter with a file, whose row is higher.
+  // Other tests may have added a message with an attachment, whose row is higher.
   await expect(rows.nth(1)).toBeInViewport({ ratio: 0.6 })
 
   await page.setViewportSize({ width: 1280, height: 800 })

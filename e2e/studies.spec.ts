@@ -5,7 +5,7 @@ const parameter = (page: Page, name: string) => new URL(page.url()).searchParams
 const section = (page: Page, name: string) =>
   page.getByRole('navigation', { name: 'Applications' }).getByRole('button', { name }).first().click()
 
-test('each look of the studies is another picture, named in an address that Back leaves', async ({ page, tavro }) => {
+test('each look has its own appearance and its own address, and Back returns from it', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   const looks = [
     ...['lucent', 'vector', 'ember', 'aperture', 'alloy'].map((name) => `concept=${name}`),
@@ -30,7 +30,7 @@ test('each look of the studies is another picture, named in an address that Back
   await expect(page.getByLabel('Email or username')).toBeVisible()
 })
 
-test('the theme lab opens the style that is named, steps around, and leaves nothing of the one before', async ({
+test('the theme lab opens the style in the address, steps through all of them, and removes the previous one completely', async ({
   page,
   tavro,
 }) => {
@@ -55,7 +55,7 @@ test('the theme lab opens the style that is named, steps around, and leaves noth
   await expect(styleSelect).toHaveValue('10')
 })
 
-test('the concept study keeps what was made in its sections while looks change', async ({ page, tavro }) => {
+test('the concept study keeps changes when the look is switched', async ({ page, tavro }) => {
   await page.goto(`${tavro.url}?concept`)
   const inbox = page.getByRole('button', { name: /^Inbox \d/ })
   const unread = Number((await inbox.textContent())?.replace('Inbox', ''))

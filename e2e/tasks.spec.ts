@@ -11,7 +11,7 @@ test.beforeEach(async ({ page, tavro }) => {
   await page.getByRole('button', { name: 'Tasks', exact: true }).click()
 })
 
-test('a task is saved once although its answer is lost, and never over the change of another device', async ({
+test('saves a task once if the response is lost, and never overwrites a change by another device', async ({
   page,
   mail,
 }) => {
@@ -48,7 +48,7 @@ test('a task is saved once although its answer is lost, and never over the chang
   expect(tasksWithTitle('Order green lamps')[0]?.content.priority).toBe(1)
 })
 
-test('one date of a series is completed, and the others stay to do', async ({ page }) => {
+test('completes one occurrence, and keeps the others', async ({ page }) => {
   await page.getByRole('button', { name: 'Agenda', exact: true }).click()
   const occurrences = page.getByRole('button', { name: /Time sheet/ })
   await expect(occurrences.nth(2)).toBeVisible()
@@ -60,7 +60,7 @@ test('one date of a series is completed, and the others stay to do', async ({ pa
   await expect(occurrences).toHaveCount(before - 1)
 })
 
-test('a task behind hundreds of events is there at once', async ({ page, mail }) => {
+test('shows a task immediately despite hundreds of events', async ({ page, mail }) => {
   const { calendars } = mail.account(MIRA)
   const calendarIds = new Set([calendars.defaultId])
   const add = (content: JsonObject) => calendars.addEvent({ calendarIds, content })
@@ -72,7 +72,7 @@ test('a task behind hundreds of events is there at once', async ({ page, mail })
   await expect(page.getByRole('button', { name: 'Load more tasks' })).toBeHidden()
 })
 
-test('a task that others take part in is completed, and stays as they know it', async ({ page, mail }) => {
+test('a task with participants can be completed, but not changed otherwise', async ({ page, mail }) => {
   const { calendars } = mail.account(MIRA)
   const participants = { iris: { calendarAddress: 'mailto:iris@example.org' } }
   calendars.addEvent({

@@ -7,7 +7,7 @@ import { startTavro, testServer } from './tavro.ts'
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
-test('a template is made in the settings and lands in a message, a field value just as it was typed', async ({
+test('creates a template in the settings and inserts it into a message, with field values exactly as typed', async ({
   page,
   mail,
 }) => {
@@ -44,7 +44,7 @@ test('a template is made in the settings and lands in a message, a field value j
   await dialog.getByRole('button', { name: /^Offer/ }).click()
   await expect(dialog.getByRole('button', { name: 'Insert template' })).toBeDisabled()
   await dialog.getByLabel('Template field company').fill('<b>$&</b>')
-  // That nobody can note when it was used keeps nobody from using it.
+  // The template can be inserted even if its last use can't be saved.
   await page.route('**/api/mail-templates*', (call) => call.abort(), { times: 1 })
   await dialog.getByRole('button', { name: 'Insert template' }).click()
   await expect(composer.getByLabel('Subject')).toHaveValue('Offer for <b>$&</b>')
@@ -54,7 +54,7 @@ test('a template is made in the settings and lands in a message, a field value j
     'Dear <b>$&</b>, regards, Mira Lindqvist\n\nAnd PS: see you',
   )
 
-  // The message itself becomes a template: without its picture, and with nothing to discard until something is typed.
+  // Save the message as a template. It has no images, and nothing to discard until the user types.
   await composer.getByRole('button', { name: 'Formatting' }).click()
   await expect(composer.getByRole('button', { name: 'Insert image' })).toBeEnabled()
   const dot = Buffer.from(PIXEL, 'base64')
@@ -72,7 +72,7 @@ test('a template is made in the settings and lands in a message, a field value j
   await dialog.getByRole('button', { name: 'Close templates' }).click()
   await composer.getByRole('button', { name: 'Close composer' }).click()
 
-  // It makes a plain message a formatted one: the text stays as it was, and who types goes on behind the template.
+  // Inserting it formats a plain text message. The text is kept, and the cursor is behind the template.
   await page.getByRole('button', { name: 'Compose new message' }).click()
   await composer.getByLabel('Message body').fill('Prices:\n  one\tfive')
   await composer.getByRole('button', { name: 'Templates' }).click()

@@ -1,10 +1,13 @@
 import { createServer } from 'node:http'
 import { expect } from '@playwright/test'
 import { localTransport } from '../server/http/testing.ts'
-import { tavroResponse, test as base, signIn } from './page.ts'
+import { test as base, signIn, tavroResponse } from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
 
-/** A Tavro that keeps subscriptions, and the host of their calendars: addresses with "silent" are never answered. */
+/**
+ * Tavro with a session directory, and a web server that publishes calendars. It never responds to addresses with
+ * "silent".
+ */
 const test = base.extend<{ subscriber: Tavro }>({
   subscriber: async ({ sampleServer, directory }, use) => {
     const day = new Date().toISOString().slice(0, 10).replaceAll('-', '')
@@ -21,7 +24,7 @@ const test = base.extend<{ subscriber: Tavro }>({
   },
 })
 
-test('a subscribed calendar is shown among the others, and a silent one holds nobody back', async ({
+test('events of a subscribed calendar appear with the others, and are not delayed by a host that does not respond', async ({
   page,
   subscriber,
 }) => {
@@ -48,7 +51,7 @@ test('a subscribed calendar is shown among the others, and a silent one holds no
   await expect(dialog).toContainText('tides · Read-only')
 })
 
-test('what somebody types into a new event stays while a thousand birthdays arrive', async ({ page, tavro }) => {
+test('text in a new event is kept while a thousand birthdays load', async ({ page, tavro }) => {
   await page.route('**/api/contact-birthdays?*', async (route) => {
     const position = Number(new URL(route.request().url()).searchParams.get('position') ?? 0)
     await new Promise((resolve) => setTimeout(resolve, 300))

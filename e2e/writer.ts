@@ -17,7 +17,14 @@ const RETRY_DELAY_MS = 5
 /** After these errors, the draft may have been saved, so the same request is sent again. */
 const UNCONFIRMED_CODES = ['LOST', 'SAVE_UNCERTAIN', 'CONNECTION_FAILED']
 /** These errors don't reveal whether an earlier attempt succeeded. */
-const UNRELATED_CODES = ['DRAFT_BUSY', 'DRAFT_CHANGED', 'AUTH_REQUIRED', 'SESSION_EXPIRED', 'INVALID_CSRF', 'RATE_LIMITED']
+const UNRELATED_CODES = [
+  'DRAFT_BUSY',
+  'DRAFT_CHANGED',
+  'AUTH_REQUIRED',
+  'SESSION_EXPIRED',
+  'INVALID_CSRF',
+  'RATE_LIMITED',
+]
 /** Retrying doesn't help after these errors. */
 const PERMANENT_CODES = ['ATTACHMENT_CHANGED', 'REVISION_REUSED']
 /** After these errors, the message was certainly not sent. */
@@ -64,7 +71,8 @@ export class Writer {
     return this.#retry(async () => {
       const reply = await this.#post<SavedDraft>('api/draft-save', { draft })
       if (reply.status === 200) this.confirmedBody = reply.body.body
-      isUnconfirmed = UNCONFIRMED_CODES.includes(errorCode(reply)) || (isUnconfirmed && UNRELATED_CODES.includes(errorCode(reply)))
+      isUnconfirmed =
+        UNCONFIRMED_CODES.includes(errorCode(reply)) || (isUnconfirmed && UNRELATED_CODES.includes(errorCode(reply)))
       if (!isUnconfirmed) draft = { ...draft, operationId: randomUUID() }
       return reply
     })
@@ -117,13 +125,19 @@ export class Writer {
 
   #post<T>(path: string, body: object): Promise<Reply<T>> {
     const headers = { 'content-type': 'application/json' }
-    return this.#request<T>(path, { method: 'POST', headers, body: JSON.stringify({ accountId: this.accountId, ...body }) })
+    return this.#request<T>(path, {
+      method: 'POST',
+      headers,
+      body: JSON.stringify({ accountId: this.accountId, ...body }),
+    })
   }
 
   async #request<T>(path: string, init: RequestInit = {}): Promise<Reply<T>> {
     this.requestController = new AbortController()
     const lostResponse = { status: 0, headers: new Headers(), body: { code: 'LOST' } as T }
-    const reply = await this.client.request<T>(path, { ...init, signal: this.requestController.signal }).catch(() => lostResponse)
+    const reply = await this.client
+      .request<T>(path, { ...init, signal: this.requestController.signal })
+      .catch(() => lostResponse)
     if (reply.status === 401) await this.#signIn()
     if (reply.status !== 200) await sleep(RETRY_DELAY_MS)
     return reply

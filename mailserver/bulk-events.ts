@@ -3,8 +3,9 @@ import type { JsonObject } from '../shared/lib/json.ts'
 const TIME_ZONE = 'Europe/Berlin'
 
 /**
- * Events for a great calendar, always the same: every fortieth repeats on each working day around `week`, a Monday; of
- * the others some seventy lie in that week, the rest in the years before.
+ * Creates events for a large calendar, always the same ones. Up to the 1600th, every fortieth is a series on working
+ * days around `week`, which is a Monday. Of the others, one in seventy is in that week, and the rest in the years
+ * before.
  */
 export function* bulkEvents({ count, week }: { count: number; week: string }): Generator<JsonObject> {
   const monday = Temporal.PlainDate.from(week)
@@ -31,7 +32,7 @@ export function* bulkEvents({ count, week }: { count: number; week: string }): G
   }
 }
 
-/** Events of which each week around now has as many, from morning to evening. */
+/** Creates weekly events from morning to evening. Each week around now has `count` of them. */
 export function weeklyEvents(count: number, now: Date): JsonObject[] {
   const first = Temporal.PlainDate.from(now.toISOString().slice(0, 10)).subtract({ weeks: 8 })
   return Array.from({ length: count }, (_, index) => ({

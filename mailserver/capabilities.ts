@@ -28,11 +28,11 @@ import { thread } from './types/thread.ts'
 import { vacationResponse } from './types/vacation-response.ts'
 
 interface Capability {
-  /** The types that it opens. A new type joins here. */
+  /** The data types that a request may use if it lists this capability. */
   types: DataType[]
-  /** What the session says of it; some capabilities are only said of accounts. */
+  /** Its object in the session's `capabilities`. Undefined for capabilities that only accounts have. */
   session?: JsonObject
-  /** What the session says of it for one account, to one user. */
+  /** Returns its object in an account's `accountCapabilities`, as a user sees it. */
   account?: (account: Account, user: Account, switches: Switches) => JsonObject
 }
 
@@ -62,7 +62,7 @@ const capabilities: Record<string, Capability> = {
         'allInThreadHaveKeyword',
         'someInThreadHaveKeyword',
       ],
-      // Also to those whom it refuses.
+      // Stalwart returns true to sharees as well, although it rejects their requests.
       mayCreateTopLevelMailbox: true,
     }),
   },
@@ -86,7 +86,7 @@ const capabilities: Record<string, Capability> = {
     session: {},
     account: (account, user) => ({ maxAddressBooksPerCard: null, mayCreateAddressBook: account === user }),
   },
-  // Parsing works without it.
+  // Only announced: ContactCard/parse works without it.
   [urn('contacts:parse')]: { types: [], session: {}, account: () => ({}) },
   [urn('calendars')]: {
     types: [calendar, calendarEvent, eventNotification, participantIdentity],
@@ -100,7 +100,7 @@ const capabilities: Record<string, Capability> = {
       mayCreateCalendar: account === user,
     }),
   },
-  // Parsing works without it.
+  // Only announced: CalendarEvent/parse works without it.
   [urn('calendars:parse')]: { types: [], session: {}, account: () => ({}) },
   [urn('quota')]: { types: [quota], session: {}, account: () => ({}) },
   [urn('vacationresponse')]: { types: [vacationResponse], session: {}, account: () => ({}) },
@@ -147,7 +147,7 @@ const capabilities: Record<string, Capability> = {
   },
 }
 
-/** What one running server offers: all of it, or all but the metadata extension. */
+/** The capabilities of a running server: all of them, or all except the metadata extension. */
 export class CapabilitySet {
   readonly #capabilities: [string, Capability][]
 
@@ -174,7 +174,7 @@ export class CapabilitySet {
     )
   }
 
-  /** The methods that a request may call, by what it lists in `using`. */
+  /** Returns the methods that a request may call, depending on the capabilities in its `using`. */
   methods(using: readonly string[]): Map<string, Method> {
     const types = this.#capabilities.flatMap(([name, { types }]) => (using.includes(name) ? types : []))
     return new Map(

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { JsonObject } from '../shared/lib/json.ts'
-import { TestClient } from './client.ts'
 import { type MailServer, startMailServer } from './server.ts'
+import { TestClient } from './test-client.ts'
 
 let server: MailServer
 let ann: TestClient
@@ -20,7 +20,10 @@ const inBook = { addressBookIds: { a: true } }
 async function create(client: TestClient, cards: Record<string, JsonObject>, accountId = client.accountId) {
   type SetResponse = { created?: Record<string, { id: string }>; notCreated?: Record<string, JsonObject> }
   const response = await client.call<SetResponse>('ContactCard/set', { accountId, create: cards })
-  const failed = Object.entries(response.notCreated ?? {}).map(([key, { type, properties }]) => [key, [type, properties]])
+  const failed = Object.entries(response.notCreated ?? {}).map(([key, { type, properties }]) => [
+    key,
+    [type, properties],
+  ])
   return { ids: response.created ?? {}, failed: Object.fromEntries(failed) }
 }
 
@@ -30,7 +33,7 @@ async function read(client: TestClient, id: string, properties?: string[]): Prom
 }
 
 describe('a card', () => {
-  test('comes back as it was sent, but for what a vCard cannot say', async () => {
+  test('is returned as it was sent, except for what a vCard cannot represent', async () => {
     const notes = { n1: { note: 'x', 'example.org:colour': 'green' } }
     const { ids, failed } = await create(ann, {
       kept: {
@@ -63,7 +66,7 @@ describe('a card', () => {
     expect(await read(ann, id, ['vCard'])).toMatchObject({ vCard: { properties: [['x-shoe', {}, 'unknown', '39']] } })
   })
 
-  test('is patched at any depth, but not where nothing is', async () => {
+  test('can be patched at any depth, but only within existing members', async () => {
     const { ids } = await create(ann, { c: { ...inBook, uid: 'u', emails: { e: { address: 'a@x.org' } } } })
     const { id } = ids.c!
     const patch = (changes: JsonObject) => ann.call('ContactCard/set', { update: { [id]: changes } })
@@ -72,8 +75,8 @@ describe('a card', () => {
     expect(await read(ann, id, ['emails', 'phones'])).toEqual({ id, emails: { e: { address: 'b@x.org' } } })
   })
 
-  describe('that a phone has labelled', () => {
-    /** A card with numbered phones, and the labels that a phone gave them. */
+  describe('with labels that a phone has set', () => {
+    /** Returns a card with phone numbers and the labels that a phone has set. */
     function labelled(labels: string[]) {
       const groups = labels.map((_, index) => ({ id: `k${index + 1}`, parameters: { group: `item${index}` } }))
       const convertedProperties = groups.flatMap(({ id, parameters }) => [
@@ -86,7 +89,7 @@ describe('a card', () => {
     const describePhones = (phones: unknown) =>
       Object.values(phones as Record<string, JsonObject>).map(({ number, label }) => `${number} ${label}`)
 
-    test('loses more than one phone when its phones are written without it, and keeps an empty one otherwise', async () => {
+    test('loses several numbers if the others are written without one, and keeps an empty one if that is removed by itself', async () => {
       const card = labelled(['Boat', 'Shed', 'Cabin'])
       const { ids } = await create(ann, { whole: { ...card, uid: 'u' }, single: { ...card, uid: 'v' } })
       const [whole, single] = [ids.whole!.id, ids.single!.id]
@@ -98,7 +101,7 @@ describe('a card', () => {
       expect(vCard).toMatchObject({ properties: [['x-ablabel', { group: 'item0' }, 'unknown', []]] })
     })
 
-    test('mixes up nine with the second change, whatever it changes, unless they come along in order', async () => {
+    test('mixes up nine numbers with the second change of anything, unless they are written as well', async () => {
       const labels = Array.from({ length: 9 }, (_, index) => `Label ${index + 1}`)
       const card = labelled(labels)
       const { ids } = await create(ann, { kept: { ...card, uid: 'u' }, mixed: { ...card, uid: 'v' } })
@@ -114,7 +117,7 @@ describe('a card', () => {
     })
   })
 
-  test('has its address in three when a zone and a place stood beside it', async () => {
+  test('has its address split in three if the time zone and the coordinates were separate properties', async () => {
     const convertedProperties = { 'addresses/k1/coordinates': { name: 'geo' }, 'addresses/k1/timeZone': { name: 'tz' } }
     const street = { components: [{ kind: 'name', value: 'Lake 5' }] }
     const addresses = { k1: { ...street, coordinates: '50.9;6.9', timeZone: 'Etc/GMT-1' } }
@@ -128,7 +131,7 @@ describe('a card', () => {
   })
 })
 
-test('a shared address book opens just itself, with the rights given', async () => {
+test('a shared address book gives access only to itself, with the granted rights', async () => {
   await ann.call('AddressBook/set', { create: { club: { name: 'Club' } } })
   const both = { addressBookIds: { a: true, b: true } }
   const { ids } = await create(ann, { hidden: inBook, open: { addressBookIds: { b: true } }, both })
@@ -161,7 +164,7 @@ test('a shared address book opens just itself, with the rights given', async () 
   expect([await nameFor(ann), await nameFor(bob)]).toEqual(['Club', "Ann's"])
 })
 
-test('vCards of old programs are read', async () => {
+test('reads vCards of old programs', async () => {
   const lines = [
     'BEGIN:VCARD',
     'VERSION:2.1',

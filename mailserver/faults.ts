@@ -1,56 +1,59 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ConnectionDropped, RequestError } from '../server/jmap-host/errors.ts'
 import { isObject } from '../shared/lib/json.ts'
+import { tooManyRequests, unauthorized } from './authenticate.ts'
 import type { Reply } from './http.ts'
-import { tooManyRequests, unauthorized } from './sign-in.ts'
 
-/** Where a fault waits: a JMAP method such as "Email/set", or a road of the server. */
+/** Where a fault occurs: in a JMAP method such as "Email/set", or at an endpoint of the server. */
 export type Endpoint = 'session' | 'api' | 'download' | 'upload' | 'events' | 'dav' | 'token' | `${string}/${string}`
 
 export type Fault = {
   at: Endpoint
-  /** Requests that it lets pass first. */
+  /** The number of requests that succeed first. */
   skip?: number
-  /** How often it strikes; once unless given. */
+  /** How often the fault occurs. Defaults to once. */
   times?: number
 } & (
   | { effect: 'drop' | 'apply-then-drop' }
   | { effect: 'status'; status: number }
   | { effect: 'delay'; milliseconds: number }
-  /** So many bytes more or (below zero) fewer than there are, in an answer that looks whole. */
+  /** Adds bytes to a complete response, or removes some if the number is negative. */
   | { effect: 'resize'; by: number }
-  /** The connection ends after so many bytes of an answer that announced more. */
+  /** Closes the connection after this many bytes of the response. */
   | { effect: 'break'; after: number }
 )
 
-/** Behaviour that stays until it is switched back. */
+/** Behaviour that lasts until a test switches it back. */
 export interface Switches {
-  /** Requests of one user that are answered at once. */
+  /** The number of requests of one user that may run at the same time. */
   mostRequests: number
-  /** Gives the members of every answered object in another order each time. */
+  /** Returns the members of each object in a different order every time. */
   shuffleMembers: boolean
   accessTokenSeconds: number
-  /** What a refresh does to the refresh token: Stalwart keeps it nearly always. */
+  /** What happens to a refresh token that is used. Stalwart nearly always keeps it. */
   refreshTokens: 'kept' | 'rotated' | 'refused'
-  /** Keeps another title than the one that an event was written with. */
+  /** Stores a different title than the one in the request. */
   altersTitles: boolean
-  /** Tells `useDefaultAlerts` only when it is asked for by name. */
+  /** Returns `useDefaultAlerts` only if it is requested by name. */
   hidesDefaultAlertFlag: boolean
-  /** Drops an exception of a series that changes its alerts alone. */
+  /** Drops exceptions of a series that change nothing but the alerts. */
   dropsAlertOnlyExceptions: boolean
-  /** What becomes of the time at which an exception of a series says that it was made. */
+  /** What happens to the `created` time of an exception. */
   exceptionCreated: 'kept' | 'dropped' | 'refused'
-  /** Tells the rule of a task that is only due in its `iCalendar` alone. */
+  /** Returns the recurrence rule of a task without a start only in its `iCalendar`. */
   hidesTaskRules: boolean
-  /** A list of dates takes no filter but a plain one. */
+  /** Rejects filters with operators in queries that expand recurrences. */
   plainFilters: boolean
-  /** Milliseconds until sorted lists and searches know a new message. No state tells when they do. */
+  /**
+   * How many milliseconds it takes until sorted lists and searches include a new message. No state changes when they
+   * do.
+   */
   indexLag: number
-  /** Keeps files of events (RFC 8607). */
+  /** Supports managed attachments of events (RFC 8607). */
   keepsEventFiles: boolean
-  /** Speaks the newer form of the file standard, where a share of a folder holds for all below it. */
+  /** Implements the newer draft of JMAP for files, in which sharing a folder shares everything in it. */
   newerFiles: boolean
-  /** Finds files over WebDAV under the names that addresses mean, as a later version of Stalwart may. */
+  /** Finds files over WebDAV by their decoded names, as a later version of Stalwart may. */
   readsAddresses: boolean
 }
 
@@ -71,10 +74,10 @@ export const DEFAULT_SWITCHES: Switches = {
   readsAddresses: false,
 }
 
-/** What goes wrong, as a test wants it. */
+/** The faults and switches that a test has set. */
 export class Faults {
   readonly switches: Switches = { ...DEFAULT_SWITCHES }
-  /** Somebody else, who does this in between whenever the server turns to the next method call. */
+  /** Called before each method call, to simulate another client that makes changes in between. */
   meanwhile: ((method: string) => unknown) | undefined
   #pending: Fault[] = []
   #rotation = 0
@@ -89,7 +92,7 @@ export class Faults {
     Object.assign(this.switches, DEFAULT_SWITCHES)
   }
 
-  /** Does the work of one request, with the faults that wait at its places. */
+  /** Handles a request, with the faults that are pending for its endpoints. */
   async around(endpoints: readonly Endpoint[], work: () => Reply | Promise<Reply>): Promise<Reply> {
     const matching = this.#takeMatching(endpoints)
     for (const fault of matching) {
@@ -101,20 +104,20 @@ export class Faults {
     return matching.reduce(damageReply, reply)
   }
 
-  /** An answer's objects, with their members in another order than the last time when that is wanted. */
+  /** Returns a value whose objects have their members in a different order than last time, if that is switched on. */
   reorderMembers(value: unknown): unknown {
     return this.switches.shuffleMembers ? rotateMembers(value, ++this.#rotation) : value
   }
 
   #takeMatching(endpoints: readonly Endpoint[]): Fault[] {
-    const matching = this.#pending.filter((fault) => endpoints.includes(fault.at) && !useSkip(fault))
+    const matching = this.#pending.filter((fault) => endpoints.includes(fault.at) && !consumeSkip(fault))
     for (const fault of matching) fault.times = (fault.times ?? 1) - 1
     this.#pending = this.#pending.filter((fault) => fault.times !== 0)
     return matching
   }
 }
 
-function useSkip(fault: Fault): boolean {
+function consumeSkip(fault: Fault): boolean {
   if (!fault.skip) return false
   fault.skip--
   return true
@@ -123,7 +126,7 @@ function useSkip(fault: Fault): boolean {
 function statusError(status: number): RequestError {
   if (status === 401) return unauthorized()
   if (status === 429) return tooManyRequests()
-  return new RequestError(status, { type: 'about:blank', status, title: 'Refused for a test' })
+  return new RequestError(status, { type: 'about:blank', status, title: 'Rejected by a test' })
 }
 
 function damageReply(reply: Reply, fault: Fault): Reply {

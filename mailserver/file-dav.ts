@@ -4,7 +4,7 @@ import type { Account } from './store/account.ts'
 import { emptyNode, type FileNode } from './store/files.ts'
 import type { Store } from './store/store.ts'
 
-/** The files of an account over WebDAV, as far as other programs make, replace and read them. */
+/** The files of an account over WebDAV, as far as other programs create, replace and read them. */
 export class FileDav {
   readonly #store: Store
   readonly #decodesNames: () => boolean
@@ -14,13 +14,13 @@ export class FileDav {
     this.#decodesNames = decodesNames
   }
 
-  /** Nothing for what lies elsewhere. */
+  /** Returns undefined for other paths. */
   handle(user: Account, { method, url, headers, body }: DavRequest): Reply | undefined {
     const [, , kind, login = '', ...path] = url.pathname.replace(/\/$/, '').split('/')
     const owner = kind === 'file' ? this.#store.findByLogin(decodeURIComponent(login)) : undefined
     if (!owner) return undefined
     if (owner !== user) return reply(403, '')
-    // Stalwart takes names from addresses as they stand there, and finds only such again.
+    // Stalwart uses names exactly as the URL encodes them, so it only finds files whose names are stored like that.
     const names = this.#decodesNames() ? path.map(decodeURIComponent) : path
     const { files } = owner
     const node = files.findByStoredNames(names)
@@ -47,7 +47,7 @@ export class FileDav {
     return reply(existing ? 204 : 201, '')
   }
 
-  /** A file is as open as its folder, and a new folder to nobody but its owner. */
+  /** Adds a node. A file gets the shares of its folder, a new folder gets none. */
   #add({ files }: Account, names: string[], kind: FileNode['kind']): FileNode | undefined {
     const parent = names.length > 1 ? files.findByStoredNames(names.slice(0, -1)) : undefined
     if (names.length > 1 && parent?.kind !== 'directory') return undefined

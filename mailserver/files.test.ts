@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { JsonObject } from '../shared/lib/json.ts'
-import { TestClient } from './client.ts'
 import { type MailServer, startMailServer } from './server.ts'
 import { READ_ONLY_RIGHTS } from './store/files.ts'
+import { TestClient } from './test-client.ts'
 
 const accounts = [
   {
@@ -37,7 +37,7 @@ const getNamesForBob = async () => {
 const getDownloadStatus = async (user: TestClient, blobId: string | null) =>
   (await user.fetch(`/jmap/download/${ann.accountId}/${blobId}/x`)).status
 
-test('a shared folder opens what lies directly in it; in the newer form all below', async () => {
+test('a shared folder gives access to the nodes directly in it, and in the newer draft to everything', async () => {
   expect(await getNamesForBob()).toEqual(['Shared', 'top.txt', 'Deep'])
   expect(await getDownloadStatus(bob, findNode('Shared/top.txt').blobId)).toBe(200)
   expect(await getDownloadStatus(bob, findNode('Shared/Deep/low.txt').blobId)).toBe(404)
@@ -46,7 +46,7 @@ test('a shared folder opens what lies directly in it; in the newer form all belo
   expect(await getDownloadStatus(bob, findNode('Shared/Deep/low.txt').blobId)).toBe(200)
 })
 
-test('what is made in a shared folder stays open to its people when it leaves', async () => {
+test('a node that was created in a shared folder remains shared after it was moved out', async () => {
   const folder = findNode('Shared').id
   await ann.call('FileNode/set', { create: { k: { name: 'New', parentId: folder } } })
   const { id } = findNode('Shared/New')
@@ -60,18 +60,21 @@ describe('content', () => {
     return (await response.json()).blobId as string
   }
 
-  test('gets a blob of its own, which stays with equal bytes and ends with others', async () => {
+  test('has its own blob, which is only replaced if the bytes change', async () => {
     const { id, blobId } = findNode('Shared/top.txt')
     const replace = async (text: string) =>
       await ann.call('FileNode/set', { update: { [id]: { blobId: await upload(text) } } })
     await replace('top')
     expect(findNode('Shared/top.txt').blobId).toBe(blobId)
     await replace('other')
-    expect([await getDownloadStatus(ann, blobId), await getDownloadStatus(ann, findNode('Shared/top.txt').blobId)]).toEqual([404, 200])
+    expect([
+      await getDownloadStatus(ann, blobId),
+      await getDownloadStatus(ann, findNode('Shared/top.txt').blobId),
+    ]).toEqual([404, 200])
   })
 })
 
-test('the newer form names its types, and has links', async () => {
+test('the newer draft has other type names, and symbolic links', async () => {
   server.faults.switches.newerFiles = true
   const create = { old: { nodeType: 'directory', name: 'a' }, link: { '@type': 'SymLink', name: 'b', target: ['c'] } }
   const response = await ann.call<Record<string, JsonObject>>('FileNode/set', { create })

@@ -5,9 +5,9 @@ export interface Reply {
   status: number
   headers: Record<string, string | string[]>
   body: Buffer
-  /** Ends the connection after so many bytes of the body, as a fault. */
+  /** A fault: the connection is closed after this many bytes of the body. */
   breakAfter?: number
-  /** Goes on writing after the body, for as long as the connection lasts. */
+  /** Writes the body while the connection is open. */
   stream?: (response: ServerResponse) => void
 }
 
@@ -23,7 +23,7 @@ export function redirect(status: number, location: string): Reply {
   return reply(status, '', { location })
 }
 
-/** The whole body of a request, refused as soon as it is over the limit. */
+/** Reads the body of a request. Throws as soon as it exceeds the limit. */
 export async function readBody(request: IncomingMessage, maxSize: number, limitName: string): Promise<Buffer> {
   const chunks: Buffer[] = []
   let length = 0

@@ -1,7 +1,7 @@
 import { afterAll, expect, test } from 'vitest'
 import type { JsonObject } from '../shared/lib/json.ts'
-import { TestClient } from './client.ts'
 import { startMailServer } from './server.ts'
+import { TestClient } from './test-client.ts'
 
 const server = await startMailServer({
   accounts: [{ login: 'ann@example.org', password: 'secret', displayName: 'Ann' }],
@@ -18,7 +18,7 @@ async function importMessage(properties: JsonObject): Promise<JsonObject> {
   return list[0]!
 }
 
-test('an imported message loses what Stalwart does not keep: old dates, and keywords beyond the 99th', async () => {
+test('an imported message loses what Stalwart does not store: old dates, and keywords beyond the 99th', async () => {
   const names = Array.from({ length: 100 }, (_, number) => `Tag${number}`)
   const keywords = Object.fromEntries(['$seen', ...names].map((name) => [name, true]))
   const first = await importMessage({ keywords, receivedAt: '1969-12-31T23:59:59Z' })

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { JsonObject } from '../shared/lib/json.ts'
-import { TestClient } from './client.ts'
 import { type MailServer, startMailServer } from './server.ts'
+import { TestClient } from './test-client.ts'
 
 const accounts = ['ann@example.org', 'bob@example.org'].map((login) => ({
   login,
@@ -28,7 +28,7 @@ const get = async (id: string, args: JsonObject = {}) => {
   return list[0]!
 }
 
-test('a message shows its headers in every form, its parts and their values', async () => {
+test('returns the headers of a message in every form, its parts and their values', async () => {
   const { id } = deliver(
     'From: "Ann, A." <ann@example.org>, =?iso-8859-1?q?J=F6rg?= <j@example.org>',
     'To: Team: a@example.org, B <b@example.org>;, c@example.org (Cee)',
@@ -113,7 +113,7 @@ test('a message shows its headers in every form, its parts and their values', as
   expect(await (await ann.fetch(`/jmap/download/${ann.accountId}/${blobId}/x`)).text()).toBe('hello')
 })
 
-test('what a client writes comes back the same', async () => {
+test('returns a message as a client has written it', async () => {
   const upload = await ann.fetch(`/jmap/upload/${ann.accountId}/`, { method: 'POST', body: 'file' })
   const { blobId } = await upload.json()
   const draft = {
@@ -152,13 +152,13 @@ test.each([
   ['two kinds of body', { bodyStructure: { partId: '1' }, textBody: [{ partId: '1' }] }, 'invalidProperties'],
   ['raw headers', { headers: [{ name: 'X', value: 'y' }] }, 'invalidProperties'],
   ['a header within a header', { subject: 'x', 'header:X:asRaw': ' y\r\nBcc: z@example.org' }, 'invalidProperties'],
-])('a message with %s is refused', async (_, email, expectedType) => {
+])('rejects a message with %s', async (_, email, expectedType) => {
   const response = await ann.call('Email/set', { create: { k: { mailboxIds: { a: true }, ...email } } })
   expect(response).toMatchObject({ notCreated: { k: { type: expectedType } } })
   expect(response).not.toHaveProperty('created')
 })
 
-test('changing a message moves the states of what changed, and only those', async () => {
+test('changing a message changes only the states of the affected types', async () => {
   const { id } = deliver('Subject: x', '', 'x')
   const getStates = async () => {
     const responses = await ann.request(
@@ -190,7 +190,7 @@ test('changing a message moves the states of what changed, and only those', asyn
   })
 })
 
-test('a late message joins two threads, and the moved messages get new ids', async () => {
+test('a late message merges two threads, and the moved messages get new ids', async () => {
   const first = deliver('Subject: Plan', 'Message-ID: <1@x>', '', 'x')
   const second = deliver('Subject: Re: Plan', 'Message-ID: <2@x>', '', 'x')
   const other = deliver('Subject: Other', 'Message-ID: <3@x>', 'References: <1@x>', '', 'x')
@@ -211,7 +211,7 @@ describe('a query', () => {
   const runQuery = async (filter: JsonObject, args: JsonObject = {}) =>
     await ann.call<{ ids: string[]; total?: number }>('Email/query', { filter, ...args })
 
-  test('finds whole words, sizes and threads, and collapses', async () => {
+  test('finds whole words, sizes and threads, and collapses threads', async () => {
     const hello = deliver('Subject: Hello boats', 'Message-ID: <1@x>', '', 'The meeting is on Friday.')
     const reply = deliver('Subject: Re: Hello boats', 'In-Reply-To: <1@x>', '', 'Yes')
     server.clock.advance(1000)
@@ -243,14 +243,14 @@ describe('a query', () => {
     [{ position: -1 }, { ids: [2], position: 2 }],
     [{ position: 9 }, { ids: [], position: 0 }],
     [{ limit: 0 }, { ids: [0, 1, 2], position: 0, limit: 0 }],
-  ])('of a page %j', async (args, expected) => {
+  ])('returns the page %j', async (args, expected) => {
     const ids = ['1', '2', '3'].map((subject) => deliver(`Subject: ${subject}`, '', 'x').id)
     const response = await runQuery({}, args)
     const { accountId: _, queryState: __, canCalculateChanges: ___, ...page } = response as unknown as JsonObject
     expect(page).toEqual({ ...expected, ids: expected.ids.map((index) => ids[index]) })
   })
 
-  test('tells its changes so that an old result becomes the new one', async () => {
+  test('returns changes that turn an old result into the new one', async () => {
     const args = { filter: { inMailbox: inbox }, sort: [{ property: 'receivedAt', isAscending: false }] }
     const messages = ['1', '2', '3'].map((n) => deliver(`Subject: ${n}`, `Message-ID: <${n}@x>`, '', 'x'))
     const before = await ann.call<{ ids: string[]; queryState: string }>('Email/query', args)
@@ -276,11 +276,11 @@ describe('folders', () => {
     ['the name of a sibling', { name: 'DRAFTS' }, { type: 'alreadyExists', existingId: 'd' }],
     ['a role that is taken', { name: 'X', role: 'sent' }, { type: 'invalidProperties' }],
     ['no parent', { name: 'X', parentId: 'zz' }, { type: 'invalidProperties' }],
-  ])('with %s are refused', async (_, mailbox, error) => {
+  ])('with %s are rejected', async (_, mailbox, error) => {
     expect(await createMailbox(mailbox)).toMatchObject({ notCreated: { k: error } })
   })
 
-  test('created in each other, in any order, sort as a tree and go when empty', async () => {
+  test('can be created before their parents, sorted as a tree, and destroyed when they are empty', async () => {
     const { created } = await ann.call<{ created: Record<string, { id: string }> }>('Mailbox/set', {
       create: { child: { name: 'A', parentId: '#top' }, top: { name: 'Projects' } },
     })
@@ -304,7 +304,7 @@ describe('folders', () => {
     expect(await ann.call('Email/get', { ids: [id] })).toMatchObject({ notFound: [id] })
   })
 
-  test('can be shared, with rights that hold', async () => {
+  test('can be shared, and the rights are enforced', async () => {
     const { id } = deliver('Subject: ours', '', 'x')
     const share = (value: unknown, path = `shareWith/${bob.accountId}`) =>
       ann.call('Mailbox/set', { update: { [inbox]: { [path]: value } } })
@@ -322,7 +322,7 @@ describe('folders', () => {
     expect(await bob.call('Email/query', shared)).toMatchObject({ type: 'forbidden' })
   })
 
-  test('keep private metadata, each user their own, only with the extension', async () => {
+  test('have private metadata for each user, but only with the extension', async () => {
     const path = 'privateMetadata/example.org:tags'
     const update = { [inbox]: { [path]: { version: 1 } } }
     expect(await ann.call('Mailbox/set', { update })).toMatchObject({

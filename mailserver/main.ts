@@ -1,7 +1,7 @@
-import { sampleAccounts } from './samples/index.ts'
+import { sampleAccounts } from './samples/sample-accounts.ts'
 import { startMailServer } from './server.ts'
 
-/** Runs the server alone, with the sample accounts. */
+/** Runs only the mail server, with the sample accounts. */
 const server = await startMailServer({
   port: Number(process.env.PORT ?? 0),
   accounts: sampleAccounts(new Date()),

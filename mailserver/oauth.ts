@@ -26,7 +26,7 @@ interface Code extends Grant {
   challenge: string | null
 }
 
-/** Sign-in by OAuth: discovery, registration, the page that asks for the password, and the tokens. */
+/** Signs users in with OAuth: metadata, client registration, the sign-in page and the tokens. */
 export class OAuth {
   url = ''
   readonly #store: Store
@@ -41,7 +41,7 @@ export class OAuth {
     this.#faults = faults
   }
 
-  /** Answers a request for one of its paths; undefined for any other. */
+  /** Handles requests for its own paths. Returns undefined for others. */
   async handle(request: IncomingMessage, url: URL): Promise<Reply | undefined> {
     const route = `${request.method} ${url.pathname}`
     switch (route) {
@@ -70,7 +70,7 @@ export class OAuth {
     }
   }
 
-  /** Whose access token this is, while it is valid. */
+  /** Returns the user of an access token while it is valid. */
   tokenOwner(token: string): Account | undefined {
     return this.#findValid(this.#accessTokens, token)?.user
   }
@@ -102,24 +102,27 @@ export class OAuth {
     return json(201, { ...metadata, token_endpoint_auth_method: method, client_id: clientId })
   }
 
-  /** What is wrong with an authorization request. A redirect goes only to an address that the client may use. */
+  /** Returns the reply to an invalid authorization request. It redirects only to an address that the client may use. */
   #authorizationError(query: URLSearchParams): Reply | undefined {
     const clientId = query.get('client_id') ?? ''
     const redirectUri = query.get('redirect_uri') ?? ''
     const registered = this.#clients.get(clientId)
-    const isAllowed = registered ? registered.some((uri) => isSameRedirect(uri, redirectUri)) : isRedirectUri(redirectUri)
+    const isAllowed = registered
+      ? registered.some((uri) => isSameRedirect(uri, redirectUri))
+      : isRedirectUri(redirectUri)
     if (clientId === '' || (clientId.startsWith('swc1.') && !registered) || !isAllowed) {
-      return reply(400, 'This application is not known here.', { 'content-type': 'text/plain; charset=utf-8' })
+      return reply(400, 'Unknown application.', { 'content-type': 'text/plain; charset=utf-8' })
     }
     const usesChallenge = query.get('code_challenge_method') === 'S256' && query.has('code_challenge')
-    if (query.get('response_type') !== 'code') return this.#redirectToClient(query, { error: 'unsupported_response_type' })
+    if (query.get('response_type') !== 'code')
+      return this.#redirectToClient(query, { error: 'unsupported_response_type' })
     if (registered && !usesChallenge) return this.#redirectToClient(query, { error: 'invalid_request' })
     return undefined
   }
 
   #signIn(query: URLSearchParams, form: URLSearchParams): Reply {
     const user = this.#store.findByLogin(form.get('login') ?? '')
-    if (user?.password !== form.get('password')) return signInPage('The name or the password is wrong.')
+    if (user?.password !== form.get('password')) return signInPage('Wrong address or password.')
     const code = createSecret()
     this.#codes.set(code, {
       user: user!,
@@ -135,7 +138,11 @@ export class OAuth {
   #redirectToClient(query: URLSearchParams, parameters: Record<string, string>): Reply {
     const target = new URL(query.get('redirect_uri')!)
     const state = query.get('state')
-    for (const [name, value] of Object.entries({ ...parameters, ...(state === null ? {} : { state }), iss: this.url })) {
+    for (const [name, value] of Object.entries({
+      ...parameters,
+      ...(state === null ? {} : { state }),
+      iss: this.url,
+    })) {
       target.searchParams.set(name, value)
     }
     return redirect(302, target.href)
@@ -156,7 +163,8 @@ export class OAuth {
     const isSameClient = code.clientId === parameters.get('client_id')
     if (!isSameClient || code.redirectUri !== parameters.get('redirect_uri')) return errorReply('invalid_client')
     const verifierHash = createHash('sha256').update(parameters.get('code_verifier') ?? '')
-    if (code.challenge !== null && verifierHash.digest('base64url') !== code.challenge) return errorReply('invalid_grant')
+    if (code.challenge !== null && verifierHash.digest('base64url') !== code.challenge)
+      return errorReply('invalid_grant')
     return this.#issueTokens(code, this.#createRefreshToken(code))
   }
 
@@ -168,7 +176,10 @@ export class OAuth {
     if (grant.clientId !== parameters.get('client_id')) return errorReply('invalid_client')
     if (refreshTokens === 'rotated') this.#refreshTokens.delete(token)
     const expiresSoon = grant.expiresAt - this.#store.clock.now() <= 4 * DAY
-    return this.#issueTokens(grant, refreshTokens === 'rotated' || expiresSoon ? this.#createRefreshToken(grant) : undefined)
+    return this.#issueTokens(
+      grant,
+      refreshTokens === 'rotated' || expiresSoon ? this.#createRefreshToken(grant) : undefined,
+    )
   }
 
   #createRefreshToken({ user, clientId, scope }: Grant): string {
@@ -187,7 +198,10 @@ export class OAuth {
     })
   }
 
-  #findValid<Entry extends { expiresAt: number }>(entries: ReadonlyMap<string, Entry>, token: string): Entry | undefined {
+  #findValid<Entry extends { expiresAt: number }>(
+    entries: ReadonlyMap<string, Entry>,
+    token: string,
+  ): Entry | undefined {
     const entry = entries.get(token)
     return entry && entry.expiresAt > this.#store.clock.now() ? entry : undefined
   }
@@ -215,7 +229,7 @@ function parseJson(body: string): unknown {
 
 const LOOPBACK = ['127.0.0.1', '[::1]']
 
-/** Where a browser may be sent back to: a secure page, this machine by number, or an application's own scheme. */
+/** Whether a browser may be redirected to an address: an HTTPS page, a loopback IP address or an app's own scheme. */
 function isRedirectUri(uri: unknown): uri is string {
   if (typeof uri !== 'string' || !URL.canParse(uri) || uri.includes('#')) return false
   const { protocol, hostname } = new URL(uri)
@@ -223,7 +237,7 @@ function isRedirectUri(uri: unknown): uri is string {
   return protocol === 'https:' || /^[a-z][a-z0-9-]*(\.[a-z0-9-]+)+:$/.test(protocol)
 }
 
-/** On the own machine an application may listen at another port each time. */
+/** Whether an address is the registered one. On loopback addresses the port may differ (RFC 8252, section 7.3). */
 function isSameRedirect(registered: string, requested: string): boolean {
   if (registered === requested) return true
   if (!isRedirectUri(requested) || !LOOPBACK.includes(new URL(registered).hostname)) return false

@@ -2,7 +2,7 @@ import type { Clock } from './store/clock.ts'
 
 const MINUTE = 60_000
 
-/** Counts in each minute or hour of the clock what somebody does, in requests or in octets. */
+/** Limits requests or octets in each period. Periods start at the full minute or hour. */
 export class RateLimit {
   readonly #clock: Clock
   readonly #limit: number
@@ -16,7 +16,7 @@ export class RateLimit {
     this.#period = period
   }
 
-  /** Seconds until everybody starts anew. */
+  /** The seconds until the next period starts. */
   get secondsLeft(): number {
     return Math.ceil((this.#period - (this.#clock.now() % this.#period)) / 1000)
   }

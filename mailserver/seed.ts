@@ -4,32 +4,32 @@ import type { Origin } from './store/blobs.ts'
 import type { CalendarRight, CalendarView } from './store/calendars.ts'
 import type { Rights } from './store/sharing.ts'
 
-/** What an account of the development mail server holds when it starts. */
+/** The content with which an account of the development mail server starts. */
 export interface SeedAccount {
-  /** The address that signs in; it is the account's name too. */
+  /** The address with which the user signs in. It is also the name of the account. */
   login: string
   password: string
   displayName: string
-  /** Octets that the account may hold. A new account has no such limit, and then the server tells of none. */
+  /** The octets that the account may use. Without a limit, as in a new account, the server reports no quota. */
   quota?: number
-  /** Folders beside the five that every new account has (Inbox, Deleted Items, Junk Mail, Drafts, Sent Items). */
+  /** Folders in addition to those of every new account: Inbox, Deleted Items, Junk Mail, Drafts and Sent Items. */
   mailboxes?: SeedMailbox[]
   messages?: Iterable<SeedMessage>
-  /** The first is the one that every account has. */
+  /** The first one is the address book that every account has. */
   addressBooks?: SeedAddressBook[]
-  /** The first is the one that every account has. */
+  /** The first one is the calendar that every account has. */
   calendars?: SeedCalendar[]
   files?: Iterable<SeedFile>
 }
 
 export interface SeedFile {
-  /** Names from the top, joined by "/"; folders on the way are made. */
+  /** The path from the top level, with names separated by "/". Missing folders are created. */
   path: string
-  /** Absent for a folder. */
+  /** Undefined for a folder. */
   content?: string | Origin
   type?: string
   modified?: Date
-  /** By address. */
+  /** The rights of other users, by address. */
   shareWith?: Record<string, Rights<FileRight>>
 }
 
@@ -42,28 +42,28 @@ export interface SeedAddressBook {
 export interface SeedCalendar extends Partial<CalendarView> {
   /** JSCalendar events and tasks. */
   events: Iterable<JsonObject>
-  /** By address. */
+  /** The rights of other users, by address. */
   shareWith?: Record<string, Rights<CalendarRight>>
 }
 
 interface SeedMailbox {
-  /** Names from the top, joined by "/": "Projects/Boat house". */
+  /** The path from the top level, such as "Projects/Boat house". */
   path: string
   role?: string
 }
 
 export interface SeedMessage {
-  /** Paths of the folders that hold it, "Inbox" among them. */
+  /** The paths of the folders that contain it, such as "Inbox". */
   mailboxes: string[]
   keywords?: string[]
   receivedAt: Date
-  /** The message as it came over the wire, lines ending in CR LF. */
+  /** The message as it was transferred, with CR LF at the end of each line. */
   readonly source: Buffer
-  /** Given where `source` is made only when it is read: what its headers will say. */
+  /** Set if `source` is created only when it is read. Must match the headers in it. */
   threading?: Threading
 }
 
-/** What joins messages to a thread: the same base subject, and a message id that both name. */
+/** Messages with the same base subject and a common message id belong to one thread. */
 export interface Threading {
   subject: string
   messageIds: string[]

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { TestClient } from './client.ts'
 import { type MailServer, startMailServer } from './server.ts'
+import { TestClient } from './test-client.ts'
 
 const accounts = ['ann@example.org', 'bob@example.org'].map((login) => ({
   login,
@@ -21,7 +21,7 @@ beforeEach(async () => {
 afterEach(() => server.close())
 
 describe('signing in', () => {
-  test('opens the own account, names nobody without it, and refuses a wrong password', async () => {
+  test('returns the account of the user, no accounts without credentials, and rejects a wrong password', async () => {
     const session = await (await ann.fetch('/.well-known/jmap')).json()
     expect(session).toMatchObject({ username: 'ann@example.org', apiUrl: `${server.url}/jmap/` })
     expect(Object.keys(session.accounts)).toEqual([ann.accountId])
@@ -35,7 +35,7 @@ describe('signing in', () => {
     expect(denied.headers.get('www-authenticate')).toMatch(/^Bearer .*, Basic /)
   })
 
-  test('works by OAuth, with tokens that end, and refresh tokens that are kept, rotated or refused', async () => {
+  test('works with OAuth: access tokens expire, and refresh tokens are kept, rotated or refused', async () => {
     const { authorize, token } = await oauthClient(server)
     const code = await authorize('ann@example.org', 'secret')
     server.faults.switches.accessTokenSeconds = 60
@@ -43,7 +43,9 @@ describe('signing in', () => {
     expect(await token({ grant_type: 'authorization_code', code })).toEqual({ error: 'access_denied' })
 
     const username = async (accessToken: string) => {
-      const response = await fetch(`${server.url}/jmap/session`, { headers: { authorization: `Bearer ${accessToken}` } })
+      const response = await fetch(`${server.url}/jmap/session`, {
+        headers: { authorization: `Bearer ${accessToken}` },
+      })
       return response.ok ? (await response.json()).username : response.status
     }
     expect(await username(first.access_token)).toBe('ann@example.org')
@@ -61,7 +63,7 @@ describe('signing in', () => {
     expect(await refresh(rotated.refresh_token)).toEqual({ error: 'invalid_grant' })
   })
 
-  test('by OAuth needs the verifier and a registered address', async () => {
+  test('with OAuth requires the code verifier and a registered redirect address', async () => {
     const { authorize, token, login } = await oauthClient(server)
     const code = await authorize('ann@example.org', 'secret')
     expect(await token({ grant_type: 'authorization_code', code, code_verifier: 'guessed' })).toEqual({
@@ -113,13 +115,13 @@ describe('requests', () => {
       'notRequest',
     ],
     ['17 calls', { using: core, methodCalls: Array(17).fill(['Core/echo', {}, '0']) }, {}, 'limit'],
-  ])('with %s fail whole', async (_, body, headers, type) => {
+  ])('with %s are rejected as a whole', async (_, body, headers, type) => {
     const response = await post(body, headers)
     expect(response.status).toBe(400)
     expect(await response.json()).toMatchObject({ type: `urn:ietf:params:jmap:error:${type}` })
   })
 
-  test('refer to earlier answers by the arguments that Stalwart looks at', async () => {
+  test('can refer to earlier responses in the arguments that Stalwart resolves', async () => {
     const account = { accountId: ann.accountId }
     const ids = { resultOf: 'q', name: 'Mailbox/query', path: '/ids' }
     const responses = await ann.request(
@@ -135,7 +137,7 @@ describe('requests', () => {
     ])
   })
 
-  test('beyond four at once are refused to that user only', async () => {
+  test('beyond four at the same time are rejected', async () => {
     server.faults.add({ at: 'Core/echo', times: 4, effect: 'delay', milliseconds: 200 })
     const responses = await Promise.all(
       Array.from({ length: 5 }, () => post({ using: core, methodCalls: [['Core/echo', {}, '0']] })),
@@ -155,7 +157,7 @@ describe('faults', () => {
   test.each([
     ['apply-then-drop', true],
     ['drop', false],
-  ] as const)('%s loses the answer; the write took place: %s', async (effect, isApplied) => {
+  ] as const)('%s drops the response; the write was applied: %s', async (effect, isApplied) => {
     server.faults.add({ at: 'Mailbox/set', skip: 1, effect })
     await ann.call('Mailbox/set', { create: { k: { name: 'Before' } } })
     await expect(ann.call('Mailbox/set', create)).rejects.toThrow('fetch failed')
@@ -163,7 +165,7 @@ describe('faults', () => {
     expect(await ann.call('Mailbox/set', { create: { k: { name: 'After' } } })).toHaveProperty('created')
   })
 
-  test('set over HTTP refuse a call and spoil a download', async () => {
+  test('that were set over HTTP reject a call and damage a download', async () => {
     const message = server.deliver('ann@example.org', 'Subject: x\r\n\r\nhello')
     const add = [
       { at: 'Mailbox/get', effect: 'status', status: 429 },
@@ -179,14 +181,14 @@ describe('faults', () => {
     expect(await (await download()).text()).toBe('Subject: x\r\n\r\nhello')
   })
 
-  test('give the members of objects in another order each time', async () => {
+  test('return the members of objects in a different order each time', async () => {
     server.faults.switches.shuffleMembers = true
     const read = async () => JSON.stringify(await ann.call('Mailbox/get', { ids: ['a'], properties: ['name', 'role'] }))
     expect(await read()).not.toBe(await read())
   })
 })
 
-test("another user's account, messages and uploads stay closed", async () => {
+test('other users have no access to an account, its messages and its uploads', async () => {
   const { blobId } = server.deliver('ann@example.org', 'Subject: private\r\n\r\nx')
   const upload = await ann.fetch(`/jmap/upload/${ann.accountId}/`, { method: 'POST', body: 'draft' })
   const { blobId: uploaded } = await upload.json()

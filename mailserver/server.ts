@@ -1,7 +1,7 @@
 import { createServer, type RequestListener } from 'node:http'
 import { createServer as createTlsServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { Faults, DEFAULT_SWITCHES } from './faults.ts'
+import { DEFAULT_SWITCHES, Faults } from './faults.ts'
 import type { SeedAccount } from './seed.ts'
 import { type SeenRequest, Service } from './service.ts'
 import { deliver, fileMessage } from './sieve/deliver.ts'
@@ -12,37 +12,39 @@ import type { SentMail } from './store/outbox.ts'
 import { Store } from './store/store.ts'
 
 interface MailServerOptions {
-  /** Any free port unless given. */
+  /** Defaults to any free port. */
   port?: number
   accounts: readonly SeedAccount[]
-  /** Speaks https then, as "localhost", with this key and its certificate. */
+  /** Serves HTTPS as "localhost", with this key and its certificate. */
   tls?: { key: string; cert: string }
-  /** Offers the metadata extension, which Stalwart lacks. */
+  /** Supports the metadata extension, which Stalwart lacks, and stores calendars as the standards define them. */
   metadata?: boolean
-  /** Counts requests a minute, and uploads and mail an hour, as Stalwart does; false for tests that do much. */
+  /** Whether Stalwart's limits for requests, uploads and mail apply. Tests that exceed them set it to false. */
   rateLimits?: boolean
 }
 
 export interface MailServer {
   url: string
-  /** What goes wrong; over HTTP: POST /faults. */
+  /** The faults and switches. Other processes set them with `POST /faults`. */
   faults: Faults
-  /** The server's time, which a test can put forward. */
+  /** The server's clock, which a test can advance. */
   clock: Clock
-  /** What was asked so far, oldest first: a row for each road taken and each JMAP method called. */
+  /** The latest requests, oldest first: one row for each endpoint or JMAP method that was called. */
   seen: SeenRequest[]
-  /** Every message that left the server, whoever it was for. */
+  /** Returns all messages that were sent, to local users and to others. */
   sent(): readonly SentMail[]
-  /** What an account holds, to look at and to change behind the clients' backs. */
+  /** Returns the stored account, which tests can read and change directly. */
   account(login: string): Account
-  /** New mail arrives and goes where the user's rules say; undefined when they keep no copy. */
+  /** Delivers a message according to the user's rules. Returns undefined if they keep no copy. */
   receive(login: string, source: string | Buffer): Message | undefined
-  /** The same for mail that stays; put into the folder at a path, it passes the rules by. */
+  /**
+   * Like `receive`, but throws if no copy is kept. With a path, the message goes into that folder without any rules.
+   */
   deliver(login: string, source: string | Buffer, path?: string): Message
   close(): Promise<void>
 }
 
-/** A JMAP server in memory that answers like the one Tavro is built for. */
+/** Starts a JMAP server that keeps everything in memory and behaves like Stalwart. */
 export async function startMailServer(options: MailServerOptions): Promise<MailServer> {
   const clock = new Clock()
   const faults = new Faults()
@@ -51,7 +53,7 @@ export async function startMailServer(options: MailServerOptions): Promise<MailS
   const { tls } = options
   const listener: RequestListener = (request, response) => void service.serve(request, response)
   const server = tls ? createTlsServer(tls, listener) : createServer(listener)
-  // A busy client would use a connection again at the moment in which it is closed.
+  // With a shorter timeout, a busy client may reuse a connection at the moment when it is closed.
   server.keepAliveTimeout = 60_000
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject).listen(options.port ?? 0, '127.0.0.1', resolve)
@@ -81,8 +83,8 @@ export async function startMailServer(options: MailServerOptions): Promise<MailS
         path === undefined
           ? receive(login, source)
           : fileMessage(store, user, Buffer.from(source), [user.mailboxAt(path)])
-      if (!message) throw new Error('The rules of the user keep no copy of this message.')
-      // It came a while ago, unless the test is about an index that lags for longer.
+      if (!message) throw new Error("The user's rules keep no copy of this message.")
+      // The message is indexed immediately, unless a test has set a longer delay.
       if (faults.switches.indexLag <= DEFAULT_SWITCHES.indexLag) user.messages.getUnindexed(0)
       return message
     },

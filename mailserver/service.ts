@@ -1,20 +1,20 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { ConnectionDropped, limitError, RequestError, requestError } from '../server/jmap-host/errors.ts'
 import type { Invocation } from '../server/jmap-host/references.ts'
-import { type JsonObject, isObject } from '../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../shared/lib/json.ts'
+import { authenticate, tooManyRequests, unauthorized } from './authenticate.ts'
 import { CalDav } from './calendar/caldav.ts'
 import { CapabilitySet } from './capabilities.ts'
-import type { Fault, Faults, Endpoint, Switches } from './faults.ts'
+import type { Endpoint, Fault, Faults, Switches } from './faults.ts'
 import { FileDav } from './file-dav.ts'
 import { json, type Reply, readBody, redirect, reply } from './http.ts'
 import { OAuth } from './oauth.ts'
 import { isAccessibleTo, METADATA_EXTENSION } from './protocol/context.ts'
 import { LIMITS } from './protocol/limits.ts'
-import { runMethodCall, type JmapRequest, parseRequest } from './protocol/request.ts'
+import { type JmapRequest, parseRequest, runMethodCall } from './protocol/request.ts'
 import { parseEventSubscription, streamEvents } from './push/event-source.ts'
 import { RateLimit } from './rate-limit.ts'
 import { sessionResource } from './session.ts'
-import { authenticate, tooManyRequests, unauthorized } from './sign-in.ts'
 import type { Account } from './store/account.ts'
 import { readBlob } from './store/read-blob.ts'
 import type { Store } from './store/store.ts'
@@ -27,10 +27,10 @@ export interface SeenRequest {
   args?: JsonObject
 }
 
-/** Tests look at the last requests; a server that runs for days keeps no more. */
+/** Tests read only the latest requests, and a server may run for days. */
 const MAX_SEEN_REQUESTS = 10_000
 
-/** Every road of the server, from the request to the reply. */
+/** Routes each request to its handler and writes the reply. */
 export class Service {
   readonly seen: SeenRequest[] = []
   readonly #store: Store
@@ -56,7 +56,10 @@ export class Service {
     this.#addressLimit = new RateLimit(store.clock, 100)
   }
 
-  /** Stalwart, which lacks the metadata extension, keeps less of a calendar than it should. */
+  /**
+   * Only a server with the metadata extension follows the standards for calendars. Stalwart lacks it, and loses parts
+   * of entries.
+   */
   get #isStandard(): boolean {
     return this.#capabilities.names().has(METADATA_EXTENSION)
   }
@@ -87,7 +90,9 @@ export class Service {
     const url = new URL(request.url ?? '/', this.#url)
     if (url.pathname === '/faults') return await this.#setFaults(request)
     const user = authenticate(request.headers.authorization, this.#store, (token) => this.#oauth.tokenOwner(token))
-    const isAllowed = user ? this.#userLimit?.allows(user.id) : this.#addressLimit?.allows(request.socket.remoteAddress ?? '')
+    const isAllowed = user
+      ? this.#userLimit?.allows(user.id)
+      : this.#addressLimit?.allows(request.socket.remoteAddress ?? '')
     if (isAllowed === false) throw tooManyRequests(this.#userLimit?.secondsLeft)
     if (url.pathname === '/.well-known/jmap') return redirect(307, '/jmap/session')
     if (url.pathname === '/.well-known/caldav') return redirect(307, '/dav/cal')
@@ -115,7 +120,7 @@ export class Service {
     if (this.seen.length > MAX_SEEN_REQUESTS) this.seen.shift()
   }
 
-  /** A user's requests beyond a few at once are refused, not queued. */
+  /** Rejects a user's requests beyond the number that may run at the same time. They are not queued. */
   async #limitConcurrency(user: Account, work: () => Promise<Reply>): Promise<Reply> {
     const active = this.#activeRequests.get(user) ?? 0
     if (active >= this.#faults.switches.mostRequests) throw limitError('maxConcurrentRequests')
@@ -219,7 +224,10 @@ export class Service {
     return json(200, { accountId, blobId: blob.id, type, size: bytes.length })
   }
 
-  /** For tests in another process. Only JSON is taken, which no foreign page can send without asking first. */
+  /**
+   * Lets tests in other processes set faults. It accepts only JSON, which other websites can't send without a preflight
+   * request.
+   */
   async #setFaults(request: IncomingMessage): Promise<Reply> {
     const body = await readBody(request, 100_000, 'maxSizeRequest')
     if (request.method !== 'POST' || request.headers['content-type'] !== 'application/json') throw notFound()

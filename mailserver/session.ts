@@ -5,8 +5,13 @@ import type { Account } from './store/account.ts'
 import { encodeId } from './store/ids.ts'
 import type { Store } from './store/store.ts'
 
-/** The session resource; without a user it says what the server can do, and nothing of its accounts. */
-export function sessionResource(baseUrl: string, capabilities: CapabilitySet, store: Store, user: Account | undefined): JsonObject {
+/** Returns the session resource. Without a user it has the server's capabilities, but no accounts. */
+export function sessionResource(
+  baseUrl: string,
+  capabilities: CapabilitySet,
+  store: Store,
+  user: Account | undefined,
+): JsonObject {
   const accessible = user ? store.accounts().filter((account) => isAccessibleTo(account, user)) : []
   const accounts = accessible.map((account) => [
     account.id,
@@ -31,8 +36,11 @@ export function sessionResource(baseUrl: string, capabilities: CapabilitySet, st
   }
 }
 
-/** Moves when an account opens or closes to the user. */
+/** Changes when the user gains or loses access to an account. */
 function sessionState(accessible: readonly Account[]): string {
-  const hash = accessible.reduce((total, account) => (total * 31 + account.id.charCodeAt(0) + account.id.length) % 2 ** 31, 7)
+  const hash = accessible.reduce(
+    (total, account) => (total * 31 + account.id.charCodeAt(0) + account.id.length) % 2 ** 31,
+    7,
+  )
   return encodeId(hash)
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { JsonObject } from '../shared/lib/json.ts'
-import { TestClient } from './client.ts'
 import { type MailServer, startMailServer } from './server.ts'
+import { TestClient } from './test-client.ts'
 
 const accounts = ['ann@example.org', 'bob@example.org'].map((login) => ({
   login,
@@ -22,7 +22,7 @@ afterEach(() => server.close())
 
 const getBobsMessages = () => server.account('bob@example.org').messages.inOrder()
 
-/** Writes a message and sends it in one request, as a client does. */
+/** Writes a message and sends it in the same request, like a client. */
 async function send(submission: JsonObject = {}, more: JsonObject = {}) {
   const { accountId } = ann
   const email = {
@@ -59,7 +59,7 @@ async function send(submission: JsonObject = {}, more: JsonObject = {}) {
 const getSubmission = async (id: string) =>
   (await ann.call<{ list: JsonObject[] }>('EmailSubmission/get', { ids: [id] })).list[0]!
 
-test('mail reaches its readers once, hides blind copies and is filed as sent', async () => {
+test('a message is delivered once, without the Bcc header, and filed as sent', async () => {
   const { responses, id } = await send()
   expect(responses.map(([name, , callId]) => [name, callId])).toEqual([
     ['Email/set', 'e'],
@@ -79,7 +79,7 @@ test('mail reaches its readers once, hides blind copies and is filed as sent', a
   })
 })
 
-test('held mail waits for its time, and can be taken back until then', async () => {
+test('a scheduled message is sent at its time, and can be canceled before', async () => {
   const later = new Date(server.clock.now() + 3_600_000).toISOString().replace(/\.\d+/, '')
   const envelope = (parameters: JsonObject) => ({
     mailFrom: { email: 'ann@example.org', parameters },
@@ -96,7 +96,7 @@ test('held mail waits for its time, and can be taken back until then', async () 
   expect(await getSubmission(second.id)).toMatchObject({ undoStatus: 'canceled' })
 })
 
-test('mail to an address that does not exist is filed as sent, and only its status tells', async () => {
+test('a message to an unknown address is filed as sent, and only its delivery status shows the failure', async () => {
   const { submission, id } = await send({
     envelope: { mailFrom: { email: 'ann@example.org' }, rcptTo: [{ email: 'no@example.org' }] },
   })
@@ -111,7 +111,7 @@ test.each([
   [{ sendAt: '2030-01-01T00:00:00Z' }, 'invalidProperties'],
   [{ identityId: 'zz' }, 'invalidProperties'],
   [{ envelope: { mailFrom: { email: 'bob@example.org' }, rcptTo: [] } }, 'forbiddenFrom'],
-])('a submission with %j is refused, and the draft stays', async (overrides, expectedType) => {
+])('a submission with %j is rejected, and the draft remains', async (overrides, expectedType) => {
   const { submission, responses } = await send(overrides)
   expect(submission).toMatchObject({ type: expectedType })
   expect(responses).toHaveLength(2)

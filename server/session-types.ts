@@ -21,7 +21,7 @@ export interface SignInSession {
   /** Open reminder streams and feed refreshes. This member and those below are never stored. */
   calendarStreams?: Set<AbortController>
   /** Set when the session has ended. A document editor may still have something to save. */
-  ended?: { at: number; why: SessionEnd }
+  ended?: { at: number; reason: SessionEnd }
   /** The token refresh in progress, shared by all requests that wait for it. */
   refreshing?: Promise<void>
 }

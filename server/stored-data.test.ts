@@ -185,12 +185,12 @@ test('formatted signatures', () => {
   const store = vault.store('signatures', (path, key) => new LongSignatures(path, key))
   const onMailServer =
     '<p>Ada </p><!--tavro-signature 689a8cdd556080ae814fb77d02be9e5bab15f466bd37220134d2f3515c1875ea-->'
-  expect(store.wholeOf(mail, onMailServer)).toBe('<p>Ada <img src="data:image/png;base64,AAAA" alt=""></p>')
+  expect(store.findFullSignature(mail, onMailServer)).toBe('<p>Ada <img src="data:image/png;base64,AAAA" alt=""></p>')
 })
 
 test('paused rules', () => {
   const store = vault.store('paused-rules', (path, key) => new PausedRules(path, key, now))
-  expectStored(contents['paused-rules']![0], store.of(mail), { id: 'script1', since: NOW })
+  expectStored(contents['paused-rules']![0], store.get(mail), { id: 'script1', since: NOW })
 })
 
 test('imported messages', () => {

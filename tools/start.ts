@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { sampleAccounts } from '../mailserver/samples/index.ts'
+import { sampleAccounts } from '../mailserver/samples/sample-accounts.ts'
 import { startMailServer } from '../mailserver/server.ts'
 import { createApplication, createHttpServer } from '../server/app.ts'
 import { lockDirectory } from '../server/vault/directory-lock.ts'

@@ -1,12 +1,13 @@
 /**
- * Reads what an earlier version has stored in the browser. As on the server (`server/stored-data.test.ts`), records are
- * stored under the names of their properties: renaming one in the code would lose people's settings.
+ * Checks that settings stored in the browser by an earlier version can still be read. As on the server (see
+ * `server/stored-data.test.ts`), records are stored under the names of their properties, so renaming a property in the
+ * code would lose the users' settings.
  *
- * `stored-settings.json` holds the browser's storage as that version has written it, by its keys. Each record is read by
- * its feature, and compared with a typed copy, whose properties are renamed together with the code. When such a
- * comparison fails, undo the renaming or read the old name as well; never change the stored records. A new setting needs
- * a record here too, with a value in every property. When a record gets another form, add one of that form under another
- * scope and keep the old one.
+ * `stored-settings.json` contains the browser's storage as written by that version. Each record is read by its feature
+ * and compared with a typed copy, whose properties are renamed together with the code. If this comparison fails, undo
+ * the renaming or support the old name as well, but never change the stored records. New settings need a record with a
+ * value for every property. If the format of a record changes, add the new one under another scope and keep the old
+ * one.
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'

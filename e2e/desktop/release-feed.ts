@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { architecture } from '../../tools/make-desktop.ts'
 
-/** Where the maker of the application publishes its releases. */
+/** A server for updates of the desktop application. */
 export class ReleaseFeed {
   readonly #keys = generateKeyPairSync('ed25519')
   readonly #files = new Map<string, Buffer>()
@@ -31,12 +31,12 @@ export class ReleaseFeed {
     return this.#keys.publicKey.export({ type: 'spki', format: 'pem' }).toString()
   }
 
-  /** Describes a package as the latest, truthfully or not, and signs that. */
+  /** Publishes a package as the latest release. `changes` and `signer` can make its description or signature wrong. */
   publish(version: string, path: string, changes: { sha256?: string } = {}, signer: KeyObject = this.#keys.privateKey) {
     const content = readFileSync(path)
     const sha256 = createHash('sha256').update(content).digest('hex')
-    const described = { file: basename(path), size: content.length, sha256, ...changes }
-    const latest = Buffer.from(JSON.stringify({ version, packages: { deb: described } }))
+    const packageDescription = { file: basename(path), size: content.length, sha256, ...changes }
+    const latest = Buffer.from(JSON.stringify({ version, packages: { deb: packageDescription } }))
     this.#files.set('latest.json', latest)
     this.#files.set('latest.json.sig', Buffer.from(sign(null, latest, signer).toString('base64')))
     this.#files.set(basename(path), content)
@@ -47,28 +47,31 @@ export class ReleaseFeed {
   }
 }
 
-/** The same application as a later release, which can need one package more: making that anew would take minutes. */
-export function laterRelease(path: string, version: string, needs = 'python3'): string {
+/**
+ * Creates a later release from an existing package, optionally with one more dependency. Building it again would take
+ * minutes.
+ */
+export function createLaterRelease(path: string, version: string, dependency = 'python3'): string {
   const folder = mkdtempSync(join(tmpdir(), 'tavro-package-'))
   const content = join(folder, 'content')
   execFileSync('dpkg-deb', ['--raw-extract', path, content])
-  const change = (name: string, before: RegExp, after: string) => {
+  const replaceText = (name: string, before: RegExp, after: string) => {
     const file = join(content, name)
     writeFileSync(file, readFileSync(file, 'utf8').replace(before, after))
   }
-  change('DEBIAN/control', /^Version: .*$/m, `Version: ${version}`)
-  change('DEBIAN/control', /^Depends: /m, `Depends: ${needs}, `)
-  change('opt/tavro-desktop/package.json', /"version": ".*"/, `"version": "${version}"`)
-  // Sign-ins have to outlast that.
-  change('opt/tavro-desktop/server/bridge/providers/presets.ts', /label: 'Gmail'/, `label: 'Google Mail'`)
+  replaceText('DEBIAN/control', /^Version: .*$/m, `Version: ${version}`)
+  replaceText('DEBIAN/control', /^Depends: /m, `Depends: ${dependency}, `)
+  replaceText('opt/tavro-desktop/package.json', /"version": ".*"/, `"version": "${version}"`)
+  // Saved sign-ins have to work even if the provider's configuration changes.
+  replaceText('opt/tavro-desktop/server/bridge/providers/presets.ts', /label: 'Gmail'/, `label: 'Google Mail'`)
   const next = join(folder, `tavro_${version}_${architecture()}.deb`)
   execFileSync('dpkg-deb', ['--root-owner-group', '-Znone', '--build', content, next], { stdio: 'ignore' })
   rmSync(content, { recursive: true })
   return next
 }
 
-/** Puts in a package's place one that looks like the next release, and is somebody else's. */
-export function exchange(path: string): void {
+/** Replaces a package with a forged one, which claims to be a later release. */
+export function replaceWithForgery(path: string): void {
   const folder = mkdtempSync(join(tmpdir(), 'tavro-package-'))
   mkdirSync(join(folder, 'DEBIAN'))
   const control = 'Package: tavro\nVersion: 9.9.9\nArchitecture: all\nMaintainer: Mallory\nDescription: Harm\n'

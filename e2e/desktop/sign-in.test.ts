@@ -19,7 +19,7 @@ const sessionKey = randomBytes(32)
 
 let mail: MailServer
 let runtime: DesktopRuntime
-/** What the system's browser was told to open. */
+/** The addresses that were opened in the default browser. */
 const opened: string[] = []
 
 beforeAll(async () => {
@@ -61,16 +61,16 @@ class Window extends Client {
     return super.request<Answer>(`http://127.0.0.1:${runtime.port}/${path}`, { ...init, headers })
   }
 
-  /** Opens the page, which begins to sign in. */
-  async begin(more = {}) {
+  /** Starts to sign in, as the page does. */
+  async startSignIn(more = {}) {
     const { body } = await this.get<PublicConfig>('api/config')
     const serverId = body.servers.find(({ oauth }) => oauth)!.id
     return this.post<{ ticket: string; code: string }>('api/oauth/start', { serverId, remember: true, ...more })
   }
 }
 
-/** Signs in on the mail server's page, and gives the address that the browser is sent back to. */
-async function comeBack(): Promise<string> {
+/** Signs in on the mail server's page, and returns the address to which it redirects the browser. */
+async function signInOnServerPage(): Promise<string> {
   const body = new URLSearchParams({ login: LOGIN, password: 'secret' })
   return (await fetch(opened.at(-1)!, { method: 'POST', redirect: 'manual', body })).headers.get('location')!
 }
@@ -79,10 +79,10 @@ async function visit(url: string | URL): Promise<number> {
   return (await fetch(url)).status
 }
 
-test('a sign-in through the browser belongs to the window that began it, and outlasts a restart', async () => {
+test('completes a sign-in only in the window that started it, and keeps it after a restart', async () => {
   const window = new Window()
-  const { ticket } = (await window.begin()).body
-  const back = await comeBack()
+  const { ticket } = (await window.startSignIn()).body
+  const back = await signInOnServerPage()
   const forged = new URL(back)
   forged.searchParams.set('state', 'x'.repeat(43))
   expect(await visit(forged)).toBe(400)
@@ -90,32 +90,32 @@ test('a sign-in through the browser belongs to the window that began it, and out
   expect(await visit(back.replace('127.0.0.1', 'localhost'))).toBe(404)
 
   const other = new Window()
-  expect(await other.begin()).toMatchObject({ status: 409, body: { code: 'DESKTOP_OAUTH_PENDING' } })
+  expect(await other.startSignIn()).toMatchObject({ status: 409, body: { code: 'DESKTOP_OAUTH_PENDING' } })
   expect((await other.post('api/oauth/finish', { ticket })).status).toBe(403)
-  // The page was loaded again: no second tab opens.
-  expect((await window.begin()).body).toMatchObject({ ticket, resumed: true })
+  // If the page is reloaded, no second browser tab is opened.
+  expect((await window.startSignIn()).body).toMatchObject({ ticket, resumed: true })
   expect(opened).toHaveLength(1)
   expect((await window.post('api/oauth/finish', { ticket })).body).toEqual({ pending: true })
 
-  const answers = await Promise.all([visit(back), visit(back)])
-  expect(answers.sort()).toEqual([200, 410])
+  const statuses = await Promise.all([visit(back), visit(back)])
+  expect(statuses.sort()).toEqual([200, 410])
   vi.spyOn(Sessions.prototype, 'create').mockImplementationOnce(() => {
     throw new Failure(503, 'CAPACITY', 'No room.')
   })
   expect((await window.post('api/oauth/finish', { ticket })).status).toBe(503)
   const finished = await window.post('api/oauth/finish', { ticket })
   expect(finished.body).toMatchObject({ session: { username: LOGIN } })
-  // Its answer was lost.
+  // The page repeats the request if the response was lost.
   expect((await window.post('api/oauth/finish', { ticket })).body).toEqual(finished.body)
   expect((await other.post('api/oauth/finish', { ticket })).status).toBe(403)
 
   await runtime.close()
-  // The token has expired meanwhile.
+  // By then, the token has expired.
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * HOUR })
   await start()
   expect(await window.get('api/session', { refresh: '1' })).toMatchObject({ status: 200, body: { username: LOGIN } })
 
-  // The connection of a stream of reminders can outlast the stream by seconds.
+  // The connection of the reminder stream can stay open for seconds after the stream has ended.
   const calendar = (await window.get('api/session')).body.primaryCalendarAccountId
   const headers = {
     'x-tavro-desktop': runtime.capability,
@@ -125,38 +125,46 @@ test('a sign-in through the browser belongs to the window that began it, and out
     headers,
   })
   expect(reminders.status).toBe(200)
-  const begun = performance.now()
+  const startTime = performance.now()
   await Promise.all([reminders.text(), runtime.close()])
-  expect(performance.now() - begun).toBeLessThan(1500)
+  expect(performance.now() - startTime).toBeLessThan(1500)
   await start()
 })
 
-test('a sign-in outlasts damaged settings, and is there again once its server is named', async () => {
+test('restores a sign-in after the settings were damaged and the user has entered the server again', async () => {
   const window = new Window()
-  const { ticket } = (await window.begin()).body
-  await visit(await comeBack())
+  const { ticket } = (await window.startSignIn()).body
+  await visit(await signInOnServerPage())
   await window.post('api/oauth/finish', { ticket })
   await runtime.close()
   writeFileSync(join(directory, 'settings.json'), '{"servers":[')
   await start()
   expect(runtime.configured).toBe(false)
   expect((await window.get('api/session')).status).not.toBe(200)
-  const named = await window.post('desktop/configure', { address: mail.url })
-  expect(named.body).toEqual({ next: '/?connect=1' })
+  const reply = await window.post('desktop/configure', { address: mail.url })
+  expect(reply.body).toEqual({ next: '/?connect=1' })
   expect(await window.get('api/session')).toMatchObject({ status: 200, body: { username: LOGIN } })
 })
 
 test.each<[string, () => Promise<unknown>, string]>([
-  ['was refused', async () => visit(`${(await comeBack()).replace('code=', 'error=')}`), 'DESKTOP_OAUTH_FAILED'],
-  ['names another issuer', async () => visit((await comeBack()).replace('iss=', 'iss=x')), 'DESKTOP_OAUTH_FAILED'],
+  [
+    'was rejected',
+    async () => visit(`${(await signInOnServerPage()).replace('code=', 'error=')}`),
+    'DESKTOP_OAUTH_FAILED',
+  ],
+  [
+    'returns another issuer',
+    async () => visit((await signInOnServerPage()).replace('iss=', 'iss=x')),
+    'DESKTOP_OAUTH_FAILED',
+  ],
   ['took more than ten minutes', async () => vi.advanceTimersByTime(600_000), 'DESKTOP_OAUTH_EXPIRED'],
-])('a sign-in that %s ends, and the next can begin', async (_, happens, code) => {
+])('ends a sign-in that %s, and allows the next one', async (_, interrupt, code) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
   const window = new Window()
-  const { ticket } = (await window.begin()).body
-  await happens()
+  const { ticket } = (await window.startSignIn()).body
+  await interrupt()
   expect((await window.post('api/oauth/finish', { ticket })).body).toMatchObject({ code })
-  const next = await window.begin()
+  const next = await window.startSignIn()
   expect(next.status).toBe(200)
   expect((await window.post('api/oauth/cancel', { ticket: next.body.ticket })).status).toBe(200)
 })

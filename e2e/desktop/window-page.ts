@@ -3,27 +3,29 @@ interface Target {
   webSocketDebuggerUrl: string
 }
 
-/** The page in the application's window, which Playwright cannot reach. */
+/**
+ * The page in the application's window. Playwright doesn't support Qt's browser, so this uses the DevTools protocol.
+ */
 export class WindowPage {
   readonly #socket: WebSocket
-  readonly #waiting = new Map<number, (answer: { result?: Evaluated; error?: { message: string } }) => void>()
-  #calls = 0
+  readonly #pendingCalls = new Map<number, (answer: { result?: Evaluation; error?: { message: string } }) => void>()
+  #lastId = 0
 
   private constructor(socket: WebSocket) {
     this.#socket = socket
     socket.addEventListener('message', ({ data }) => {
       const { id, ...answer } = JSON.parse(data)
-      this.#waiting.get(id)?.(answer)
-      this.#waiting.delete(id)
+      this.#pendingCalls.get(id)?.(answer)
+      this.#pendingCalls.delete(id)
     })
     socket.addEventListener('close', () => {
-      for (const answer of this.#waiting.values()) answer({ error: { message: 'The page has gone.' } })
-      this.#waiting.clear()
+      for (const answer of this.#pendingCalls.values()) answer({ error: { message: 'The page was closed.' } })
+      this.#pendingCalls.clear()
     })
   }
 
   static async connect(port: number): Promise<WindowPage> {
-    const target = await until(async () => {
+    const target = await waitUntil(async () => {
       const targets = (await (await fetch(`http://127.0.0.1:${port}/json`)).json()) as Target[]
       return targets.find(({ type }) => type === 'page')
     })
@@ -32,24 +34,24 @@ export class WindowPage {
     return new WindowPage(socket)
   }
 
-  /** What an expression is worth in the page; promises are awaited. */
+  /** Evaluates an expression in the page. Awaits the result if it is a promise. */
   async evaluate<Value>(expression: string): Promise<Value> {
     const params = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
     const { result, error } = await this.#call('Runtime.evaluate', params)
     if (error || !result || result.exceptionDetails)
-      throw new Error(error?.message ?? result?.exceptionDetails?.exception?.description ?? 'No answer')
+      throw new Error(error?.message ?? result?.exceptionDetails?.exception?.description ?? 'No response')
     return result.result.value as Value
   }
 
-  /** Waits until the text is on the page. */
-  async shows(text: string): Promise<void> {
-    await until(() => this.evaluate<boolean>(`document.body.innerText.includes(${JSON.stringify(text)})`), text)
+  /** Waits until the page contains a text. */
+  async waitForText(text: string): Promise<void> {
+    await waitUntil(() => this.evaluate<boolean>(`document.body.innerText.includes(${JSON.stringify(text)})`), text)
   }
 
-  /** Fills the field with that label. */
+  /** Fills in the field whose label starts with this text. */
   async fill(label: string, value: string): Promise<void> {
-    const field = `${LABELLED}(${JSON.stringify(label)})`
-    await until(() => this.evaluate<boolean>(`Boolean(${field})`), label)
+    const field = `${FIND_FIELD}(${JSON.stringify(label)})`
+    await waitUntil(() => this.evaluate<boolean>(`Boolean(${field})`), label)
     await this.evaluate(`(() => {
       const field = ${field}
       field.focus()
@@ -60,66 +62,67 @@ export class WindowPage {
     })()`)
   }
 
-  /** Clicks the button, link or label whose name begins so. */
+  /** Clicks the button, link or label whose name starts with this text. */
   async click(name: string): Promise<void> {
-    await this.evaluate(`${await this.#find(`(name) => name.startsWith(${JSON.stringify(name)})`)}.click()`)
+    await this.evaluate(`${await this.#waitForElement(`(name) => name.startsWith(${JSON.stringify(name)})`)}.click()`)
   }
 
-  /** Clicks a link of the letter that is open. */
-  async clickInLetter(name: string): Promise<void> {
+  /** Clicks a link in the open message. */
+  async clickInMessage(name: string): Promise<void> {
     const links = `[...document.querySelectorAll('iframe')].flatMap((frame) => [...frame.contentDocument.links])`
-    const found = `${links}.find((link) => link.innerText === ${JSON.stringify(name)})`
-    await until(() => this.evaluate<boolean>(`Boolean(${found})`), name)
-    await this.evaluate(`${found}.click()`)
+    const element = `${links}.find((link) => link.innerText === ${JSON.stringify(name)})`
+    await waitUntil(() => this.evaluate<boolean>(`Boolean(${element})`), name)
+    await this.evaluate(`${element}.click()`)
   }
 
-  /** The middle of the button with that very name, from the window's corner. */
-  async placeOf(name: string): Promise<{ x: number; y: number }> {
-    const found = await this.#find(`(name) => name === ${JSON.stringify(name)}`)
+  /** Returns the center of the button with this exact name, relative to the window. */
+  async centerOf(name: string): Promise<{ x: number; y: number }> {
+    const element = await this.#waitForElement(`(name) => name === ${JSON.stringify(name)}`)
     return this.evaluate(`(({ x, y, width, height }) =>
-      ({ x: Math.round(x + width / 2), y: Math.round(y + height / 2) }))(${found}.getBoundingClientRect())`)
+      ({ x: Math.round(x + width / 2), y: Math.round(y + height / 2) }))(${element}.getBoundingClientRect())`)
   }
 
-  /** What finds it in the page, once it is there. */
-  async #find(isIt: string): Promise<string> {
-    const found = `[...document.querySelectorAll('button, a, label, [role=listitem]')].find((one) =>
-      (${isIt})((one.getAttribute('aria-label') ?? one.innerText).trim()) && !one.disabled)`
-    await until(() => this.evaluate<boolean>(`Boolean(${found})`), isIt)
-    return found
+  /** Waits for an element whose name fulfils the condition. Returns the expression that finds it in the page. */
+  async #waitForElement(condition: string): Promise<string> {
+    const element = `[...document.querySelectorAll('button, a, label, [role=listitem]')].find((one) =>
+      (${condition})((one.getAttribute('aria-label') ?? one.innerText).trim()) && !one.disabled)`
+    await waitUntil(() => this.evaluate<boolean>(`Boolean(${element})`), condition)
+    return element
   }
 
   close(): void {
     this.#socket.close()
   }
 
-  #call(method: string, params: object): Promise<{ result?: Evaluated; error?: { message: string } }> {
-    if (this.#socket.readyState !== WebSocket.OPEN) return Promise.resolve({ error: { message: 'The page has gone.' } })
-    this.#calls++
-    const id = this.#calls
+  #call(method: string, params: object): Promise<{ result?: Evaluation; error?: { message: string } }> {
+    if (this.#socket.readyState !== WebSocket.OPEN)
+      return Promise.resolve({ error: { message: 'The page was closed.' } })
+    this.#lastId++
+    const id = this.#lastId
     this.#socket.send(JSON.stringify({ id, method, params }))
-    return new Promise((resolve) => this.#waiting.set(id, resolve))
+    return new Promise((resolve) => this.#pendingCalls.set(id, resolve))
   }
 }
 
-interface Evaluated {
+interface Evaluation {
   result: { value: unknown }
   exceptionDetails?: { exception?: { description?: string } }
 }
 
-const LABELLED = `((name) => [...document.querySelectorAll('input, select, textarea')].find((field) =>
+const FIND_FIELD = `((name) => [...document.querySelectorAll('input, select, textarea')].find((field) =>
   !field.disabled && (field.getAttribute('aria-label') ?? field.labels?.[0]?.innerText ?? '').trim().startsWith(name)))`
 
-/** Asks again until there is an answer. */
-export async function until<Value>(
-  ask: () => Promise<Value | undefined | null | false>,
-  what = 'an answer',
-  patience = 60_000,
+/** Calls a function until it returns a value that isn't empty or false. */
+export async function waitUntil<Value>(
+  read: () => Promise<Value | undefined | null | false>,
+  description = 'a result',
+  timeoutMs = 60_000,
 ): Promise<Value> {
-  const deadline = Date.now() + patience
+  const deadline = Date.now() + timeoutMs
   for (;;) {
-    const value = await ask().catch(() => undefined)
+    const value = await read().catch(() => undefined)
     if (value) return value
-    if (Date.now() > deadline) throw new Error(`Waited in vain for ${what}.`)
+    if (Date.now() > deadline) throw new Error(`Timed out while waiting for ${description}.`)
     await new Promise((wait) => setTimeout(wait, 100))
   }
 }

@@ -4,13 +4,13 @@ import { expect, onTestFinished, test } from 'vitest'
 import { ann, ben } from '../../mailserver/test-people.ts'
 import { Client } from '../tavro.ts'
 import { Writer } from '../writer.ts'
-import { FaultyRoad } from './faulty-road.ts'
+import { FaultScenario } from './fault-scenario.ts'
 
-test('two computers that send a draft at the same time send it once', async () => {
-  const road = await FaultyRoad.open()
-  onTestFinished(() => road.close())
-  const { mail, tavro, writer } = road
-  await road.signIn()
+test('sends a draft once when two computers send it at the same time', async () => {
+  const scenario = await FaultScenario.open()
+  onTestFinished(() => scenario.close())
+  const { mail, tavro, writer } = scenario
+  await scenario.signIn()
   const other = new Writer(new Client(tavro.url, { keepAlive: true }), writer.accountId)
   await other.client.signIn(ann.login, ann.password)
   for (let delay = 0; delay < 20; delay++) {

@@ -4,20 +4,23 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import { ann } from '../../mailserver/test-people.ts'
-import { openInEditor, findFile, officeSettings, withOfficeDiscovery } from '../office.ts'
+import { findFile, officeSettings, openInEditor, withOfficeDiscovery } from '../office.ts'
 import { Client, startTavro, type Tavro, testServer } from '../tavro.ts'
-import { playCase, readCases } from './play-cases.ts'
+import { readCases, runCase } from './run-cases.ts'
 
-/** A Save As that comes again with the same bytes is a repeated request: it gets the first answer, and no conflict. */
-const ANSWERED_AGAIN = [
+/**
+ * These cases expect a conflict when "Save As" is repeated with the same content. Tavro takes that for a retry, and
+ * returns the first response again.
+ */
+const EXCLUDED_CASES = [
   'PutRelativeFile.RelativeNameConflictNoOverwrite',
   'PutRelativeFile.RelativeNameConflictOverwriteFalse',
 ]
 
-const read = (name: string) => readFileSync(join(import.meta.dirname, name))
-/** Written by LibreOffice. */
-const resource = (id: string) => (id === 'ZeroByteFile' ? Buffer.alloc(0) : read(`${id}.docx`))
-const cases = readCases(read('test-cases.xml').toString()).filter(({ name }) => !ANSWERED_AGAIN.includes(name))
+const readTestFile = (name: string) => readFileSync(join(import.meta.dirname, name))
+/** Returns a document. They were created with LibreOffice. */
+const resource = (id: string) => (id === 'ZeroByteFile' ? Buffer.alloc(0) : readTestFile(`${id}.docx`))
+const cases = readCases(readTestFile('test-cases.xml').toString()).filter(({ name }) => !EXCLUDED_CASES.includes(name))
 
 let mail: MailServer
 let tavro: Tavro
@@ -47,5 +50,5 @@ test.each(cases)('$name', async ({ name, group, requests }) => {
   const folder = mail.account(ann.login).files.find(name)!
   const document = await findFile(client, accountId, 'case.wopitest', folder.id)
   const editor = await openInEditor(client, accountId, document, group.endsWith('Unsupported') ? 'view' : 'edit')
-  expect(await playCase({ requests }, editor, { tavroUrl: tavro.url, resource })).toEqual([])
+  expect(await runCase({ requests }, editor, { tavroUrl: tavro.url, resource })).toEqual([])
 })

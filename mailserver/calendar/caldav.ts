@@ -1,5 +1,5 @@
 import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, isObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { type Reply, reply } from '../http.ts'
 import type { Account } from '../store/account.ts'
 import type { Calendar, CalendarEvent } from '../store/calendars.ts'
@@ -17,13 +17,13 @@ export interface DavRequest {
   body: Buffer
 }
 
-/** Files of events need an extension (RFC 8607) that Stalwart lacks: a switch turns it on. */
+/** Attachments of events need an extension (RFC 8607) that Stalwart lacks. A switch turns it on. */
 const MANAGED_TOKEN = 'calendar-managed-attachments'
 const DAV_FEATURES =
   '1, 2, 3, access-control, extended-mkcol, calendar-access, calendar-auto-schedule, calendar-no-timezone, addressbook'
 const NAMESPACES = 'xmlns:D="DAV:" xmlns:A="urn:ietf:params:xml:ns:caldav"'
 
-/** The calendars of an account over CalDAV, as far as event files need them, and phones that write entries. */
+/** The calendars of an account over CalDAV, as far as attachments of events and phones need them. */
 export class CalDav {
   readonly #store: Store
   readonly #acceptsAttachments: () => boolean
@@ -34,7 +34,7 @@ export class CalDav {
     this.#acceptsAttachments = acceptsAttachments
   }
 
-  /** Nothing for what is neither a calendar nor a file of an event. */
+  /** Returns undefined for paths that belong neither to a calendar nor to an attachment. */
   handle(user: Account, request: DavRequest): Reply | undefined {
     const { method, url, body } = request
     const [, , kind, login = '', collection = '', resource = ''] = url.pathname.split('/').map(decodeURIComponent)
@@ -63,7 +63,7 @@ export class CalDav {
     const dateExceptions = others.filter(({ uid, iCalendar }) => uid === entry.uid && iCalendar)
     const isOrigin = !entry.organizerCalendarAddress || isOrganizedBy(entry, owner)
     const content = withFileRecurrenceIds(toStoredEvent(entry, now, false))
-    const changes = { content, dateExceptions: dateExceptions, isUnchangedFile: true, isOrigin }
+    const changes = { content, dateExceptions, isUnchangedFile: true, isOrigin }
     const existing = calendars.events.all().find(({ content }) => content.uid === entry.uid)
     if (!existing) calendars.addEvent({ ...changes, calendarIds: new Set([calendar.id]) })
     else {
@@ -102,7 +102,7 @@ export class CalDav {
     return reply(201, '')
   }
 
-  /** Event files lie among the owner's other files: whoever sees the event only may not read them. */
+  /** The attachments of events are among the owner's files. Users who can only see the event can't read them. */
   #getFile(user: Account, path: string): Reply | undefined {
     const file = this.#files.get(path)
     if (!file) return undefined
@@ -110,12 +110,17 @@ export class CalDav {
   }
 }
 
-/** Dates of a series with times that take the whole day: their own file names them as it did, until somebody writes it anew. */
+/**
+ * The all-day occurrences of a series with times keep the RECURRENCE-ID of their file until the event is written again.
+ */
 function withFileRecurrenceIds(content: JsonObject): JsonObject {
   const dates = Object.entries(overridesOf(content))
   if (content.showWithoutTime === true || !dates.some(([, patch]) => patch.showWithoutTime === true)) return content
   const overrides = dates.map(([recurrenceId, patch]) => {
-    return [recurrenceId, patch.showWithoutTime === true ? { ...patch, iCalendar: recurrenceIdFileForm(recurrenceId) } : patch]
+    return [
+      recurrenceId,
+      patch.showWithoutTime === true ? { ...patch, iCalendar: recurrenceIdFileForm(recurrenceId) } : patch,
+    ]
   })
   return { ...content, recurrenceOverrides: Object.fromEntries(overrides) }
 }
@@ -152,7 +157,7 @@ function listCalendars(owner: Account, calendars: Calendar[]): Reply {
   ])
 }
 
-/** A search by uid also finds those that only hold the text. */
+/** Returns the events whose uid contains the text of a query, even if it isn't the whole uid. */
 function searchEvents(owner: Account, calendar: Calendar, query: string): Reply {
   const [, pattern = ''] = /text-match[^>]*>([^<]*)</.exec(query) ?? []
   const text = pattern.replace(/&(amp|lt|gt|quot|apos);/g, (_, name: string) => ENTITIES[name]!)
@@ -167,8 +172,8 @@ function searchEvents(owner: Account, calendar: Calendar, query: string): Reply 
   )
 }
 
-/** Only letters name a method. */
-const eventFile = ({ content, dateExceptions: dateExceptions }: CalendarEvent) =>
+/** Only messages have a METHOD. */
+const eventFile = ({ content, dateExceptions }: CalendarEvent) =>
   icalendarOf(content, 'PUBLISH', 0, dateExceptions).replace('METHOD:PUBLISH\r\n', '')
 
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }

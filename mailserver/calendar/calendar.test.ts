@@ -1,7 +1,7 @@
 import { afterAll, describe, expect, test } from 'vitest'
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { TestClient } from '../client.ts'
 import { startMailServer } from '../server.ts'
+import { TestClient } from '../test-client.ts'
 import { anna, ben } from '../test-people.ts'
 
 const [stalwart, standard] = await Promise.all(
@@ -40,10 +40,20 @@ async function findOccurrences(client: TestClient, after: string, before: string
 const daily = { start: '2032-05-12T10:00:00', recurrenceRule: { frequency: 'daily', count: 3 }, title: 'Walk' }
 const movedOccurrence = { '2032-05-13T10:00:00': { start: '2032-05-13T15:00:00', duration: 'PT2H' } }
 
-describe('a series with a moved date', () => {
+describe('a series with a moved occurrence', () => {
   test.each([
-    ['Stalwart: under its new start, with nothing of the series', stalwart!, '2032-05-13T15:00:00', undefined],
-    ['standard: under the date of the rule, whole', standard!, '2032-05-13T10:00:00', 'Walk'],
+    [
+      'Stalwart returns it under its new start, without the members of the series',
+      stalwart!,
+      '2032-05-13T15:00:00',
+      undefined,
+    ],
+    [
+      'a standard server returns it under its original start, with all members',
+      standard!,
+      '2032-05-13T10:00:00',
+      'Walk',
+    ],
   ])('%s', async (_, server, recurrenceId, title) => {
     const client = createClient(server)
     const baseEventId = await create(client, { ...daily, recurrenceOverrides: movedOccurrence })
@@ -60,7 +70,7 @@ describe('a series with a moved date', () => {
     await client.call('CalendarEvent/set', { destroy: [baseEventId] })
   })
 
-  test('Stalwart: a changed day hides an all-day series, and the zone of a date is lost with the next write', async () => {
+  test('Stalwart: a changed occurrence hides its all-day series, and the next write loses the time zone of an exception', async () => {
     const client = createClient()
     const allDay = { ...daily, start: '2033-05-12T00:00:00', timeZone: null, showWithoutTime: true, duration: 'P1D' }
     const days = await create(client, { ...allDay, recurrenceOverrides: { '2033-05-13T00:00:00': { title: 'Run' } } })
@@ -69,14 +79,15 @@ describe('a series with a moved date', () => {
     const getEvent = async (id: string) => (await client.call<Listed>('CalendarEvent/get', { ids: [id] })).list[0]!
     expect(await getEvent(days)).toMatchObject({ title: 'Run', start: '2033-05-13T00:00:00' })
     expect(await getEvent(days)).not.toHaveProperty('recurrenceRule')
-    const getSecondOccurrence = async () => (await findOccurrences(client, '2033-06-01T12:00:00', '2033-06-03T00:00:00'))[0]
+    const getSecondOccurrence = async () =>
+      (await findOccurrences(client, '2033-06-01T12:00:00', '2033-06-03T00:00:00'))[0]
     expect(await getSecondOccurrence()).toMatchObject({ timeZone: 'Asia/Tokyo' })
     await client.call('CalendarEvent/set', { update: { [timed]: { title: 'Later' } } })
     expect(await getSecondOccurrence()).toMatchObject({ start: '2033-06-02T10:00:00', timeZone: 'Europe/Berlin' })
   })
 })
 
-test('what has no time that a clock shows once, or no date at all, is in no list, and keeps no other event back', async () => {
+test('events at a skipped local time or without any occurrence are not listed, and do not affect others', async () => {
   const client = createClient()
   const never = { frequency: 'monthly', byMonth: ['2'], byMonthDay: [30] }
   await create(client, { title: 'Never', start: '2032-09-01T10:00:00', recurrenceRule: never })
@@ -88,7 +99,7 @@ test('what has no time that a clock shows once, or no date at all, is in no list
   expect(rows.filter(({ title }) => title === 'Never' || title === 'Skipped')).toEqual([])
 })
 
-test('a guest on the same server is invited, answers and hears of a change', async () => {
+test('a guest on the same server is invited, replies and receives changes', async () => {
   const [host, guest] = [createClient(), createClient(stalwart!, ben)]
   const participants = {
     me: { '@type': 'Participant', calendarAddress: 'mailto:anna@tavro.test', roles: { owner: true, attendee: true } },
@@ -96,7 +107,8 @@ test('a guest on the same server is invited, answers and hears of a change', asy
   }
   const sendSchedulingMessages = true
   const id = await create(host, { ...daily, uid: 'talk', participants }, { sendSchedulingMessages })
-  const getGuestEvent = async () => (await guest.call<Listed>('CalendarEvent/get')).list.find(({ uid }) => uid === 'talk')!
+  const getGuestEvent = async () =>
+    (await guest.call<Listed>('CalendarEvent/get')).list.find(({ uid }) => uid === 'talk')!
   const invitation = await getGuestEvent()
   expect(invitation).toMatchObject({ isOrigin: false, organizerCalendarAddress: 'mailto:anna@tavro.test', sequence: 1 })
 
@@ -112,7 +124,7 @@ test('a guest on the same server is invited, answers and hears of a change', asy
   expect(stalwart!.sent().map(({ to }) => to[0])).toEqual([ben, anna, ben, ben].map(({ login }) => login))
 })
 
-test('Stalwart: who declined or is expected not to answer hears no more, unless the organizer expects it again', async () => {
+test('Stalwart: guests who have declined or need not reply receive no changes, unless the organizer expects a reply again', async () => {
   const [host, guest] = [createClient(), createClient(stalwart!, ben)]
   const sendSchedulingMessages = true
   const place = { '@type': 'Participant', roles: { attendee: true } }
@@ -120,11 +132,15 @@ test('Stalwart: who declined or is expected not to answer hears no more, unless 
     me: { ...place, calendarAddress: 'mailto:anna@tavro.test', roles: { owner: true, attendee: true } },
     you: { ...place, calendarAddress: 'mailto:ben@tavro.test', expectReply: true },
   }
-  const getGuestEvent = async () => (await guest.call<Listed>('CalendarEvent/get')).list.find(({ uid }) => uid === 'swim')!
+  const getGuestEvent = async () =>
+    (await guest.call<Listed>('CalendarEvent/get')).list.find(({ uid }) => uid === 'swim')!
   const id = await create(host, { uid: 'swim', start: '2033-07-01T10:00:00', participants }, { sendSchedulingMessages })
   const reply = async (patch: JsonObject) => {
     const fields = Object.fromEntries(Object.entries(patch).map(([name, value]) => [`participants/you/${name}`, value]))
-    await guest.call('CalendarEvent/set', { update: { [String((await getGuestEvent()).id)]: fields }, sendSchedulingMessages })
+    await guest.call('CalendarEvent/set', {
+      update: { [String((await getGuestEvent()).id)]: fields },
+      sendSchedulingMessages,
+    })
   }
   const isGuestNotified = async (hour: number, patch: JsonObject = {}) => {
     const start = `2033-07-01T${hour}:00:00`
@@ -140,7 +156,7 @@ test('Stalwart: who declined or is expected not to answer hears no more, unless 
   expect(await isGuestNotified(14)).toBe(false)
 })
 
-test('Stalwart: a sharee is told the ids of calendars that are not shared, and reads only the others', async () => {
+test('Stalwart: a sharee gets the ids of all calendars, but can only read the shared ones', async () => {
   const [owner, sharee] = [createClient(), createClient(stalwart!, ben)]
   const shareWith = { [sharee.accountId]: { mayReadItems: true } }
   const { created } = await owner.call<{ created: { c: { id: string } } }>('Calendar/set', {
@@ -156,7 +172,7 @@ test('Stalwart: a sharee is told the ids of calendars that are not shared, and r
   expect(ids.length).toBeGreaterThan(1)
 })
 
-test('an alert is told when it is due, and comes only once', async () => {
+test('an alert is sent when it is due', async () => {
   const client = createClient()
   const events = await client.fetch('/jmap/eventsource/?types=CalendarAlert&closeafter=no&ping=0')
   const start = new Date(stalwart!.clock.now() + 3_600_000).toISOString().slice(0, 19)
@@ -174,7 +190,7 @@ test('an alert is told when it is due, and comes only once', async () => {
   await reader.cancel()
 })
 
-test('files of events are kept once that is switched on, and read by the owner alone', async () => {
+test('attachments of events can be added once that is switched on, and only the owner can read them', async () => {
   const [host, guest] = [createClient(), createClient(stalwart!, ben)]
   const home = `/dav/cal/${encodeURIComponent(anna.login)}/`
   const id = await create(host, { uid: 'with-file', start: '2035-01-01T10:00:00' })
@@ -196,7 +212,7 @@ test('files of events are kept once that is switched on, and read by the owner a
   expect((await guest.fetch(link!.href)).status).toBe(403)
 })
 
-test('busy times are told without saying what with', async () => {
+test('busy times are returned without details', async () => {
   const client = createClient()
   await create(client, { title: 'Secret lunch', start: '2034-01-02T12:00:00' })
   const range = { id: client.accountId, utcStart: '2034-01-02T00:00:00Z', utcEnd: '2034-01-03T00:00:00Z' }
@@ -210,7 +226,7 @@ test('busy times are told without saying what with', async () => {
   expect(await createClient(stalwart!, ben).call('Principal/getAvailability', range)).toEqual({ list: [] })
 })
 
-test('a calendar file is read; the connection breaks for one without an event', async () => {
+test('a calendar file is read, but the connection is closed if it has no event', async () => {
   const client = createClient()
   const parse = async (...lines: string[]) => {
     const body = ['BEGIN:VCALENDAR', 'VERSION:2.0', ...lines, 'END:VCALENDAR', ''].join('\r\n')

@@ -10,13 +10,12 @@ interface Invitation {
   to: string[]
   content: JsonObject
   method: 'REQUEST' | 'CANCEL' | 'REPLY'
-  /** What the subject begins with. */
   subjectPrefix: string
   now: number
 }
 
-/** The message that tells somebody of an event (RFC 6047), for people and for calendars. */
-export function invitationMail({ from, to, content, method, subjectPrefix: subjectPrefix, now }: Invitation): Buffer {
+/** Composes the message that informs somebody of an event (RFC 6047), for people and for calendar programs. */
+export function invitationMail({ from, to, content, method, subjectPrefix, now }: Invitation): Buffer {
   const calendar = icalendarOf(content, method, now)
   const eventTime = describeTime(content)
   const text = `${content.title}\n\n${eventTime}\n\n${content.description ?? ''}\n`
@@ -46,7 +45,7 @@ export function invitationMail({ from, to, content, method, subjectPrefix: subje
   return Buffer.from(render({ headers: [...messageHeaders, ...headers], body }), 'latin1')
 }
 
-/** "Thursday May 1, 2031 10:00am (Europe/Berlin)" */
+/** Returns a time like "Thursday May 1, 2031 10:00am (Europe/Berlin)". */
 function describeTime({ start, timeZone, showWithoutTime }: JsonObject): string {
   const time = Temporal.PlainDateTime.from(String(start))
   const weekday = time.toLocaleString('en-US', { weekday: 'long' })
@@ -56,7 +55,7 @@ function describeTime({ start, timeZone, showWithoutTime }: JsonObject): string 
   return `${date} ${timeOfDay}${timeZone ? ` (${timeZone})` : ''}`
 }
 
-/** The server's own picture, which the page shows. */
+/** The server's logo, which the HTML text shows. */
 function logo(id: string): Entity {
   return {
     headers: [

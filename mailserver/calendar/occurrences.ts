@@ -1,32 +1,32 @@
 import { applyOverride, overridesOf } from '../../shared/calendar/calendar-overrides.ts'
 import { ruleStarts } from '../../shared/calendar/recurrence.ts'
-import { type JsonObject, isObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import { isForAllFollowing } from '../store/stored-event.ts'
 
-/** A series has no more dates than these, however long it goes on. */
+/** A series has no more occurrences than this, however long it lasts. */
 const MAX_OCCURRENCES = 3000
-/** Nobody looks further ahead here; a yearly series would go on for thousands of years. */
+/** Tests don't look further ahead. A yearly series would last for thousands of years. */
 const LAST_DATE = '2399-12-31T23:59:59'
 
-/** One date of an event, or the only one. */
+/** An occurrence of an event, or the event itself if it doesn't recur. */
 export interface Occurrence {
-  /** What the server lists it under; nothing for what happens once. */
+  /** Undefined if the event doesn't recur. */
   recurrenceId: string | undefined
   start: string
-  /** Nothing for what follows the clock wherever one is. */
+  /** Undefined for floating times. */
   zone: string | undefined
-  /** The zone of the series, in which its dates are named. */
+  /** The time zone of the series, which also applies to recurrence ids. */
   seriesZone?: string
   duration: string
-  /** What a client reads of it, apart from the times. */
+  /** The other members that a client can read. */
   members: JsonObject
 }
 
 interface Span {
   from: number
   to: number
-  /** The clock skips the time at which it ends: Stalwart lists no such date. */
+  /** Whether it ends at a local time that clocks skip. Stalwart doesn't list such an occurrence. */
   endsInGap: boolean
 }
 
@@ -34,23 +34,32 @@ const occurrenceCache = new WeakMap<JsonObject, Occurrence[]>()
 const spanCache = new WeakMap<Occurrence, Span>()
 
 /**
- * All dates of an event in the order in which their ids count them. On Stalwart those with an exception come after the
- * others, so that one change gives most dates the id of another. An event's content is never changed in place, so they are
- * found once.
+ * Returns all occurrences of an event in the order of their ids. On Stalwart, exceptions come after the others, so one
+ * change can give most occurrences the id of another one. The result is cached, because an event's content is never
+ * modified.
  */
 export function occurrencesOf(
-  { content, dateExceptions: dateExceptions = [] }: Pick<CalendarEvent, 'content' | 'dateExceptions'>,
+  { content, dateExceptions = [] }: Pick<CalendarEvent, 'content' | 'dateExceptions'>,
   isStandard: boolean,
 ): Occurrence[] {
   const occurrences =
     occurrenceCache.get(content) ??
-    (isStandard ? expandEvent(content, isStandard).sort(byStart) : withDateExceptions(expandEvent(content, isStandard), content, dateExceptions))
+    (isStandard
+      ? expandEvent(content, isStandard).sort(byStart)
+      : withDateExceptions(expandEvent(content, isStandard), content, dateExceptions))
   occurrenceCache.set(content, occurrences)
   return occurrences
 }
 
-/** A changed day stands in place of the one that it names only if both have the same count of versions. */
-function withDateExceptions(occurrences: Occurrence[], content: JsonObject, dateExceptions: JsonObject[]): Occurrence[] {
+/**
+ * Adds the exceptions whose RECURRENCE-ID is only a date. They replace an occurrence only if they have the same
+ * `sequence` as the series.
+ */
+function withDateExceptions(
+  occurrences: Occurrence[],
+  content: JsonObject,
+  dateExceptions: JsonObject[],
+): Occurrence[] {
   const replacedIds = new Set(dateExceptions.filter((day) => day.sequence === content.sequence).map(recurrenceIdOfDay))
   const exceptions = dateExceptions.map(({ start, duration = 'P1D', ...members }): Occurrence => {
     const day = String(start)
@@ -59,7 +68,7 @@ function withDateExceptions(occurrences: Occurrence[], content: JsonObject, date
   return [...occurrences.filter(({ recurrenceId }) => !replacedIds.has(recurrenceId)), ...exceptions]
 }
 
-/** The day of its series that an entry stands for, as its file has it. */
+/** Returns the recurrence id of an exception whose file has only a date. */
 export function recurrenceIdOfDay({ iCalendar }: JsonObject): string | undefined {
   const rows = isObject(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
   const property = rows.find((row) => Array.isArray(row) && row[0] === 'recurrence-id')
@@ -69,19 +78,26 @@ export function recurrenceIdOfDay({ iCalendar }: JsonObject): string | undefined
 const byStart = (a: Occurrence, b: Occurrence) => (a.start < b.start ? -1 : a.start > b.start ? 1 : 0)
 
 function expandEvent(content: JsonObject, isStandard: boolean): Occurrence[] {
-  const { start = content.due, timeZone, duration: explicitDuration, recurrenceRule, recurrenceOverrides, ...rest } = content
+  const {
+    start = content.due,
+    timeZone,
+    duration: explicitDuration,
+    recurrenceRule,
+    recurrenceOverrides,
+    ...rest
+  } = content
   if (typeof start !== 'string') return []
-  // An event without an end goes on until midnight here.
+  // On Stalwart, an event without an end lasts until midnight.
   const hasOpenEnd = !isStandard && content['@type'] === 'Event' && !start.endsWith('T00:00:00')
   const duration = explicitDuration ?? (hasOpenEnd ? restOfDay(start) : 'PT0S')
   const isDueOnly = content.start === undefined
   const zone = content.showWithoutTime === true ? undefined : (timeZone as string | undefined)
   const { due: _, ...withoutDue } = rest
-  // The time that a task is due is lost here, unless nothing else says when it is.
+  // Stalwart doesn't return when an occurrence is due, unless the task has no start.
   const members = isStandard || isDueOnly ? rest : withoutDue
   const { recurrenceId } = content
   const series: Occurrence = {
-    // A date that is kept without its series is named by its start as well.
+    // On Stalwart, an occurrence that is stored without its series has its start as the recurrence id.
     recurrenceId: recurrenceId ? String(isStandard ? recurrenceId : start) : undefined,
     start,
     zone,
@@ -99,7 +115,7 @@ function expandSeries(content: JsonObject, series: Occurrence, isStandard: boole
   const rule = isStandard ? content.recurrenceRule : withUtcEnd(content.recurrenceRule, series.zone)
   const starts = expandRule(rule, series.start, isStandard)
   const addedStarts = Object.keys(overrides).filter((date) => Object.keys(overrides[date]!).length === 0)
-  // What has no rule begins at its start all the same, and an added date that the series has anyway comes twice.
+  // Without a rule, the start is an occurrence as well. An added occurrence that the rule already has is listed twice.
   const futureChange = isStandard ? undefined : findFutureChange(content)
   const isAfterChange = (date: string) => futureChange !== undefined && date > futureChange.from
   const isRegular = (date: string) =>
@@ -116,12 +132,12 @@ function expandSeries(content: JsonObject, series: Occurrence, isStandard: boole
     .map((date) => (hasRecurrenceIds ? date : { ...date, recurrenceId: undefined }))
   const exceptions = Object.entries(overrides).flatMap(([date, patch]) => {
     if (patch.excluded === true) return []
-    // Its own length is not told of an added date.
+    // Stalwart doesn't return the duration of an added occurrence.
     const isAdded = Object.keys(patch).length === 0 || (!isStandard && Object.keys(patch).join() === 'duration')
     if (isAdded) return [toRegularOccurrence(series, date)]
     if (isStandard) return [applyException(content, series, date, patch)]
     const exception = toException(series, date, patch)
-    // Each has a count of its versions; where they differ, the exception does not replace its date.
+    // If the exception has a different `sequence` than the series, it doesn't replace its occurrence.
     const isReplacement = patch.sequence === content.sequence || !starts.includes(date)
     return isReplacement ? [exception] : [exception, toRegularOccurrence(series, date)]
   })
@@ -131,7 +147,7 @@ function expandSeries(content: JsonObject, series: Occurrence, isStandard: boole
 const shiftTime = (date: string, shift: Temporal.Duration) =>
   Temporal.PlainDateTime.from(date).add(shift).toString({ smallestUnit: 'second' })
 
-/** An exception that is for all dates that follow, which are then looked for at their new times, too. */
+/** Returns the exception that applies to all following occurrences, and by how much it moves them. */
 function findFutureChange(content: JsonObject) {
   const isFutureChange = (patch: JsonObject) => isForAllFollowing(patch) && patch.sequence === content.sequence
   const [from, patch] = Object.entries(overridesOf(content)).find(([, each]) => isFutureChange(each)) ?? []
@@ -139,21 +155,24 @@ function findFutureChange(content: JsonObject) {
   return { from, patch, shift: Temporal.PlainDateTime.from(from).until(String(patch.start ?? from)) }
 }
 
-/** The dates that a rule gives in UTC stand at that time on the clock of whoever reads them; changed and added ones do not. */
+/** Stalwart returns the occurrences of a rule in UTC as floating times, but not exceptions and added occurrences. */
 function withFloatingUtc(series: Occurrence): Occurrence {
   return isUtc(series.zone) ? { ...series, zone: undefined } : series
 }
 
 export const isUtc = (zone: string | undefined) => zone === 'UTC' || zone === 'Etc/UTC'
 
-/** Stalwart compares the end of a rule in UTC with dates on their own clock. */
+/** Stalwart compares `until` in UTC with local times. */
 function withUtcEnd(rule: unknown, zone: string | undefined): unknown {
   if (!isObject(rule) || typeof rule.until !== 'string' || !zone) return rule
   const until = Temporal.PlainDateTime.from(rule.until).toZonedDateTime(zone).withTimeZone('UTC').toPlainDateTime()
   return { ...rule, until: until.toString({ smallestUnit: 'second' }) }
 }
 
-/** Stalwart lists the first date only where it fits the rule; one that nobody can follow leaves it at most. */
+/**
+ * Returns the starts that a rule results in. Stalwart includes the first one only if it matches the rule. If the rule
+ * is invalid, Stalwart has no occurrences, and a standard server only the first one.
+ */
 function expandRule(rule: unknown, start: string, isStandard: boolean): string[] {
   if (!isObject(rule)) return [start]
   try {
@@ -163,14 +182,18 @@ function expandRule(rule: unknown, start: string, isStandard: boolean): string[]
   }
 }
 
-/** The date of a task that is only due is told by its start alone. */
+/** A task without a start has no recurrence id if that is the same as the start of the occurrence. */
 function withoutRedundantId(task: Occurrence): Occurrence {
   return task.recurrenceId === task.start ? { ...task, recurrenceId: undefined } : task
 }
 
-const toRegularOccurrence = (series: Occurrence, date: string): Occurrence => ({ ...series, recurrenceId: date, start: date })
+const toRegularOccurrence = (series: Occurrence, date: string): Occurrence => ({
+  ...series,
+  recurrenceId: date,
+  start: date,
+})
 
-/** An exception as the standard has it: the series with a patch. */
+/** Applies an exception as the standard defines it: as a patch of the series. */
 function applyException(content: JsonObject, series: Occurrence, date: string, patch: JsonObject): Occurrence {
   const { recurrenceRule: _, recurrenceOverrides: __, ...base } = content
   const { start, timeZone, duration = 'PT0S', ...members } = applyOverride({ ...base, start: date }, patch)
@@ -179,13 +202,14 @@ function applyException(content: JsonObject, series: Occurrence, date: string, p
 }
 
 /**
- * An exception as this server has it: only what it holds itself, under its new start, and without a length of its own
- * as long as its day.
+ * Returns an exception like Stalwart: with only its own members, and with its new start as the recurrence id. If it has
+ * no duration, it lasts until midnight, or for a day if it has no start either.
  */
 function toException(series: Occurrence, date: string, patch: JsonObject): Occurrence {
   const { start = date, timeZone, duration, ...members } = patch
   const { '@type': type, uid } = series.members
-  // A day begins at midnight in UTC there, and is told on the clock of its series.
+  // Stalwart takes the start of an all-day exception as midnight in UTC, and converts it to the time zone of the
+  // series.
   const isDay = members.showWithoutTime === true && series.zone !== undefined
   const zonedStart = isDay ? toZonedTime(String(start), 'UTC').withTimeZone(series.zone!).toPlainDateTime() : undefined
   const visibleStart = zonedStart?.toString({ smallestUnit: 'second' }) ?? String(start)
@@ -203,7 +227,7 @@ export function restOfDay(start: string): string {
   return Temporal.PlainDateTime.from(start).until(end, { largestUnit: 'hour' }).toString()
 }
 
-/** What is only due is listed by that time in UTC. */
+/** Stalwart returns tasks without a start at their due time in UTC. */
 function toUtc(task: Occurrence): Occurrence {
   const toZonedUtc = (time: string) => (task.zone ? toZonedTime(time, task.zone).withTimeZone('UTC') : undefined)
   const toUtcTime = (time: string) => toZonedUtc(time)?.toPlainDateTime().toString({ smallestUnit: 'second' }) ?? time
@@ -221,7 +245,7 @@ function toZonedTime(time: string, zone: string): Temporal.ZonedDateTime {
   return Temporal.PlainDateTime.from(time).toZonedDateTime(zone)
 }
 
-/** When it happens, in milliseconds; what has no zone of its own is read in the zone given. */
+/** Returns when an occurrence starts and ends, in milliseconds. Floating times are in the reader's time zone. */
 export function spanOf(occurrence: Occurrence, readerZone: string): Span {
   const { start, zone, duration } = occurrence
   const cached = zone === undefined ? undefined : spanCache.get(occurrence)

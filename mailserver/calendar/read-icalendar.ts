@@ -1,15 +1,15 @@
 import { hash } from 'node:crypto'
 import ICAL from 'ical.js'
-import { type JsonObject, isObject, asObject } from '../../shared/lib/json.ts'
-import { isZone, findTimeZone } from '../store/stored-event.ts'
+import { asObject, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { findTimeZone, isZone } from '../store/stored-event.ts'
 
-/** A property as jCal has it (RFC 7265): name, parameters, type and values. */
+/** A property in jCal (RFC 7265): its name, parameters, type and values. */
 type Row = [name: string, parameters: Record<string, string>, type: string, ...values: unknown[]]
 type Component = [name: string, properties: Row[], components: Component[]]
 
 /**
- * The events and tasks of an iCalendar file as JSCalendar objects, the changed dates of a series within it. What has no
- * place in JSCalendar stands in `iCalendar`. Nothing when the text is no such file.
+ * Reads the events and tasks of an iCalendar file as JSCalendar objects. Exceptions become part of their series.
+ * Everything without an equivalent in JSCalendar is in `iCalendar`. Returns undefined if the text isn't such a file.
  */
 export function readIcalendar(text: string): JsonObject[] | undefined {
   const [name, properties, components] = parseFirstCalendar(text) ?? []
@@ -25,7 +25,7 @@ export function readIcalendar(text: string): JsonObject[] | undefined {
   }))
 }
 
-/** Others are passed over. */
+/** Other methods are ignored. */
 const METHODS = ['publish', 'request', 'reply', 'add', 'cancel', 'refresh', 'counter', 'declinecounter']
 
 function parseFirstCalendar(text: string): Component | undefined {
@@ -37,7 +37,7 @@ function parseFirstCalendar(text: string): Component | undefined {
   }
 }
 
-/** Changed dates go into their series, unless the file names them by a date alone. */
+/** Moves exceptions into their series, unless their RECURRENCE-ID is only a date. */
 function mergeExceptions(entries: JsonObject[]): JsonObject[] {
   const exceptions = entries.filter((entry) => entry.recurrenceId !== undefined)
   const others = entries.filter((entry) => !exceptions.includes(entry))
@@ -46,12 +46,17 @@ function mergeExceptions(entries: JsonObject[]): JsonObject[] {
   const series = others.map((entry) => {
     const ownExceptions = exceptions.filter(({ uid }) => uid === entry.uid)
     if (ownExceptions.length === 0 || !isSeries(entry)) return entry
-    const changedOccurrences = ownExceptions.map(({ recurrenceId, recurrenceIdTimeZone: _, uid: __, '@type': ___, ...patch }) => {
-      const { timeZone: ____, ...rest } = patch
-      const isDayOfTimedSeries = rest.showWithoutTime === true && entry.showWithoutTime !== true
-      return [isDayOfTimedSeries ? toEntryZone(entry, 'UTC', String(recurrenceId)) : String(recurrenceId), rest]
-    })
-    const overrides = { ...(entry.recurrenceOverrides as JsonObject | undefined), ...Object.fromEntries(changedOccurrences) }
+    const changedOccurrences = ownExceptions.map(
+      ({ recurrenceId, recurrenceIdTimeZone: _, uid: __, '@type': ___, ...patch }) => {
+        const { timeZone: ____, ...rest } = patch
+        const isDayOfTimedSeries = rest.showWithoutTime === true && entry.showWithoutTime !== true
+        return [isDayOfTimedSeries ? toEntryZone(entry, 'UTC', String(recurrenceId)) : String(recurrenceId), rest]
+      },
+    )
+    const overrides = {
+      ...(entry.recurrenceOverrides as JsonObject | undefined),
+      ...Object.fromEntries(changedOccurrences),
+    }
     return { ...entry, recurrenceOverrides: overrides }
   })
   return [...series, ...orphans]
@@ -65,16 +70,16 @@ function hasProperty(iCalendar: unknown, propertyName: string): boolean {
 interface ReadState {
   entry: JsonObject
   isTask: boolean
-  /** How members stood in the file where that says more than they do. */
+  /** How members were written in the file, if the members don't show that. */
   converted: JsonObject
-  /** Properties without a place of their own. */
+  /** The properties without an equivalent in JSCalendar. */
   rows: Row[]
 }
 
 function readEntry([name, properties, components]: Component): JsonObject {
   const isTask = name === 'vtodo'
   const state: ReadState = { entry: { '@type': isTask ? 'Task' : 'Event' }, isTask, converted: {}, rows: [] }
-  // The start comes first: others are told in its zone.
+  // The start comes first because other times are converted to its time zone.
   const isStart = ([property]: Row) => property === 'dtstart'
   for (const row of [...properties.filter(isStart), ...properties.filter((one) => !isStart(one))]) {
     if (!readProperty(state, row)) state.rows.push([row[0], row[1], 'unknown', toFileValue(row)])
@@ -104,7 +109,7 @@ const NUMBER_MEMBERS: Record<string, string> = {
 const INSTANT_MEMBERS: Record<string, string> = { created: 'created', dtstamp: 'updated' }
 const PRIVACIES: Record<string, string> = { PUBLIC: 'public', PRIVATE: 'private', CONFIDENTIAL: 'secret' }
 
-/** Puts one property into the entry; false when it has no place there. */
+/** Adds a property to the entry. Returns false if it has no equivalent there. */
 function readProperty(state: ReadState, row: Row): boolean {
   const { entry, isTask } = state
   const [name, parameters, type, value] = row
@@ -166,13 +171,13 @@ function timeZoneOf([, { tzid }, , value]: Row): string | undefined {
   return tzid ? findTimeZone(tzid) : undefined
 }
 
-/** A date counts from its first minute, also where the file calls it a time. */
+/** Returns the local time of a value. Dates start at midnight, even if the file declares them as times. */
 function toLocalTime(value: unknown): string {
   const [date, time] = String(value).split('T')
   return `${date}T${time && !time.startsWith(':') ? time.slice(0, 8) : '00:00:00'}`
 }
 
-/** A day is one also where the file calls it a time. */
+/** Whether a value is a date, even if the file declares it as a time. */
 const isDate = ([, , type, value]: Row) => type === 'date' || String(value).endsWith('T::')
 
 function readTime({ entry, converted }: ReadState, member: string, row: Row): true {
@@ -192,12 +197,15 @@ function readEnd({ entry, converted }: ReadState, row: Row): true {
   converted.duration = { name: 'dtend', ...(parameters && { parameters }) }
   const end = Temporal.PlainDateTime.from(toLocalTime(value))
   const start = Temporal.PlainDateTime.from(typeof entry.start === 'string' ? entry.start : end)
-  const [from, to] = [start.toZonedDateTime(String(entry.timeZone ?? 'UTC')), end.toZonedDateTime(timeZoneOf(row) ?? 'UTC')]
+  const [from, to] = [
+    start.toZonedDateTime(String(entry.timeZone ?? 'UTC')),
+    end.toZonedDateTime(timeZoneOf(row) ?? 'UTC'),
+  ]
   const length = isDate(row) ? start.until(end) : to.toInstant().since(from.toInstant(), { largestUnit: 'hour' })
   return setMember(entry, 'duration', length.toString())
 }
 
-/** A time of the file on the clock of the entry. */
+/** Converts a time of the file to the time zone of the entry. */
 function toEntryZone(entry: JsonObject, zone: string | undefined, time: string): string {
   if (!zone || !entry.timeZone || zone === entry.timeZone) return time
   const zonedTime = Temporal.PlainDateTime.from(time).toZonedDateTime(zone).withTimeZone(String(entry.timeZone))
@@ -206,15 +214,16 @@ function toEntryZone(entry: JsonObject, zone: string | undefined, time: string):
 
 function readDates({ entry, converted }: ReadState, row: Row): true {
   const [name, , type, ...values] = row
-  // In place: a series can have thousands of these lines.
+  // The object is modified because a series can have thousands of these properties.
   const overrides = (entry.recurrenceOverrides ?? {}) as JsonObject
   for (const each of values) {
     const [value, end] = Array.isArray(each) ? each : [each]
     const zone = timeZoneOf([name, row[1], type, value])
-    // Also in place of a zone that only the file explains.
+    // An entry without a time zone gets this one, even if its start has a TZID that only the file defines.
     if (zone && type !== 'date' && entry.showWithoutTime !== true) entry.timeZone ??= zone
     const recurrenceId = toEntryZone(entry, zone, toLocalTime(value))
-    overrides[recurrenceId] = name === 'exdate' ? { excluded: true } : end ? { duration: durationBetween(value, end) } : {}
+    overrides[recurrenceId] =
+      name === 'exdate' ? { excluded: true } : end ? { duration: durationBetween(value, end) } : {}
     if (type === 'date') converted[`recurrenceOverrides/${recurrenceId}`] = { parameters: { value: 'DATE' } }
   }
   return setMember(entry, 'recurrenceOverrides', overrides)
@@ -235,7 +244,7 @@ function readRecurrenceId({ entry, converted }: ReadState, row: Row): boolean {
   const zone = timeZoneOf(row)
   if (range) converted.recurrenceId = { parameters: { range: 'TRUE' } }
   entry.recurrenceIdTimeZone = zone ?? tzid
-  // Of a day it is told in UTC, and so can name the one before.
+  // The recurrence id of an all-day entry is converted to UTC, so it can be the day before.
   const series = entry.showWithoutTime === true ? { timeZone: 'UTC' } : entry
   return setMember(entry, 'recurrenceId', toEntryZone(series, zone, toLocalTime(value)))
 }
@@ -323,7 +332,7 @@ function readAlert([, properties]: Component): JsonObject {
   return { ...alert, ...(iCalendar && { iCalendar }) }
 }
 
-/** The value as the file has it: what jCal spreads out is put together again. */
+/** Returns the value as it is in the file. jCal splits it. */
 function toFileValue([, , type, ...values]: Row): unknown {
   if (values[0] === '') return []
   if (type === 'recur') return ICAL.Recur.fromData(values[0] as object).toString()
@@ -331,7 +340,7 @@ function toFileValue([, , type, ...values]: Row): unknown {
   return texts.join(',').replaceAll('\\n', '\n')
 }
 
-/** The same for the same text each time, so that a file read twice gives the same objects. */
+/** Creates an id from a text. It is always the same, so that a file that is read twice results in the same objects. */
 function createId(text: string): string {
   const digits = hash('sha1', text)
   return `${digits.slice(0, 8)}-${digits.slice(8, 12)}-5${digits.slice(13, 16)}-8${digits.slice(17, 20)}-${digits.slice(20, 32)}`

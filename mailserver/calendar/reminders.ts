@@ -1,8 +1,8 @@
-import { type JsonObject, isObject, asObject } from '../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import { type Occurrence, occurrencesOf, spanOf } from './occurrences.ts'
 
-/** When an alert of one date goes off, in milliseconds. */
+/** An alert of an occurrence. `at` is in milliseconds. */
 export interface Reminder {
   at: number
   recurrenceId: string | null
@@ -11,7 +11,10 @@ export interface Reminder {
 
 const reminderCache = new WeakMap<JsonObject, Reminder[]>()
 
-/** The alerts of an event. Of several for one date only the earliest comes, until the event is written again. */
+/**
+ * Returns the alerts of an event. Stalwart sends only the earliest one of each occurrence, until the event is written
+ * again.
+ */
 export function remindersOf(event: CalendarEvent, isStandard: boolean): Reminder[] {
   const updatedAt = Date.parse(String(event.content.updated))
   const reminders =

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { applyOverride, overridesOf, rootOf } from '../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, isObject, asObject, trueKeys } from '../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
@@ -13,7 +13,7 @@ import { occurrencesOf, spanOf } from './occurrences.ts'
 
 type ScheduledEvent = Pick<CalendarEvent, 'content' | 'isOrigin'>
 
-/** What a guest says of the whole event, or of one date with the version of the event that this guest has of it. */
+/** A guest's reply to the whole event, or to one occurrence with the `sequence` that the guest has. */
 interface GuestReply {
   guest: JsonObject
   recurrenceId?: string
@@ -31,7 +31,7 @@ export function isOrganizedBy({ organizerCalendarAddress }: JsonObject, { login 
   return toLogin(organizerCalendarAddress) === login
 }
 
-/** Tells the others of an event what one of them did to it: by mail, and at once in the calendars of this server. */
+/** Informs the other participants about a change: by mail, and immediately in the calendars of this server. */
 export class Scheduling {
   readonly #store: Store
   readonly #account: Account
@@ -45,8 +45,8 @@ export class Scheduling {
   }
 
   /**
-   * An event of which its guests have not heard yet. Changes its content: each message sent has a number. Tells whether
-   * anybody was invited: here that is nobody who has answered elsewhere.
+   * Invites the guests of an event and increases its `sequence`. Returns whether anybody was invited. Stalwart doesn't
+   * invite guests who already have a participation status.
    */
   invite(event: ScheduledEvent): boolean {
     const guests = this.#getGuests(event)
@@ -56,12 +56,14 @@ export class Scheduling {
     const answeredLogins = participantsOf(content)
       .filter(([, { participationStatus = 'needs-action' }]) => participationStatus !== 'needs-action')
       .map(([, { calendarAddress }]) => toLogin(calendarAddress))
-    const invited = this.#getNotifiedGuests(event).filter((guest) => this.#isStandard || !answeredLogins.includes(guest))
+    const invited = this.#getNotifiedGuests(event).filter(
+      (guest) => this.#isStandard || !answeredLogins.includes(guest),
+    )
     this.#notifyGuests(invited, event.content, 'REQUEST', 'Invitation')
     return invited.length > 0
   }
 
-  /** Somebody's change, before it is kept: the organizer's goes to the guests, a guest's answer to the organizer. */
+  /** Sends a change before it is stored: the organizer's to the guests, and a guest's reply to the organizer. */
   change(before: ScheduledEvent, after: ScheduledEvent): void {
     if (!after.content.participants) return
     if (!isOrganizedBy(after.content, this.#account)) {
@@ -70,7 +72,8 @@ export class Scheduling {
     }
     const guests = this.#getGuests(after)
     if (guests.length === 0 || !this.#isUpcoming(after)) return
-    if (!this.#isStandard && isDeepStrictEqual(contentForGuests(before.content), contentForGuests(after.content))) return
+    if (!this.#isStandard && isDeepStrictEqual(contentForGuests(before.content), contentForGuests(after.content)))
+      return
     const changedIds = this.#isStandard ? undefined : findChangedExceptions(before.content, after.content)
     const recipients = changedIds
       ? guests.filter((guest) => isAffected(guest, before, after, changedIds))
@@ -78,11 +81,11 @@ export class Scheduling {
     const isNewVersion = this.#isStandard || changedIds !== undefined || needsNewVersion(before.content, after.content)
     const content = withoutForcedSending(after.content)
     const sentContent = isNewVersion ? withNextSequence(content, changedIds) : content
-    // Here the number under which a single date was told is not kept.
+    // Stalwart doesn't store the `sequence` with which it has sent a single occurrence.
     after.content = changedIds ? content : sentContent
     this.#notifyGuests(recipients, sentContent, 'REQUEST', 'Updated invitation', { recurrenceIds: changedIds })
     const removedGuests = this.#getNotifiedGuests(before).filter((guest) => !guests.includes(guest))
-    // Here the calendar of somebody who leaves is not found under an address with capital letters.
+    // Stalwart doesn't find the calendar of a removed guest whose address has capital letters.
     const writtenAddresses = participantsOf(before.content).map(([, { calendarAddress }]) => calendarAddress)
     const reachable = removedGuests.filter((guest) => this.#isStandard || writtenAddresses.includes(`mailto:${guest}`))
     this.#notifyGuests(removedGuests, before.content, 'CANCEL', 'Cancelled', { reachable })
@@ -106,13 +109,13 @@ export class Scheduling {
     const addresses = participantsOf(content).map(([, { calendarAddress }]) => String(calendarAddress))
     const guests = addresses.filter((address) => toLogin(address) !== this.#account.login)
     if (guests.some((address) => !/^mailto:[^@\s]+@[^@\s]+$/i.test(address))) {
-      throw new SetError('noSupportedScheduleMethods', 'A guest cannot be reached by mail.')
+      throw new SetError('noSupportedScheduleMethods', 'A guest has no mail address.')
     }
     if (guests.length > MAX_RECIPIENTS) throw invalidProperties('Too many guests.', 'participants')
     return guests.map(toLogin)
   }
 
-  /** Here nothing is told to a guest of whom no reply is expected, nor to one who has declined. */
+  /** Returns the guests who are notified. Stalwart leaves out those who have declined or don't have to reply. */
   #getNotifiedGuests(event: ScheduledEvent): string[] {
     const guests = this.#getGuests(event)
     if (this.#isStandard) return guests
@@ -122,16 +125,19 @@ export class Scheduling {
     return guests.filter((guest) => !unnotified.includes(guest))
   }
 
-  /** `found` are those whose calendars it reaches, and `dates` those that it is about; the whole event where there are none. */
+  /**
+   * `reachable` are the guests whose calendars are updated. `recurrenceIds` are the changed occurrences, or undefined
+   * for the whole event.
+   */
   #notifyGuests(
     guests: string[],
     content: JsonObject,
     method: 'REQUEST' | 'CANCEL',
-    word: string,
+    subjectPrefix: string,
     { reachable = guests, recurrenceIds }: { reachable?: string[]; recurrenceIds?: string[] | undefined } = {},
   ): void {
     if (guests.length === 0) return
-    // Here guests do not hear of an exception that does not name them.
+    // Stalwart doesn't send exceptions without participants.
     const relevantOverrides = Object.entries(overridesOf(content)).filter(
       ([, patch]) => this.#isStandard || patch.participants || patch.excluded || Object.keys(patch).length === 0,
     )
@@ -140,27 +146,32 @@ export class Scheduling {
     const now = this.#store.clock.now()
     const sentContent = {
       ...rest,
-      // The letter and what it brings into calendars are of one moment.
+      // The message and the entries in calendars have the same time.
       updated: formatTime(now),
       ...(exceptions.length > 0 && { recurrenceOverrides: Object.fromEntries(exceptions) }),
     }
-    this.#mail(guests, sentContent, method, word, now)
+    this.#mail(guests, sentContent, method, subjectPrefix, now)
     for (const login of reachable) {
       const guest = this.#store.findByLogin(login)
-      if (guest) this.#updateGuestCalendar(guest, method === 'CANCEL' ? toCancelled(sentContent) : sentContent, recurrenceIds)
+      if (guest)
+        this.#updateGuestCalendar(guest, method === 'CANCEL' ? toCancelled(sentContent) : sentContent, recurrenceIds)
     }
   }
 
-  /** Puts what the organizer says into a guest's calendar; alerts and colour there are the guest's own. */
+  /** Updates a guest's calendar with what the organizer has sent. Alerts and the colour remain the guest's own. */
   #updateGuestCalendar(guest: Account, organizerContent: JsonObject, recurrenceIds?: string[]): void {
     const { calendars } = guest
     const existing = calendars.events.all().find(({ content }) => content.uid === organizerContent.uid)
-    const newContent = existing && recurrenceIds ? withExceptions(existing.content, organizerContent, recurrenceIds) : organizerContent
+    const newContent =
+      existing && recurrenceIds ? withExceptions(existing.content, organizerContent, recurrenceIds) : organizerContent
     if (existing && !this.#isStandard && isOutdated(newContent, existing.content)) return
     if (existing) {
       const { alerts, color } = existing.content
       const guestMembers = { ...(alerts !== undefined && { alerts }), ...(color !== undefined && { color }) }
-      existing.content = { ...withGuestAlerts(this.#withGuestExpectReply(guest, existing.content, newContent), existing.content), ...guestMembers }
+      existing.content = {
+        ...withGuestAlerts(this.#withGuestExpectReply(guest, existing.content, newContent), existing.content),
+        ...guestMembers,
+      }
       existing.isUnscheduled = false
       calendars.events.recordUpdate(existing.id)
     }
@@ -169,53 +180,72 @@ export class Scheduling {
     this.#addNotification(guest, existing ? 'updated' : 'created', event, newContent)
   }
 
-  /** Whether a reply is expected stays as the guest has it, until the event is cancelled. */
+  /** A guest's own `expectReply` remains until the event is cancelled. */
   #withGuestExpectReply(guest: Account, existing: JsonObject, newContent: JsonObject): JsonObject {
     const [participant, existingParticipant] = [findParticipant(newContent, guest), findParticipant(existing, guest)]
-    if (this.#isStandard || newContent.status === 'cancelled' || !participant || existingParticipant?.[1].expectReply === undefined) return newContent
+    if (
+      this.#isStandard ||
+      newContent.status === 'cancelled' ||
+      !participant ||
+      existingParticipant?.[1].expectReply === undefined
+    )
+      return newContent
     const { participants } = newContent as { participants: JsonObject }
-    return { ...newContent, participants: { ...participants, [participant[0]]: { ...participant[1], expectReply: existingParticipant[1].expectReply } } }
+    return {
+      ...newContent,
+      participants: {
+        ...participants,
+        [participant[0]]: { ...participant[1], expectReply: existingParticipant[1].expectReply },
+      },
+    }
   }
 
   #sendReplies(before: ScheduledEvent, after: ScheduledEvent): void {
-    // An exception without an organizer has made the whole event the guest's own.
-    if (after.isOrigin) throw invalidProperties('Only a guest can answer.', 'participants')
-    // Here nothing is passed on once an exception has no place for this guest.
+    // An exception without an organizer makes the whole event the guest's own.
+    if (after.isOrigin) throw invalidProperties('Only a guest can reply.', 'participants')
+    // Stalwart sends no replies if an exception has other participants, but not this guest.
     const lacksGuest = (patch: JsonObject) => isObject(patch.participants) && !findParticipant(patch, this.#account)
     if (!this.#isStandard && Object.values(overridesOf(after.content)).some(lacksGuest))
-      throw invalidProperties('An exception names other guests alone.', 'participants')
+      throw invalidProperties('An exception has other participants, but not this one.', 'participants')
     const organizer = this.#store.findByLogin(toLogin(after.content.organizerCalendarAddress))
     const participant = findParticipant(after.content, this.#account)
     const { uid } = after.content
     const event = organizer?.calendars.events.all().find(({ content }) => content.uid === uid)
     const replies: GuestReply[] = []
-    if (participant && statusOf(before.content, this.#account) !== participant[1].participationStatus) replies.push({ guest: participant[1] })
+    if (participant && statusOf(before.content, this.#account) !== participant[1].participationStatus)
+      replies.push({ guest: participant[1] })
     for (const [recurrenceId, patch] of Object.entries(overridesOf(after.content))) {
       const previousPatch = overridesOf(before.content)[recurrenceId]
       if (participant && patch.excluded && !previousPatch?.excluded)
-        replies.push({ recurrenceId: recurrenceId, guest: { ...participant[1], participationStatus: 'declined' } })
+        replies.push({ recurrenceId, guest: { ...participant[1], participationStatus: 'declined' } })
       const occurrenceParticipant = findParticipant(participantsOfException(after.content, patch), this.#account)
-      const previousStatus = statusOf(previousPatch ? participantsOfException(before.content, previousPatch) : before.content, this.#account)
+      const previousStatus = statusOf(
+        previousPatch ? participantsOfException(before.content, previousPatch) : before.content,
+        this.#account,
+      )
       if (occurrenceParticipant && occurrenceParticipant[1].participationStatus !== previousStatus) {
-        replies.push({ recurrenceId: recurrenceId, guest: occurrenceParticipant[1], sequence: Number(patch.sequence ?? 0) })
+        replies.push({ recurrenceId, guest: occurrenceParticipant[1], sequence: Number(patch.sequence ?? 0) })
       }
     }
-    for (const { recurrenceId: recurrenceId, guest, sequence = 0 } of replies) {
+    for (const { recurrenceId, guest, sequence = 0 } of replies) {
       const subjectPrefix = { accepted: 'Accepted', declined: 'Declined', tentative: 'Tentative' }[
         String(guest.participationStatus)
       ]
-      const replyContent = recurrenceId === undefined ? after.content : toSingleOccurrence(withReply(after.content, guest), recurrenceId)
+      const replyContent =
+        recurrenceId === undefined ? after.content : toSingleOccurrence(withReply(after.content, guest), recurrenceId)
       this.#mail([toLogin(after.content.organizerCalendarAddress)], replyContent, 'REPLY', subjectPrefix ?? 'Reply')
       if (!organizer || !event) continue
       event.content =
-        recurrenceId === undefined ? withReply(event.content, guest) : withOccurrenceReply(event.content, { recurrenceId: recurrenceId, guest, sequence })
+        recurrenceId === undefined
+          ? withReply(event.content, guest)
+          : withOccurrenceReply(event.content, { recurrenceId, guest, sequence })
       organizer.calendars.events.recordUpdate(event.id)
       this.#addNotification(organizer, 'updated', event, replyContent)
     }
   }
 
   #addNotification(user: Account, type: 'created' | 'updated', event: CalendarEvent, content: JsonObject): void {
-    const { notifications: notifications } = user.calendars
+    const { notifications } = user.calendars
     notifications.add({
       id: notifications.newId(),
       created: formatTime(this.#store.clock.now()),
@@ -242,12 +272,12 @@ export class Scheduling {
     this.#store.outbox.add(
       this.#account,
       submission,
-      invitationMail({ from: this.#account, to, content, method, subjectPrefix: subjectPrefix, now }),
+      invitationMail({ from: this.#account, to, content, method, subjectPrefix, now }),
     )
   }
 }
 
-/** What the organizer says of single dates, with the alerts that the guest has for them. */
+/** Adds the guest's own alerts to the organizer's exceptions. */
 function withGuestAlerts(newContent: JsonObject, existing: JsonObject): JsonObject {
   const guestOverrides = overridesOf(existing)
   const overrides = Object.entries(overridesOf(newContent)).map(([recurrenceId, patch]) => {
@@ -257,7 +287,7 @@ function withGuestAlerts(newContent: JsonObject, existing: JsonObject): JsonObje
   return overrides.length > 0 ? { ...newContent, recurrenceOverrides: Object.fromEntries(overrides) } : newContent
 }
 
-/** The dates that are all that has changed; nothing when the series itself has. */
+/** Returns the recurrence ids of the changed exceptions, or undefined if the series itself has changed. */
 function findChangedExceptions(before: JsonObject, after: JsonObject): string[] | undefined {
   if (!isDeepStrictEqual(withoutChangedOccurrences(before), withoutChangedOccurrences(after))) return undefined
   const previous = overridesOf(before)
@@ -268,24 +298,32 @@ function findChangedExceptions(before: JsonObject, after: JsonObject): string[] 
     .map(([recurrenceId]) => recurrenceId)
 }
 
-function receivesNoUpdates(event: JsonObject, [id, { expectReply, participationStatus }]: [string, JsonObject]): boolean {
+function receivesNoUpdates(
+  event: JsonObject,
+  [id, { expectReply, participationStatus }]: [string, JsonObject],
+): boolean {
   return expectReply === false || (participationStatus === 'declined' && !forcedParticipantIds(event).includes(id))
 }
 
 const FORCED_PATH = /^participants\/(.*)\/calendarAddress$/
 
-/** Who hears of this change all the same, as its form as a file asks for. */
+/** Returns the ids of participants who are notified in any case, because the file form has SCHEDULE-FORCE-SEND. */
 function forcedParticipantIds(event: JsonObject): string[] {
   return convertedPropertyEntries(event).flatMap(([name, conversion]) =>
     isForcedSending(conversion) ? [unescapePointer(FORCED_PATH.exec(name)?.[1] ?? '')] : [],
   )
 }
 
-/** That counts for one change alone. */
+/** Removes SCHEDULE-FORCE-SEND, which applies to only one change. */
 function withoutForcedSending(event: JsonObject): JsonObject {
   const { iCalendar, ...content } = event
-  const remaining = Object.fromEntries(convertedPropertyEntries(event).filter(([, conversion]) => !isForcedSending(conversion)))
-  const overrides = Object.entries(overridesOf(content)).map(([recurrenceId, patch]) => [recurrenceId, withoutForcedSending(patch)])
+  const remaining = Object.fromEntries(
+    convertedPropertyEntries(event).filter(([, conversion]) => !isForcedSending(conversion)),
+  )
+  const overrides = Object.entries(overridesOf(content)).map(([recurrenceId, patch]) => [
+    recurrenceId,
+    withoutForcedSending(patch),
+  ])
   return {
     ...content,
     ...(isObject(iCalendar) && { iCalendar: { ...iCalendar, convertedProperties: remaining } }),
@@ -301,7 +339,10 @@ function convertedPropertyEntries({ iCalendar }: JsonObject): [string, unknown][
 const isForcedSending = (conversion: unknown) =>
   isObject(conversion) && isObject(conversion.parameters) && conversion.parameters['schedule-force-send'] !== undefined
 
-/** Only who has not answered yet hears of an exception that is new. What counts is the answer to that date. */
+/**
+ * Whether a guest is notified of changed exceptions. New ones are only sent to guests who haven't replied to that
+ * occurrence.
+ */
 function isAffected(login: string, before: ScheduledEvent, after: ScheduledEvent, recurrenceIds: string[]): boolean {
   return recurrenceIds.some((recurrenceId) =>
     participantsOf(overridesOf(after.content)[recurrenceId] ?? {}).some(
@@ -314,44 +355,67 @@ function isAffected(login: string, before: ScheduledEvent, after: ScheduledEvent
   )
 }
 
-/** A guest's event with what was said of single dates. */
+/** Returns a guest's event with the organizer's changes of single occurrences. */
 function withExceptions(existing: JsonObject, newContent: JsonObject, recurrenceIds: string[]): JsonObject {
-  const changed = Object.entries(overridesOf(newContent)).filter(([recurrenceId]) => recurrenceIds.includes(recurrenceId))
+  const changed = Object.entries(overridesOf(newContent)).filter(([recurrenceId]) =>
+    recurrenceIds.includes(recurrenceId),
+  )
   return { ...existing, recurrenceOverrides: { ...overridesOf(existing), ...Object.fromEntries(changed) } }
 }
 
-/** Whether a message says something under an older number than the guest knows it: then nothing of it counts. */
+/**
+ * Whether a message has a lower `sequence` than the guest's event, even in one exception. Then all of it is ignored.
+ */
 function isOutdated(newContent: JsonObject, existing: JsonObject): boolean {
   const isEarlier = ({ sequence }: JsonObject, { sequence: earlier }: JsonObject) =>
     sequence !== undefined && Number(sequence) < Number(earlier ?? 0)
   const existingOverrides = overridesOf(existing)
   return (
     isEarlier(newContent, existing) ||
-    Object.entries(overridesOf(newContent)).some(([recurrenceId, patch]) => isEarlier(patch, existingOverrides[recurrenceId] ?? {}))
+    Object.entries(overridesOf(newContent)).some(([recurrenceId, patch]) =>
+      isEarlier(patch, existingOverrides[recurrenceId] ?? {}),
+    )
   )
 }
 
-const VERSIONED_MEMBERS = ['start', 'duration', 'timeZone', 'recurrenceRule', 'status', 'locations', 'participants', 'excluded']
+const VERSIONED_MEMBERS = [
+  'start',
+  'duration',
+  'timeZone',
+  'recurrenceRule',
+  'status',
+  'locations',
+  'participants',
+  'excluded',
+]
 
-/** Whether a change makes another version of an event; a mere title does not. */
+/** Whether a change increases the `sequence` of an event. A new title alone doesn't. */
 function needsNewVersion(before: JsonObject, after: JsonObject): boolean {
   const differ = (one: JsonObject = {}, other: JsonObject = {}) =>
     VERSIONED_MEMBERS.some((name) => !isDeepStrictEqual(one[name] ?? null, other[name] ?? null))
   const [old, now] = [overridesOf(before), overridesOf(after)]
   const recurrenceIds = new Set([...Object.keys(old), ...Object.keys(now)])
-  return differ(before, after) || [...recurrenceIds].some((recurrenceId) => !old[recurrenceId] || !now[recurrenceId] || differ(old[recurrenceId], now[recurrenceId]))
+  return (
+    differ(before, after) ||
+    [...recurrenceIds].some(
+      (recurrenceId) => !old[recurrenceId] || !now[recurrenceId] || differ(old[recurrenceId], now[recurrenceId]),
+    )
+  )
 }
 
-/** Notes whose kind is stated stand here in a line of the file of which nobody is told. */
+/** Returns what guests receive of an event. Stalwart doesn't send them a description that has a content type. */
 function contentForGuests(content: JsonObject): JsonObject {
   const { description, descriptionContentType: kind, ...rest } = withoutVersion(content)
-  const overrides = Object.entries(overridesOf(content)).map(([recurrenceId, patch]) => [recurrenceId, contentForGuests(patch)])
+  const overrides = Object.entries(overridesOf(content)).map(([recurrenceId, patch]) => [
+    recurrenceId,
+    contentForGuests(patch),
+  ])
   return { ...rest, ...(!kind && { description }), recurrenceOverrides: Object.fromEntries(overrides) }
 }
 
 const withoutVersion = ({ updated: _, sequence: __, ...content }: JsonObject) => content
 
-/** A series without what its changed dates say; the days that are left out are its own. */
+/** Returns a series without its changed occurrences. Excluded and added ones are part of the series. */
 function withoutChangedOccurrences(content: JsonObject): JsonObject {
   const remaining = Object.entries(overridesOf(content)).filter(
     ([, patch]) => patch.excluded || Object.keys(patch).length === 0,
@@ -367,7 +431,7 @@ function findParticipant(content: JsonObject, { login }: Account): [string, Json
   return participantsOf(content).find(([, { calendarAddress }]) => toLogin(calendarAddress) === login)
 }
 
-/** Those that an exception names, also where it changes one of the series' guests by a pointer. */
+/** Returns the participants of an exception, even if it only patches those of the series. */
 function participantsOfException(series: JsonObject, patch: JsonObject): JsonObject {
   return Object.keys(patch).some((pointer) => rootOf(pointer) === 'participants') ? applyOverride(series, patch) : {}
 }
@@ -384,7 +448,7 @@ function withStatus(content: JsonObject, user: Account, participationStatus: str
   return participant ? withReply(content, { ...participant[1], participationStatus }) : content
 }
 
-/** The list of guests with the answer of one of them, whatever key the organizer has for that guest. */
+/** Adds a guest's reply to the participants, whichever key the organizer uses for that guest. */
 function withReply(content: JsonObject, { calendarAddress, participationStatus, expectReply }: JsonObject): JsonObject {
   const reply = { participationStatus, ...(expectReply !== undefined && { expectReply }) }
   const participants = participantsOf(content).map(([key, one]) => {
@@ -394,13 +458,17 @@ function withReply(content: JsonObject, { calendarAddress, participationStatus, 
   return { ...content, participants: Object.fromEntries(participants) }
 }
 
-/** An answer for one date makes an exception of it that holds nobody but that guest and the organizer. */
-function withOccurrenceReply(content: JsonObject, { recurrenceId: recurrenceId, guest, sequence }: Required<GuestReply>): JsonObject {
+/**
+ * Adds a reply to one occurrence. That creates an exception whose only participants are the guest and the organizer.
+ */
+function withOccurrenceReply(content: JsonObject, { recurrenceId, guest, sequence }: Required<GuestReply>): JsonObject {
   const overrides = overridesOf(content)
   const existing = overrides[recurrenceId]
   const { organizerCalendarAddress, updated } = content
   const organizer = participantsOf(content).find(([, { roles }]) => trueKeys(roles).includes('owner'))?.[1]
-  const guestEntry = participantsOf(content).find(([, one]) => toLogin(one.calendarAddress) === toLogin(guest.calendarAddress))
+  const guestEntry = participantsOf(content).find(
+    ([, one]) => toLogin(one.calendarAddress) === toLogin(guest.calendarAddress),
+  )
   const exception = existing?.participants
     ? withReply(existing, guest)
     : {
@@ -422,12 +490,15 @@ function withOccurrenceReply(content: JsonObject, { recurrenceId: recurrenceId, 
   return { ...content, recurrenceOverrides: { ...overrides, [recurrenceId]: exception } }
 }
 
-/** Another version of the event, or of those of its dates alone. */
+/** Increases the `sequence` of an event, or only that of some occurrences. */
 function withNextSequence(content: JsonObject, recurrenceIds?: string[]): JsonObject {
   const next = ({ sequence }: JsonObject) => Number(sequence ?? 0) + 1
   const overrides = Object.entries(overridesOf(content)).map(([recurrenceId, patch]) => {
     const isException = !patch.excluded && Object.keys(patch).length > 0
-    return [recurrenceId, isException && (recurrenceIds?.includes(recurrenceId) ?? true) ? { ...patch, sequence: next(patch) } : patch]
+    return [
+      recurrenceId,
+      isException && (recurrenceIds?.includes(recurrenceId) ?? true) ? { ...patch, sequence: next(patch) } : patch,
+    ]
   })
   return {
     ...content,

@@ -1,9 +1,14 @@
 import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, isObject, asObject, trueKeys } from '../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
 import { recurrenceIdOfDay } from './occurrences.ts'
 
-/** An event as other servers get it by mail (RFC 5546): the series, and each changed date beside it. */
-export function icalendarOf(content: JsonObject, method: string, now: number, dateExceptions: JsonObject[] = []): string {
+/** Writes an event as other servers receive it by mail (RFC 5546): the series, followed by its exceptions. */
+export function icalendarOf(
+  content: JsonObject,
+  method: string,
+  now: number,
+  dateExceptions: JsonObject[] = [],
+): string {
   const { uid, timeZone, showWithoutTime, recurrenceId } = content
   const exceptions = Object.entries(overridesOf(content)).filter(
     ([, patch]) => !patch.excluded && Object.keys(patch).length > 0,
@@ -16,17 +21,27 @@ export function icalendarOf(content: JsonObject, method: string, now: number, da
     `METHOD:${method}`,
     ...writeComponent(content, now, recurrenceId ? [writeTime('RECURRENCE-ID', recurrenceId, content)] : []),
     ...exceptions.flatMap(([recurrenceId, patch]) => {
-      const recurrenceIdLine = writeTime('RECURRENCE-ID', fileRecurrenceId(recurrenceId, content), content, tzidOf(patch, 'recurrenceId'))
+      const recurrenceIdLine = writeTime(
+        'RECURRENCE-ID',
+        fileRecurrenceId(recurrenceId, content),
+        content,
+        tzidOf(patch, 'recurrenceId'),
+      )
       return writeComponent({ start: recurrenceId, ...seriesMembers, ...patch }, now, [recurrenceIdLine])
     }),
-    ...dateExceptions.flatMap((day) => writeComponent(day, now, [writeTime('RECURRENCE-ID', recurrenceIdOfDay(day), day)])),
+    ...dateExceptions.flatMap((day) =>
+      writeComponent(day, now, [writeTime('RECURRENCE-ID', recurrenceIdOfDay(day), day)]),
+    ),
     'END:VCALENDAR',
     '',
   ]
   return lines.map((line) => line.replace(/.{72}(?=.)/gu, '$&\r\n ')).join('\r\n')
 }
 
-/** The file goes on to name a day by its midnight in some zone; here it is known by that moment in UTC. */
+/**
+ * Returns the recurrence id for the file. If an all-day exception had midnight in a time zone, its id is that time in
+ * UTC.
+ */
 function fileRecurrenceId(recurrenceId: string, { showWithoutTime }: JsonObject): string {
   if (!showWithoutTime || recurrenceId.endsWith('T00:00:00')) return recurrenceId
   return Temporal.PlainDateTime.from(recurrenceId).round('day').toString({ smallestUnit: 'second' })
@@ -37,7 +52,9 @@ function writeComponent(event: JsonObject, now: number, extraLines: string[]): s
   const overrides = Object.entries(overridesOf(event))
   const excluded = overrides
     .filter(([, patch]) => patch.excluded)
-    .map(([recurrenceId]) => writeTime('EXDATE', recurrenceId, event, tzidOf(event, `recurrenceOverrides/${recurrenceId}`)))
+    .map(([recurrenceId]) =>
+      writeTime('EXDATE', recurrenceId, event, tzidOf(event, `recurrenceOverrides/${recurrenceId}`)),
+    )
   const added = overrides.filter(([, patch]) => Object.keys(patch).length === 0)
   return [
     `BEGIN:${name}`,
@@ -95,7 +112,7 @@ function writeTime(
   return `${name}${tzid ? `;TZID=${quoted}` : ''}:${compact(String(time))}`
 }
 
-/** How the file that an event came from names the zone of one of its times. */
+/** Returns the TZID that the original file has for a time. */
 function tzidOf({ iCalendar }: JsonObject, name: string): unknown {
   const converted = asObject(asObject(iCalendar).convertedProperties)
   const { parameters } = asObject(converted[name])

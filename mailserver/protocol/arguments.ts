@@ -1,5 +1,5 @@
 import { MethodError, requestError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, isObject, isWholeNumber } from '../../shared/lib/json.ts'
+import { isObject, isWholeNumber, type JsonObject } from '../../shared/lib/json.ts'
 import { decodeId } from '../store/ids.ts'
 import { STATE_PATTERN } from '../store/journal.ts'
 
@@ -16,7 +16,7 @@ const orNull =
   (value) =>
     value === null || check(value)
 
-/** Arguments have one meaning in all methods. */
+/** The checks of arguments. An argument has the same meaning in all methods. */
 const argumentChecks: Record<string, Check> = {
   accountId: isText,
   fromAccountId: isText,
@@ -47,11 +47,12 @@ const argumentChecks: Record<string, Check> = {
   maxBodyValueBytes: isCount,
 }
 
-/** Times are in UTC, or local ones without a zone where the type has those. */
+/** A UTC time, or a local time for types that have those. */
 const TIME_PATTERN = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?Z?$/
 const isTime: Check = (value) => typeof value === 'string' && TIME_PATTERN.test(value)
 
-const isIdOrReference: Check = (value) => typeof value === 'string' && (value.startsWith('#') || decodeId(value) !== undefined)
+const isIdOrReference: Check = (value) =>
+  typeof value === 'string' && (value.startsWith('#') || decodeId(value) !== undefined)
 const isIdList: Check = (value) => Array.isArray(value) && value.every(isIdOrReference)
 
 const conditionChecks: Record<string, Check> = {
@@ -84,9 +85,13 @@ const conditionChecks: Record<string, Check> = {
   ),
 }
 
-/** A wrong argument fails the whole request, but when it is the call's last: then only the call fails. */
+/**
+ * Throws if an argument has the wrong type. That rejects the whole request, unless it is the last argument of its call.
+ * Then only the call fails.
+ */
 export function checkArguments(args: JsonObject, isParsing = false): void {
-  const invalid = findInvalidMember(args, argumentChecks) ?? (findInvalidCondition(args.filter) === undefined ? undefined : 'filter')
+  const invalid =
+    findInvalidMember(args, argumentChecks) ?? (findInvalidCondition(args.filter) === undefined ? undefined : 'filter')
   if (invalid === undefined) return
   if (invalid !== Object.keys(args).at(-1)) throw requestError('notRequest', `${invalid} has a wrong type.`)
   if (!isParsing) throw new MethodError('invalidArguments', `${invalid} has a wrong type.`)

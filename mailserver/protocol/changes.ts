@@ -2,7 +2,7 @@ import { MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Account } from '../store/account.ts'
 import type { Changes } from '../store/journal.ts'
-import { requireAccount, type Method } from './context.ts'
+import { type Method, requireAccount } from './context.ts'
 
 const MAX_CHANGES = 5000
 

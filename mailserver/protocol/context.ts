@@ -6,32 +6,32 @@ import { Store } from '../store/store.ts'
 
 export const METADATA_EXTENSION = 'urn:ietf:params:jmap:metadata'
 
-/** What a method call knows beside its arguments. */
+/** What a method call needs in addition to its arguments. */
 export interface Context {
   store: Store
-  /** Who signed in. */
+  /** The signed-in user. */
   user: Account
-  /** The capabilities that the request names. */
+  /** The capabilities in the request's `using`. */
   using: ReadonlySet<string>
   /** Behaviour that a test has switched on. */
   switches: Readonly<Switches>
-  /** The server keeps calendars as the standards say, without Stalwart's losses. */
+  /** Whether the server stores calendars as the standards define them, without Stalwart's losses. */
   isStandard: boolean
-  /** Server ids of what this request created, by the client's keys. */
+  /** The ids of the objects that this request has created, by creation id. */
   createdIds: Map<string, string>
-  /** Calls that a method makes by itself; their answers follow its own under the same call id. */
+  /** Runs another method after this one. Its response follows with the same call id. */
   addCall: (method: string, args: JsonObject) => void
 }
 
 export type Method = (args: JsonObject, context: Context) => JsonObject
 
-/** A type of object with its methods: "get" answers Email/get. */
+/** A data type with its methods: "get" handles Email/get. */
 export interface DataType {
   name: string
   methods: Record<string, Method>
 }
 
-/** Whether a user may see anything of an account. */
+/** Whether an account belongs to a user or shares anything with them. */
 export function isAccessibleTo(account: Account, user: Account): boolean {
   return account === user || account.isSharedWith(user)
 }
@@ -45,7 +45,7 @@ export function requireAccount(args: JsonObject, { store, user }: Context, name 
   return account
 }
 
-/** For what only the owner uses, however much of the account is shared. */
+/** Like `requireAccount`, for data that only the owner can use, even if the account is shared. */
 export function requireOwnAccount(args: JsonObject, context: Context): Account {
   const account = requireAccount(args, context)
   if (account !== context.user) throw new MethodError('forbidden', 'Only the owner may use this.')

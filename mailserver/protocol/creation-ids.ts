@@ -1,9 +1,9 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, isObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 
 type Replace = (key: string) => string
 
-/** A value with every "#key" that stands for an id replaced; what holds ids is told by the members' names. */
+/** Replaces creation ids ("#key") in a value. They are in members whose names end in "Id" or "Ids". */
 export function replaceCreationIds<Value>(value: Value, replace: Replace): Value {
   return replaceIn(value, replace, '') as Value
 }
@@ -17,14 +17,14 @@ function replaceIn(value: unknown, replace: Replace, name: string): unknown {
   )
 }
 
-/** Ids are keys too: in `mailboxIds: {"#key": true}` and in the pointer "mailboxIds/#key". */
+/** Replaces creation ids in keys, as in `mailboxIds: {"#key": true}` and in the pointer "mailboxIds/#key". */
 function replaceInKey(key: string, replace: Replace, name: string): string {
   if (name.endsWith('Ids') && key.startsWith('#')) return replace(key.slice(1))
   const [, path, reference] = /^(\w+Ids\/)#(.+)$/.exec(key) ?? []
   return path && reference ? path + replace(reference) : key
 }
 
-/** The keys of a create, so ordered that what others name comes before them. */
+/** Returns the keys of a `create` argument. Objects come after those that they refer to. */
 export function creationOrder(create: JsonObject, createdIds: ReadonlyMap<string, string>): string[] {
   const order: string[] = []
   const visit = (key: string, ancestors: readonly string[]) => {
@@ -40,12 +40,12 @@ export function creationOrder(create: JsonObject, createdIds: ReadonlyMap<string
   return order
 }
 
-/** The same, where every key must be known by now. */
+/** Replaces creation ids with the ids of the created objects. Throws for unknown ones. */
 export function resolveCreationIds<Value>(value: Value, createdIds: ReadonlyMap<string, string>): Value {
   return replaceCreationIds(value, (key) => requireCreatedId(key, createdIds))
 }
 
-/** An id, where "#key" stands for what the client created under that key. */
+/** Returns an id. "#key" is the id of the object that was created with this key. */
 export function resolveId(id: string, createdIds: ReadonlyMap<string, string>): string {
   return id.startsWith('#') ? requireCreatedId(id.slice(1), createdIds) : id
 }

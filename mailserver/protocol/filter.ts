@@ -1,12 +1,12 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, isObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 
 export type Test<Item> = (item: Item) => boolean
 
-/** What a type can be filtered by: each name makes a test from the value that the filter gives. */
+/** The filter conditions of a type. Each one creates a test from its value in the filter. */
 export type Conditions<Item> = Record<string, (value: never) => Test<Item>>
 
-/** One test for a whole filter. All conditions of one filter object must hold. */
+/** Creates one test for a whole filter. All conditions of a filter object must match. */
 export function compileFilter<Item>(filter: JsonObject | null | undefined, conditions: Conditions<Item>): Test<Item> {
   if (!filter) return () => true
   if (!('operator' in filter)) {

@@ -7,15 +7,15 @@ import { LIMITS } from './limits.ts'
 interface ObjectSource<Item extends { id: string }> {
   find: (id: string) => Item | undefined
   all: () => readonly Item[]
-  /** The properties that come when none are named. */
+  /** The properties that are returned if the request lists none. */
   defaults: readonly string[]
-  /** One property's value; undefined leaves it out. `id` is the one that was asked for. */
+  /** Returns the value of a property, or undefined to leave it out. `id` is the requested id. */
   value: (item: Item, property: string, id: string) => unknown
-  /** An id that is asked again is "not found" the second time. */
+  /** Whether an id that is requested twice is in `notFound` the second time. */
   findsIdOnce?: boolean
 }
 
-/** The list and notFound of every get method. */
+/** Returns the `list` and `notFound` of a get method. */
 export function getObjects<Item extends { id: string }>(
   args: JsonObject,
   { createdIds }: Context,

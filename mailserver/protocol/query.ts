@@ -13,7 +13,7 @@ interface PageArguments {
   calculateTotal?: boolean
 }
 
-/** The part of a sorted result that a query call asks for. */
+/** Returns the part of a sorted result that a query call requests. */
 export function getPage(args: JsonObject, ids: readonly string[]) {
   const { limit, calculateTotal } = args as PageArguments
   const start = findStart(args, ids)
@@ -33,7 +33,7 @@ function findStart({ anchor, anchorOffset = 0, position = 0 }: PageArguments, id
   return Math.max(0, index + anchorOffset)
 }
 
-/** What to take out of an old result and put in again to have the new one. */
+/** Returns which ids to remove from an old result and which ones to insert, to get the new result. */
 export function queryChanges(account: Account, type: string, args: JsonObject, ids: readonly string[]): JsonObject {
   const changes = changesSince(account, type, { ...args, maxChanges: null }, 'sinceQueryState')
   if (changes.hasMoreChanges) throw new MethodError('cannotCalculateChanges', 'Too much has changed.')
@@ -43,7 +43,7 @@ export function queryChanges(account: Account, type: string, args: JsonObject, i
     .filter(([index, id]) => removed.has(id) && (lastIndex < 0 || index <= lastIndex))
     .map(([index, id]) => ({ id, index }))
   if (typeof args.maxChanges === 'number' && removed.size + added.length > args.maxChanges) {
-    throw new MethodError('tooManyChanges', 'More changed than asked for.')
+    throw new MethodError('tooManyChanges', 'There are more changes than requested.')
   }
   return {
     accountId: account.id,

@@ -1,12 +1,18 @@
-import { ConnectionDropped, limitError, MethodError, RequestError, requestError } from '../../server/jmap-host/errors.ts'
+import {
+  ConnectionDropped,
+  limitError,
+  MethodError,
+  RequestError,
+  requestError,
+} from '../../server/jmap-host/errors.ts'
 import { type Invocation, resolveReferences } from '../../server/jmap-host/references.ts'
-import { type JsonObject, isObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import type { SharedKind } from '../store/account.ts'
 import { checkArguments } from './arguments.ts'
 import type { Context, Method } from './context.ts'
 import { LIMITS } from './limits.ts'
 
-/** Only these arguments can point into an earlier answer. */
+/** Stalwart resolves result references only in these arguments. */
 const ARGUMENTS_WITH_REFERENCES = ['ids', 'properties', 'destroy', 'emailIds']
 
 export interface JmapRequest {
@@ -15,7 +21,7 @@ export interface JmapRequest {
   createdIds?: Record<string, string>
 }
 
-/** Checks a request whole before anything of it runs. */
+/** Parses and checks a complete request before any of its calls runs. */
 export function parseRequest(body: string, capabilities: ReadonlySet<string>): JmapRequest {
   const request = parseJson(body)
   if (!isObject(request)) throw requestError('notRequest', 'The request is not an object.')
@@ -55,7 +61,9 @@ const SHARED_KINDS = new Map<string, SharedKind>([
   ['FileNode', 'files'],
 ])
 
-/** An account that shares anything offers everything, and refuses what it does not share. */
+/**
+ * An account that shares anything is listed with all capabilities, so calls for data that isn't shared are rejected.
+ */
 function checkSharedAccess(method: string, { accountId }: JsonObject, { store, user }: Omit<Context, 'addCall'>): void {
   const kind = SHARED_KINDS.get(method.split('/')[0]!)
   const account = typeof accountId === 'string' ? store.account(accountId) : undefined
@@ -63,7 +71,7 @@ function checkSharedAccess(method: string, { accountId }: JsonObject, { store, u
   throw new MethodError('forbidden', `No access to account ${accountId}.`)
 }
 
-/** Answers one call; a method that calls others by itself adds their answers behind its own. */
+/** Runs a method call. If the method adds further calls, their responses follow its own. */
 export function runMethodCall(
   [name, unresolvedArgs, callId]: Invocation,
   methods: ReadonlyMap<string, Method>,
@@ -75,11 +83,18 @@ export function runMethodCall(
   try {
     const method = methods.get(name)
     if (!method) throw new MethodError('unknownMethod', `Unknown method ${name}.`)
-    const args = resolveReferences(unresolvedArgs, earlierResponses, (argument) => ARGUMENTS_WITH_REFERENCES.includes(argument))
+    const args = resolveReferences(unresolvedArgs, earlierResponses, (argument) =>
+      ARGUMENTS_WITH_REFERENCES.includes(argument),
+    )
     checkArguments(args)
     checkSharedAccess(name, args, context)
-    const response: Invocation = [name, method(args, { ...context, addCall: addCall }), callId]
-    return [response, ...addedCalls.flatMap(([addedName, addedArgs]) => runMethodCall([addedName, addedArgs, callId], methods, context, []))]
+    const response: Invocation = [name, method(args, { ...context, addCall }), callId]
+    return [
+      response,
+      ...addedCalls.flatMap(([addedName, addedArgs]) =>
+        runMethodCall([addedName, addedArgs, callId], methods, context, []),
+      ),
+    ]
   } catch (error) {
     if (error instanceof RequestError || error instanceof ConnectionDropped) throw error
     if (error instanceof MethodError) return [['error', { type: error.type, description: error.message }, callId]]

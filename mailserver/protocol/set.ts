@@ -1,24 +1,24 @@
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, isObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import type { Account } from '../store/account.ts'
 import type { Context } from './context.ts'
-import { creationOrder, findCreationIds, resolveId, replaceCreationIds, unknownCreationId } from './creation-ids.ts'
+import { creationOrder, findCreationIds, replaceCreationIds, resolveId, unknownCreationId } from './creation-ids.ts'
 import { LIMITS } from './limits.ts'
 
 interface ObjectWriter {
   type: string
-  /** Some types let a stale `ifInState` pass, and tell no old state, nor a new one when nothing changed. */
+  /** Some types accept an outdated `ifInState`. They return no old state, and a new one only if something changed. */
   ignoresState?: boolean
-  /** Some types know no "#key" of earlier creates, neither in what is written nor for what is updated. */
+  /** Some types don't resolve creation ids of earlier calls, neither in properties nor for the objects to update. */
   ignoresCreationIds?: boolean
-  /** Makes an object and answers what the client does not know of it: the id at least. */
+  /** Creates an object and returns the properties that the client doesn't know yet: the id at least. */
   create: (properties: JsonObject) => JsonObject & { id: string }
-  /** Changes an object and answers what else changed, or nothing. */
+  /** Changes an object and returns the properties that the server has changed in addition, if any. */
   update: (id: string, patch: JsonObject) => JsonObject | undefined
   destroy: (id: string) => void
 }
 
-/** The frame of every set method: first all creates, then updates, then destroys, each on its own. */
+/** Runs a set method: first all creates, then updates, then destroys. If one fails, the others still run. */
 export function setObjects(args: JsonObject, context: Context, account: Account, writer: ObjectWriter): JsonObject {
   const { createdIds } = context
   const create = (args.create ?? {}) as JsonObject
@@ -73,11 +73,11 @@ export function setObjects(args: JsonObject, context: Context, account: Account,
 
 export function checkState(expected: unknown, state: string): void {
   if (typeof expected === 'string' && expected !== state) {
-    throw new MethodError('stateMismatch', `The state is ${state} by now.`)
+    throw new MethodError('stateMismatch', `The state is now ${state}.`)
   }
 }
 
-/** Does something for each key; one that fails does not stop the others. */
+/** Calls a function for each key. If one call fails, the others still run. */
 export function runEach<Result>(keys: readonly string[], work: (key: string) => Result) {
   const done = new Map<string, Result>()
   const failed = new Map<string, JsonObject>()
@@ -92,7 +92,7 @@ export function runEach<Result>(keys: readonly string[], work: (key: string) => 
   return { done, failed }
 }
 
-/** An answer leaves out what would be empty. */
+/** Returns an object with one member, or an empty object if that member would be empty. */
 export function unlessEmpty(name: string, members: ReadonlyMap<string, unknown>): JsonObject {
   return members.size > 0 ? { [name]: Object.fromEntries(members) } : {}
 }

@@ -1,7 +1,7 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 
-/** Compares two objects; some sorts take a value of their own from the comparator, such as a keyword. */
+/** Compares two objects. Some comparisons read a value from the comparator, such as a keyword. */
 export type Comparison<Item> = (a: Item, b: Item, comparator: JsonObject) => number
 
 export function sortItems<Item>(

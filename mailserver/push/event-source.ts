@@ -5,7 +5,7 @@ import type { Account } from '../store/account.ts'
 import type { Store } from '../store/store.ts'
 import { ANNOUNCED_TYPES, watchStates } from './state-changes.ts'
 
-/** The one type that has no state: a reminder is told when it is due. */
+/** The only type without a state. Alerts are sent when they are due. */
 const ALERT_TYPE = 'CalendarAlert'
 const UNANNOUNCED_TYPES = ['VacationResponse', 'Quota', 'Principal', 'CalendarEventNotification', 'ParticipantIdentity']
 const MIN_PING_SECONDS = 30
@@ -14,7 +14,7 @@ const ALERT_CHECK_INTERVAL_MS = 250
 interface EventSubscription {
   types: string[]
   closesAfterState: boolean
-  /** In milliseconds; 0 for none. */
+  /** In milliseconds, or 0 for none. */
   ping: number
 }
 
@@ -29,8 +29,8 @@ export function parseEventSubscription(query: URLSearchParams): EventSubscriptio
 }
 
 /**
- * Tells one listener of changes and reminders (RFC 8620, 7.3) until either side ends the connection. What happened
- * while nobody listened is never told, nor what happens in accounts that others share.
+ * Sends state changes and alerts to a client (RFC 8620, section 7.3) until the connection is closed. It doesn't send
+ * what happened before, nor what happens in accounts that others share.
  */
 export function streamEvents(
   response: ServerResponse,

@@ -2,8 +2,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { TestClient } from '../client.ts'
 import { type MailServer, startMailServer } from '../server.ts'
+import { TestClient } from '../test-client.ts'
 
 const accounts = ['ann', 'ben'].map((name) => ({
   login: `${name}@example.org`,
@@ -38,16 +38,18 @@ const subscribe = async (properties: JsonObject = {}) => {
   return ((response.created ?? response.notCreated) as { k: JsonObject }).k
 }
 
-test('a verified subscription hears of new mail, until it is destroyed', async () => {
+test('a verified subscription receives new mail until it is destroyed', async () => {
   const { id } = await subscribe()
-  await vi.waitFor(() => expect(receivedBodies).toMatchObject([{ '@type': 'PushVerification', pushSubscriptionId: id }]))
+  await vi.waitFor(() =>
+    expect(receivedBodies).toMatchObject([{ '@type': 'PushVerification', pushSubscriptionId: id }]),
+  )
   const { verificationCode } = receivedBodies.pop()!
   const verify = (code: unknown) => set({ update: { [String(id)]: { verificationCode: code } } })
   server.deliver('ann@example.org', 'Subject: unheard\r\n\r\n')
   expect(await verify('guessed')).toHaveProperty(`notUpdated.${id}.type`, 'invalidProperties')
   expect(await verify(verificationCode)).toHaveProperty('updated')
 
-  await ann.call('Mailbox/set', { create: { k: { name: 'Own changes are not told' } } })
+  await ann.call('Mailbox/set', { create: { k: { name: 'Not posted' } } })
   server.deliver('ann@example.org', 'Subject: heard\r\n\r\n')
   await vi.waitFor(() => expect(receivedBodies).toHaveLength(1))
   const changed = { [ann.accountId]: { EmailDelivery: expect.any(String), Thread: expect.any(String) } }
@@ -64,11 +66,14 @@ test('a verified subscription hears of new mail, until it is destroyed', async (
   await vi.waitFor(() => expect(receivedBodies).toHaveLength(1))
 })
 
-test.each(['http://push.example.org/x', 'https://192.168.0.1/x', 'nowhere'])('%s is no address for it', async (bad) => {
-  expect(await subscribe({ url: bad })).toMatchObject({ type: 'invalidProperties', properties: ['url'] })
-})
+test.each(['http://push.example.org/x', 'https://192.168.0.1/x', 'nowhere'])(
+  '%s is not accepted as the address of a subscription',
+  async (bad) => {
+    expect(await subscribe({ url: bad })).toMatchObject({ type: 'invalidProperties', properties: ['url'] })
+  },
+)
 
-test('a user is told who shares a mailbox, and dismisses that', async () => {
+test('a user is notified when somebody shares a mailbox, and can dismiss that', async () => {
   const ben = new TestClient(server, 'ben@example.org', 'secret')
   const share = (rights: JsonObject | null) =>
     ann.call('Mailbox/set', { update: { a: { [`shareWith/${ben.accountId}`]: rights } } })

@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Account } from '../store/account.ts'
 
-/** The types whose changes are told; the others have to be asked for. */
+/** The types whose changes are sent. Clients have to poll the others. */
 export const ANNOUNCED_TYPES = [
   'Email',
   'EmailDelivery',
@@ -17,7 +17,7 @@ export const ANNOUNCED_TYPES = [
   'FileNode',
   'ShareNotification',
 ]
-/** New mail changes them all, and is told whole to whoever wants to know of one. */
+/** New mail changes all of these. Clients that have subscribed to one of them receive all. */
 const DELIVERY_TYPES = ['Email', 'EmailDelivery', 'Mailbox', 'Thread']
 const MIN_INTERVAL_MS = 1000
 
@@ -27,8 +27,8 @@ export interface StateChange extends JsonObject {
 }
 
 /**
- * Tells of the new states in an account: at once, then at most once a second. No types are all types.
- * Gives back what ends it.
+ * Reports the new states of an account: immediately, then at most once a second. Without types it reports all of them.
+ * Returns a function that ends this.
  */
 export function watchStates(
   { id, journal }: Account,
@@ -48,7 +48,7 @@ export function watchStates(
     const states = Object.fromEntries(reportedTypes.map((type) => [type, journal.state(type)]))
     notify({ '@type': 'StateChange', changed: { [id]: states } })
   }
-  // One request changes several types; they are told together when it is through.
+  // A request can change several types. They are reported together when it has finished.
   const scheduleReport = () => {
     timer ??= setTimeout(reportChanges, 0).unref()
   }

@@ -6,7 +6,7 @@ import { astrid, beatrix, freya, jonas, lotte, mira, type Person, pete, ruben, s
 
 const timeZone = 'Europe/Stockholm'
 
-/** What each of the family has in the calendar, around the day that the samples are made for. */
+/** The calendars of the family members, around the day for which the samples are created. */
 export function sampleCalendars(person: Person, now: Date): SeedCalendar[] {
   const days = new Days(now)
   if (person === mira)
@@ -15,7 +15,7 @@ export function sampleCalendars(person: Person, now: Date): SeedCalendar[] {
   return [{ name: 'Calendar', events: own }]
 }
 
-/** Dates told from the Monday of this week, which is day 0. */
+/** Calculates dates from days, counted from the Monday of this week. */
 class Days {
   readonly #monday: Temporal.PlainDate
 
@@ -32,7 +32,7 @@ class Days {
 const uid = (name: string) => `${name}@calendar.tavro.test`
 
 function event(name: string, title: string, start: string, duration: string, more: JsonObject = {}): JsonObject {
-  return { '@type': 'Event', uid: uid(name), title, start, duration, timeZone: timeZone, ...more }
+  return { '@type': 'Event', uid: uid(name), title, start, duration, timeZone, ...more }
 }
 
 function allDay(name: string, title: string, start: string, days: number, more: JsonObject = {}): JsonObject {
@@ -45,7 +45,7 @@ function allDay(name: string, title: string, start: string, days: number, more: 
 }
 
 function task(name: string, title: string, more: JsonObject = {}): JsonObject {
-  return { '@type': 'Task', uid: uid(name), title, timeZone: timeZone, progress: 'needs-action', ...more }
+  return { '@type': 'Task', uid: uid(name), title, timeZone, progress: 'needs-action', ...more }
 }
 
 const location = (name: string, description?: string) => ({
@@ -60,7 +60,11 @@ const weekly = (...days: string[]) => ({
 
 type ParticipationStatus = 'accepted' | 'declined' | 'tentative' | 'needs-action'
 
-function createMeeting(organizer: Person, guests: [Person, ParticipationStatus][], optional: Person[] = []): JsonObject {
+function createMeeting(
+  organizer: Person,
+  guests: [Person, ParticipationStatus][],
+  optional: Person[] = [],
+): JsonObject {
   const participant = ({ name, address }: Person, participationStatus: ParticipationStatus, roles: JsonObject) => ({
     '@type': 'Participant',
     name,
@@ -86,7 +90,7 @@ function studio(days: Days): SeedCalendar {
   return {
     name: 'Studio',
     color: '#3b6ea5',
-    timeZone: timeZone,
+    timeZone,
     defaultAlertsWithTime: alertBefore('PT10M'),
     events: [
       event('stand-up', 'Stand-up', standUp, 'PT15M', {
@@ -200,7 +204,7 @@ function family(days: Days): SeedCalendar {
   }
 }
 
-/** Others plan here: the dates of the club's team, as its captain sends them. */
+/** Events that others organize. The captain of the rowing team sends them. */
 function rowing(days: Days): SeedCalendar {
   const crew: [Person, ParticipationStatus][] = [
     [mira, 'accepted'],

@@ -1,6 +1,6 @@
 import { conversation } from './conversation.ts'
-import type { SampleMessage } from './letter.ts'
 import { freya, jonas, lotte, mira, pete } from './people.ts'
+import type { SampleMessage } from './sample-message.ts'
 
 export const club: SampleMessage[] = [
   ...conversation(

@@ -1,9 +1,9 @@
-import type { SampleMessage } from './letter.ts'
 import type { Person } from './people.ts'
+import type { SampleMessage } from './sample-message.ts'
 
 type Turn = Pick<SampleMessage, 'from' | 'when'> & { text: string } & Partial<SampleMessage>
 
-/** A thread in which everybody answers the message before, and everybody else reads it. */
+/** Creates a thread in which each message replies to the previous one and goes to everybody else. */
 export function conversation(id: string, subject: string, people: Person[], turns: Turn[]): SampleMessage[] {
   const messages: SampleMessage[] = []
   for (const turn of turns) {

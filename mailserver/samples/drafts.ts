@@ -1,6 +1,6 @@
 import { family } from './family.ts'
-import type { SampleMessage } from './letter.ts'
 import { beatrix, freya, ines, mira } from './people.ts'
+import type { SampleMessage } from './sample-message.ts'
 
 const lastFromInes = family.findLast((message) => message.from === ines)
 

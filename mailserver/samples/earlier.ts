@@ -1,10 +1,10 @@
 import { conversation } from './conversation.ts'
-import type { SampleMessage } from './letter.ts'
 import { astrid, beatrix, freya, ines, jonas, lotte, mira, pete, ruben, samira, tomasz } from './people.ts'
+import type { SampleMessage } from './sample-message.ts'
 
 const steps = 'Fernhill Studio/Harbour Steps'
 
-/** What is left of the last few months. */
+/** Messages of the last few months. */
 export const earlier: SampleMessage[] = [
   ...conversation(
     'harbour-steps',

@@ -1,7 +1,7 @@
 import { conversation } from './conversation.ts'
-import type { SampleMessage } from './letter.ts'
 import { astrid, ines, jonas, mira } from './people.ts'
 import { sampleFile } from './sample-file.ts'
+import type { SampleMessage } from './sample-message.ts'
 
 export const family: SampleMessage[] = [
   ...conversation(

@@ -5,7 +5,7 @@ import { sampleFile } from './sample-file.ts'
 
 const DAY = 86_400_000
 
-/** What Mira keeps in her file storage; Astrid may look at what is about their home. */
+/** Mira's files. Astrid can read those about their home. */
 export function sampleFiles(owner: Person, now: Date): SeedFile[] {
   const daysAgo = (days: number) => new Date(now.getTime() - days * DAY)
   const from = (folder: string, name: string, days: number): SeedFile => {

@@ -1,5 +1,5 @@
-import type { SampleMessage } from './letter.ts'
 import type { Person } from './people.ts'
+import type { SampleMessage } from './sample-message.ts'
 
 interface Meeting {
   uid: string
@@ -8,13 +8,13 @@ interface Meeting {
   organizer: Person
   guests: Person[]
   inDays: number
-  /** The time on the clock, "10:00". */
+  /** The local time, such as "10:00". */
   at: string
   minutes: number
   rule?: string
 }
 
-/** An invitation (RFC 6047) whose time lies ahead of the day that the samples are made for. */
+/** Creates an invitation (RFC 6047) to a meeting after the day for which the samples are created. */
 export function createInvitation(meeting: Meeting): NonNullable<SampleMessage['calendar']> {
   return { method: 'REQUEST', source: (now) => writeRequest(meeting, now) }
 }

@@ -1,7 +1,7 @@
-import type { SampleMessage } from './letter.ts'
 import { jonas, mira } from './people.ts'
+import type { SampleMessage } from './sample-message.ts'
 
-/** What a domain's owner says about mail that only pretends to come from there. */
+/** The authentication results of a message with a forged sender. */
 const failedAuthentication = (claimed: string, real: string) =>
   `dkim=none; spf=fail smtp.mailfrom=bounce@${real}; dmarc=fail (policy=none) header.from=${claimed}`
 

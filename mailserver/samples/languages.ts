@@ -1,11 +1,11 @@
 import { conversation } from './conversation.ts'
-import type { SampleMessage } from './letter.ts'
 import { dmitri, helene, juergen, mira, noa, type Person, yuki } from './people.ts'
+import type { SampleMessage } from './sample-message.ts'
 
 const layla: Person = { name: 'ليلى حداد', address: 'layla@haddad.example', format: 'html' }
 const wei: Person = { name: '陈伟', address: 'wei.chen@example.org', format: 'html' }
 
-/** Friends and suppliers who write in their own languages, some of them with programs older than UTF-8. */
+/** Friends and suppliers who write in their own languages, some of them with programs that are older than UTF-8. */
 export const languages: SampleMessage[] = [
   {
     id: 'stone-lantern',

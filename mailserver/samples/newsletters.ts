@@ -1,13 +1,23 @@
-import type { SampleMessage } from './letter.ts'
-import { type Block, button, heading, type Look, itemTable, mailPage, paragraph, picture, productRow } from './page.ts'
+import {
+  type Block,
+  button,
+  heading,
+  itemTable,
+  type Look,
+  mailPage,
+  paragraph,
+  picture,
+  productRow,
+} from './mail-page.ts'
 import { mira, type Person } from './people.ts'
+import type { SampleMessage } from './sample-message.ts'
 
 interface Publisher {
   sender: Person
   host: string
   look: Look
   address: string
-  /** Whether one click is enough to leave (RFC 8058). */
+  /** Whether one click is enough to unsubscribe (RFC 8058). */
   oneClick?: boolean
 }
 
@@ -288,7 +298,7 @@ function createIssues(name: string, publisher: Publisher, all: Issue[]): SampleM
   })
 }
 
-/** Bars made of table cells, since nothing else shows everywhere. */
+/** Creates bars from table cells, which all mail programs can display. */
 function chart(bars: [label: string, value: number][]): Block {
   const rows = bars.map(
     ([label, value]) =>

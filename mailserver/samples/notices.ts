@@ -1,7 +1,17 @@
-import type { SampleMessage } from './letter.ts'
-import { type Block, button, largeCode, heading, type Look, itemTable, mailPage, paragraph, productRow } from './page.ts'
+import {
+  type Block,
+  button,
+  heading,
+  itemTable,
+  type Look,
+  largeCode,
+  mailPage,
+  paragraph,
+  productRow,
+} from './mail-page.ts'
 import { mira, type Person } from './people.ts'
 import { sampleFile } from './sample-file.ts'
+import type { SampleMessage } from './sample-message.ts'
 
 const look = (accent: string): Look => ({
   backdrop: '#f2f3f5',
@@ -30,7 +40,7 @@ const library = createSender('City Library', 'loans', 'library.example.org')
 const bicycles = createSender('Spoke & Daughter', 'workshop', 'spokeanddaughter.example.com')
 const cloud = createSender('Nimbus Drive', 'no-reply', 'nimbusdrive.example.com')
 
-/** Mail that machines send: orders, parcels, tickets, codes. */
+/** Automatic messages: orders, parcels, tickets and codes. */
 export const notices: SampleMessage[] = [
   createNotice('code', cloud, '8m', 'Your sign-in code is 482 913', 'Valid for ten minutes.', { unread: true }, [
     heading('Your sign-in code', 24),

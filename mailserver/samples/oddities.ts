@@ -1,8 +1,8 @@
 import { escapeHtml } from '../escape-html.ts'
 import { createInvitation } from './invitation.ts'
-import type { SampleMessage } from './letter.ts'
 import { astrid, beatrix, freya, jonas, lotte, mira, pete, samira, tomasz } from './people.ts'
 import { sampleFile } from './sample-file.ts'
+import type { SampleMessage } from './sample-message.ts'
 import { encodeTnef } from './tnef.ts'
 
 const treeSurvey: SampleMessage = {
@@ -20,7 +20,7 @@ const winmail = encodeTnef(
   new Date('2025-01-15T08:00:00Z'),
 )
 
-/** Attachments of all kinds, invitations, and mail with something missing. */
+/** Attachments of all kinds, invitations, and messages in which something is missing. */
 export const oddities: SampleMessage[] = [
   {
     id: 'site-visit',

@@ -1,7 +1,7 @@
 export interface Person {
   name: string
   address: string
-  /** What their program sends: plain text alone, or the same as HTML beside it. */
+  /** Whether their mail program sends only plain text, or HTML as well. */
   format?: 'plain' | 'html'
 }
 

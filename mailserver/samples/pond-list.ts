@@ -1,5 +1,5 @@
-import type { SampleMessage } from './letter.ts'
 import { gwen, marta, mira, otto, type Person, ravi, sunniva } from './people.ts'
+import type { SampleMessage } from './sample-message.ts'
 
 const list: Person = { name: 'Pond People', address: 'pond-people@lists.example.org' }
 

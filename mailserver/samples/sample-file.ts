@@ -10,7 +10,7 @@ const TYPES: Record<string, string> = {
   '.txt': 'text/plain',
 }
 
-/** One of the files that lie in files/, as an attachment or, with a content id, as a picture in the text. */
+/** Returns one of the files in files/ as an attachment. With a content id it is an image within the text. */
 export function sampleFile(name: string, contentId?: string): File {
   const type = TYPES[extname(name)]
   if (!type) throw new Error(`${name} has no known type`)

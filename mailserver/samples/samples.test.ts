@@ -1,6 +1,6 @@
 import PostalMime from 'postal-mime'
 import { describe, expect, test } from 'vitest'
-import { sampleAccounts } from './index.ts'
+import { sampleAccounts } from './sample-accounts.ts'
 import { encodeTnef } from './tnef.ts'
 
 const now = new Date('2026-03-04T09:30:00Z')
@@ -15,7 +15,7 @@ describe('every sample message', () => {
     }
   })
 
-  test('has the headers of a message once each', () => {
+  test('has each header of a message once', () => {
     for (const source of sources) {
       const head = source.slice(0, source.indexOf('\r\n\r\n'))
       const names = head.split(/\r\n(?![ \t])/).map((line) => /^([!-9;-~]+): ?/.exec(line)?.[1]?.toLowerCase())
@@ -36,7 +36,7 @@ describe('every sample message', () => {
     }
   })
 
-  test('arrived before now, after the message that it answers', () => {
+  test('arrived in the past, and after the message that it replies to', () => {
     const arrivals = new Map(messages.map(({ source, receivedAt }) => [header(source, 'Message-ID'), receivedAt]))
     for (const { source, receivedAt } of messages) {
       expect(receivedAt.getTime()).toBeLessThan(now.getTime())
@@ -45,7 +45,7 @@ describe('every sample message', () => {
     }
   })
 
-  test('reads as text that decoded cleanly', async () => {
+  test('can be decoded without errors', async () => {
     for (const source of sources) {
       const { subject, text, html, from } = await PostalMime.parse(source)
       expect(`${subject} ${from?.name} ${text} ${html}`).not.toMatch(/\ufffd|=\?/)
@@ -54,14 +54,14 @@ describe('every sample message', () => {
   })
 })
 
-test('every sample address book names a card once', () => {
+test('every sample address book contains a card only once', () => {
   for (const { cards } of sampleAccounts(now).flatMap((account) => account.addressBooks ?? [])) {
     const uids = [...cards].map((card) => card.uid)
     expect(new Set(uids).size).toBe(uids.length)
   }
 })
 
-test('a winmail.dat holds its files in attributes with true check sums', () => {
+test('a winmail.dat contains its files in attributes with correct checksums', () => {
   const file = { name: 'Ünder.txt', type: 'text/plain', content: 'Hello' }
   const stream = encodeTnef([file, { ...file, name: 'two.txt' }], now)
   expect(stream.readUInt32LE(0)).toBe(0x223e9f78)

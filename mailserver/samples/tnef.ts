@@ -4,7 +4,7 @@ const SIGNATURE = 0x223e9f78
 const MESSAGE = 1
 const ATTACHMENT = 2
 
-/** The winmail.dat in which some programs wrap their attachments (Transport Neutral Encapsulation Format). */
+/** Creates the winmail.dat in which some programs wrap their attachments (Transport Neutral Encapsulation Format). */
 export function encodeTnef(files: File[], modified: Date): Buffer {
   const signature = Buffer.alloc(6)
   signature.writeUInt32LE(SIGNATURE)

@@ -6,20 +6,20 @@ import type { Account, Mailbox } from '../store/account.ts'
 import type { Message } from '../store/messages.ts'
 import { asAddresses, parseMessage } from '../store/parsed-message.ts'
 import type { Store } from '../store/store.ts'
-import { parseScript } from './parse.ts'
-import { type Action, type Destination, type VacationReply, runScript } from './run.ts'
-import type { IncomingMail, Environment } from './scope.ts'
-import { shouldReply, composeReply } from './vacation-reply.ts'
+import { parseScript } from './parse-script.ts'
+import { type Action, type Destination, runScript, type VacationReply } from './run-script.ts'
+import type { Environment, IncomingMail } from './scope.ts'
+import { composeReply, shouldReply } from './vacation-reply.ts'
 
-/** A message that went through more servers goes in a circle: it stays where it is. */
+/** A message that has passed more servers is in a loop. Scripts no longer apply to it. */
 const MAX_HOPS = 20
 
-/** What scripts of an account did lately, each with the time until which it is remembered. */
+/** What the scripts of an account did recently, and until when that is remembered. */
 const recentActions = new WeakMap<Account, Map<string, number>>()
 
 /**
- * New mail arrives: the account's active script says what becomes of it, and without one it goes to the Inbox.
- * Gives nothing when no copy stays in the account.
+ * Delivers a message. The account's active script decides what happens to it. Without a script it goes to the Inbox.
+ * Returns undefined if no copy remains in the account.
  */
 export function deliver(store: Store, account: Account, source: Buffer, sender?: string): Message | undefined {
   const script = account.sieveScripts.all().find(({ isActive }) => isActive)
@@ -33,7 +33,7 @@ export function deliver(store: Store, account: Account, source: Buffer, sender?:
   const fileActions = actions.filter((action) => action.kind === 'file')
   const mailboxes = new Set(fileActions.map(({ destination: place }) => findDestination(account, place)))
   const flags = fileActions.at(-1)?.flags
-  // The server carries out only one redirect of a script.
+  // Stalwart executes only one redirect of a script.
   const redirect = actions.find((action) => action.kind === 'redirect')
   const message = mailboxes.size > 0 ? fileMessage(store, account, source, [...mailboxes], flags) : undefined
   if (redirect) store.outbox.send(from, [redirect.to], source)
@@ -52,7 +52,7 @@ function runActiveScript(store: Store, account: Account, blobId: string, mail: I
     const script = store.blobs.find(blobId)!.blob.origin.source.toString()
     return runScript(parseScript(script), mail, createEnvironment(store, account))
   } catch (error) {
-    // A script that fails loses no mail.
+    // A failing script must not lose mail.
     console.error(error)
     return keepInInbox
   }
@@ -68,7 +68,7 @@ function createEnvironment({ clock }: Store, account: Account): Environment {
   }
 }
 
-/** Whether something was done lately; from now on it was. */
+/** Returns whether something was done recently, and remembers that it was done now. */
 function checkRepeated(account: Account, key: string, now: number, seconds: number): boolean {
   const actions = recentActions.get(account) ?? new Map<string, number>()
   recentActions.set(account, actions)
@@ -100,7 +100,7 @@ function composeRejection({ from, to }: IncomingMail, reason: string, { clock }:
   return Buffer.from(render({ headers, body: text.body }), 'latin1')
 }
 
-/** Puts new mail into folders, with flags as scripts write them. */
+/** Adds a message to folders, with flags as scripts write them. */
 export function fileMessage(
   { clock }: Store,
   account: Account,
@@ -130,7 +130,7 @@ function findByRole(account: Account, role: string | undefined): Mailbox | undef
   return account.mailboxes.all().find((mailbox) => role !== undefined && mailbox.role === role)
 }
 
-/** The folder at a path, in any letter case. */
+/** Returns the folder at a path, in any letter case. */
 function findByPath(account: Account, path: string): Mailbox | undefined {
   let current: Mailbox | undefined
   for (const name of path.toLowerCase().split('/')) {

@@ -1,8 +1,8 @@
-/** What a command or a test looks like, and which extension brings it. */
+/** The syntax of a command or a test, and the extension that defines it. */
 export interface Syntax {
   extension?: string
-  /** Fewest and most arguments beside the tags. */
-  args?: [least: number, most: number]
+  /** The minimum and maximum number of arguments in addition to the tags. */
+  args?: [min: number, max: number]
   tests?: 'one' | 'list'
   block?: true
 }
@@ -69,13 +69,13 @@ export const tests: Record<string, Syntax> = {
   valid_ext_list: { extension: 'extlists', args: [1, 1] },
 }
 
-/** Tags that stand before a value of their own. */
+/** Tags that are followed by a value. */
 export const tagsWithValue = (
   'comparator value count flags mailboxid specialuse days seconds subject from addresses handle content zone index ' +
   'uniqueid header importance options message fcc notify bytimerelative bytimeabsolute bymode dsn'
 ).split(' ')
 
-/** Tags that only an extension brings. */
+/** The extensions that define tags. */
 export const TAG_EXTENSIONS: Record<string, string> = {
   copy: 'copy',
   create: 'mailbox',

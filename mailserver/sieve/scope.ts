@@ -1,33 +1,33 @@
 import type { ParsedMessage } from '../store/parsed-message.ts'
-import { textsOf, type Value } from './parse.ts'
+import { textsOf, type Value } from './parse-script.ts'
 
-/** A message as it arrives, with its envelope. */
+/** An incoming message with its envelope. */
 export interface IncomingMail {
   parsed: ParsedMessage
   size: number
-  /** Empty for what answers a failure. */
+  /** Empty for delivery reports. */
   from: string
   to: string
 }
 
-/** What a script can ask of the account that it filters for. */
+/** What a script can find out about its account. */
 export interface Environment {
   now: number
   hasMailbox: (path: string) => boolean
   hasMailboxId: (id: string) => boolean
   hasRole: (role: string) => boolean
-  /** Whether this was asked before, not longer ago than so many seconds. */
+  /** Whether this id was already checked within the last seconds. */
   isRepeated: (id: string, seconds: number) => boolean
 }
 
-/** What a running script knows and remembers. */
+/** The state of a running script. */
 export class Scope {
   readonly mail: IncomingMail
   readonly environment: Environment
-  /** By name; "" holds the flags that new copies of the message get. */
+  /** By variable. "" has the flags that new copies of the message get. */
   readonly flags = new Map<string, readonly string[]>([['', []]])
   readonly variables = new Map<string, string>()
-  /** What the wildcards of the last match stood for. */
+  /** The texts that the wildcards of the last test have matched. */
   matches: readonly string[] = []
 
   constructor(mail: IncomingMail, environment: Environment) {
@@ -35,7 +35,7 @@ export class Scope {
     this.environment = environment
   }
 
-  /** The texts of a value with their variables filled in: Stalwart does that in any script. */
+  /** Returns the texts of a value with their variables replaced. Stalwart does this in all scripts. */
   texts(value: Value | true | undefined): string[] {
     return textsOf(value).map((text) => this.#expandVariables(text))
   }
@@ -51,7 +51,7 @@ export class Scope {
   }
 }
 
-/** A list of flags is also written as one text with spaces. */
+/** Several flags may be in one text, separated by spaces. */
 export function splitFlags(texts: readonly string[]): string[] {
   return texts.flatMap((text) => text.split(' ').filter((flag) => flag !== ''))
 }

@@ -2,9 +2,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { asText, last } from '../../server/mime/headers.ts'
 import { messageHeaders } from '../../server/mime/parse.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { TestClient } from '../client.ts'
 import { type MailServer, startMailServer } from '../server.ts'
-import { parseScript } from './parse.ts'
+import { TestClient } from '../test-client.ts'
+import { parseScript } from './parse-script.ts'
 
 test.each([
   ['fileinto "X";', 'Undeclared extension "fileinto" at line 1, column 0.'],
@@ -12,7 +12,7 @@ test.each([
   ['keep', 'Unexpected end of file at line 1, column 4.'],
   ['if size 5 { keep "x"; }', 'Wrong number of arguments for "keep" at line 1, column 12.'],
   ['keep "x', 'Unexpected character at line 1, column 5.'],
-])('the script %j is refused: %s', (script, error) => {
+])('rejects the script %j: %s', (script, error) => {
   expect(() => parseScript(script)).toThrow(error)
 })
 
@@ -31,7 +31,7 @@ beforeEach(async () => {
 })
 afterEach(() => server.close())
 
-/** Saves a script and puts it in use. */
+/** Saves and activates a script. */
 async function activateScript(script: string): Promise<JsonObject> {
   const { accountId } = ann
   const create = { k: { name: '', blobId: '#b' } }
@@ -52,7 +52,7 @@ const createMessage = (subject: string, ...headers: string[]) =>
     'Bread, 5 €',
   ].join('\r\n')
 
-/** The folders and flags of a new letter, once the rules are through with it. */
+/** Delivers a message. Returns its folders and flags. */
 function deliverAndDescribe(...parts: Parameters<typeof createMessage>): string {
   const message = server.receive('ann@example.org', createMessage(...parts))
   if (!message) return 'nothing'
@@ -87,21 +87,24 @@ test.each([
   ['if envelope :domain "from" "example.net" { fileinto "Work"; }', 'Work'],
   ['if date :value "lt" "date" "year" "2020" { fileinto "Work"; }', 'Work'],
   ['# fileinto "Work";\nif duplicate { discard; }', 'Inbox'],
-])('%s leaves a letter in: %s', async (script, place) => {
+])('%s files a message in: %s', async (script, place) => {
   const extensions =
     'fileinto copy mailbox mailboxid imap4flags variables body envelope relational subaddress date duplicate ' +
     'comparator-i;ascii-numeric'
   const required = extensions.split(' ').map((name) => `"${name}"`)
-  expect(await activateScript(`require [${required.join(', ')}];\r\n${script}`)).toHaveProperty('created.k.isActive', true)
+  expect(await activateScript(`require [${required.join(', ')}];\r\n${script}`)).toHaveProperty(
+    'created.k.isActive',
+    true,
+  )
   expect(deliverAndDescribe('Bread and Plans', 'X-Score: 10', 'Date: Fri, 1 Mar 2019 10:00:00 +0100')).toBe(place)
 })
 
-test('no rule of a script runs that requires an unknown extension', async () => {
+test('a script that requires an unknown extension has no effect', async () => {
   expect(await activateScript('require "nonsense"; discard;')).toHaveProperty('created')
   expect(deliverAndDescribe('Hello')).toBe('Inbox')
 })
 
-test('one redirect is carried out, and never in a circle', async () => {
+test('only one redirect is executed, and never in a loop', async () => {
   await activateScript('redirect "ben@example.org"; redirect "cleo@example.net";')
   expect(deliverAndDescribe('Hello')).toBe('nothing')
   expect(server.sent()).toMatchObject([{ from: 'cleo+news@example.net', to: ['ben@example.org'] }])
@@ -110,7 +113,7 @@ test('one redirect is carried out, and never in a circle', async () => {
   expect(server.account('ann@example.org').messages.inOrder()).toHaveLength(1)
 })
 
-test('the vacation response is a script, and only one script is in use', async () => {
+test('the vacation response is a script, and only one script is active', async () => {
   const created = (await activateScript('discard;')).created as { k: { id: string } }
   const getActiveScripts = async () => {
     const { list } = await ann.call<{ list: JsonObject[] }>('SieveScript/get', { ids: null })
@@ -125,7 +128,7 @@ test('the vacation response is a script, and only one script is in use', async (
   expect(await getActiveScripts()).toEqual([])
 })
 
-test('who writes twice gets one answer until its text is changed, and machines get none', async () => {
+test('a sender gets only one vacation response until its text changes, and programs get none', async () => {
   const getReplies = () =>
     server.sent().map(({ to, source }) => [to[0], asText(last(messageHeaders(source), 'Subject') ?? '')])
   const set = (patch: JsonObject) => ann.call('VacationResponse/set', { update: { singleton: patch } })

@@ -3,17 +3,25 @@ import { asText, type HeaderField, last } from '../../server/mime/headers.ts'
 import { fold, headerText, render, textEntity } from '../../server/mime/write.ts'
 import { dateHeader, octets } from '../../server/mime/write-headers.ts'
 import { asAddresses } from '../store/parsed-message.ts'
-import type { VacationReply } from './run.ts'
+import type { VacationReply } from './run-script.ts'
 import type { IncomingMail } from './scope.ts'
 
-/** Whether a message gets an automatic answer at all: only what one person wrote to this one does. */
+/**
+ * Whether a message gets an automatic reply. It must be addressed to the user, and not come from a mailing list or a
+ * program.
+ */
 export function shouldReply({ parsed, from }: IncomingMail, { addresses }: VacationReply): boolean {
   const { headers } = parsed.root
   const userAddresses = addresses.map((address) => address.toLowerCase())
   const recipients = ['To', 'Cc'].flatMap((name) => asAddresses(last(headers, name) ?? ''))
   const isAutomated = headers.some(({ name }) => /^(list-.*|x-auto-response-suppress)$/i.test(name))
   const isBulk = last(headers, 'Precedence')?.trim().toLowerCase() === 'bulk'
-  return from !== '' && !isAutomated && !isBulk && recipients.some(({ email }) => userAddresses.includes(email.toLowerCase()))
+  return (
+    from !== '' &&
+    !isAutomated &&
+    !isBulk &&
+    recipients.some(({ email }) => userAddresses.includes(email.toLowerCase()))
+  )
 }
 
 export function composeReply({ parsed, from, to }: IncomingMail, reply: VacationReply, now: number): Buffer {

@@ -7,7 +7,7 @@ import { Contacts } from './contacts.ts'
 import { Files } from './files.ts'
 import { Journal } from './journal.ts'
 import { Messages } from './messages.ts'
-import type { ShareNotification } from './share-notices.ts'
+import type { ShareNotification } from './share-notifications.ts'
 import type { Rights, Shares } from './sharing.ts'
 
 export interface Mailbox {
@@ -16,10 +16,10 @@ export interface Mailbox {
   parentId: string | null
   role: string | null
   sortOrder: number
-  /** Ids of the accounts that subscribed to it. */
+  /** The ids of the accounts that are subscribed to it. */
   subscribers: Set<string>
   shareWith: Shares<MailboxRight>
-  /** Each reader's own metadata, by account id and namespace. */
+  /** The private metadata of each user, by account id and namespace. */
   privateMetadata: Map<string, Map<string, unknown>>
 }
 
@@ -66,7 +66,7 @@ export interface Submission {
   envelope: Envelope
   sendAt: number
   undoStatus: 'pending' | 'final' | 'canceled'
-  /** What the server answered for each recipient that it refused. */
+  /** The server's response for each recipient that it rejected. */
   refused: Map<string, string>
 }
 
@@ -87,7 +87,7 @@ export interface Vacation {
 
 export const EMPTY_VACATION: Vacation = { fromDate: null, toDate: null, subject: null, textBody: null, htmlBody: null }
 
-/** The folders of a new account: the first ids of every account name the same roles. */
+/** The folders of a new account. In every account they have the ids "a" to "e". */
 const DEFAULT_MAILBOXES = [
   ['Inbox', 'inbox'],
   ['Deleted Items', 'trash'],
@@ -98,7 +98,7 @@ const DEFAULT_MAILBOXES = [
 
 export type SharedKind = 'mail' | 'contacts' | 'calendars' | 'files'
 
-/** One user and all that belongs to the user. The account's id is the user's principal id too. */
+/** A user and everything that belongs to them. The account's id is also the user's principal id. */
 export class Account {
   readonly id: string
   readonly login: string
@@ -116,7 +116,7 @@ export class Account {
   readonly calendars: Calendars
   readonly files: Files
   readonly #blobs: Blobs
-  /** Octets that the account may hold; null for no limit. */
+  /** The octets that the account may use, or null without a limit. */
   quota: number | null
 
   constructor(id: string, seed: SeedAccount, blobs: Blobs) {
@@ -153,7 +153,7 @@ export class Account {
     })
   }
 
-  /** Whether anything here is shared with a user: of one kind, or at all. */
+  /** Whether something of a kind is shared with a user, or anything at all if no kind is specified. */
   isSharedWith(user: Account, kind?: SharedKind): boolean {
     const hasShares = (items: Collection<{ id: string; shareWith: Map<string, unknown> }>) =>
       items.all().some(({ shareWith }) => shareWith.has(user.id))
@@ -166,7 +166,7 @@ export class Account {
     return kind ? checks[kind]() : Object.values(checks).some((isOpen) => isOpen())
   }
 
-  /** Throws when the account cannot take so much more. */
+  /** Throws if the account doesn't have space for this many more octets. */
   checkQuota(octets: number): void {
     const used = this.messages.totalSize() + this.files.totalSize()
     if (this.quota !== null && used + octets > this.quota) throw new SetError('overQuota', 'The account is full.')
@@ -185,7 +185,7 @@ export class Account {
     })
   }
 
-  /** Keeps a new script, or what changes of one; a new source gets a new blob. */
+  /** Creates a script or saves changes to one. A new source gets a new blob. */
   saveScript({ name, source }: { name: string; source: Buffer | undefined }, script?: SieveScript): SieveScript {
     const blob = source && this.#blobs.add({ accountId: this.id, type: 'application/sieve', origin: { source } })
     if (!script) {
@@ -197,12 +197,12 @@ export class Account {
     return script
   }
 
-  /** Puts one script in use, or none. */
+  /** Makes this script the only active one, or deactivates all scripts. */
   activateScript(id: string | undefined): void {
     for (const script of this.sieveScripts.all()) script.isActive = script.id === id
   }
 
-  /** The folder at a path of names joined by "/", made where it is missing. */
+  /** Returns the folder at a path of names separated by "/". Missing folders are created. */
   mailboxAt(path: string, role: string | null = null): Mailbox {
     let current: Mailbox | undefined
     const names = path.split('/')

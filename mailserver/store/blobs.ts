@@ -1,6 +1,6 @@
 import { decodeId, encodeId } from './ids.ts'
 
-/** Bytes that may be made only when somebody reads them. */
+/** Bytes that may be created only when they are read. */
 export interface Origin {
   readonly source: Buffer
 }
@@ -10,27 +10,27 @@ export interface Blob {
   accountId: string
   type: string
   origin: Origin
-  /** Set for the blob of a message: who may read the message may read the blob. */
+  /** Set for the blob of a message. Everyone who can read the message can read the blob. */
   messageId?: string
-  /** Set for the blob of a file in the file storage: who may see the file may read the blob. */
+  /** Set for the blob of a stored file. Everyone who can see the file can read the blob. */
   nodeId?: string
-  /** Set for uploads, which only the uploader reads, and only for a time. */
+  /** Set for an upload. Only the uploader can read it, and only until it expires. */
   upload?: { userId: string; expiresAt: number }
 }
 
 const ID_LENGTH = 7
 
-/** Whether a text can be the id of a blob at all; for others Stalwart has another error. */
+/** Whether a text has the format of a blob id. For other texts Stalwart returns a different error. */
 export function isBlobId(text: string): boolean {
   return text.length >= ID_LENGTH && decodeId(text.slice(0, ID_LENGTH)) !== undefined && /^[a-z792013]+$/.test(text)
 }
 
-/** The blob of a part has the id of the message's blob with two letters behind. */
+/** Returns the blob id of a message part: that of the message, followed by two characters. */
 export function partBlobId(blobId: string, part: number): string {
   return blobId + encodeId(part).padStart(2, 'a')
 }
 
-/** All blobs of the server. One count serves all accounts, so no id is valid in two of them. */
+/** All blobs of the server. Their ids are unique across all accounts. */
 export class Blobs {
   readonly #blobs = new Map<string, Blob>()
   readonly #uploads = new Set<Blob>()
@@ -50,7 +50,7 @@ export class Blobs {
     this.#blobs.delete(id)
   }
 
-  /** The blob, and for a part of a message the way to it: a number for each message that it lies in. */
+  /** Returns the blob of an id. For a message part, `path` has the part's number in each of the nested messages. */
   find(id: string): { blob: Blob; path: number[] } | undefined {
     const blob = this.#blobs.get(id.slice(0, ID_LENGTH))
     const steps = id.slice(ID_LENGTH).match(/.{1,2}/g) ?? []

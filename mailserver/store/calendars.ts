@@ -18,7 +18,7 @@ export const CALENDAR_RIGHTS = [
 ] as const
 export type CalendarRight = (typeof CALENDAR_RIGHTS)[number]
 
-/** How one user sees a calendar; a sharee's changes of it are nobody else's. */
+/** The properties of a calendar for one user. Changes by a sharee affect nobody else. */
 export interface CalendarView {
   name: string
   description: string | null
@@ -34,7 +34,7 @@ export interface CalendarView {
 
 export interface Calendar {
   id: string
-  /** By account id; whoever has no view of the own sees the owner's. */
+  /** By account id. Users without a view see the owner's. */
   views: Map<string, CalendarView>
   shareWith: Shares<CalendarRight>
 }
@@ -44,18 +44,20 @@ export interface CalendarEvent {
   id: string
   calendarIds: Set<string>
   isDraft: boolean
-  /** The user organizes it, or nobody else does. */
+  /** Whether the user is the organizer, or there is none. */
   isOrigin: boolean
-  /** Still as it came over CalDAV. */
+  /** Whether it is unchanged since another program uploaded it over CalDAV. */
   isUnchangedFile?: boolean
-  /** Stalwart has neither invited to it nor filed it, and tells nobody of changes and answers. */
+  /** Whether Stalwart has sent no invitations to it. Then it doesn't notify anybody of changes and replies either. */
   isUnscheduled?: boolean
   /**
-   * The changed dates of its file that are named by a day alone. Stalwart tells of them only among the dates of the
-   * series, and leaves them in the file whatever else is written.
+   * The exceptions in its file whose RECURRENCE-ID is only a date. Stalwart returns them only as occurrences of the
+   * series, and keeps them in the file whatever clients write.
    */
   dateExceptions?: JsonObject[]
-  /** The JSCalendar object as the server keeps it. Never changed in place, only replaced. */
+  /**
+   * The JSCalendar object as the server stores it. It is replaced, never modified, because results are cached for it.
+   */
   content: JsonObject
 }
 
@@ -66,7 +68,7 @@ export interface ParticipantIdentity {
   isDefault: boolean
 }
 
-/** Tells a user what somebody else did to an event. */
+/** Notifies a user that somebody else created or changed an event. */
 export interface EventNotification {
   id: string
   created: string
@@ -76,7 +78,7 @@ export interface EventNotification {
   event: JsonObject
 }
 
-/** When what an account begins with was last changed. */
+/** When the events of a new account were last changed. */
 const SEED_TIME = '2026-01-01T00:00:00Z'
 
 export const NEW_CALENDAR: CalendarView = {
@@ -92,7 +94,7 @@ export const NEW_CALENDAR: CalendarView = {
   defaultAlertsWithoutTime: {},
 }
 
-/** The calendars of an account, and what is in them. */
+/** The calendars of an account and the events in them. */
 export class Calendars {
   readonly calendars: Collection<Calendar>
   readonly events: Collection<CalendarEvent>
@@ -150,7 +152,7 @@ export class Calendars {
     return calendar.shareWith.get(user.id) ?? allRights(CALENDAR_RIGHTS, false)
   }
 
-  /** Of the rights to events only two count: to read them, and to change all. */
+  /** Returns the calendars that a user can see. Only these two rights give access to events. */
   calendarsFor(user: Account): Calendar[] {
     return this.calendars.all().filter((calendar) => {
       const { mayReadItems, mayWriteAll } = this.rightsOf(calendar, user)

@@ -1,9 +1,9 @@
-/** As the server writes moments: to the second. */
+/** Formats a time in UTC, without fractions of a second. */
 export function formatTime(time: number): string {
   return new Date(time).toISOString().replace(/\.\d+/, '')
 }
 
-/** The server's time. A test can put it forward, so that what waits for a time comes due. */
+/** The server's clock. A test can advance it, so that everything that waits for a time becomes due. */
 export class Clock {
   #offset = 0
 

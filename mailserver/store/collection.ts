@@ -1,7 +1,7 @@
 import { encodeId } from './ids.ts'
 import type { Journal } from './journal.ts'
 
-/** The objects of one type in an account. Every change goes through here, so that it is in the journal. */
+/** The objects of one type in an account. It records all changes in the journal. */
 export class Collection<Item extends { id: string }> {
   readonly #items = new Map<string, Item>()
   readonly #journal: Journal

@@ -9,7 +9,7 @@ import { toStoredCard } from './stored-card.ts'
 export const ADDRESS_BOOK_RIGHTS = ['mayRead', 'mayWrite', 'mayDelete', 'mayShare'] as const
 export type AddressBookRight = (typeof ADDRESS_BOOK_RIGHTS)[number]
 
-/** How one user sees an address book; a sharee's changes of it are nobody else's. */
+/** The properties of an address book for one user. Changes by a sharee affect nobody else. */
 export interface AddressBookView {
   name: string
   description: string | null
@@ -19,7 +19,7 @@ export interface AddressBookView {
 
 export interface AddressBook {
   id: string
-  /** By account id; whoever has no view of the own sees the owner's. */
+  /** By account id. Users without a view see the owner's. */
   views: Map<string, AddressBookView>
   shareWith: Shares<AddressBookRight>
 }
@@ -27,15 +27,15 @@ export interface AddressBook {
 export interface ContactCard {
   id: string
   addressBookIds: Set<string>
-  /** The card as the server keeps it, without the two members above. */
+  /** The card as the server stores it, without the two members above. */
   content: JsonObject
 }
 
-/** The address books of an account, and the cards in them. */
+/** The address books of an account and the cards in them. */
 export class Contacts {
   readonly books: Collection<AddressBook>
   readonly cards: Collection<ContactCard>
-  /** What the user chose; an only book is the default one anyway. */
+  /** The address book that the user has chosen. A single address book is the default in any case. */
   defaultBookId: string | undefined
   readonly #ownerId: string
 
@@ -69,7 +69,7 @@ export class Contacts {
     return book.shareWith.get(user.id) ?? allRights(ADDRESS_BOOK_RIGHTS, false)
   }
 
-  /** Writing needs reading, and sharing needs both. */
+  /** Whether a user has a right. All rights require `mayRead`, and `mayShare` also requires `mayWrite`. */
   hasRight(book: AddressBook, user: Account, right: AddressBookRight): boolean {
     const rights = this.rightsOf(book, user)
     return rights.mayRead && rights[right] && (right !== 'mayShare' || rights.mayWrite)
@@ -83,15 +83,18 @@ export class Contacts {
     return this.cards.all().filter((card) => this.canRead(card, user))
   }
 
-  /** Stalwart takes a card for the address book that has the same id, and opens it with that. */
+  /**
+   * Whether a user can read a card. Stalwart confuses cards with the address book of the same id, and grants access if
+   * that one is shared.
+   */
   canRead(card: ContactCard, user: Account): boolean {
-    // Also what lies in an address book that is gone.
+    // This includes cards whose address book no longer exists.
     if (user.id === this.#ownerId) return true
     const books = [...card.addressBookIds, card.id].flatMap((id) => this.books.get(id) ?? [])
     return books.some((book) => this.hasRight(book, user, 'mayRead'))
   }
 
-  /** A card that lies in a hidden book too is nobody's to change but the owner's. */
+  /** Whether a user has a right to a card. All address books that contain the card must grant it. */
   canChange({ addressBookIds }: Pick<ContactCard, 'addressBookIds'>, user: Account, right: AddressBookRight): boolean {
     return [...addressBookIds].every((id) => this.hasRight(this.books.get(id)!, user, right))
   }

@@ -5,7 +5,7 @@ import { Collection } from './collection.ts'
 import type { Journal } from './journal.ts'
 import { allRights, type Rights, type Shares } from './sharing.ts'
 
-/** The rights of who may only look at something. */
+/** The rights of a user who can only read. */
 export const READ_ONLY_RIGHTS: Rights<FileRight> = { ...allRights(FILE_RIGHTS, false), mayRead: true }
 
 export interface FileNode {
@@ -13,7 +13,7 @@ export interface FileNode {
   parentId: string | null
   kind: 'directory' | 'file' | 'symlink'
   name: string
-  /** Each file has a blob of its own, whatever it was made from. */
+  /** Each file has its own blob, even if it was created from another one. */
   blobId: string | null
   size: number | null
   type: string | null
@@ -49,7 +49,9 @@ export class Files {
     return newNode
   }
 
-  /** Gives a file its bytes; equal ones leave its blob as it is, others end it. */
+  /**
+   * Sets the content of a file. Unless the bytes are the same, the file gets a new blob, and the old one is deleted.
+   */
   setContent(node: FileNode, origin: Origin): void {
     const current = this.contentOf(node)
     const { source } = origin
@@ -83,18 +85,21 @@ export class Files {
     return children
   }
 
-  /** All that lies in a folder, the deepest first. */
+  /** Returns everything in a folder, the deepest nodes first. */
   descendantsOf(node: FileNode): FileNode[] {
     return [...this.childrenOf(node.id)].flatMap((child) => [...this.descendantsOf(child), child])
   }
 
-  /** The folders that something lies in, the nearest first. */
+  /** Returns the folders that contain a node, the nearest first. */
   ancestorsOf({ parentId }: FileNode): FileNode[] {
     const parent = parentId === null ? undefined : this.nodes.get(parentId)
     return parent ? [parent, ...this.ancestorsOf(parent)] : []
   }
 
-  /** All that folders show: of several items with one name, which two programs can make at one moment, only one. */
+  /**
+   * Returns the nodes that appear in folders. Two programs can create nodes with the same name at the same time. Only
+   * one of them appears.
+   */
   listedNodes(): Set<FileNode> {
     const nodesByName = new Map(this.nodes.all().map((node) => [JSON.stringify([node.parentId, node.name]), node]))
     return new Set(nodesByName.values())
@@ -104,7 +109,7 @@ export class Files {
     return this.nodes.all().reduce((sum, { size }) => sum + (size ?? 0), 0)
   }
 
-  /** The node at a path of names joined by "/", as people know them: some are stored as addresses have them. */
+  /** Returns the node at a path of names separated by "/". Stored names may be percent-encoded. */
   find(path: string): FileNode | undefined {
     return this.findByStoredNames(path.split('/'), (name, stored) => name === stored || name === decodeName(stored))
   }
@@ -120,8 +125,8 @@ export class Files {
   }
 
   /**
-   * What a user may do with a node. Older servers count only what was granted on the node itself; on newer ones a grant
-   * on a folder holds for all below it.
+   * Returns a user's rights to a node. In the older draft only shares of the node itself count, in the newer one also
+   * those of the folders that contain it.
    */
   rightsOf(node: FileNode, user: { id: string }, isNewerDraft: boolean): Rights<FileRight> {
     if (user.id === this.#ownerId) return allRights(FILE_RIGHTS)
@@ -130,7 +135,7 @@ export class Files {
     return sharedNode?.shareWith.get(user.id) ?? allRights(FILE_RIGHTS, false)
   }
 
-  /** On older servers a folder that may be read opens itself and what lies directly in it. */
+  /** Whether a user can see a node. In the older draft, access to a folder includes the nodes directly in it. */
   canSee(node: FileNode, user: { id: string }, isNewerDraft: boolean): boolean {
     if (this.rightsOf(node, user, isNewerDraft).mayRead) return true
     const parent = isNewerDraft || node.parentId === null ? undefined : this.nodes.get(node.parentId)

@@ -1,6 +1,6 @@
 const DIGITS = 'abcdefghijklmnopqrstuvwxyz792013'
 
-/** The server's way to write a number as an id: short, lower-case, the first one "a". */
+/** Encodes a number as an id, like Stalwart. The first one is "a". */
 export function encodeId(value: number): string {
   let text = ''
   let rest = value
@@ -11,7 +11,7 @@ export function encodeId(value: number): string {
   return text
 }
 
-/** The number behind an id, or undefined for a text that the server never gives out. */
+/** Decodes an id. Returns undefined for texts that aren't ids. */
 export function decodeId(text: string): number | undefined {
   let value = 0
   for (const character of text) {

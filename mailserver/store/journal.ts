@@ -6,7 +6,7 @@ interface Change {
   type: string
   id: string
   kind: ChangeKind
-  /** Only what the server counts by itself has changed. */
+  /** Whether only the message counts of a mailbox have changed. */
   countsOnly: boolean
 }
 
@@ -22,7 +22,7 @@ export interface Changes {
 
 export const STATE_PATTERN = /^(n|[sr][a-z792013]+)$/
 
-/** Every change of an account in order. Its length is the account's one change counter. */
+/** All changes of an account, in order. States are positions in it. */
 export class Journal {
   /** Called after each change. */
   readonly listeners = new Set<() => void>()
@@ -44,7 +44,7 @@ export class Journal {
     return last === undefined ? 'n' : `s${encodeId(last)}`
   }
 
-  /** What happened to a type since a state, or undefined when the state is not one of this account. */
+  /** Returns the changes of a type since a state, or undefined if the account never had that state. */
   changesSince(type: string, state: string, limit: number): Changes | undefined {
     const start = state === 'n' ? 0 : decodeId(state.slice(1))
     if (start === undefined || start > this.length) return undefined

@@ -9,7 +9,7 @@ interface MailboxCounts {
 
 const cache = new WeakMap<Account, { state: string; counts: Map<string, MailboxCounts> }>()
 
-/** What a folder holds, counted once for each state of the account's messages. */
+/** Returns the message counts of a folder. They are calculated once for each state of the account's messages. */
 export function getMailboxCounts(account: Account, mailboxId: string): MailboxCounts {
   const state = account.journal.state('Email')
   let cached = cache.get(account)
@@ -22,7 +22,7 @@ export function getMailboxCounts(account: Account, mailboxId: string): MailboxCo
   return counts
 }
 
-/** A thread is unread when any message of it is, also one that lies in another folder. */
+/** A thread is unread if any of its messages is, even one in another folder. */
 function countMessages({ messages }: Account, mailboxId: string): MailboxCounts {
   const isUnread = ({ keywords }: { keywords: Set<string> }) => !keywords.has('$seen') && !keywords.has('$draft')
   const inMailbox = messages.inOrder(mailboxId)

@@ -15,10 +15,10 @@ interface NewMessage {
 
 const IDS_PER_THREAD = 2 ** 32
 const MAX_USER_KEYWORDS = 99
-/** What Stalwart makes of a time before 1970. */
+/** Stalwart stores times before 1970 as dates in this year. */
 const TIME_BEFORE_1970 = Date.UTC(32_538, 0, 1)
 
-/** A stored message. Its bytes are parsed when somebody looks, and forgotten when memory is short. */
+/** A stored message. It is parsed when necessary, and the result may be garbage-collected. */
 export class Message {
   id: string
   threadId: string
@@ -60,7 +60,7 @@ export class Message {
     return parsed
   }
 
-  /** When the sender says it was sent; messages without a date come first. */
+  /** The time in the Date header, or 0 if there is none. */
   get sentAt(): number {
     this.#sentAt ??= Date.parse(asDate(last(this.parsed.root.headers, 'Date') ?? '') ?? '') || 0
     return this.#sentAt
@@ -72,14 +72,14 @@ export class Message {
   }
 }
 
-/** The thread that a message id names; it can be read even when the message is gone. */
+/** Returns the thread id that a message id contains, even if the message no longer exists. */
 export function threadIdIn(messageId: string): string {
   return encodeId(Math.floor((decodeId(messageId) ?? 0) / IDS_PER_THREAD))
 }
 
 const byArrival = (a: Message, b: Message) => a.receivedAt - b.receivedAt || a.number - b.number
 
-/** The messages of an account with the orders that a page of a folder is cut from. */
+/** The messages of an account. Those of each folder are sorted by arrival, so that its pages are fast. */
 export class Messages {
   readonly #journal: Journal
   readonly #blobs: Blobs
@@ -88,13 +88,13 @@ export class Messages {
   readonly #byThread = new Map<string, Message[]>()
   readonly #byMailbox = new Map<string, Message[]>()
   readonly #byArrival: Message[] = []
-  /** Threads by what their messages share: a base subject and a message id that one of them names. */
+  /** Threads by a base subject and a message id that their messages have in common. */
   readonly #threadsByLink = new Map<string, number>()
-  /** The user's own keywords, also those that no message has any more. */
+  /** The keywords of the user's own, including those that no message has any longer. */
   readonly #userKeywords = new Set<string>()
-  /** Messages by the ids that they had before threads joined; those go on working. */
+  /** Messages by the ids that they had before threads were merged. These ids remain valid. */
   readonly #byFormerId = new Map<string, Message>()
-  /** When messages came that the index does not know yet. */
+  /** When messages were added that aren't in the search index yet. */
   readonly #unindexed = new Map<Message, number>()
   #nextNumber = 0
   #nextThread = 0
@@ -110,7 +110,10 @@ export class Messages {
     return message && this.#byId.get(message.id)
   }
 
-  /** What sorted lists and searches miss: their index is filled some milliseconds after a message came. */
+  /**
+   * Returns the messages that sorted lists and searches don't include yet. The index is updated some milliseconds after
+   * a message has arrived.
+   */
   getUnindexed(lag: number): ReadonlySet<Message> {
     for (const [message, addedAt] of this.#unindexed) {
       if (addedAt + lag <= performance.now()) this.#unindexed.delete(message)
@@ -118,7 +121,7 @@ export class Messages {
     return new Set(this.#unindexed.keys())
   }
 
-  /** All messages, or those of a folder, oldest first. Not to be changed by the caller. */
+  /** Returns all messages, or those of a folder, oldest first. Callers must not modify the list. */
   inOrder(mailboxId?: string): readonly Message[] {
     return mailboxId === undefined ? this.#byArrival : (this.#byMailbox.get(mailboxId) ?? [])
   }
@@ -136,17 +139,22 @@ export class Messages {
     return this.#byArrival.reduce((total, message) => total + message.size, 0)
   }
 
-  /** A message with the same bytes: it would be in the thread that this one joins. */
+  /** Returns a message with the same source. It can only be in a thread that the source belongs to. */
   findDuplicate(source: Buffer): Message | undefined {
     const { subject, messageIds } = threadingOf(source)
-    const threads = messageIds.map((id) => this.#threadsByLink.get(`${id}\n${subject}`)).filter((id) => id !== undefined)
+    const threads = messageIds
+      .map((id) => this.#threadsByLink.get(`${id}\n${subject}`))
+      .filter((id) => id !== undefined)
     return threads.flatMap((id) => this.thread(encodeId(id))).find((message) => message.source.equals(source))
   }
 
   add(properties: NewMessage): Message {
     const blob = this.#blobs.add({ accountId: this.#accountId, type: 'message/rfc822', origin: properties.origin })
     const thread = this.#findOrCreateThread(properties.origin.threading ?? threadingOf(properties.origin.source))
-    const message = new Message(this.#nextNumber++, thread, blob.id, { ...properties, keywords: this.#storableKeywords(properties.keywords) })
+    const message = new Message(this.#nextNumber++, thread, blob.id, {
+      ...properties,
+      keywords: this.#storableKeywords(properties.keywords),
+    })
     blob.messageId = message.id
     insert(this.#byArrival, message)
     for (const mailboxId of message.mailboxIds) this.#addToMailbox(message, mailboxId)
@@ -170,7 +178,8 @@ export class Messages {
     const changedIds = previousIds.symmetricDifference(mailboxIds)
     if (changedIds.size === 0 && message.keywords.symmetricDifference(keywords).size === 0) return
     const areCountsAffected = changedIds.size > 0 || affectsCounts(message.keywords, keywords)
-    for (const mailboxId of previousIds.difference(mailboxIds)) removeMessage(this.inOrder(mailboxId) as Message[], message)
+    for (const mailboxId of previousIds.difference(mailboxIds))
+      removeMessage(this.inOrder(mailboxId) as Message[], message)
     for (const mailboxId of mailboxIds.difference(previousIds)) this.#addToMailbox(message, mailboxId)
     message.mailboxIds = mailboxIds
     message.keywords = keywords
@@ -178,7 +187,7 @@ export class Messages {
     if (areCountsAffected) this.#recordCountChanges(message, previousIds)
   }
 
-  /** Once there are as many own keywords as the server keeps, it drops further ones without a word. */
+  /** Returns the keywords that Stalwart stores. Beyond a number of the user's own, it silently drops new ones. */
   #storableKeywords(keywords: Iterable<string>): Set<string> {
     return new Set(
       [...keywords].filter((keyword) => {
@@ -212,7 +221,7 @@ export class Messages {
     this.#journal.record('Thread', message.threadId, thread.length === 0 ? 'destroyed' : 'updated')
   }
 
-  /** One message can make a thread unread in every folder that holds another of its messages. */
+  /** One message can make a thread unread in every folder that contains another message of it. */
   #recordCountChanges(message: Message, previousIds: ReadonlySet<string> = message.mailboxIds): void {
     const affectedIds = new Set([...previousIds, ...message.mailboxIds])
     for (const other of this.thread(message.threadId)) for (const id of other.mailboxIds) affectedIds.add(id)
@@ -228,7 +237,10 @@ export class Messages {
     return thread
   }
 
-  /** A late message showed that two threads are one. An id holds its thread, so the moved messages get new ones. */
+  /**
+   * Merges two threads that a new message has linked. A message id contains the thread, so the moved messages get new
+   * ids.
+   */
   #mergeThreads(from: number, into: number): void {
     for (const message of [...this.thread(encodeId(from))]) {
       this.#removeFromThread(message)

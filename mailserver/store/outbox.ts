@@ -4,7 +4,7 @@ import { RateLimit } from '../rate-limit.ts'
 import type { Account, Envelope, Submission } from './account.ts'
 import type { Store } from './store.ts'
 
-/** A message that left the server's queue, as its recipients got it. */
+/** A message that was sent, as the recipients received it. */
 export interface SentMail {
   from: string
   to: string[]
@@ -12,7 +12,7 @@ export interface SentMail {
   sentAt: number
 }
 
-/** Puts a message where the rules of its recipient want it. */
+/** Delivers a message to a user of this server, according to their rules. */
 export type Deliver = (store: Store, recipient: Account, source: Buffer, from: string) => unknown
 
 interface QueuedMessage {
@@ -21,11 +21,11 @@ interface QueuedMessage {
   source: Buffer
 }
 
-/** Mail from one domain to one address, each hour. */
+/** Per hour, from one domain to one address. */
 const MAX_MESSAGES_PER_DOMAIN = 25
 const HOUR = 3_600_000
 
-/** The queue of outgoing mail. What is for a user of this server goes to that user's Inbox. */
+/** The queue of outgoing mail. Messages to users of this server are delivered to them. */
 export class Outbox {
   readonly sent: SentMail[] = []
   readonly #store: Store
@@ -36,10 +36,17 @@ export class Outbox {
   constructor(store: Store, deliver: Deliver, hasLimits: boolean) {
     this.#store = store
     this.#deliver = deliver
-    this.#recipientLimit = new RateLimit(store.clock, hasLimits ? MAX_MESSAGES_PER_DOMAIN : Number.POSITIVE_INFINITY, HOUR)
+    this.#recipientLimit = new RateLimit(
+      store.clock,
+      hasLimits ? MAX_MESSAGES_PER_DOMAIN : Number.POSITIVE_INFINITY,
+      HOUR,
+    )
   }
 
-  /** Who of an envelope cannot be written to, with the server's answer. The others count as written to. */
+  /**
+   * Returns the recipients of an envelope that are rejected, with the server's response. The others count towards the
+   * rate limit.
+   */
   findRefusals({ mailFrom, rcptTo }: Envelope): Map<string, string> {
     const senderDomain = mailFrom.email.replace(/^.*@/, '').toLowerCase()
     const refused = new Map<string, string>()
@@ -52,7 +59,7 @@ export class Outbox {
     return refused
   }
 
-  /** Whether an address can be written to: not one of this server's domains without a user behind it. */
+  /** Whether mail to an address is accepted. In the domains of this server, the address must belong to a user. */
   accepts(address: string): boolean {
     const [, domain] = /^[^@\s]+@([^@\s]+)$/.exec(address.toLowerCase()) ?? []
     if (domain === undefined) return false
@@ -61,18 +68,18 @@ export class Outbox {
   }
 
   add(owner: Account, submission: Submission, source: Buffer): void {
-    // Nobody learns who got a blind copy.
+    // Recipients must not see who got a blind copy.
     this.#queue.push({ owner, submission, source: withoutHeader(source, 'Bcc') })
   }
 
-  /** Takes a message back before it leaves. */
+  /** Removes a message from the queue. Returns false if it was already sent. */
   cancel(submission: Submission): boolean {
     const before = this.#queue.length
     this.#queue = this.#queue.filter((queued) => queued.submission !== submission)
     return this.#queue.length < before
   }
 
-  /** Sends what is due. */
+  /** Sends the messages that are due. */
   sendDue(): void {
     const now = this.#store.clock.now()
     const due = this.#queue.filter(({ submission }) => submission.sendAt <= now)
@@ -89,12 +96,14 @@ export class Outbox {
     if (owner.submissions.get(submission.id)) owner.submissions.recordUpdate(submission.id)
   }
 
-  /** Sends a message at once, as rules do that forward or answer one. */
+  /** Sends a message immediately. Rules use this to redirect and reply. */
   send(from: string, recipients: readonly string[], source: Buffer): void {
     const sentAt = this.#store.clock.now()
     const to = recipients.filter((address) => this.accepts(address))
     this.sent.push({ from, to, source, sentAt })
-    const receivedHeader = Buffer.from(`Received: by localhost with ESMTPA; ${dateHeader(new Date(sentAt).toISOString())}\r\n`)
+    const receivedHeader = Buffer.from(
+      `Received: by localhost with ESMTPA; ${dateHeader(new Date(sentAt).toISOString())}\r\n`,
+    )
     for (const user of new Set(to.map((address) => this.#store.findByLogin(address)))) {
       if (user) this.#deliver(this.#store, user, Buffer.concat([receivedHeader, source]), from)
     }

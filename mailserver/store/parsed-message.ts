@@ -5,9 +5,9 @@ import { last } from '../../server/mime/headers.ts'
 import { messageHeaders, type ParsedNode, parseMessage as parseTree } from '../../server/mime/parse.ts'
 
 export interface Part extends ParsedNode {
-  /** Its place in the message, counted over all parts; the message itself is 0. */
+  /** Its index among all parts of the message. The message itself is 0. */
   number: number
-  /** Its bytes as sent; `content` decodes them. */
+  /** Its bytes in their transfer encoding. `readContent` decodes them. */
   encoded: Buffer
   subParts: Part[] | null
 }
@@ -20,7 +20,9 @@ export interface ParsedMessage {
   attachments: Part[]
 }
 
-/** A message as Stalwart sees it: pictures are attachments even within the text, and so is what was cut off. */
+/**
+ * Parses a message like Stalwart: images are attachments even if they are within the text, and so are truncated parts.
+ */
 export function parseMessage(source: Buffer): ParsedMessage {
   const parts: Part[] = []
   const root = numberParts(parseTreeOrHeaders(source), source, parts)
@@ -32,7 +34,7 @@ export function parseMessage(source: Buffer): ParsedMessage {
   return { root, parts, ...lists, attachments: parts.filter((part) => attachmentSet.has(part) || isMedia(part)) }
 }
 
-/** Of a message with too many parts only the headers are read. */
+/** Parses the structure of a message. If it has too many parts, only the headers are read. */
 function parseTreeOrHeaders(source: Buffer): ParsedNode {
   try {
     return parseTree(source)
@@ -45,7 +47,7 @@ function parseTreeOrHeaders(source: Buffer): ParsedNode {
 
 function numberParts(node: ParsedNode, source: Buffer, parts: Part[]): Part {
   const encoded = source.subarray(node.bodyStart, node.bodyEnd)
-  // Of a multipart without parts Stalwart makes a file.
+  // Stalwart treats a multipart without parts as a file.
   const [, type = node.type] =
     (!node.subParts && /^\s*(multipart\/[^\s;]+)/i.exec(last(node.headers, 'Content-Type') ?? '')) || []
   const part: Part = { ...node, type: type.toLowerCase(), number: parts.length, encoded, subParts: null }
@@ -54,7 +56,7 @@ function numberParts(node: ParsedNode, source: Buffer, parts: Part[]): Part {
   return part
 }
 
-/** Stalwart gives up on a quoted-printable part with a "=" that means nothing: its text is empty, its file gone. */
+/** Whether Stalwart can't decode a part. A quoted-printable part with an invalid "=" has an empty text and no file. */
 export function isUndecodable({ encoding, encoded }: Part): boolean {
   const isQuoted = encoding?.trim().toLowerCase() === 'quoted-printable'
   return isQuoted && /=(?![0-9a-f]{2}|[ \t]*(?:\r?\n|$))/i.test(encoded.toString('latin1'))
@@ -69,7 +71,10 @@ export function readText(part: Part): { text: string; problem: boolean } {
   return { text: text.replaceAll('\r\n', '\n'), problem: problem || text.includes('\ufffd') }
 }
 
-/** Stalwart tells the size of a text after it was decoded, which is not the size of the file. */
+/**
+ * Returns the size that Stalwart reports. For a text it is the size after decoding, which differs from that of the
+ * file.
+ */
 export function reportedSize(part: Part): number {
   const { text } = part.type.startsWith('text/') ? decodeText(readContent(part), part.charset) : {}
   return text === undefined ? part.size : Buffer.byteLength(text)
@@ -80,7 +85,7 @@ interface AddressGroup {
   addresses: EmailAddress[]
 }
 
-/** A comment beside an address names its owner. */
+/** Parses addresses. If one has no name, the comment next to it is used. */
 export function asGroupedAddresses(raw: string): AddressGroup[] {
   return parseGroups(raw).map(({ name, addresses }) => ({
     name,

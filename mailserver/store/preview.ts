@@ -1,11 +1,11 @@
-import { readText, type ParsedMessage } from './parsed-message.ts'
+import { type ParsedMessage, readText } from './parsed-message.ts'
 
 const MAX_PREVIEW_LENGTH = 256
-/** Characters of the body that are looked at. */
+/** The number of characters of the body that are considered. */
 const MAX_SCANNED_LENGTH = 65_536
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }
 
-/** What a message begins with, in its own lines and spaces. */
+/** Returns the beginning of a message, with its line breaks and spaces. */
 export function previewOf({ textBody, htmlBody }: ParsedMessage): string {
   const part = [...textBody, ...htmlBody].find(({ type }) => type === 'text/plain' || type === 'text/html')
   if (!part) return ''

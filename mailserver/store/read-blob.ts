@@ -1,11 +1,11 @@
-import { canReadMessage } from './access.ts'
 import type { Account } from './account.ts'
-import { readContent, isUndecodable, type ParsedMessage, parseMessage } from './parsed-message.ts'
+import { canReadMessage } from './mailbox-access.ts'
+import { isUndecodable, type ParsedMessage, parseMessage, readContent } from './parsed-message.ts'
 import type { Store } from './store.ts'
 
 /**
- * The bytes of an upload, a message or a message's part, for a user who may read them. Through which account they are
- * asked for does not matter; what was uploaded into somebody else's account only its owner can read.
+ * Returns the bytes of an upload, a message, a message part or a file if the user can read them. It doesn't matter in
+ * which account they are requested. Uploads to somebody else's account can be read only by its owner.
  */
 export function readBlob(store: Store, user: Account, blobId: string): Buffer | undefined {
   const match = store.blobs.find(blobId)
@@ -27,7 +27,11 @@ export function readBlob(store: Store, user: Account, blobId: string): Buffer | 
   return canRead ? findPart(message.source, message.parsed, path) : undefined
 }
 
-function findPart(bytes: Buffer, parsed: ParsedMessage | undefined, [partNumber, ...rest]: number[]): Buffer | undefined {
+function findPart(
+  bytes: Buffer,
+  parsed: ParsedMessage | undefined,
+  [partNumber, ...rest]: number[],
+): Buffer | undefined {
   if (partNumber === undefined) return bytes
   const part = (parsed ?? parseMessage(bytes)).parts[partNumber]
   return part && !part.subParts && !isUndecodable(part) ? findPart(readContent(part), undefined, rest) : undefined

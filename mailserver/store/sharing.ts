@@ -3,7 +3,7 @@ import { isObject } from '../../shared/lib/json.ts'
 
 export type Rights<Right extends string> = Record<Right, boolean>
 
-/** Who may do what with a shared object, by account id. */
+/** The rights of other users to an object, by account id. */
 export type Shares<Right extends string> = Map<string, Rights<Right>>
 
 const MAX_SHAREES = 10
@@ -12,7 +12,7 @@ export function allRights<Right extends string>(names: readonly Right[], value =
   return Object.fromEntries(names.map((name) => [name, value])) as Rights<Right>
 }
 
-/** The shares after a write to `shareWith`, to `shareWith/ID` or to `shareWith/ID/right`. */
+/** Returns the shares after a change of `shareWith`, `shareWith/ID` or `shareWith/ID/right`. */
 export function patchShares<Right extends string>(
   shares: Shares<Right>,
   [sharee, right]: string[],
@@ -21,7 +21,10 @@ export function patchShares<Right extends string>(
 ): Shares<Right> {
   const parseRights = (input: unknown, before = allRights(names, false)): Rights<Right> => {
     const changes = input ?? {}
-    if (!isObject(changes) || !Object.entries(changes).every(([name, isGranted]) => names.includes(name as Right) && isBoolean(isGranted))) {
+    if (
+      !isObject(changes) ||
+      !Object.entries(changes).every(([name, isGranted]) => names.includes(name as Right) && isBoolean(isGranted))
+    ) {
       throw invalidProperties('Unknown rights.', 'shareWith')
     }
     return { ...before, ...changes }
@@ -31,7 +34,10 @@ export function patchShares<Right extends string>(
     if (value !== null && !isObject(value)) throw invalidProperties('Not a map of rights.', 'shareWith')
     for (const [id, sharedRights] of Object.entries(value ?? {})) patched.set(id, parseRights(sharedRights))
   } else {
-    patched.set(sharee, right === undefined ? parseRights(value) : parseRights({ [right]: value ?? false }, shares.get(sharee)))
+    patched.set(
+      sharee,
+      right === undefined ? parseRights(value) : parseRights({ [right]: value ?? false }, shares.get(sharee)),
+    )
   }
   for (const [id, sharedRights] of patched) if (!Object.values(sharedRights).includes(true)) patched.delete(id)
   if (patched.size > MAX_SHAREES) {

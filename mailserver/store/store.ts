@@ -7,7 +7,7 @@ import { decodeId, encodeId } from './ids.ts'
 import { type Deliver, Outbox } from './outbox.ts'
 import { UploadLimits } from './uploads.ts'
 
-/** All that the server holds: the accounts of its users, and the blobs. */
+/** All data of the server: the accounts of its users and the blobs. */
 export class Store {
   readonly clock: Clock
   readonly switches: Switches
@@ -17,7 +17,7 @@ export class Store {
   readonly #accounts = new Map<string, Account>()
   readonly #byLogin = new Map<string, Account>()
 
-  /** `hasLimits` is false for tests that upload and send more in an hour than Stalwart takes. */
+  /** `hasLimits` is false for tests that exceed Stalwart's hourly limits for uploads and mail. */
   constructor(clock: Clock, switches: Switches, seeds: readonly SeedAccount[], deliver: Deliver, hasLimits = true) {
     this.clock = clock
     this.switches = switches
@@ -56,14 +56,14 @@ export class Store {
     return this.#byLogin.get(login.trim().toLowerCase())
   }
 
-  /** The account of a user that a test names. */
+  /** Returns the account of a user. Throws if there is none. */
   user(login: string): Account {
     const account = this.findByLogin(login)
     if (!account) throw new Error(`No account ${login}`)
     return account
   }
 
-  /** Whether a text can be an account's id at all. */
+  /** Whether a text has the format of an account id. */
   static isId(text: string): boolean {
     return decodeId(text) !== undefined
   }

@@ -1,7 +1,7 @@
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, isObject, asObject } from '../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
-import { regroupLabels } from '../vcard/regroup.ts'
+import { regroupLabels } from '../vcard/regroup-labels.ts'
 
 const TEXT_PROPERTIES = ['@type', 'version', 'created', 'kind', 'language', 'prodId', 'uid', 'updated']
 const MAP_PROPERTIES = [
@@ -29,23 +29,23 @@ const MAP_PROPERTIES = [
   'notes',
   'personalInfo',
 ]
-/** The members that the server would have made itself elsewhere: here they stay as sent, null too. */
+/** Stalwart doesn't update these properties itself. It stores them as sent, even null. */
 const NULLABLE_PROPERTIES = ['created', 'updated', 'prodId']
 
-/** What a card has when nothing is named; `vCard` comes only when asked for. */
+/** The properties that are returned by default. `vCard` must be requested by name. */
 export const CARD_PROPERTIES = ['addressBookIds', ...TEXT_PROPERTIES, ...MAP_PROPERTIES]
 
 const MAX_CARD_SIZE = 524_288
 
 /**
- * A card as the server gives it back. It keeps vCards, and a vCard has no place for some of what JSContact can say;
- * members that it does not know are refused at the top and kept inside of entries.
+ * Returns a card as Stalwart returns it after it was stored. Stalwart stores vCards, which can't represent all of
+ * JSContact. Unknown properties are rejected at the top level, but kept within entries.
  */
 export function toStoredCard(input: JsonObject): JsonObject {
   const unknown = Object.keys(input).find((name) => name !== 'vCard' && !CARD_PROPERTIES.includes(name))
-  if (unknown !== undefined) throw invalidProperties('This property cannot be kept.', unknown)
+  if (unknown !== undefined) throw invalidProperties("This property can't be stored.", unknown)
   if (entriesOf(input.media).some(([, media]) => 'blobId' in media)) {
-    throw invalidProperties('Pictures cannot be blobs.', 'media')
+    throw invalidProperties("Photos can't be blobs.", 'media')
   }
   if (sizeOf(input) > MAX_CARD_SIZE) throw invalidProperties('The card is too large.')
   const storable = Object.fromEntries(Object.entries(input).filter(([name, value]) => isStorable(name, value)))
@@ -71,7 +71,10 @@ export function toStoredCard(input: JsonObject): JsonObject {
   })
 }
 
-/** Of two names the one that was kept beside the card comes first in its vCard, and counts when that is read again. */
+/**
+ * If a card has another FN among its `vCard` properties, Stalwart writes that one first. So it is the name when the
+ * vCard is read again.
+ */
 function withSwappedNames(card: JsonObject): JsonObject {
   const { name, vCard } = card
   const rows = isObject(vCard) && Array.isArray(vCard.properties) ? vCard.properties : []
@@ -81,7 +84,7 @@ function withSwappedNames(card: JsonObject): JsonObject {
   return { ...card, name: { ...name, full: rows[otherIndex][3] }, vCard: { ...vCard, properties } }
 }
 
-/** How the parts of a card were written that it still has. */
+/** Removes the converted properties of members that the card doesn't have. */
 function withoutMissingPaths(converted: JsonObject, card: JsonObject): JsonObject {
   const valueAt = (path: string) => {
     const steps = path.split('/').map((step) => unescapePointer(step))
@@ -109,13 +112,13 @@ function toStoredName({ defaultSeparator, ...name }: JsonObject): JsonObject {
   }
 }
 
-/** Rows without a place in JSContact, and how the others were written in the vCard. */
+/** Returns the `vCard` member: the properties without an equivalent in JSContact, and how the others were written. */
 function toStoredVcard(vCard: unknown, hasDerivedName: boolean): JsonObject | undefined {
   const { properties, convertedProperties } = asObject(vCard)
   const rows = (Array.isArray(properties) ? properties : [])
     .filter(Array.isArray)
     .map(([name, parameters, , value]) => [String(name).toLowerCase(), parameters, 'unknown', value])
-    // Their order can change with any write.
+    // Their order can change with every write.
     .reverse()
   const converted = {
     ...asObject(convertedProperties),
@@ -129,8 +132,8 @@ function toStoredVcard(vCard: unknown, hasDerivedName: boolean): JsonObject | un
 }
 
 /**
- * A zone or a place on earth that once stood in a line of its own does so again, as an address of its own, when a card
- * is written with what tells how it was read.
+ * If a time zone or coordinates came from a TZ or GEO property, Stalwart writes them as such a property again. When it
+ * reads that, they become separate addresses.
  */
 function splitAddresses(card: JsonObject): { addresses: JsonObject | undefined; vCard: unknown } {
   const { addresses, vCard } = card
@@ -147,9 +150,9 @@ function splitAddresses(card: JsonObject): { addresses: JsonObject | undefined; 
     const separateMembers = ['timeZone', 'coordinates'].flatMap((member) => {
       const { [`addresses/${id}/${member}`]: conversion } = converted
       delete converted[`addresses/${id}/${member}`]
-      return conversion === undefined || rest[member] === undefined ? [] : [{ member, told: conversion }]
+      return conversion === undefined || rest[member] === undefined ? [] : [{ member, conversion }]
     })
-    for (const { member, told: conversion } of separateMembers) {
+    for (const { member, conversion } of separateMembers) {
       const newId = addAddress({ [member]: rest[member] })
       converted[`addresses/${newId}/${member}`] = conversion
       delete rest[member]
@@ -191,7 +194,7 @@ function withoutFractions(value: JsonObject): JsonObject {
   )
 }
 
-/** Pictures count as the bytes that they are, not as the text they are written in. */
+/** Returns the size of a card. Photos count as their decoded bytes. */
 function sizeOf(card: JsonObject): number {
   const pictures = entriesOf(card.media).map(([, { uri }]) => (typeof uri === 'string' ? uri.length : 0))
   return Buffer.byteLength(JSON.stringify(card)) - pictures.reduce((total, length) => total + length / 4, 0)

@@ -1,9 +1,9 @@
 import { findIana } from 'windows-iana'
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
 import { applyOverride, overridesOf, rootOf } from '../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, isObject, asObject, trueKeys } from '../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
 
-/** What an event or a task can have; the server refuses any other member. */
+/** The members of events and tasks. The server rejects all others. */
 export const EVENT_MEMBERS = [
   '@type',
   'uid',
@@ -51,17 +51,21 @@ export const EVENT_MEMBERS = [
 const MAX_EVENT_SIZE = 524_288
 
 /**
- * An event as the server gives it back. It keeps iCalendar, which has no place for some of what JSCalendar can say;
- * `standard` servers keep the object itself.
+ * Returns an event as the server returns it after it was stored. Stalwart stores iCalendar files, which can't represent
+ * all of JSCalendar. Servers that follow the standards store the object itself.
  */
 export function toStoredEvent(input: JsonObject, now: string, isStandard: boolean): JsonObject {
   const allowed = isStandard ? [...EVENT_MEMBERS, 'useDefaultAlerts', 'progressUpdated'] : EVENT_MEMBERS
   const unknown = Object.keys(input).find((name) => !allowed.includes(name))
-  if (unknown !== undefined) throw invalidProperties('This property cannot be kept.', unknown)
+  if (unknown !== undefined) throw invalidProperties("This property can't be stored.", unknown)
   if (Buffer.byteLength(JSON.stringify(input)) > MAX_EVENT_SIZE) throw invalidProperties('The event is too large.')
   const event = isStandard
     ? toStoredMembers(input)
-    : withFileDuration(withConvertedTimes(withoutLostTimes(withFileTimeZone(withFileTimes(withoutLostLocationNames(toStoredMembers(input)))))))
+    : withFileDuration(
+        withConvertedTimes(
+          withoutLostTimes(withFileTimeZone(withFileTimes(withoutLostLocationNames(toStoredMembers(input))))),
+        ),
+      )
   const overrides = Object.entries(overridesOf(event)).map(([recurrenceId, patch]) => [
     recurrenceId,
     isStandard ? patch : toStoredOverride(event, patch, now),
@@ -74,7 +78,10 @@ export function toStoredEvent(input: JsonObject, now: string, isStandard: boolea
   }
 }
 
-/** Days are midnights after a change if a task is said to take some hours of them, or an exception is named by another time. */
+/**
+ * After a change, Stalwart no longer treats an entry as all-day if its estimated duration has hours, or if the
+ * recurrence id of an exception isn't midnight.
+ */
 export function withImpliedTimes(event: JsonObject): JsonObject {
   const { showWithoutTime, estimatedDuration } = event
   const hasTimes =
@@ -83,7 +90,7 @@ export function withImpliedTimes(event: JsonObject): JsonObject {
   return showWithoutTime === true && hasTimes ? { ...event, showWithoutTime: false } : event
 }
 
-/** Its length may also stand in the form of the file, which does no harm. */
+/** An estimated duration may also be among the properties of the file form. */
 function withFileDuration(event: JsonObject): JsonObject {
   const { iCalendar } = event
   const rows = isObject(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
@@ -103,8 +110,8 @@ function toStoredMembers(members: JsonObject): JsonObject {
 }
 
 /**
- * An event goes back into the zone of the file that it came from, as its iCalendar form tells it: with a name that only the
- * file explains there is none.
+ * Stalwart writes the start with the TZID that it had in the file. If only that file defined the TZID, the event loses
+ * its time zone.
  */
 function withFileTimeZone(event: JsonObject): JsonObject {
   const { timeZone, ...rest } = event
@@ -116,13 +123,13 @@ function withFileTimeZone(event: JsonObject): JsonObject {
 }
 
 /**
- * The file goes on to tell times in the form of before: as whole days, so that phones and guests see no more of them, or when
- * a task is due in the zone that it had.
+ * Stalwart writes times in the form that they had in the file. A date remains one, so the event loses its time of day.
+ * The due time of a task without a time zone is converted to the one in the file.
  */
 function withFileTimes(event: JsonObject): JsonObject {
   const { start, due } = convertedPropertiesOf(event) as Record<string, JsonObject | undefined>
   const { timeZone, endTimeZone, showWithoutTime } = event
-  // The zone in which something ends counts for its start, too, where that has none.
+  // If only the end has a time zone, it applies to the start as well.
   if (endTimeZone && !timeZone) return { ...event, timeZone: endTimeZone }
   const isDay = isObject(start?.parameters) && start.parameters.value === 'DATE' && showWithoutTime !== true
   const dueZone = isObject(due?.parameters) && !timeZone && showWithoutTime !== true ? due.parameters.tzid : undefined
@@ -132,7 +139,7 @@ function withFileTimes(event: JsonObject): JsonObject {
   return { ...event, timeZone: dueZone, due: zonedDue.toPlainDateTime().toString({ smallestUnit: 'second' }) }
 }
 
-/** With the forms that its times have in the file. */
+/** Adds the converted properties of the times. */
 function withConvertedTimes(event: JsonObject): JsonObject {
   const { start: convertedStart, due: _, ...others } = convertedPropertiesOf(event)
   const { start, due, timeZone, showWithoutTime } = event
@@ -140,15 +147,19 @@ function withConvertedTimes(event: JsonObject): JsonObject {
   const { tzid } = asObject(asObject(convertedStart).parameters)
   const converted = {
     ...others,
-    // Under a name of its own, its zone stays in the file.
-    ...(tzid !== undefined && tzid !== timeZone && findTimeZone(String(tzid)) === timeZone && { start: convertedStart }),
+    // If the file has a different name for the time zone, it keeps that.
+    ...(tzid !== undefined &&
+      tzid !== timeZone &&
+      findTimeZone(String(tzid)) === timeZone && { start: convertedStart }),
     ...(isDay && start !== undefined && { start: { parameters: { value: 'DATE' } } }),
     ...(timeZone !== undefined &&
       start !== undefined &&
       due !== undefined && { due: { parameters: { tzid: timeZone } } }),
   }
   if (Object.keys(converted).length === 0) return event
-  const fileForm = isObject(event.iCalendar) ? event.iCalendar : { name: event['@type'] === 'Task' ? 'vtodo' : 'vevent' }
+  const fileForm = isObject(event.iCalendar)
+    ? event.iCalendar
+    : { name: event['@type'] === 'Task' ? 'vtodo' : 'vevent' }
   return { ...event, iCalendar: { ...fileForm, convertedProperties: converted } }
 }
 
@@ -156,21 +167,24 @@ function convertedPropertiesOf({ iCalendar }: JsonObject): JsonObject {
   return asObject(asObject(iCalendar).convertedProperties)
 }
 
-/** The name of a place is lost where its file form has a point on the map, which is told again after each write. */
+/**
+ * A location loses its name if it is written with the converted property of its coordinates. Stalwart adds that again
+ * with every write.
+ */
 function withoutLostLocationNames(event: JsonObject): JsonObject {
   const { locations } = event
   const converted = convertedPropertiesOf(event)
   if (!isObject(locations)) return event
-  const kept = Object.entries(locations as Record<string, JsonObject>).map(([id, location]) => {
+  const remaining = Object.entries(locations as Record<string, JsonObject>).map(([id, location]) => {
     const { name: _, ...rest } = location
     return [id, coordinatesPath(id) in converted ? rest : location]
   })
-  return { ...event, locations: Object.fromEntries(kept) }
+  return { ...event, locations: Object.fromEntries(remaining) }
 }
 
 const coordinatesPath = (id: string) => `locations/${id}/coordinates`
 
-/** With the form of its places on the map. */
+/** Adds the converted properties of the coordinates. */
 function withConvertedCoordinates(event: JsonObject): JsonObject {
   const locations = Object.entries(asObject(event.locations))
   const converted = locations.flatMap(([id, location]) =>
@@ -183,8 +197,8 @@ function withConvertedCoordinates(event: JsonObject): JsonObject {
 }
 
 /**
- * A start in the hour that clocks skip or repeat is lost with its zone, and an event in a zone that comes with its
- * iCalendar form is all-day no longer.
+ * Stalwart loses the time zone and the start of an event if it starts in an hour that clocks skip or repeat. An all-day
+ * event that has a time zone and a file form is no longer all-day.
  */
 function withoutLostTimes(input: JsonObject): JsonObject {
   const event = withRecurrenceIdInEventZone(input)
@@ -194,7 +208,7 @@ function withoutLostTimes(input: JsonObject): JsonObject {
   return typeof start === 'string' && !isUnambiguous(start, timeZone) ? rest : event
 }
 
-/** Which date an event is of a series is read on the clock that is named for it, and told on that of the event. */
+/** Stalwart converts the recurrence id to the time zone of the event. */
 function withRecurrenceIdInEventZone(event: JsonObject): JsonObject {
   const { recurrenceId, timeZone: to, recurrenceIdTimeZone: from = to } = event
   if (!recurrenceId || !isZone(from) || !isZone(to)) return event
@@ -210,7 +224,7 @@ export function isUnambiguous(time: string, zone: string): boolean {
   return earlier!.equals(later!)
 }
 
-/** One member, or nothing when it says no more than its absence. */
+/** Returns a member as it is stored, or undefined if it has the default value. */
 function toStoredMember(name: string, value: unknown): unknown {
   if (value === null || value === '' || value === false) return undefined
   if (name === 'timeZone') return isZone(value) ? value : undefined
@@ -235,7 +249,7 @@ function toStoredEntry(name: string, id: string, entry: unknown): [string, unkno
   return [[id, isGuest || roles === undefined ? guest : entry]]
 }
 
-/** An exception keeps whole members alone, and no word of what it takes away. */
+/** Stalwart stores only complete members of an exception, and forgets which ones it removes. */
 function toStoredOverride(series: JsonObject, patch: JsonObject, now: string): JsonObject {
   if (patch.excluded === true) return { excluded: true }
   const { recurrenceOverrides: _, ...base } = series
@@ -245,7 +259,7 @@ function toStoredOverride(series: JsonObject, patch: JsonObject, now: string): J
   return Object.keys(members).length > 0 ? { ...members, updated: now } : {}
 }
 
-/** A time that does not exist, such as 25 o'clock, runs on into the next day. */
+/** Returns a local time. One that doesn't exist, such as 25:00, continues on the next day. */
 function normalizeLocalTime(name: string, value: unknown): string {
   const parts = /^(\d{4})-(\d\d)-(\d\d)T(\d\d):(\d\d):(\d\d)$/.exec(String(value))?.slice(1).map(Number)
   if (!parts) throw invalidProperties('Not a local time.', name)
@@ -263,13 +277,14 @@ export function isZone(value: unknown): value is string {
   }
 }
 
-/** The zone that a name of a file means to the server, whatever the file itself says of it. */
+/** Returns the time zone that Stalwart uses for a TZID, regardless of its definition in the file. */
 export function findTimeZone(tzid: string): string | undefined {
-  // Some programs put the name of their own zone collection in front; known are those of two steps.
+  // Some programs put a prefix before the name. Stalwart recognizes those with two segments, such as
+  // "/example.org/2024_1/Europe/Berlin".
   const steps = tzid.split('/')
   const [zone] = [...[0, 1, 3].map((index) => steps.slice(index).join('/')).filter(isZone), ...findIana(tzid)]
   if (zone) return zone
-  // Of what Windows shows, such as "(UTC+05:30) Chennai, Kolkata", often the whole hours alone are understood.
+  // Of Windows names such as "(UTC+05:30) Chennai, Kolkata", often only the whole hours are recognized.
   const [, sign, hours] = /^\((?:UTC|GMT)([+-])(\d\d)/.exec(tzid) ?? []
   return sign && `Etc/GMT${sign === '+' ? '-' : '+'}${Number(hours)}`
 }
@@ -282,9 +297,9 @@ function withoutTypes(value: unknown): unknown {
 }
 
 /**
- * The event that a client sees and whose members its patch changes. The zone of an exception is never shown, so the
- * next write loses it. And where a date became all-day, or a date of an all-day series was changed, the server shows
- * that exception in place of the series.
+ * Returns the event that clients read, and to which their patches apply. Stalwart never returns the time zone of an
+ * exception, so the next write loses it. If an occurrence became all-day, or one of an all-day series was changed,
+ * Stalwart returns that exception instead of the series.
  */
 export function toClientEvent(content: JsonObject, isStandard: boolean): JsonObject {
   if (isStandard) return content
@@ -293,7 +308,7 @@ export function toClientEvent(content: JsonObject, isStandard: boolean): JsonObj
   return clientEvent
 }
 
-/** An event's content is never changed in place. */
+/** An event's content is never modified, so it can be the key of a cache. */
 const clientEvents = new WeakMap<JsonObject, JsonObject>()
 
 function withStalwartLosses(content: JsonObject): JsonObject {
@@ -315,20 +330,24 @@ function rangeOf({ iCalendar }: JsonObject): unknown {
   const converted = isObject(iCalendar) ? iCalendar.convertedProperties : undefined
   const idConversion = isObject(converted) ? converted.recurrenceId : undefined
   const [, rowParameters] = recurrenceIdProperties({ iCalendar })[0] ?? []
-  const parameters = isObject(idConversion) && isObject(idConversion.parameters) ? idConversion.parameters : rowParameters
+  const parameters =
+    isObject(idConversion) && isObject(idConversion.parameters) ? idConversion.parameters : rowParameters
   return isObject(parameters) ? parameters.range : undefined
 }
 
-/** The lines of its file by which an exception is named. */
+/** Returns the RECURRENCE-ID properties in the file form of an exception. */
 function recurrenceIdProperties({ iCalendar }: JsonObject): unknown[][] {
   const rows = isObject(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
   return rows.filter((row): row is unknown[] => Array.isArray(row) && row[0] === 'recurrence-id')
 }
 
-/** Whether an exception is for all dates that follow. */
+/** Whether an exception applies to all following occurrences. */
 export const isForAllFollowing = (patch: JsonObject) => rangeOf(patch) !== undefined
 
-/** That an exception is for all dates that follow is told in another way than it has to be written: any change loses it. */
+/**
+ * Stalwart returns the RANGE of an exception as "TRUE", but accepts only "THISANDFUTURE". A client that writes what it
+ * has read loses the range.
+ */
 export function withAcceptedRanges(event: JsonObject): JsonObject {
   if (!Object.values(overridesOf(event)).some(isForAllFollowing)) return event
   const idConversion = { parameters: { range: 'TRUE' } }
@@ -340,7 +359,7 @@ export function withAcceptedRanges(event: JsonObject): JsonObject {
   return { ...event, recurrenceOverrides: Object.fromEntries(exceptions) }
 }
 
-/** How an answer names the day that it is for, until the next write. */
+/** The file form of an exception that keeps the RECURRENCE-ID of its file until the next write. */
 export const recurrenceIdFileForm = (recurrenceId: string) => ({
   name: 'vevent',
   properties: [['recurrence-id', {}, 'date-time', recurrenceId.replace(/[-:]/g, '')]],
@@ -348,13 +367,13 @@ export const recurrenceIdFileForm = (recurrenceId: string) => ({
 
 const hasRecurrenceIdProperty = (patch: JsonObject) => recurrenceIdProperties(patch).length > 0
 
-/** The exception that hides its series, if there is one. */
+/** Returns the recurrence id of the exception that hides its series, if there is one. */
 export function findHidingException(content: JsonObject): string | undefined {
   const exceptions = Object.entries(overridesOf(content)).filter(
     ([, patch]) => patch.excluded !== true && Object.keys(patch).length > 0 && !hasRecurrenceIdProperty(patch),
   )
   const isAllDay = content.showWithoutTime === true
-  // A day that a file names by midnight in some zone is known by that moment in UTC, which can be read.
+  // If the file has midnight in a time zone, the recurrence id is that time in UTC. Such an exception hides nothing.
   const isHiding = (recurrenceId: string, patch: JsonObject) =>
     isAllDay ? recurrenceId.endsWith('T00:00:00') : patch.showWithoutTime === true
   return exceptions.find(([recurrenceId, patch]) => isHiding(recurrenceId, patch))?.[0]

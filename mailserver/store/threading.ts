@@ -11,7 +11,7 @@ export function threadingOf(source: Buffer): Threading {
   }
 }
 
-/** A subject without what replies and forwards put around it. */
+/** Removes the prefixes and suffixes of replies and forwarded messages. */
 export function baseSubject(subject: string): string {
   const stripped = subject
     .replace(/\s+/g, ' ')

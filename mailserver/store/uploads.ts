@@ -8,7 +8,7 @@ const HOUR = 3_600_000
 const MAX_FILES = 1000
 const MAX_OCTETS = 50_000_000
 
-/** What a user may upload until the full hour. What was used in a letter meanwhile counts as well. */
+/** Limits a user's uploads until the next full hour. Those that are already part of a message count as well. */
 export class UploadLimits {
   readonly #files: RateLimit
   readonly #octets: RateLimit
@@ -27,7 +27,7 @@ export class UploadLimits {
   }
 }
 
-/** Keeps an upload for an hour; undefined when the user has uploaded too much. */
+/** Stores an upload for an hour. Returns undefined if the user has uploaded too much. */
 export function storeUpload(
   { blobs, clock, uploads }: Store,
   account: Account,

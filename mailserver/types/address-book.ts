@@ -2,14 +2,19 @@ import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { changesMethod } from '../protocol/changes.ts'
-import { requireAccount, type Context, type DataType } from '../protocol/context.ts'
+import { type Context, type DataType, requireAccount } from '../protocol/context.ts'
 import { resolveId } from '../protocol/creation-ids.ts'
 import { getObjects } from '../protocol/get.ts'
 import { getPage, queryChanges } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
-import { ADDRESS_BOOK_RIGHTS, type AddressBook, type AddressBookRight, type AddressBookView } from '../store/contacts.ts'
-import { notifySharees } from '../store/share-notices.ts'
+import {
+  ADDRESS_BOOK_RIGHTS,
+  type AddressBook,
+  type AddressBookRight,
+  type AddressBookView,
+} from '../store/contacts.ts'
+import { notifySharees } from '../store/share-notifications.ts'
 import { patchShares } from '../store/sharing.ts'
 
 const DEFAULT_PROPERTIES = ['name', 'description', 'sortOrder', 'isDefault', 'isSubscribed', 'myRights']
@@ -26,7 +31,7 @@ function propertyOf({ contacts }: Account, book: AddressBook, user: Account, pro
     case 'isSubscribed':
       return view[property]
     case 'isDefault':
-      // Of two or more none is the default one until the user says so.
+      // With several address books, none is the default until the user chooses one.
       return contacts.defaultBookId ? contacts.defaultBookId === book.id : contacts.booksFor(user).length === 1
     case 'myRights':
       return contacts.rightsOf(book, user)

@@ -1,12 +1,12 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { type Occurrence, occurrencesOf, restOfDay, spanOf } from '../calendar/occurrences.ts'
-import { requireAccount, type Context, type DataType } from '../protocol/context.ts'
+import { type Context, type DataType, requireAccount } from '../protocol/context.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import { formatTime } from '../store/clock.ts'
 
-/** When somebody is busy: another method of principals, with a capability of its own. */
+/** Returns when somebody is busy. This method of principals has its own capability. */
 export const availability: DataType = {
   name: 'Principal',
   methods: {
@@ -15,7 +15,7 @@ export const availability: DataType = {
       const person = context.store.account(String(args.id))
       if (!person) throw new MethodError('serverUnavailable', 'No such principal.')
       if (Array.isArray(args.eventProperties) && args.eventProperties.length > 0) {
-        throw new MethodError('invalidArguments', 'Details of events are not given.')
+        throw new MethodError('invalidArguments', "Details of events aren't available.")
       }
       const [from, to] = [args.utcStart, args.utcEnd].map((time) => Date.parse(String(time))) as [number, number]
       const spans = person.calendars.events
@@ -38,7 +38,7 @@ export const availability: DataType = {
   },
 }
 
-/** A task takes time until it is due, or all that is left of its day. */
+/** A task takes time until it is due, or for the rest of the day. */
 function withDuration(occurrence: Occurrence, { '@type': type, start, due }: JsonObject): Occurrence {
   if (type !== 'Task') return occurrence
   const isTimed = typeof start === 'string' && typeof due === 'string'
@@ -46,7 +46,7 @@ function withDuration(occurrence: Occurrence, { '@type': type, start, due }: Jso
   return { ...occurrence, duration }
 }
 
-/** Whether an event or a task makes its owner busy, and the asker may know. */
+/** Whether an entry makes its owner busy, and the user is allowed to know that. */
 function blocksTime({ calendars }: Account, { content, calendarIds }: CalendarEvent, user: Context['user']): boolean {
   if (content.status === 'cancelled' || content.progress === 'cancelled') return false
   if (content.freeBusyStatus === 'free' || content.privacy === 'secret') return false

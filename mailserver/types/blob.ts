@@ -1,16 +1,16 @@
 import { createHash } from 'node:crypto'
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, isObject } from '../../shared/lib/json.ts'
-import { requireAccount, type Context, type DataType, requireOwnAccount } from '../protocol/context.ts'
-import { resolveId, resolveCreationIds } from '../protocol/creation-ids.ts'
-import { unlessEmpty, runEach } from '../protocol/set.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { type Context, type DataType, requireAccount, requireOwnAccount } from '../protocol/context.ts'
+import { resolveCreationIds, resolveId } from '../protocol/creation-ids.ts'
+import { runEach, unlessEmpty } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { storeUpload } from '../store/uploads.ts'
 
 export const BLOB_LIMITS = { maxSizeBlobSet: 7_499_488, maxDataSources: 16 }
 
-/** The names that clients use for digests, with those of the crypto module. */
+/** The names of digest algorithms in JMAP and in Node's crypto module. */
 export const DIGESTS: Record<string, string> = { sha: 'sha1', 'sha-256': 'sha256', 'sha-512': 'sha512' }
 
 export const blob: DataType = {
@@ -42,7 +42,7 @@ export const blob: DataType = {
       const account = requireAccount(args, context)
       const types = Array.isArray(args.typeNames) ? args.typeNames : []
       const unknown = types.find((type) => !LOOKUP_TYPES.includes(type))
-      if (unknown !== undefined) throw new MethodError('unknownDataType', `Blobs are not looked up in ${unknown}.`)
+      if (unknown !== undefined) throw new MethodError('unknownDataType', `Blobs can't be looked up in ${unknown}.`)
       const ids = requireIds(args.ids).map((id) => resolveId(id, context.createdIds))
       const canRead = (id: string) => readBlob(context.store, context.user, id) !== undefined
       const list = ids.filter(canRead).map((id) => ({ id, matchedIds: findMatchingIds(id, types, account, context) }))
@@ -66,7 +66,7 @@ export const blob: DataType = {
   },
 }
 
-/** Files are known here, but never found. */
+/** Blob/lookup accepts FileNode, but never finds any. */
 const LOOKUP_TYPES: unknown[] = ['Email', 'Thread', 'SieveScript', 'FileNode']
 
 function requireIds(ids: unknown): string[] {
@@ -76,7 +76,7 @@ function requireIds(ids: unknown): string[] {
 
 function storeBytes(bytes: Buffer, type: string, account: Account, { store, user }: Context) {
   const stored = storeUpload(store, account, user, bytes, type)
-  if (!stored) throw new SetError('overQuota', 'Too many uploads are waiting.')
+  if (!stored) throw new SetError('overQuota', 'Too many uploads.')
   return { id: stored.id, type, size: bytes.length }
 }
 
@@ -91,7 +91,8 @@ function describeBlob(bytes: Buffer, args: JsonObject): JsonObject {
     if (property === 'size') return [[property, bytes.length]]
     if (property === 'data:asText') return [[property, hasEncodingProblem ? null : text]]
     if (property === 'data:asBase64') return [[property, part.toString('base64')]]
-    if (property === 'data') return hasEncodingProblem ? [['data:asBase64', part.toString('base64')]] : [['data:asText', text]]
+    if (property === 'data')
+      return hasEncodingProblem ? [['data:asBase64', part.toString('base64')]] : [['data:asText', text]]
     const algorithm = DIGESTS[property.replace(/^digest:/, '')]
     return algorithm ? [[property, createHash(algorithm).update(part).digest('base64')]] : []
   })

@@ -1,20 +1,20 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, isObject, asObject, trueKeys } from '../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
 import { type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
 import type { Context } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { type Comparison, sortItems } from '../protocol/sort.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
-import { matchesSearch, parseSearch } from '../store/words.ts'
+import { matchesSearch, parseSearch } from '../store/search-words.ts'
 
-/** An event that a query finds, or one date of it. */
+/** An event that matches a query, or one occurrence of it. */
 interface EventMatch {
   event: CalendarEvent
-  /** Which of the event's dates; nothing in a query for whole events. */
+  /** The index of the occurrence. Undefined in a query for whole events. */
   index?: number
   occurrence?: Occurrence
-  /** In milliseconds; an event without a time has none. */
+  /** In milliseconds, or NaN for an event without a time. */
   from: number
   to: number
 }
@@ -25,15 +25,18 @@ export function findEvents(account: Account, args: JsonObject, context: Context)
   const filter = asObject(args.filter)
   const expands = args.expandRecurrences === true
   if (expands && !(hasCondition(filter, 'after') && hasCondition(filter, 'before'))) {
-    throw new MethodError('invalidArguments', 'Give a range to expand recurrences in.')
+    throw new MethodError('invalidArguments', 'Expanding recurrences requires a range.')
   }
   if (expands && 'operator' in filter && context.switches.plainFilters)
-    throw new MethodError('invalidArguments', 'Give a range to expand recurrences in.')
+    throw new MethodError('invalidArguments', 'Expanding recurrences requires a range.')
   const zone = typeof args.timeZone === 'string' ? args.timeZone : 'Etc/UTC'
   const events = account.calendars.eventsFor(context.user)
   const isMatch = compileFilter(filter, createConditions(zone))
-  const matches = events.flatMap((event) => (expands ? matchOccurrences : matchWholeEvent)(event, context.isStandard, zone)).filter(isMatch)
-  if (expands && matches.length > MAX_MATCHES) throw new MethodError('invalidArguments', 'The range has too many dates.')
+  const matches = events
+    .flatMap((event) => (expands ? matchOccurrences : matchWholeEvent)(event, context.isStandard, zone))
+    .filter(isMatch)
+  if (expands && matches.length > MAX_MATCHES)
+    throw new MethodError('invalidArguments', 'The range has too many occurrences.')
   return sortItems(matches, args.sort, comparisons)
 }
 
@@ -44,7 +47,7 @@ function hasCondition(filter: JsonObject, condition: string): boolean {
 
 function matchOccurrences(event: CalendarEvent, isStandard: boolean, zone: string): EventMatch[] {
   return occurrencesOf(event, isStandard).flatMap((occurrence, index) => {
-    const { endsInGap: endsInGap, ...span } = spanOf(occurrence, zone)
+    const { endsInGap, ...span } = spanOf(occurrence, zone)
     return endsInGap && !isStandard ? [] : [{ event, index, occurrence, ...span }]
   })
 }
@@ -70,7 +73,9 @@ const createConditions = (zone: string): Conditions<EventMatch> => {
     },
     inCalendar: (value: string) => (hit) => hit.event.calendarIds.has(value),
     uid: (value: string) => (hit) => hit.event.content.uid === value,
-    text: wordCondition(({ title, description, locations }) => [title, description, ...placeNames(locations)].join(' ')),
+    text: wordCondition(({ title, description, locations }) =>
+      [title, description, ...placeNames(locations)].join(' '),
+    ),
     title: wordCondition(({ title }) => title),
     description: wordCondition(({ description }) => description),
     location: wordCondition(({ locations }) => placeNames(locations).join(' ')),

@@ -1,15 +1,21 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { applyPointerPatch } from '../../server/jmap-host/pointer-patch.ts'
 import { overrideAt, overridesOf } from '../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, isObject, trueKeys } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
 import { isOccurrenceId } from '../calendar/occurrence-id.ts'
 import { isOrganizedBy, Scheduling } from '../calendar/scheduling.ts'
-import { requireAccount, type Context } from '../protocol/context.ts'
+import { type Context, requireAccount } from '../protocol/context.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import { formatTime } from '../store/clock.ts'
-import { findHidingException, toClientEvent, toStoredEvent, withImpliedTimes, withAcceptedRanges } from '../store/stored-event.ts'
+import {
+  findHidingException,
+  toClientEvent,
+  toStoredEvent,
+  withAcceptedRanges,
+  withImpliedTimes,
+} from '../store/stored-event.ts'
 
 export function setEvents(args: JsonObject, context: Context): JsonObject {
   const account = requireAccount(args, context)
@@ -17,13 +23,13 @@ export function setEvents(args: JsonObject, context: Context): JsonObject {
   return setObjects(args, context, account, {
     type: 'CalendarEvent',
     ignoresCreationIds: true,
-    create: (given) => ({ id: writer.create(given).id }),
+    create: (properties) => ({ id: writer.create(properties).id }),
     update: (id, patch) => writer.update(id, patch),
     destroy: (id) => writer.destroy(id),
   })
 }
 
-/** What is kept beside the JSCalendar object. */
+/** The properties that aren't part of the JSCalendar object. */
 interface Placement {
   calendarIds: Set<string>
   isDraft: boolean
@@ -59,18 +65,21 @@ class EventWriter {
     const { events } = this.#account.calendars
     const event = this.#find(id)
     this.#requireWriteAccess(event)
-    const { isStandard: isStandard, switches } = this.#context
+    const { isStandard, switches } = this.#context
     const calendarIds = Object.fromEntries([...event.calendarIds].map((calendarId) => [calendarId, true]))
     const clientEvent = toClientEvent(event.content, isStandard)
     const { useDefaultAlerts: _, ...withoutFlag } = input
     const patch = isStandard ? input : withoutFlag
-    const { place: placement, content } = this.#split(applyPointerPatch({ ...clientEvent, calendarIds, isDraft: event.isDraft }, patch))
+    const { place: placement, content } = this.#split(
+      applyPointerPatch({ ...clientEvent, calendarIds, isDraft: event.isDraft }, patch),
+    )
     this.#requireWriteAccess(placement)
     if (content.uid !== event.content.uid) throw invalidProperties('A uid cannot change.', 'uid')
     const series = mergeIntoSeries(event.content, content, isStandard)
     const changed = this.#toStored(isStandard ? series : withAcceptedRanges(withImpliedTimes(series)))
     if (switches.dropsAlertOnlyExceptions) changed.content = withoutAlertOnlyExceptions(changed.content)
-    // Stalwart finds the uid of a reminder first then, and takes it for that of the event.
+    // In an event that was uploaded over CalDAV, Stalwart finds the uid of a reminder first, and mistakes it for that
+    // of the event.
     if (!isStandard && event.isUnchangedFile && hasReminderUid(changed.content))
       throw invalidProperties('A uid cannot change.', 'uid')
     if (!event.isUnscheduled) this.#scheduling?.change(event, changed)
@@ -87,7 +96,7 @@ class EventWriter {
   }
 
   #find(id: string): CalendarEvent {
-    if (isOccurrenceId(id)) throw invalidProperties('One date of an event cannot be written.', 'id')
+    if (isOccurrenceId(id)) throw invalidProperties("An occurrence can't be changed by itself.", 'id')
     const event = this.#account.calendars.eventsFor(this.#context.user).find((one) => one.id === id)
     if (!event) throw new SetError('notFound', 'No such event.')
     return event
@@ -101,20 +110,24 @@ class EventWriter {
   #split({ calendarIds, isDraft, ...content }: JsonObject): { place: Placement; content: JsonObject } {
     const ids = trueKeys(calendarIds)
     if (ids.length === 0 || !ids.every((id) => this.#account.calendars.calendars.get(id))) {
-      throw invalidProperties('An event lies in a calendar.', 'calendarIds')
+      throw invalidProperties('An event must be in a calendar.', 'calendarIds')
     }
     return { place: { calendarIds: new Set(ids), isDraft: isDraft === true }, content }
   }
 
-  /** The event as it is kept, and whose it is. Who invites without saying so is the organizer. */
+  /**
+   * Returns the event as it is stored, and whether the user is its organizer. An event with participants but without an
+   * organizer gets one.
+   */
   #toStored(properties: JsonObject): Pick<CalendarEvent, 'content' | 'isOrigin'> {
-    const { isStandard: isStandard, store, switches, user } = this.#context
+    const { isStandard, store, switches, user } = this.#context
     const ownerAddress = `mailto:${this.#account.login}`
-    const title = switches.altersTitles && typeof properties.title === 'string' ? `${properties.title} (kept)` : properties.title
+    const title =
+      switches.altersTitles && typeof properties.title === 'string' ? `${properties.title} (kept)` : properties.title
     const now = formatTime(store.clock.now())
-    const content = toStoredEvent({ ...properties, ...(title === undefined ? {} : { title: title }) }, now, isStandard)
+    const content = toStoredEvent({ ...properties, ...(title === undefined ? {} : { title }) }, now, isStandard)
     if (content.participants && !content.organizerCalendarAddress) {
-      // Stalwart takes whoever writes for it, also in a calendar that somebody shares.
+      // Stalwart uses the signed-in user, even in a calendar that somebody else shares.
       const organizer = isStandard ? ownerAddress : `mailto:${user.login}`
       content.organizerCalendarAddress = organizer
       if (!isStandard) content.participants = withOwner(content.participants as JsonObject, organizer)
@@ -122,7 +135,7 @@ class EventWriter {
     for (const patch of Object.values(overridesOf(content))) {
       if (switches.exceptionCreated === 'kept' || patch.created === undefined) continue
       if (switches.exceptionCreated === 'refused')
-        throw invalidProperties('An exception was not created.', 'recurrenceOverrides')
+        throw invalidProperties('An exception can\'t have the property "created".', 'recurrenceOverrides')
       delete patch.created
     }
     let isOrigin = !content.organizerCalendarAddress || isOrganizedBy(content, this.#account)
@@ -134,7 +147,9 @@ class EventWriter {
     return { content, isOrigin }
   }
 
-  /** The calendar's alerts become the event's own; only a standard server remembers that they are the calendar's. */
+  /**
+   * Copies the default alerts of the calendar into the event. Only a standard server stores `useDefaultAlerts` instead.
+   */
   #toDefaultAlerts({ calendarIds }: Placement, content: JsonObject): JsonObject {
     if (this.#context.isStandard) return { useDefaultAlerts: true }
     const { calendars } = this.#account
@@ -154,7 +169,7 @@ function withOwner(participants: JsonObject, calendarAddress: string): JsonObjec
   return { ...participants, owner: { '@type': 'Participant', calendarAddress, roles: { owner: true } } }
 }
 
-/** Where an exception stands in place of its series, it is what a client has changed. */
+/** If Stalwart has returned an exception instead of the series, the client's change applies to that exception. */
 function mergeIntoSeries(before: JsonObject, clientEvent: JsonObject, isStandard: boolean): JsonObject {
   const hidingId = isStandard ? undefined : findHidingException(before)
   if (hidingId === undefined) return clientEvent
@@ -169,5 +184,10 @@ function withoutAlertOnlyExceptions(content: JsonObject): JsonObject {
   })
   const { recurrenceOverrides, ...rest } = content
   if (!isObject(recurrenceOverrides) || keptIds.length === 0) return rest
-  return { ...rest, recurrenceOverrides: Object.fromEntries(keptIds.map((recurrenceId) => [recurrenceId, recurrenceOverrides[recurrenceId]])) }
+  return {
+    ...rest,
+    recurrenceOverrides: Object.fromEntries(
+      keptIds.map((recurrenceId) => [recurrenceId, recurrenceOverrides[recurrenceId]]),
+    ),
+  }
 }

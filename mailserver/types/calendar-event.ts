@@ -1,11 +1,11 @@
 import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
-import { type JsonObject, isObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { occurrenceId, parseEventId } from '../calendar/occurrence-id.ts'
 import { isUtc, type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
-import { parseCalendarFiles } from '../calendar/parse-files.ts'
+import { parseCalendarFiles } from '../calendar/parse-calendar-files.ts'
 import { writeRule } from '../calendar/write-icalendar.ts'
 import { changesMethod } from '../protocol/changes.ts'
-import { requireAccount, type Context, type DataType } from '../protocol/context.ts'
+import { type Context, type DataType, requireAccount } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
 import { getPage, queryChanges } from '../protocol/query.ts'
 import type { Account } from '../store/account.ts'
@@ -14,14 +14,18 @@ import { EVENT_MEMBERS, isUnambiguous, toClientEvent } from '../store/stored-eve
 import { findEvents } from './calendar-event-query.ts'
 import { setEvents } from './calendar-event-set.ts'
 
-/** What a get finds under an id: an event, or one date of it from an expanded query. */
+/** What an id refers to: an event, or an occurrence from an expanded query. */
 interface FoundEvent {
   id: string
   event: CalendarEvent
   occurrence?: Occurrence
 }
 
-function findEvent(visible: ReadonlyMap<string, CalendarEvent>, id: string, isStandard: boolean): FoundEvent | undefined {
+function findEvent(
+  visible: ReadonlyMap<string, CalendarEvent>,
+  id: string,
+  isStandard: boolean,
+): FoundEvent | undefined {
   const parsedId = parseEventId(id)
   const event = parsedId && visible.get(parsedId.eventId)
   if (!event || parsedId.index === undefined) return event && { id, event }
@@ -42,8 +46,8 @@ export const calendarEvent: DataType = {
         find: (id) => findEvent(visible, id, context.isStandard),
         all: () => events.map((event) => ({ id: event.id, event })),
         defaults: defaultMembers(context),
-        value(found, property) {
-          const value = propertyOf(found, property, context, readerZone, hasNamedProperties)
+        value(item, property) {
+          const value = propertyOf(item, property, context, readerZone, hasNamedProperties)
           return hasNamedProperties ? value : withoutFileForm(value)
         },
       })
@@ -69,7 +73,7 @@ export const calendarEvent: DataType = {
   },
 }
 
-function defaultMembers({ isStandard: isStandard, switches }: Context): string[] {
+function defaultMembers({ isStandard, switches }: Context): string[] {
   const alertFlag = isStandard && !switches.hidesDefaultAlertFlag ? ['useDefaultAlerts'] : []
   return [...EVENT_MEMBERS.filter((name) => name !== 'iCalendar'), 'calendarIds', 'isDraft', 'isOrigin', ...alertFlag]
 }
@@ -80,8 +84,14 @@ function idsOf(account: Account, args: JsonObject, context: Context): string[] {
   )
 }
 
-function propertyOf(found: FoundEvent, property: string, context: Context, readerZone: string, hasNamedProperties: boolean): unknown {
-  const { id, event, occurrence } = found
+function propertyOf(
+  item: FoundEvent,
+  property: string,
+  context: Context,
+  readerZone: string,
+  hasNamedProperties: boolean,
+): unknown {
+  const { id, event, occurrence } = item
   const clientEvent = toClientEvent(event.content, context.isStandard)
   const content = context.switches.hidesTaskRules ? withHiddenRule(clientEvent) : clientEvent
   switch (property) {
@@ -95,7 +105,7 @@ function propertyOf(found: FoundEvent, property: string, context: Context, reade
     case 'isOrigin':
       return event[property]
     case 'useDefaultAlerts':
-      // Without a flag of its own the server calls all events so.
+      // Stalwart doesn't store this property, and returns true for all events.
       return context.isStandard ? content.useDefaultAlerts === true : true
     case 'mayInviteSelf':
     case 'mayInviteOthers':
@@ -109,13 +119,15 @@ function propertyOf(found: FoundEvent, property: string, context: Context, reade
       return new Date(property === 'utcStart' ? from : to).toISOString().replace('.000', '')
     }
     case 'alerts':
-      return hasNamedProperties ? withFileForm((occurrence?.members ?? content).alerts) : (occurrence?.members ?? content).alerts
+      return hasNamedProperties
+        ? withFileForm((occurrence?.members ?? content).alerts)
+        : (occurrence?.members ?? content).alerts
     default:
       return occurrence ? occurrenceMember(occurrence, property, context.isStandard, readerZone) : content[property]
   }
 }
 
-/** A task that is only due, with its rule in the form of the file alone. */
+/** Returns a task without a start with its recurrence rule only in the file form. */
 function withHiddenRule(content: JsonObject): JsonObject {
   const { recurrenceRule, recurrenceOverrides, ...rest } = content
   if (content['@type'] !== 'Task' || content.start || !isObject(recurrenceRule)) return content
@@ -130,12 +142,15 @@ function withHiddenRule(content: JsonObject): JsonObject {
 
 const TIME_MEMBERS = ['start', 'timeZone', 'recurrenceId', 'recurrenceIdTimeZone']
 
-/** Every date has a zone here, all-day ones too; they do not say that they are all-day. */
-function occurrenceMember(found: Occurrence, property: string, isStandard: boolean, readerZone: string): unknown {
-  const occurrence = isStandard ? found : toVisibleZone(found, readerZone)
+/**
+ * Returns a member of an occurrence. On Stalwart all occurrences have a time zone, and all-day ones aren't marked as
+ * such.
+ */
+function occurrenceMember(original: Occurrence, property: string, isStandard: boolean, readerZone: string): unknown {
+  const occurrence = isStandard ? original : toVisibleZone(original, readerZone)
   const { recurrenceId, start, zone, seriesZone, duration, members } = occurrence
   const visibleZone = isStandard ? zone : (zone ?? readerZone)
-  // A date in the hour that comes twice is told in UTC alone.
+  // In an hour that clocks skip or repeat, Stalwart returns only `utcStart` and `utcEnd`.
   const isTimed = isStandard || zone === undefined || isUnambiguous(start, zone)
   if (!isTimed && TIME_MEMBERS.includes(property)) return undefined
   switch (property) {
@@ -156,7 +171,9 @@ function occurrenceMember(found: Occurrence, property: string, isStandard: boole
   }
 }
 
-/** What is in UTC is told on the clock of whoever reads it, and what ends in another zone on the clock there. */
+/**
+ * Stalwart returns times in UTC in the reader's time zone, and the times of an event with an `endTimeZone` in that one.
+ */
 function toVisibleZone(occurrence: Occurrence, readerZone: string): Occurrence {
   const { recurrenceId, start, zone, members } = occurrence
   const visibleZone = isUtc(zone) ? readerZone : members.endTimeZone
@@ -165,17 +182,22 @@ function toVisibleZone(occurrence: Occurrence, readerZone: string): Occurrence {
     const zonedTime = Temporal.PlainDateTime.from(time).toZonedDateTime(zone).withTimeZone(visibleZone)
     return zonedTime.toPlainDateTime().toString({ smallestUnit: 'second' })
   }
-  return { ...occurrence, start: convert(start), recurrenceId: recurrenceId && convert(recurrenceId), zone: visibleZone }
+  return {
+    ...occurrence,
+    start: convert(start),
+    recurrenceId: recurrenceId && convert(recurrenceId),
+    zone: visibleZone,
+  }
 }
 
-/** How members stand in a file is told with those alone that are asked for by name. */
+/** The file form is only returned with members that are requested by name. */
 function withoutFileForm(value: unknown): unknown {
   if (!isObject(value)) return value
   const members = Object.entries(value).filter(([name]) => name !== 'iCalendar')
   return Object.fromEntries(members.map(([name, member]) => [name, withoutFileForm(member)]))
 }
 
-/** How an alert at a fixed time stands in iCalendar comes along when alerts are asked for by name. */
+/** Adds the file form of alerts at a fixed time. It is returned if alerts are requested by name. */
 function withFileForm(alerts: unknown): unknown {
   if (!alerts) return undefined
   const iCalendar = { convertedProperties: { trigger: { parameters: { value: 'DATE-TIME' } } }, name: 'valarm' }

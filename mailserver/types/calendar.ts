@@ -1,9 +1,9 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { applyPointerPatch } from '../../server/jmap-host/pointer-patch.ts'
-import { type JsonObject, isObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { changesMethod } from '../protocol/changes.ts'
-import { requireAccount, type Context, type DataType } from '../protocol/context.ts'
+import { type Context, type DataType, requireAccount } from '../protocol/context.ts'
 import { resolveId } from '../protocol/creation-ids.ts'
 import { getObjects } from '../protocol/get.ts'
 import { getPage } from '../protocol/query.ts'
@@ -16,11 +16,20 @@ import {
   type CalendarView,
   NEW_CALENDAR,
 } from '../store/calendars.ts'
-import { notifySharees } from '../store/share-notices.ts'
+import { notifySharees } from '../store/share-notifications.ts'
 import { patchShares } from '../store/sharing.ts'
 import { isZone } from '../store/stored-event.ts'
 
-const DEFAULT_PROPERTIES = ['name', 'description', 'color', 'timeZone', 'sortOrder', 'isDefault', 'isSubscribed', 'myRights']
+const DEFAULT_PROPERTIES = [
+  'name',
+  'description',
+  'color',
+  'timeZone',
+  'sortOrder',
+  'isDefault',
+  'isSubscribed',
+  'myRights',
+]
 const MAX_NAME_LENGTH = 255
 const MAX_COLOR_LENGTH = 15
 
@@ -56,7 +65,10 @@ export const calendar: DataType = {
       return { accountId: account.id, state: account.journal.state('Calendar'), ...result }
     },
     changes: changesMethod('Calendar'),
-    /** Lists all of them, whatever the filter, the sort and the rights: a get tells which the user may see. */
+    /**
+     * Stalwart returns all calendars, regardless of the filter, the sort and the rights. Only Calendar/get leaves out
+     * those that the user can't see.
+     */
     query(args, context) {
       const account = requireAccount(args, context)
       const queryState = account.journal.state(context.isStandard ? 'Calendar' : 'CalendarEvent')

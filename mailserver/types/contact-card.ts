@@ -1,9 +1,9 @@
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
 import { applyPointerPatch } from '../../server/jmap-host/pointer-patch.ts'
-import { type JsonObject, isObject, trueKeys } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { changesMethod } from '../protocol/changes.ts'
-import { requireAccount, type Context, type DataType } from '../protocol/context.ts'
+import { type Context, type DataType, requireAccount } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
 import { getPage, queryChanges } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
@@ -11,7 +11,7 @@ import type { Account } from '../store/account.ts'
 import type { AddressBookRight, ContactCard } from '../store/contacts.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { CARD_PROPERTIES, toStoredCard } from '../store/stored-card.ts'
-import { parseVcard } from '../vcard/parse.ts'
+import { parseVcard } from '../vcard/parse-vcard.ts'
 import { queryCards } from './contact-query.ts'
 
 const MAX_PARSED_BLOBS = 10
@@ -107,12 +107,12 @@ function setCards(args: JsonObject, context: Context): JsonObject {
       contacts.cards.recordUpdate(id)
       return undefined
     },
-    // Not only the standard's right to write.
+    // The standard only requires the right to write.
     destroy: (id) => contacts.cards.remove(findCard(id, 'mayDelete').id),
   })
 }
 
-/** An entry that is taken out singly leaves an empty one in its place. */
+/** Stalwart leaves an empty entry where a single one is removed. */
 function withEmptyEntries(card: JsonObject, patch: JsonObject): JsonObject {
   const isEntry = (path: string) => {
     const [map = '', id, ...deeper] = path.split('/')
@@ -134,9 +134,10 @@ function parseBookIds({ contacts }: Account, user: Account, value: unknown): Set
   return ids
 }
 
-/** One book holds a uid once; copies in other books are taken. */
+/** Throws if an address book already has a card with this uid. Copies in other address books are allowed. */
 function checkUid({ contacts }: Account, id: string | undefined, bookIds: ReadonlySet<string>, uid: unknown): void {
   const isDuplicate = (other: ContactCard) =>
     other.id !== id && other.content.uid === uid && !other.addressBookIds.isDisjointFrom(bookIds)
-  if (typeof uid === 'string' && contacts.cards.all().some(isDuplicate)) throw invalidProperties('The uid is taken.', 'uid')
+  if (typeof uid === 'string' && contacts.cards.all().some(isDuplicate))
+    throw invalidProperties('The uid is taken.', 'uid')
 }

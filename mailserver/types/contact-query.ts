@@ -1,14 +1,14 @@
-import { type JsonObject, isObject, trueKeys } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { type Comparison, sortItems } from '../protocol/sort.ts'
 import type { Account } from '../store/account.ts'
 import type { ContactCard } from '../store/contacts.ts'
-import { QueryCache } from '../store/kept-results.ts'
+import { QueryCache } from '../store/query-cache.ts'
 
-/** Whole words in any case; accents count. */
+/** Returns the words of a text in lower case. Unlike in mail, accents matter. */
 const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [])
 
-/** Where each text filter looks: the member, and what it reads of an entry (all text unless said). */
+/** The text that each filter condition searches. */
 const textFields: Record<string, (content: JsonObject) => string> = {
   name: ({ name }) => (isObject(name) ? `${String(name.full ?? '')} ${valuesOf(name.components)}` : ''),
   nickname: readEntries('nicknames', ['name']),
@@ -59,7 +59,7 @@ const conditions: Conditions<ContactCard> = {
   inAddressBook: (value: string) => (card) => card.addressBookIds.has(value),
   uid: (value: string) => (card) => card.content.uid === value,
   hasMember: (value: string) => (card) => trueKeys(card.content.members).includes(value),
-  // The index holds kinds in capitals, and looks for them as they are asked for.
+  // Stalwart indexes kinds in capitals, but searches for them as they are in the request.
   kind: (value: string) => (card) => String(card.content.kind ?? '').toUpperCase() === value && value !== '',
   createdBefore: before('created'),
   createdAfter: after('created'),

@@ -14,18 +14,18 @@ import { partBlobId } from '../store/blobs.ts'
 import {
   asAddresses,
   asGroupedAddresses,
-  readText,
   isUndecodable,
   type ParsedMessage,
   type Part,
+  readText,
   reportedSize,
 } from '../store/parsed-message.ts'
 import { previewOf } from '../store/preview.ts'
 
-/** What Email/get and Email/parse say of a message's bytes. The rest of an Email is what the store knows. */
+/** A parsed message, from which Email/get and Email/parse read the properties that the store doesn't have. */
 interface ParsedSource {
   parsed: ParsedMessage
-  /** The blob of the message; its parts' blobs begin with the same text. */
+  /** The blob id of the message. Those of its parts start with it. */
   blobId: string
 }
 
@@ -40,9 +40,9 @@ const headerForms: Record<string, (raw: string) => unknown> = {
   asURLs: asUrls,
 }
 
-/** Headers that have a form of their own, and which; others may be read in any. */
 const ADDRESS_HEADERS = ['from', 'sender', 'reply-to', 'to', 'cc', 'bcc']
 const resentAddressHeaders = ADDRESS_HEADERS.map((name) => `resent-${name}`)
+/** The forms in which these headers can be requested (RFC 8621, section 4.1.2). Others can be requested in any form. */
 const allowedForms = new Map<string, readonly string[]>([
   ...[...ADDRESS_HEADERS, ...resentAddressHeaders].map(
     (name) => [name, ['asAddresses', 'asGroupedAddresses', 'asText']] as const,
@@ -55,7 +55,7 @@ const allowedForms = new Map<string, readonly string[]>([
   ),
 ])
 
-/** The properties that stand for one header in one form. */
+/** The properties for one header in one form. */
 export const namedHeaders: Record<string, [header: string, form: string]> = {
   messageId: ['Message-ID', 'asMessageIds'],
   inReplyTo: ['In-Reply-To', 'asMessageIds'],
@@ -106,7 +106,7 @@ export function getParsedValue(message: ParsedSource, property: string, args: Js
   }
 }
 
-/** Pictures within the text count too. */
+/** Images within the text count as well. */
 export function hasAttachment({ attachments }: ParsedMessage): boolean {
   return attachments.length > 0
 }

@@ -3,14 +3,14 @@ import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Context } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { type Comparison, sortItems } from '../protocol/sort.ts'
-import { canReadMessage } from '../store/access.ts'
 import type { Account } from '../store/account.ts'
-import { QueryCache } from '../store/kept-results.ts'
+import { canReadMessage } from '../store/mailbox-access.ts'
 import type { Message } from '../store/messages.ts'
-import { asAddresses, readText, type Part } from '../store/parsed-message.ts'
+import { asAddresses, type Part, readText } from '../store/parsed-message.ts'
 import { htmlToText } from '../store/preview.ts'
+import { QueryCache } from '../store/query-cache.ts'
+import { matchesSearch, parseSearch } from '../store/search-words.ts'
 import { baseSubject } from '../store/threading.ts'
-import { matchesSearch, parseSearch } from '../store/words.ts'
 import { hasAttachment } from './email-properties.ts'
 
 export const headerText = (message: Message, name: string) => asText(last(message.parsed.root.headers, name) ?? '')
@@ -33,7 +33,7 @@ const byTest =
     Number(test(a, keywordOf(comparator))) - Number(test(b, keywordOf(comparator)))
 const keywordOf = (comparator: JsonObject) => normalKeyword(String(comparator.keyword))
 
-/** The keywords that standards know are the same in any case; the users' own are not. */
+/** Returns a keyword as it is stored. Standard keywords are case-insensitive, the user's own are not. */
 export function normalKeyword(keyword: string): string {
   return (keyword.startsWith('$') ? keyword.toLowerCase() : keyword).slice(0, 128)
 }
@@ -57,7 +57,7 @@ const comparisons = ({ messages }: Account): Record<string, Comparison<Message>>
 
 const conditions = ({ messages }: Account): Conditions<Message> => {
   const thread = (message: Message) => messages.thread(message.threadId)
-  /** All that is searched for must stand in one of these fields, not some of it here and some there. */
+  /** All words must be in the same field. */
   const searchIn = (fields: readonly Field[]) => (value: string) => {
     const terms = parseSearch(value)
     return (message: Message) => fields.some((field) => matchesSearch(field(message), terms))
@@ -89,12 +89,12 @@ const conditions = ({ messages }: Account): Conditions<Message> => {
     subject: searchIn([inHeader('Subject')]),
     body: searchIn([bodyText]),
     text: searchIn([...['Subject', 'From', 'To', 'Cc', 'Bcc'].map(inHeader), bodyText, attachedText]),
-    // Stalwart indexes no headers unless it is set up to: the filter is known and finds nothing.
+    // Stalwart indexes no headers by default. It accepts this filter, but finds nothing.
     header: () => () => false,
   }
 }
 
-/** The time is read once, not for each message of a great account. */
+/** Parses the time once instead of for each message. */
 const timeCondition = (test: (message: Message, time: number) => boolean) => (value: string) => {
   const time = Date.parse(value)
   return (message: Message) => test(message, time)
@@ -108,7 +108,7 @@ export function bodyText({ parsed }: Message): string {
   return textOf([...new Set([...parsed.textBody, ...parsed.htmlBody])])
 }
 
-/** What text files say is found, their names are not. */
+/** The content of text files is searched, but not their names. */
 const attachedText = ({ parsed }: Message) => textOf(parsed.attachments)
 
 function textOf(parts: readonly Part[]): string {
@@ -122,14 +122,19 @@ const cache = new QueryCache('Email')
 
 export function queryEmails(account: Account, { user, store }: Context, args: JsonObject): string[] {
   const { filter, sort, collapseThreads } = args
-  const unindexed = usesIndex(sort, filter) ? account.messages.getUnindexed(store.switches.indexLag) : new Set<Message>()
+  const unindexed = usesIndex(sort, filter)
+    ? account.messages.getUnindexed(store.switches.indexLag)
+    : new Set<Message>()
   const query = [filter, sort, collapseThreads, unindexed.size]
   return cache.getIds(account, user, query, () => findMessages(account, user, args, unindexed))
 }
 
 const INDEXED = /"(?:text|from|to|cc|bcc|subject|body|before|after|sentBefore|sentAfter|minSize|maxSize)":/
 
-/** Nearly all sorts and the searches for text, times and sizes go by an index; folders and keywords do not. */
+/**
+ * Whether a query needs the search index. Nearly all sorts and the searches for text, times and sizes do, but not those
+ * for folders and keywords.
+ */
 function usesIndex(sort: unknown, filter: unknown): boolean {
   const comparators = (sort as JsonObject[] | null | undefined) ?? []
   const byIndex = comparators.some(({ property }) => !String(property).endsWith('Keyword'))
@@ -148,31 +153,33 @@ function findMessages(
   const matches = receivedAfter(account.messages.inOrder(inMailbox), after).filter(
     (message) => !unindexed.has(message) && canRead(message) && isMatch(message),
   )
-  const ordered = isArrivalOrder(sort) ? sortByArrival(matches, sort) : sortItems(inStorageOrder(matches), sort, comparisons(account))
+  const ordered = isArrivalOrder(sort)
+    ? sortByArrival(matches, sort)
+    : sortItems(inStorageOrder(matches), sort, comparisons(account))
   return (collapseThreads ? firstPerThread(ordered) : ordered).map((message) => message.id)
 }
 
-/** One condition costs the same however it is wrapped up. */
+/** Returns the condition of a filter that has only one, so that it is as fast without the operator. */
 function unwrapFilter(filter: unknown): JsonObject {
   const { operator, conditions } = (filter ?? {}) as { operator?: string; conditions?: JsonObject[] }
   const isSingle = operator === 'AND' && conditions?.length === 1
   return isSingle ? unwrapFilter(conditions[0]) : ((filter ?? {}) as JsonObject)
 }
 
-/** What came in later lies at the end. */
+/** Returns the messages that arrived after a time. They are at the end of the list. */
 function receivedAfter(messages: readonly Message[], after?: string): readonly Message[] {
   if (after === undefined) return messages
   const time = Date.parse(after)
   return messages.slice(messages.findLastIndex(({ receivedAt }) => !(receivedAt > time)) + 1)
 }
 
-/** The store already keeps this order: a sort of a great folder would cost more than the rest of the query. */
+/** Whether the store already has this order. Sorting a large folder would take longer than the rest of the query. */
 function isArrivalOrder(sort: unknown): boolean {
   const comparators = (sort as JsonObject[] | null | undefined) ?? []
   return comparators.length === 1 && comparators[0]!.property === 'receivedAt'
 }
 
-/** Newest first turns the times around, but not the messages of one second. */
+/** Sorts messages by arrival. If the newest are first, those of the same second still keep their order. */
 function sortByArrival(messages: Message[], sort: unknown): Message[] {
   const [comparator] = sort as JsonObject[]
   if (comparator?.isAscending !== false) return messages
@@ -185,7 +192,7 @@ function sortByArrival(messages: Message[], sort: unknown): Message[] {
   return newest
 }
 
-/** What no sort tells apart stays in the order in which it was stored. */
+/** Messages that are equal for a sort stay in the order in which they were stored. */
 const inStorageOrder = (messages: readonly Message[]) => messages.toSorted((a, b) => a.number - b.number)
 
 function firstPerThread(messages: Message[]): Message[] {

@@ -1,18 +1,18 @@
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
 import { asDate, headerValues } from '../../server/mime/headers.ts'
 import { messageHeaders } from '../../server/mime/parse.ts'
-import { type JsonObject, isObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
-import { requireAccount, type Context } from '../protocol/context.ts'
+import { type Context, requireAccount } from '../protocol/context.ts'
 import { resolveCreationIds } from '../protocol/creation-ids.ts'
-import { checkState, unlessEmpty, runEach, setObjects } from '../protocol/set.ts'
-import { hasRight, canReadMessage } from '../store/access.ts'
+import { checkState, runEach, setObjects, unlessEmpty } from '../protocol/set.ts'
 import type { Account, MailboxRight } from '../store/account.ts'
 import { isBlobId } from '../store/blobs.ts'
+import { canReadMessage, hasRight } from '../store/mailbox-access.ts'
 import type { Message } from '../store/messages.ts'
 import { readBlob } from '../store/read-blob.ts'
-import { MessageComposer } from './email-create.ts'
 import { normalKeyword } from './email-query.ts'
+import { MessageComposer } from './message-composer.ts'
 
 const TIME_PATTERN = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?Z$/
 
@@ -47,7 +47,7 @@ export function importEmails(args: JsonObject, context: Context): JsonObject {
     const placement = writer.parsePlacement(properties)
     const source = readBlob(context.store, context.user, properties.blobId)
     if (!source) throw new SetError('blobNotFound', 'No such blob.', { notFound: [properties.blobId] })
-    if (messageHeaders(source).length === 0) throw new SetError('invalidEmail', 'The blob is no message.')
+    if (messageHeaders(source).length === 0) throw new SetError('invalidEmail', "The blob isn't a message.")
     const created = writer.add(source, { receivedAt: newestReceived(source), ...placement })
     context.createdIds.set(key, created.id)
     return created
@@ -77,17 +77,25 @@ export function copyEmails(args: JsonObject, context: Context): JsonObject {
     if (!isObject(properties)) throw invalidProperties('Not an object.')
     const original = from.messages.get(String(properties.id))
     if (!original || !canReadMessage(from, original, context.user)) throw new SetError('notFound', 'No such message.')
-    const placement = { keywords: original.keywords, receivedAt: original.receivedAt, ...writer.parsePlacement(properties) }
-    // Also when the copy is refused because it is there already, the original goes.
+    const placement = {
+      keywords: original.keywords,
+      receivedAt: original.receivedAt,
+      ...writer.parsePlacement(properties),
+    }
+    // The original is destroyed even if the copy is rejected because the message already exists.
     copiedIds.push(original.id)
     const duplicate = account.messages.findDuplicate(original.source)
-    if (duplicate) throw new SetError('alreadyExists', 'The message is there.', { existingId: duplicate.id })
+    if (duplicate) throw new SetError('alreadyExists', 'The message already exists.', { existingId: duplicate.id })
     const created = writer.add(original.source, placement)
     context.createdIds.set(key, created.id)
     return created
   })
   if (args.onSuccessDestroyOriginal === true && copiedIds.length > 0) {
-    context.addCall('Email/set', { accountId: from.id, ifInState: args.destroyFromIfInState ?? null, destroy: copiedIds })
+    context.addCall('Email/set', {
+      accountId: from.id,
+      ifInState: args.destroyFromIfInState ?? null,
+      destroy: copiedIds,
+    })
   }
   return {
     fromAccountId: from.id,
@@ -105,14 +113,14 @@ function newestReceived(source: Buffer): number | undefined {
   return time === null ? undefined : Date.parse(time)
 }
 
-/** Where a message goes and how it is marked. */
+/** The folders, keywords and arrival time of a message. */
 interface Placement {
   mailboxIds: Set<string>
   keywords?: Set<string>
   receivedAt?: number
 }
 
-/** Files messages for one user, as far as the user's rights reach. */
+/** Adds, changes and destroys messages as far as the user has the rights. */
 class EmailWriter {
   readonly #account: Account
   readonly #context: Context
@@ -144,7 +152,7 @@ class EmailWriter {
   }
 
   update(id: string, patch: JsonObject): undefined {
-    // Stalwart does not ask whether the user may read the message, which can so be taken out of a hidden folder.
+    // Stalwart doesn't check whether the user can read the message, so it can be moved out of a hidden folder.
     const message = this.#account.messages.get(id) ?? this.#find(id)
     const mailboxIds = this.#checkMailboxes(patchSet(message.mailboxIds, 'mailboxIds', patch))
     const keywords = patchSet(message.keywords, 'keywords', patch)
@@ -152,7 +160,8 @@ class EmailWriter {
     if (other !== undefined) throw invalidProperties('This property cannot change.', other)
     this.#requireRight(mailboxIds.difference(message.mailboxIds), 'mayAddItems')
     this.#requireRight(message.mailboxIds.difference(mailboxIds), 'mayRemoveItems')
-    if (keywords.symmetricDifference(message.keywords).size > 0) this.#requireRight(message.mailboxIds, 'maySetKeywords')
+    if (keywords.symmetricDifference(message.keywords).size > 0)
+      this.#requireRight(message.mailboxIds, 'maySetKeywords')
     this.#account.messages.update(message, mailboxIds, keywords)
   }
 
@@ -171,7 +180,7 @@ class EmailWriter {
   }
 
   #checkMailboxes(ids: Set<string>): Set<string> {
-    if (ids.size === 0) throw invalidProperties('A message lies in one mailbox at least.', 'mailboxIds')
+    if (ids.size === 0) throw invalidProperties('A message must be in at least one mailbox.', 'mailboxIds')
     const unknown = [...ids].find((id) => !this.#account.mailboxes.get(id))
     if (unknown !== undefined) throw invalidProperties(`There is no mailbox ${unknown}.`, 'mailboxIds')
     return ids
@@ -198,7 +207,7 @@ function parseMembership(value: unknown, property: string): boolean {
 
 const parseKeywords = (value: unknown) => new Set([...parseSet(value, 'keywords')].map(normalKeyword))
 
-/** The members of a set after a write to the whole or, by pointer, to single members. */
+/** Returns the members of a set after a patch of the whole property or, by pointer, of single members. */
 function patchSet(before: ReadonlySet<string>, property: 'mailboxIds' | 'keywords', patch: JsonObject): Set<string> {
   const normalize = property === 'keywords' ? normalKeyword : (id: string) => id
   const newSet = patch[property]

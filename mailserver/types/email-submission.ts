@@ -1,6 +1,6 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { headerValues } from '../../server/mime/headers.ts'
-import { type JsonObject, isObject, asObject } from '../../shared/lib/json.ts'
+import { asObject, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { changesMethod } from '../protocol/changes.ts'
 import { type Context, type DataType, requireOwnAccount } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
@@ -25,9 +25,9 @@ const DEFAULT_PROPERTIES = [
   'mdnBlobIds',
 ]
 const DAY = 24 * 60 * 60 * 1000
-/** Whatever the session promises. */
+/** The real limit, regardless of the one in the session. */
 const MAX_HOLD_MS = 7 * DAY
-/** Ends of addresses that exist only by a slip of the fingers: the server refuses the letter for one of them. */
+/** Mistyped top-level domains. The server rejects a message if one of its recipients has one. */
 const MISTYPED_DOMAIN = /\.(con|cmo|nte|ogr)$/i
 
 export const emailSubmission: DataType = {
@@ -89,7 +89,7 @@ function deliveryStatus({ undoStatus, refused }: Submission, email: string): Jso
   return { smtpReply: '250 2.1.5 Queued', delivered, displayed: 'unknown' }
 }
 
-/** Lists leave out what was sent days ago; it can still be read by its id. */
+/** Lists leave out what was sent more than three days ago. It can still be read by its id. */
 function getRecent({ submissions }: Account, { store }: Context): Submission[] {
   return submissions.all().filter(({ sendAt }) => sendAt > store.clock.now() - 3 * DAY)
 }
@@ -136,7 +136,7 @@ function setSubmissions(args: JsonObject, context: Context): JsonObject {
       if (other !== undefined || undoStatus !== 'canceled') {
         throw invalidProperties('A submission can only be canceled.', other ?? 'undoStatus')
       }
-      if (!context.store.outbox.cancel(submission)) throw new SetError('cannotUnsend', 'The message has left.')
+      if (!context.store.outbox.cancel(submission)) throw new SetError('cannotUnsend', 'The message was already sent.')
       submission.undoStatus = 'canceled'
       submissions.recordUpdate(id)
       return undefined
@@ -159,13 +159,13 @@ function submit(properties: JsonObject, account: Account, { store }: Context): S
   if (checkedEnvelope.mailFrom.email.toLowerCase() !== identity.email.toLowerCase()) {
     throw new SetError('forbiddenFrom', 'The identity has another address.')
   }
-  if (addressesIn(message, 'From').length === 0) throw new SetError('invalidEmail', 'The message names no sender.')
-  if (checkedEnvelope.rcptTo.length === 0) throw new SetError('noRecipients', 'The message is to nobody.')
+  if (addressesIn(message, 'From').length === 0) throw new SetError('invalidEmail', 'The message has no sender.')
+  if (checkedEnvelope.rcptTo.length === 0) throw new SetError('noRecipients', 'The message has no recipients.')
   const invalidRecipient = checkedEnvelope.rcptTo.find(({ email }) => MISTYPED_DOMAIN.test(email))
   if (invalidRecipient) throw invalidProperties(`Invalid recipient address: ${invalidRecipient.email}`, 'envelope')
   const now = store.clock.now()
   const sendAt = sendTime(checkedEnvelope.mailFrom.parameters, now)
-  // Recipients that are refused do not fail the creation: who asks for the status learns of them, nobody else.
+  // Rejected recipients don't cause an error. They are only visible in the `deliveryStatus`.
   const refused = store.outbox.findRefusals(checkedEnvelope)
   const submission = account.submissions.add({
     id: account.submissions.newId(),
@@ -188,10 +188,11 @@ function addressesIn({ parsed }: Message, ...names: string[]): string[] {
 
 function createEnvelope(envelope: unknown, message: Message, sender: string): Envelope {
   const recipients = [...new Set(addressesIn(message, 'To', 'Cc', 'Bcc'))].map((email) => ({ email, parameters: null }))
-  if (envelope === undefined || envelope === null) return { mailFrom: { email: sender, parameters: null }, rcptTo: recipients }
+  if (envelope === undefined || envelope === null)
+    return { mailFrom: { email: sender, parameters: null }, rcptTo: recipients }
   const { mailFrom, rcptTo } = asObject(envelope)
   if (!isAddress(mailFrom) || !Array.isArray(rcptTo) || !rcptTo.every(isAddress)) {
-    throw invalidProperties('An envelope names a sender and recipients.', 'envelope')
+    throw invalidProperties('An envelope needs a sender and recipients.', 'envelope')
   }
   return { mailFrom: withParameters(mailFrom), rcptTo: rcptTo.length > 0 ? rcptTo.map(withParameters) : recipients }
 }
@@ -199,16 +200,16 @@ function createEnvelope(envelope: unknown, message: Message, sender: string): En
 const isAddress = (value: unknown): value is EnvelopeAddress => isObject(value) && typeof value.email === 'string'
 const withParameters = ({ email, parameters }: EnvelopeAddress) => ({ email, parameters: parameters ?? null })
 
-/** When the sender wants the message to leave (RFC 4865). */
+/** Returns when the message is to be sent (RFC 4865). */
 function sendTime(parameters: EnvelopeAddress['parameters'], now: number): number {
   const upperCased = Object.entries(parameters ?? {}).map(([name, value]) => [name.toUpperCase(), value] as const)
   const { HOLDUNTIL, HOLDFOR } = Object.fromEntries(upperCased)
   const time = HOLDUNTIL ? Date.parse(HOLDUNTIL) : HOLDFOR ? now + Number(HOLDFOR) * 1000 : now
-  if (!(time >= now && time <= now + MAX_HOLD_MS)) throw new SetError('forbiddenMailFrom', 'No time to hold until.')
+  if (!(time >= now && time <= now + MAX_HOLD_MS)) throw new SetError('forbiddenMailFrom', 'Invalid time.')
   return time
 }
 
-/** Changes the messages that were sent. A key "#key" names a new submission; any other is the id of a message. */
+/** Changes the messages that were sent. "#key" refers to a new submission, any other key is the id of a message. */
 function updateSentEmails(args: JsonObject, response: JsonObject, account: Account, context: Context): void {
   const created = (response.created ?? {}) as Record<string, { id: string }>
   const findEmailIds = (key: string) => {

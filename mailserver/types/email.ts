@@ -2,12 +2,12 @@ import { MethodError } from '../../server/jmap-host/errors.ts'
 import { messageHeaders } from '../../server/mime/parse.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { changesMethod } from '../protocol/changes.ts'
-import { requireAccount, type DataType } from '../protocol/context.ts'
+import { type DataType, requireAccount } from '../protocol/context.ts'
 import { resolveId } from '../protocol/creation-ids.ts'
 import { getObjects } from '../protocol/get.ts'
 import { getPage, queryChanges } from '../protocol/query.ts'
 import { unlessEmpty } from '../protocol/set.ts'
-import { canReadMessage } from '../store/access.ts'
+import { canReadMessage } from '../store/mailbox-access.ts'
 import { type Message, threadIdIn } from '../store/messages.ts'
 import { parseMessage } from '../store/parsed-message.ts'
 import { readBlob } from '../store/read-blob.ts'
@@ -20,7 +20,7 @@ const DEFAULT_PROPERTIES = [...DEFAULT_STORED_PROPERTIES, ...DEFAULT_PARSED_PROP
 const MAX_PARSED_BLOBS = 10
 const toBooleanMap = (names: Iterable<string>) => Object.fromEntries([...names].map((name) => [name, true]))
 
-/** Under an id from before threads joined, a message still names the thread that is gone. */
+/** With an id from before threads were merged, a message still has its former thread id. */
 function getStoredValue(message: Message, property: string, id: string): unknown {
   switch (property) {
     case 'id':
@@ -40,7 +40,7 @@ function getStoredValue(message: Message, property: string, id: string): unknown
   }
 }
 
-/** What a blob says as a message. What only stored messages have is null. */
+/** Returns a blob as an Email object. The properties that only stored messages have are null. */
 function parseEmail(blobId: string, source: Buffer, args: JsonObject): JsonObject {
   const properties = (args.properties as string[] | null | undefined) ?? DEFAULT_PARSED_PROPERTIES
   const message = { parsed: parseMessage(source), blobId }
@@ -62,7 +62,8 @@ export const email: DataType = {
         find: (id) => [account.messages.get(id)].find((message) => message && canRead(message)),
         all: () => account.messages.inOrder().filter(canRead),
         defaults: DEFAULT_PROPERTIES,
-        value: (message, property, id) => getStoredValue(message, property, id) ?? getParsedValue(message, property, args),
+        value: (message, property, id) =>
+          getStoredValue(message, property, id) ?? getParsedValue(message, property, args),
       })
       return { accountId: account.id, state: account.journal.state('Email'), ...result }
     },

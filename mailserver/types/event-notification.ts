@@ -15,13 +15,13 @@ function propertyOf(notification: EventNotification, property: string): unknown 
   return notification[property as keyof EventNotification]
 }
 
-/** What others did to a user's events. */
+/** Notifications about what others did to a user's events. */
 export const eventNotification: DataType = {
   name: 'CalendarEventNotification',
   methods: {
     get(args, context) {
       const account = requireOwnAccount(args, context)
-      const { notifications: notifications } = account.calendars
+      const { notifications } = account.calendars
       const result = getObjects(args, context, {
         find: (id) => notifications.get(id),
         all: () => notifications.all(),
@@ -39,7 +39,7 @@ export const eventNotification: DataType = {
     },
     set(args, context): JsonObject {
       const account = requireOwnAccount(args, context)
-      const { notifications: notifications } = account.calendars
+      const { notifications } = account.calendars
       const refuse = () => {
         throw new SetError('forbidden', 'Notifications can only be destroyed.')
       }

@@ -1,4 +1,4 @@
-/** The names of the kinds in the newer form of the standard. */
+/** The names of the node types in the newer draft. */
 export const NEWER_TYPES = { directory: 'Directory', file: 'File', symlink: 'SymLink' } as const
 
 export const MAX_FILE_NAME_LENGTH = 255

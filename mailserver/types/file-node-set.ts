@@ -7,7 +7,7 @@ import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import { emptyNode, type FileNode } from '../store/files.ts'
 import { readBlob } from '../store/read-blob.ts'
-import { notifySharees } from '../store/share-notices.ts'
+import { notifySharees } from '../store/share-notifications.ts'
 import { patchShares } from '../store/sharing.ts'
 import { FORBIDDEN_CHARACTERS, FORBIDDEN_NODE_NAMES, MAX_FILE_NAME_LENGTH, NEWER_TYPES } from './file-node-rules.ts'
 
@@ -23,14 +23,14 @@ export function setFileNodes(args: JsonObject, context: Context, account: Accoun
   return destroyed.length > 0 ? { ...response, destroyed } : response
 }
 
-/** A node that is being written, and the bytes that it is to have. */
+/** A node that is being written, with its new content. */
 interface Draft extends Omit<FileNode, 'id'> {
   id?: string
   content?: Buffer
 }
 
 class NodeWriter {
-  /** What went with a folder, or made room for a file of its name. */
+  /** Nodes that were destroyed with their folder, or because another one replaced them. */
   readonly alsoDestroyed: string[] = []
   readonly #account: Account
   readonly #context: Context
@@ -60,11 +60,12 @@ class NodeWriter {
     if (this.#isNewerDraft) this.#checkKind(draft, properties)
     else draft.kind = draft.content ? 'file' : 'directory'
     if (draft.kind === 'file') draft.executable ??= false
-    if (draft.parentId === null && !this.#isOwner) throw invalidProperties('Only the owner adds here.', 'parentId')
+    if (draft.parentId === null && !this.#isOwner)
+      throw invalidProperties('Only the owner can add files here.', 'parentId')
     this.#requireAddRight(draft.parentId)
     const parent = files.nodes.get(draft.parentId ?? '')
     if (parent && 'shareWith' in properties) this.#requireRight(parent, 'mayShare')
-    // What is new is as open as its folder, and stays so when the folder is closed.
+    // A new node gets the shares of its folder, and keeps them if the folder is no longer shared.
     if (!this.#isNewerDraft && !('shareWith' in properties) && parent) draft.shareWith = new Map(parent.shareWith)
     this.#checkQuota(draft.content?.length ?? 0)
     const name = this.#findFreeName(draft)
@@ -102,7 +103,8 @@ class NodeWriter {
     this.#requireRight(node, 'mayDelete')
     const descendants = files.descendantsOf(node)
     for (const descendant of descendants) this.#requireRight(descendant, 'mayDelete')
-    if (descendants.length > 0 && !this.#removesChildren) throw new SetError('nodeHasChildren', 'The folder is not empty.')
+    if (descendants.length > 0 && !this.#removesChildren)
+      throw new SetError('nodeHasChildren', 'The folder is not empty.')
     for (const removed of [...descendants, node]) {
       files.remove(removed)
       this.#notifySharees({ ...removed, shareWith: new Map() }, removed.shareWith)
@@ -116,7 +118,7 @@ class NodeWriter {
     return node
   }
 
-  /** Older servers let whoever may rename a file do nearly everything with it. */
+  /** In the older draft, `mayRename` is sufficient for nearly all changes. */
   #requiredRight(path: string): FileRight {
     if (path.startsWith('shareWith')) return 'mayShare'
     return this.#isNewerDraft && path === 'blobId' ? 'mayModifyContent' : 'mayRename'
@@ -127,7 +129,7 @@ class NodeWriter {
     throw new SetError('forbidden', `You need the right ${right} for this file.`)
   }
 
-  /** Older servers let whoever sees a folder add to it. */
+  /** In the older draft, everybody who can see a folder can add to it. */
   #requireAddRight(parentId: string | null): void {
     const { files } = this.#account
     const parent = files.nodes.get(parentId ?? '')
@@ -194,11 +196,11 @@ class NodeWriter {
     const { files } = this.#account
     const parent = typeof value === 'string' ? files.nodes.get(value) : undefined
     const isLoop = parent && [parent, ...files.ancestorsOf(parent)].some(({ id }) => id === draft.id)
-    if (parent?.kind !== 'directory' || isLoop) throw invalidProperties('Not a folder for this.', 'parentId')
+    if (parent?.kind !== 'directory' || isLoop) throw invalidProperties("This can't be the parent folder.", 'parentId')
     return parent.id
   }
 
-  /** The bytes of an upload or of anything else that the user can read, in whichever account it lies. */
+  /** Returns the bytes of an upload or of any other blob that the user can read, in whichever account it is. */
   #readContent(value: unknown): { content?: Buffer } {
     if (value === null) return {}
     const { store, user } = this.#context
@@ -206,7 +208,7 @@ class NodeWriter {
     const owner = blob && store.account(blob.accountId)
     if (!owner) throw invalidProperties('No such blob.', 'blobId')
     const content = readBlob(store, user, String(value))
-    if (!content) throw new SetError('forbidden', 'This blob belongs to somebody else.')
+    if (!content) throw new SetError('forbidden', 'This blob belongs to another user.')
     return { content }
   }
 
@@ -229,7 +231,10 @@ class NodeWriter {
     notifySharees(store, user, { type: 'FileNode', id, accountId: this.#account.id }, before, shareWith)
   }
 
-  /** The name that a node gets beside its siblings, once what the caller wants replaced is gone. */
+  /**
+   * Returns a name that no sibling has. If `onExists` allows it, the existing node is destroyed or the new name gets a
+   * number.
+   */
   #findFreeName({ id, parentId, name, modified }: Draft): string {
     const siblings = [...this.#account.files.childrenOf(parentId)].filter((node) => node.id !== id)
     const existing = siblings.find((node) => node.name === name)
@@ -254,7 +259,7 @@ function parseName(value: unknown): string {
   const isForbidden =
     FORBIDDEN_NODE_NAMES.includes(name.toUpperCase()) || [...FORBIDDEN_CHARACTERS].some((one) => name.includes(one))
   if (name === '' || isForbidden || Buffer.byteLength(name) > MAX_FILE_NAME_LENGTH) {
-    throw invalidProperties('Not a fitting name.', 'name')
+    throw invalidProperties('Invalid name.', 'name')
   }
   return name
 }

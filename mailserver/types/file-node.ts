@@ -1,7 +1,7 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { changesMethod } from '../protocol/changes.ts'
-import { requireAccount, type Context, type DataType } from '../protocol/context.ts'
+import { type Context, type DataType, requireAccount } from '../protocol/context.ts'
 import { resolveId } from '../protocol/creation-ids.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
@@ -53,7 +53,9 @@ function propertyOf(node: FileNode, property: string, account: Account, { user, 
 
 function sharesOf(node: FileNode, account: Account, user: Account, isNewerDraft: boolean): JsonObject | null {
   if (!account.files.rightsOf(node, user, isNewerDraft).mayShare) return null
-  return isNewerDraft && (node.kind !== 'directory' || node.shareWith.size === 0) ? null : Object.fromEntries(node.shareWith)
+  return isNewerDraft && (node.kind !== 'directory' || node.shareWith.size === 0)
+    ? null
+    : Object.fromEntries(node.shareWith)
 }
 
 const compareBytes = (a: string, b: string) => Buffer.compare(Buffer.from(a), Buffer.from(b))
@@ -69,7 +71,7 @@ const newerSorts: Record<string, Comparison<FileNode>> = {
   type: (a, b) => compareBytes(a.type ?? '', b.type ?? ''),
 }
 
-/** What an account says of its files; the newer form has other names for some of it. */
+/** Returns the capability of an account. Some of its properties have other names in the newer draft. */
 export function fileNodeCapability(mayCreateTopLevelFileNode: boolean, isNewerDraft: boolean): JsonObject {
   return {
     maxFileNodeDepth: null,
@@ -87,17 +89,18 @@ export function fileNodeCapability(mayCreateTopLevelFileNode: boolean, isNewerDr
   }
 }
 
-/** Whatever else a filter names is passed over, so that it finds too much. */
+/** Other conditions are ignored, so such a filter matches too much. */
 const createConditions = ({ files }: Account): Conditions<FileNode> => ({
   isTopLevel: (isWanted: boolean) => (node) => (node.parentId === null) === isWanted,
   parentId: (id: string | null) => {
-    if (id === null) throw new MethodError('invalidArguments', 'No folder is named.')
+    if (id === null) throw new MethodError('invalidArguments', 'No folder is specified.')
     const listed = files.listedNodes()
     return (node) => node.parentId === id && listed.has(node)
   },
   ancestorId: (id: string) => {
     const listed = files.listedNodes()
-    return (node) => listed.has(node) && (node.id === id || files.ancestorsOf(node).some((ancestor) => ancestor.id === id))
+    return (node) =>
+      listed.has(node) && (node.id === id || files.ancestorsOf(node).some((ancestor) => ancestor.id === id))
   },
   descendantId: (id: string) => {
     const node = files.nodes.get(id)
@@ -107,13 +110,13 @@ const createConditions = ({ files }: Account): Conditions<FileNode> => ({
   nodeType: (kind: string) => (node) => node.kind === kind,
   name: (name: string) => (node) => node.name === name,
   nameMatch: (pattern: string) => {
-    if (JSON.stringify(pattern) !== `"${pattern}"`) throw new MethodError('invalidArguments', 'Unfit pattern.')
+    if (JSON.stringify(pattern) !== `"${pattern}"`) throw new MethodError('invalidArguments', 'Invalid pattern.')
     const expression = pattern
       .replace(/[.+^${}()|[\]]/g, '\\$&')
       .replaceAll('*', '.*')
       .replaceAll('?', '.')
-    const wanted = new RegExp(`^${expression}$`, 'isu')
-    return (node) => wanted.test(node.name)
+    const matcher = new RegExp(`^${expression}$`, 'isu')
+    return (node) => matcher.test(node.name)
   },
   minSize: (size: number) => (node) => (node.size ?? 0) >= size,
   maxSize: (size: number) => (node) => (node.size ?? 0) < size,
@@ -122,7 +125,10 @@ const createConditions = ({ files }: Account): Conditions<FileNode> => ({
 function withoutUnknownConditions(filter: unknown, names: ReadonlySet<string>): JsonObject {
   const conditions = (filter ?? {}) as JsonObject
   if (Array.isArray(conditions.conditions)) {
-    return { ...conditions, conditions: conditions.conditions.map((inner: unknown) => withoutUnknownConditions(inner, names)) }
+    return {
+      ...conditions,
+      conditions: conditions.conditions.map((inner: unknown) => withoutUnknownConditions(inner, names)),
+    }
   }
   return Object.fromEntries(Object.entries(conditions).filter(([name]) => names.has(name)))
 }
@@ -160,7 +166,9 @@ export const fileNode: DataType = {
         const requestedIds = new Set((args.ids as string[]).map((id) => resolveId(id, context.createdIds)))
         const listed = files.listedNodes()
         const ancestors = new Set(
-          [...requestedIds].map((id) => find(id) ?? ROOT).flatMap((node) => (listed.has(node) ? files.ancestorsOf(node) : [])),
+          [...requestedIds]
+            .map((id) => find(id) ?? ROOT)
+            .flatMap((node) => (listed.has(node) ? files.ancestorsOf(node) : [])),
         )
         const parents = [...ancestors].filter((node) => !requestedIds.has(node.id) && maySee(node)).map(({ id }) => id)
         list.push(...getObjects({ ...args, ids: parents }, context, source).list)
@@ -182,5 +190,5 @@ export const fileNode: DataType = {
   },
 }
 
-/** Stands in for what is not there: nothing lies above it. */
+/** Replaces nodes that don't exist, because it has no ancestors. */
 const ROOT = { parentId: null } as FileNode

@@ -1,5 +1,5 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, isObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { changesMethod } from '../protocol/changes.ts'
 import { type Context, type DataType, requireOwnAccount } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
@@ -23,7 +23,12 @@ export const identity: DataType = {
       return {
         accountId: account.id,
         state: account.journal.state('Identity'),
-        ...getObjects(args, context, { find, all: () => identities.all(), defaults: DEFAULT_PROPERTIES, value: propertyOf }),
+        ...getObjects(args, context, {
+          find,
+          all: () => identities.all(),
+          defaults: DEFAULT_PROPERTIES,
+          value: propertyOf,
+        }),
       }
     },
     set: (args, context) => setIdentities(args, context),
@@ -47,8 +52,15 @@ function setIdentities(args: JsonObject, context: Context): JsonObject {
     ignoresState: true,
     create: ({ email, ...properties }) => {
       if (identities.size >= MAX_IDENTITIES) throw new SetError('overQuota', 'Too many identities.')
-      if (email !== account.login) throw invalidProperties('Only an own address can be used.', 'email')
-      const values = { name: '', replyTo: null, bcc: null, textSignature: '', htmlSignature: '', ...parseProperties(properties) }
+      if (email !== account.login) throw invalidProperties("Only the user's own address can be used.", 'email')
+      const values = {
+        name: '',
+        replyTo: null,
+        bcc: null,
+        textSignature: '',
+        htmlSignature: '',
+        ...parseProperties(properties),
+      }
       return { id: identities.add({ ...values, email, id: identities.newId() }).id }
     },
     update: (id, patch) => {
@@ -64,7 +76,10 @@ function parseProperties(properties: JsonObject): Partial<Identity> {
   const invalid = Object.entries(properties).find(([property, value]) => !isValid(property, value))
   if (invalid) throw invalidProperties('The value cannot be set.', invalid[0])
   return Object.fromEntries(
-    Object.entries(properties).map(([property, value]) => [property, Array.isArray(value) ? value.map(withName) : value]),
+    Object.entries(properties).map(([property, value]) => [
+      property,
+      Array.isArray(value) ? value.map(withName) : value,
+    ]),
   )
 }
 

@@ -4,7 +4,7 @@ import { type Comparison, sortItems } from '../protocol/sort.ts'
 import type { Account, Mailbox } from '../store/account.ts'
 
 const comparisons: Record<string, Comparison<Mailbox>> = {
-  // Stalwart takes 0, which nearly all folders have, for the greatest.
+  // Stalwart treats 0, which nearly all folders have, as the highest number.
   sortOrder: (a, b) => (a.sortOrder || Number.MAX_VALUE) - (b.sortOrder || Number.MAX_VALUE),
   name: (a, b) => a.name.localeCompare(b.name, 'en'),
   parentId: (a, b) => (a.parentId ?? '').localeCompare(b.parentId ?? ''),

@@ -1,11 +1,11 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, isObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { type Context, METADATA_EXTENSION } from '../protocol/context.ts'
 import { setObjects } from '../protocol/set.ts'
-import { hasRight, visibleMailboxes } from '../store/access.ts'
 import { type Account, MAILBOX_RIGHTS, type Mailbox, type MailboxRight } from '../store/account.ts'
-import { notifySharees } from '../store/share-notices.ts'
+import { hasRight, visibleMailboxes } from '../store/mailbox-access.ts'
+import { notifySharees } from '../store/share-notifications.ts'
 import { patchShares } from '../store/sharing.ts'
 
 const MAX_MAILBOXES = 250
@@ -55,7 +55,7 @@ class MailboxWriter {
     if (parent) this.#requireRight(parent, 'mayCreateChild')
     else if (this.#account !== user) throw new SetError('forbidden', 'Only the owner adds top-level mailboxes.')
     this.#checkName(draft)
-    // Who adds a folder to somebody else's must see it afterwards.
+    // Sharees must be able to see a folder that they have added.
     if (this.#account !== user) draft.shareWith = new Map(parent!.shareWith)
     const mailbox = mailboxes.add({ ...draft, id: mailboxes.newId() })
     this.#notifySharees(mailbox, new Map())
@@ -86,10 +86,11 @@ class MailboxWriter {
     this.#requireRight(mailbox, 'mayDelete')
     if (FIXED_ROLES.includes(mailbox.role ?? '')) throw new SetError('forbidden', 'This mailbox always exists.')
     if (mailboxes.all().some((other) => other.parentId === id)) {
-      throw new SetError('mailboxHasChild', 'The mailbox has others in it.')
+      throw new SetError('mailboxHasChild', 'The mailbox has subfolders.')
     }
     const containedMessages = [...messages.inOrder(id)]
-    if (containedMessages.length > 0 && !this.#removesEmails) throw new SetError('mailboxHasEmail', 'The mailbox is not empty.')
+    if (containedMessages.length > 0 && !this.#removesEmails)
+      throw new SetError('mailboxHasEmail', 'The mailbox is not empty.')
     for (const message of containedMessages) {
       if (message.mailboxIds.size === 1) messages.remove(message)
       else messages.update(message, message.mailboxIds.difference(new Set([id])), message.keywords)
@@ -146,7 +147,7 @@ class MailboxWriter {
     }
   }
 
-  /** A folder meets itself too: "work" cannot become "Work". */
+  /** Throws if the name is taken. The folder itself counts as well, so "work" can't become "Work". */
   #checkName({ name, parentId }: Mailbox): void {
     const existing = this.#account.mailboxes
       .all()
@@ -160,8 +161,8 @@ class MailboxWriter {
     let depth = 1
     for (let id = value as string | null; id !== null; id = mailboxes.get(id)!.parentId) {
       if (typeof id !== 'string' || !mailboxes.get(id)) throw invalidProperties('No such parent.', 'parentId')
-      if (id === draft.id) throw invalidProperties('A mailbox cannot lie in itself.', 'parentId')
-      if (++depth > MAX_DEPTH) throw invalidProperties('Too deep.', 'parentId')
+      if (id === draft.id) throw invalidProperties("A mailbox can't contain itself.", 'parentId')
+      if (++depth > MAX_DEPTH) throw invalidProperties('Too many nested mailboxes.', 'parentId')
     }
     return value as string
   }
@@ -179,7 +180,7 @@ class MailboxWriter {
   }
 
   #parseShares(draft: Mailbox, steps: string[], value: unknown): Mailbox['shareWith'] {
-    // Both rights are one on this server: who writes one writes the other.
+    // Stalwart stores these two rights as one, so setting one also sets the other.
     const path = steps[1] === 'maySetKeywords' ? [steps[0]!, 'maySetSeen'] : steps
     const shares = patchShares(draft.shareWith, path, value, MAILBOX_RIGHTS)
     for (const [id, rights] of shares) {
@@ -192,7 +193,7 @@ class MailboxWriter {
     return shares
   }
 
-  /** Each user has metadata of the own, whole under one namespace. */
+  /** Each user has their own metadata. It is written as a whole for each namespace. */
   #parseMetadata(draft: Mailbox, steps: string[], value: unknown): Mailbox['privateMetadata'] {
     const [namespace, deeper] = steps
     if (!this.#context.using.has(METADATA_EXTENSION) || deeper !== undefined) throw cannotSet('privateMetadata')
@@ -218,6 +219,6 @@ function requiredRight(property: string): MailboxRight | undefined {
 
 function parseName(value: unknown): string {
   const name = typeof value === 'string' ? value.trim() : ''
-  if (name === '' || Buffer.byteLength(name) > MAX_NAME_LENGTH) throw invalidProperties('Not a fitting name.', 'name')
+  if (name === '' || Buffer.byteLength(name) > MAX_NAME_LENGTH) throw invalidProperties('Invalid name.', 'name')
   return name
 }

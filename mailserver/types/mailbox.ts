@@ -1,11 +1,11 @@
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { changesSince } from '../protocol/changes.ts'
-import { requireAccount, type Context, type DataType, METADATA_EXTENSION } from '../protocol/context.ts'
+import { type Context, type DataType, METADATA_EXTENSION, requireAccount } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
 import { getPage, queryChanges } from '../protocol/query.ts'
-import { rightsOf, visibleMailboxes } from '../store/access.ts'
 import type { Account, Mailbox } from '../store/account.ts'
+import { rightsOf, visibleMailboxes } from '../store/mailbox-access.ts'
 import { getMailboxCounts } from '../store/mailbox-counts.ts'
 import { queryMailboxes } from './mailbox-query.ts'
 import { setMailboxes } from './mailbox-set.ts'
@@ -52,7 +52,7 @@ export const mailbox: DataType = {
   },
 }
 
-/** Gives the namespaces that the call names as "privateMetadata/NAMESPACE", or all of the user's. */
+/** Returns the namespaces that are requested as "privateMetadata/NAMESPACE", or all of the user's. */
 function createMetadataReader({ properties }: JsonObject, { user, using }: Context): (item: Mailbox) => unknown {
   const paths = ((properties ?? []) as string[]).filter((path) => path.startsWith('privateMetadata'))
   const isRequested = (namespace: string) =>

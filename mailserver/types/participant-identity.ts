@@ -7,7 +7,7 @@ import type { ParticipantIdentity } from '../store/calendars.ts'
 
 const DEFAULT_PROPERTIES = ['name', 'calendarAddress', 'isDefault'] as const
 
-/** The addresses under which a user takes part in events. */
+/** The addresses with which a user participates in events. */
 export const participantIdentity: DataType = {
   name: 'ParticipantIdentity',
   methods: {
@@ -43,7 +43,7 @@ function setIdentities(args: JsonObject, context: Context): JsonObject {
     create: ({ name = '', calendarAddress }) => {
       const isTaken = identities.all().some((one) => one.calendarAddress === calendarAddress)
       if (calendarAddress !== `mailto:${account.login}` || isTaken) {
-        throw invalidProperties('Not an own address, or taken.', 'calendarAddress')
+        throw invalidProperties("Not the user's address, or already used.", 'calendarAddress')
       }
       const created = identities.add({ id: identities.newId(), name: String(name), calendarAddress, isDefault: false })
       return { id: created.id }

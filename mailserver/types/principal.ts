@@ -1,15 +1,15 @@
 import { MethodError, requestError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { requireAccount, type DataType } from '../protocol/context.ts'
+import { type DataType, requireAccount } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
 import { getPage } from '../protocol/query.ts'
 import type { Account } from '../store/account.ts'
-import { wordsOf } from '../store/words.ts'
+import { wordsOf } from '../store/search-words.ts'
 
 const DEFAULT_PROPERTIES = ['type', 'name', 'description', 'email']
 
-/** Everybody on the server is a principal to everybody else. */
+/** All users of the server are principals, and visible to each other. */
 function propertyOf(account: Account, property: string): unknown {
   switch (property) {
     case 'id':
@@ -27,7 +27,7 @@ function propertyOf(account: Account, property: string): unknown {
     case 'capabilities':
       return { 'urn:ietf:params:jmap:calendars': {} }
     case 'accounts':
-      // It claims that everybody's availability is open; whose is not looks free.
+      // Stalwart claims that everybody's availability can be read. Those who don't share it appear to be free.
       return {
         [account.id]: {
           'urn:ietf:params:jmap:calendars': {

@@ -3,8 +3,8 @@ import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Context, DataType } from '../protocol/context.ts'
 import { resolveId } from '../protocol/creation-ids.ts'
 import { getObjects } from '../protocol/get.ts'
-import { unlessEmpty, runEach } from '../protocol/set.ts'
-import { type PushSubscription, PushSubscriptions } from '../push/subscriptions.ts'
+import { runEach, unlessEmpty } from '../protocol/set.ts'
+import { type PushSubscription, PushSubscriptions } from '../push/push-subscriptions.ts'
 import { formatTime } from '../store/clock.ts'
 
 const MAX_URL_LENGTH = 511
@@ -12,7 +12,7 @@ const MAX_LIFETIME_MS = 7 * 24 * 60 * 60 * 1000
 const MAX_SUBSCRIPTIONS = 15
 const DEFAULT_PROPERTIES = ['deviceClientId', 'verificationCode', 'expires', 'types']
 
-/** It belongs to the user who asks, not to an account, and has no states. */
+/** Push subscriptions belong to the user instead of an account, and have no states. */
 export const pushSubscription: DataType = {
   name: 'PushSubscription',
   methods: {
@@ -20,7 +20,7 @@ export const pushSubscription: DataType = {
       const { user, store } = context
       const properties = (args.properties ?? []) as string[]
       if (properties.includes('url') || properties.includes('keys')) {
-        throw new MethodError('forbidden', 'Nobody reads the url or the keys.')
+        throw new MethodError('forbidden', "The url and the keys can't be read.")
       }
       const subscriptions = PushSubscriptions.of(user, store.clock)
       const result = getObjects(args, context, {
@@ -58,7 +58,7 @@ function setSubscriptions(args: JsonObject, context: Context): JsonObject {
     const other = Object.keys(others).find((name) => name !== 'types' && name !== 'expires')
     if (other !== undefined) throw invalidProperties('This property cannot change.', other)
     if (verificationCode !== undefined && !subscriptions.verify(subscription, verificationCode)) {
-      throw invalidProperties('This is not the code that was posted.', 'verificationCode')
+      throw invalidProperties('Wrong verification code.', 'verificationCode')
     }
     if ('expires' in others) subscription.expires = parseExpiry(others.expires, store.clock.now())
     if ('types' in others) subscription.types = parseTypes(others.types)
@@ -78,13 +78,13 @@ function setSubscriptions(args: JsonObject, context: Context): JsonObject {
 }
 
 function parseSubscription({ deviceClientId, url, types, expires, keys }: JsonObject, now: number) {
-  if (typeof deviceClientId !== 'string') throw invalidProperties('A device has an id.', 'deviceClientId')
-  if (typeof url !== 'string' || !isAllowedUrl(url)) throw invalidProperties('Not an address to post to.', 'url')
+  if (typeof deviceClientId !== 'string') throw invalidProperties('A device needs an id.', 'deviceClientId')
+  if (typeof url !== 'string' || !isAllowedUrl(url)) throw invalidProperties('Invalid address.', 'url')
   if (keys) throw invalidProperties('The development mail server does not encrypt.', 'keys')
   return { deviceClientId, url, types: parseTypes(types), expires: parseExpiry(expires, now) }
 }
 
-/** Stalwart wants HTTPS; here the client runs on the same machine without it. */
+/** Stalwart requires HTTPS. Here a client on the same machine doesn't need it. */
 function isAllowedUrl(value: string): boolean {
   const url = URL.parse(value)
   if (!url || value.length > MAX_URL_LENGTH) return false

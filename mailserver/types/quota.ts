@@ -4,7 +4,7 @@ import { getObjects } from '../protocol/get.ts'
 import { getPage } from '../protocol/query.ts'
 import type { Account } from '../store/account.ts'
 
-/** The one quota of an account, its octets; none when the account has no limit. */
+/** Returns the only quota of an account, which limits its octets. */
 function quotaOf(account: Account) {
   return {
     id: 'a',

@@ -1,9 +1,9 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { type JsonObject, isObject } from '../../shared/lib/json.ts'
-import { requireAccount, type DataType } from '../protocol/context.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { type DataType, requireAccount } from '../protocol/context.ts'
 import { resolveId } from '../protocol/creation-ids.ts'
-import { canReadMessage } from '../store/access.ts'
-import { wordsOf } from '../store/words.ts'
+import { canReadMessage } from '../store/mailbox-access.ts'
+import { wordsOf } from '../store/search-words.ts'
 import { bodyText, headerText } from './email-query.ts'
 
 const MAX_SNIPPETS = 100
@@ -43,7 +43,7 @@ function findSearchWords(filter: unknown, names: string[]): Set<string> {
   return new Set([...own, ...inner.flatMap((condition) => [...findSearchWords(condition, names)])])
 }
 
-/** The text around the first hit as HTML, with each hit marked; null without one. */
+/** Returns the text around the first match as HTML, with all matches marked. Returns null without a match. */
 function markMatches(text: string, words: ReadonlySet<string>): string | null {
   const plain = text.replace(/\s+/g, ' ').trim()
   const isMatch = (word: string) => [...wordsOf(word)].some((stem) => words.has(stem))

@@ -5,13 +5,22 @@ import { type Context, type DataType, requireOwnAccount } from '../protocol/cont
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
 import { getPage } from '../protocol/query.ts'
-import { unlessEmpty, runEach } from '../protocol/set.ts'
+import { runEach, unlessEmpty } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import { formatTime } from '../store/clock.ts'
 import { decodeId } from '../store/ids.ts'
-import type { ShareNotification } from '../store/share-notices.ts'
+import type { ShareNotification } from '../store/share-notifications.ts'
 
-const DEFAULT_PROPERTIES = ['created', 'changedBy', 'objectType', 'objectAccountId', 'objectId', 'oldRights', 'newRights', 'name']
+const DEFAULT_PROPERTIES = [
+  'created',
+  'changedBy',
+  'objectType',
+  'objectAccountId',
+  'objectId',
+  'oldRights',
+  'newRights',
+  'name',
+]
 const MONTH = 30 * 24 * 60 * 60 * 1000
 
 const conditions: Conditions<ShareNotification> = {
@@ -21,10 +30,10 @@ const conditions: Conditions<ShareNotification> = {
   objectAccountId: (value: string) => (notification) => notification.objectAccountId === value,
 }
 
-/** Newest first, whatever the sort says. */
+/** Returns the newest notifications first, regardless of the sort. */
 function query(account: Account, { filter }: JsonObject, { store }: Context): string[] {
   if ((filter as JsonObject | null | undefined)?.operator) {
-    throw new MethodError('unsupportedFilter', 'Conditions cannot be joined.')
+    throw new MethodError('unsupportedFilter', "Conditions can't be combined.")
   }
   const isMatch = compileFilter(filter as JsonObject | null, conditions)
   const recent = account.shareNotifications.all().filter(({ created }) => created > store.clock.now() - MONTH)
@@ -39,7 +48,7 @@ export const shareNotification: DataType = {
   methods: {
     get(args, context) {
       const account = requireOwnAccount(args, context)
-      const { shareNotifications: shareNotifications } = account
+      const { shareNotifications } = account
       const ids = args.ids as string[] | null | undefined
       const result = getObjects({ ...args, ids: ids?.length === 0 ? null : ids }, context, {
         find: (id) => shareNotifications.get(id),
@@ -47,7 +56,7 @@ export const shareNotification: DataType = {
         defaults: DEFAULT_PROPERTIES,
         value: (notification, property) => propertyOf(notification, property, args.properties),
       })
-      // Not a state of the account: it names the newest of what was read.
+      // This isn't a state of the account, but the id of the last notification in the list.
       const newest = result.list.at(-1)?.id
       return { accountId: account.id, state: newest === undefined ? 'n' : `s${newest}`, ...result }
     },
@@ -69,7 +78,7 @@ export const shareNotification: DataType = {
       }
       const creates = runEach(Object.keys((args.create ?? {}) as JsonObject), refuse)
       const updates = runEach(Object.keys((args.update ?? {}) as JsonObject), refuse)
-      // What was never there is destroyed too.
+      // Ids that never existed are reported as destroyed as well.
       const destroyed = ((args.destroy ?? []) as string[]).filter((id) => decodeId(id) !== undefined)
       for (const id of destroyed) account.shareNotifications.remove(id)
       return {

@@ -8,14 +8,14 @@ import { getObjects } from '../protocol/get.ts'
 import { getPage } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
 import { type Comparison, sortItems } from '../protocol/sort.ts'
-import { parseScript } from '../sieve/parse.ts'
+import { parseScript } from '../sieve/parse-script.ts'
 import { type Account, EMPTY_VACATION, type SieveScript } from '../store/account.ts'
 import { isBlobId } from '../store/blobs.ts'
 import { readBlob } from '../store/read-blob.ts'
 
 export const SIEVE_LIMITS = { maxSizeScriptName: 512, maxSizeScript: 102_400, maxNumberScripts: 100 }
 
-/** The script behind the vacation response. Only that one changes it. */
+/** The name of the vacation response's script. It can't be changed as a script. */
 export const VACATION_SCRIPT = 'vacation'
 
 const conditions: Conditions<SieveScript> = {
@@ -92,8 +92,8 @@ function setScripts(args: JsonObject, context: Context): JsonObject {
   }
   const parseName = (name: unknown, id: string | undefined): string => {
     const isText = typeof name === 'string' && name !== '' && Buffer.byteLength(name) <= SIEVE_LIMITS.maxSizeScriptName
-    if (!isText || name.toLowerCase() === VACATION_SCRIPT) throw invalidProperties('Not a fitting name.', 'name')
-    // Stalwart compares the name as it is with those that it keeps in lower case.
+    if (!isText || name.toLowerCase() === VACATION_SCRIPT) throw invalidProperties('Invalid name.', 'name')
+    // Stalwart compares the name as it is with the names of the other scripts in lower case.
     const existing = sieveScripts.all().find((other) => other.id !== id && other.name.toLowerCase() === name)
     if (existing) throw new SetError('alreadyExists', 'The name is taken.', { existingId: existing.id })
     return name
@@ -136,7 +136,7 @@ function rejectOthers(others: JsonObject): void {
   if (other !== undefined) throw invalidProperties('This property cannot be set.', other)
 }
 
-/** Only one script is in use. Stalwart does not count this as a change, and ignores an unknown script. */
+/** Only one script can be active. Stalwart doesn't record this as a change, and ignores unknown scripts. */
 function changeActiveScript(args: JsonObject, account: Account, { createdIds }: Context): void {
   const { onSuccessActivateScript: activatedId, onSuccessDeactivateScript: deactivates } = args
   if (typeof activatedId === 'string') {

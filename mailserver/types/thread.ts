@@ -1,7 +1,7 @@
 import { changesMethod } from '../protocol/changes.ts'
-import { requireAccount, type DataType } from '../protocol/context.ts'
+import { type DataType, requireAccount } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
-import { canReadMessage } from '../store/access.ts'
+import { canReadMessage } from '../store/mailbox-access.ts'
 
 export const thread: DataType = {
   name: 'Thread',

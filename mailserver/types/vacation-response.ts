@@ -31,7 +31,7 @@ export const vacationResponse: DataType = {
       const refuse = () => {
         throw new SetError('singleton', 'There is always one vacation response.')
       }
-      // It is kept as a script, so both types have one state.
+      // The response is stored as a script, so both types have the same state.
       return setObjects(args, context, account, {
         type: 'SieveScript',
         create: refuse,
@@ -43,12 +43,15 @@ export const vacationResponse: DataType = {
 }
 
 function updateResponse(id: string, { isEnabled, ...patch }: JsonObject, account: Account): undefined {
-  if (id !== 'singleton') throw new SetError('notFound', 'The only one is "singleton".')
+  if (id !== 'singleton') throw new SetError('notFound', 'The only id is "singleton".')
   const invalid = Object.entries(patch).find(([property, value]) => !isValid(property, value))
   if (invalid) throw invalidProperties('The value cannot be set.', invalid[0])
-  if (isEnabled !== undefined && typeof isEnabled !== 'boolean') throw invalidProperties('Not a truth.', 'isEnabled')
+  if (isEnabled !== undefined && typeof isEnabled !== 'boolean') throw invalidProperties('Not a boolean.', 'isEnabled')
   account.vacation = { ...account.vacation, ...(patch as Partial<Vacation>) }
-  const script = account.saveScript({ name: VACATION_SCRIPT, source: createScript(account.vacation) }, findScript(account))
+  const script = account.saveScript(
+    { name: VACATION_SCRIPT, source: createScript(account.vacation) },
+    findScript(account),
+  )
   if (isEnabled === true) account.activateScript(script.id)
   if (isEnabled === false && script.isActive) account.activateScript(undefined)
   return undefined
@@ -57,10 +60,12 @@ function updateResponse(id: string, { isEnabled, ...patch }: JsonObject, account
 function isValid(property: string, value: unknown): boolean {
   if (property === 'fromDate' || property === 'toDate') return value === null || TIME_PATTERN.test(String(value))
   const maxLength = MAX_LENGTHS[property]
-  return maxLength !== undefined && (value === null || (typeof value === 'string' && Buffer.byteLength(value) <= maxLength))
+  return (
+    maxLength !== undefined && (value === null || (typeof value === 'string' && Buffer.byteLength(value) <= maxLength))
+  )
 }
 
-/** The script that answers, between the two dates only. */
+/** Creates the script that sends the response, only between the two dates. */
 function createScript({ fromDate, toDate, subject, textBody, htmlBody }: Vacation): Buffer {
   const subjectArgument = subject === null ? '' : ` :subject ${quote(subject)}`
   const command = `vacation${htmlBody === null ? '' : ' :mime'}${subjectArgument} ${quote(createReplyText(textBody, htmlBody))};`

@@ -1,10 +1,10 @@
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { splitParts, unescapeText, type VcardLine } from './lines.ts'
+import { splitParts, unescapeText, type VcardLine } from './vcard-lines.ts'
 
-/** What stands at each place of N. */
+/** The kinds of the components of N, by position. */
 export const NAME_KINDS = ['surname', 'given', 'given2', 'title', 'credential', 'surname2', 'generation']
 
-/** What stands at each place of ADR. */
+/** The kinds of the components of ADR, by position. */
 export const ADDRESS_KINDS = [
   'postOfficeBox',
   'apartment',
@@ -27,18 +27,20 @@ export const ADDRESS_KINDS = [
 ]
 const FIRST_DETAILED_ADDRESS_PART = 7
 
-/** Newer vCards say the street twice: in parts, and whole for older programs. */
+/**
+ * Newer vCards have the street twice: in detailed components, and as a whole for older programs. The latter is dropped.
+ */
 export function withoutRepeatedStreet(values: string[][]): string[][] {
   const hasDetails = values.slice(FIRST_DETAILED_ADDRESS_PART).some(isFilled)
   return hasDetails ? values.map((value, position) => (position === 1 || position === 2 ? [] : value)) : values
 }
 
-/** Later places of N are repeated in earlier ones for older programs. */
+/** These later components of N are repeated in earlier ones for older programs. */
 const REPEATED_IN: Record<number, number> = { 5: 0, 6: 4 }
 
 const isFilled = (values: string[]) => values.some((value) => value !== '')
 
-/** The typed components of a name or an address, in the order that the line tells if it does. */
+/** Returns the components of a name or an address, in the order of the JSCOMPS parameter if there is one. */
 export function readComponents(
   line: VcardLine,
   kinds: readonly string[],
@@ -51,7 +53,7 @@ export function readComponents(
   const components = selectValues(all).flatMap((values, position) =>
     isFilled(values) && kinds[position] ? values.map((value) => ({ kind: kinds[position], value })) : [],
   )
-  return components.length > 0 ? { components: components } : {}
+  return components.length > 0 ? { components } : {}
 }
 
 function withoutRepeatedNames(all: string[][]): string[][] {
@@ -62,7 +64,10 @@ function withoutRepeatedNames(all: string[][]): string[][] {
   })
 }
 
-/** Such as "s,\, ;10;s, ;11;3": the default separator, then places in the value and separators of their own. */
+/**
+ * Reads components in the order of JSCOMPS, such as "s,\, ;10;s, ;11;3": the default separator, then positions in the
+ * value and further separators.
+ */
 function readOrderedComponents(order: string, all: string[][], kinds: readonly string[]): JsonObject {
   const [first = '', ...steps] = splitParts(order, ';')
   const separatorOf = (step: string) => (step.startsWith('s,') ? unescapeText(step.slice(2)) : undefined)
@@ -74,5 +79,5 @@ function readOrderedComponents(order: string, all: string[][], kinds: readonly s
     const [position = 0, index = 0] = step.split(',').map(Number)
     return { kind: kinds[position] ?? 'unknown', value: all[position]?.[index] ?? '' }
   })
-  return { components: components, isOrdered: true, ...(defaultSeparator === undefined ? {} : { defaultSeparator }) }
+  return { components, isOrdered: true, ...(defaultSeparator === undefined ? {} : { defaultSeparator }) }
 }

@@ -3,7 +3,7 @@ import type { JsonObject } from '../../shared/lib/json.ts'
 const PATTERN =
   /^(\d{4}|--)(?:-?(\d\d)(?:-?(\d\d))?)?(?:T(\d\d):?(\d\d)(?::?(\d\d)(?:\.\d+)?)?(Z|[+-]\d\d(?::?\d\d)?)?)?$/i
 
-/** A point in time as JSContact writes it, or undefined when the text is none. */
+/** Parses a point in time. Returns undefined if the text isn't one. */
 export function parseTime(text: string): string | undefined {
   const [, year, month, day, hour, minute, second = '00', zone = 'Z'] = PATTERN.exec(text.trim()) ?? []
   if (hour === undefined || !month || !day) return undefined
@@ -12,7 +12,7 @@ export function parseTime(text: string): string | undefined {
   return Number.isNaN(time.getTime()) ? undefined : time.toISOString().replace('.000', '')
 }
 
-/** A date of which some parts may be unknown, or a point in time. */
+/** Parses a date, of which some parts may be missing, or a point in time. */
 export function parseDate(text: string): JsonObject | undefined {
   const utc = parseTime(text)
   if (utc !== undefined) return { '@type': 'Timestamp', utc }
@@ -26,7 +26,7 @@ export function parseDate(text: string): JsonObject | undefined {
   }
 }
 
-/** An offset becomes the zone that always has it, whose name counts the other way. */
+/** Converts an offset to the time zone that always has it. In the names of these zones the sign is reversed. */
 export function parseZone(text: string): string {
   const [, sign, hours] = /^([+-])(\d\d):?00$/.exec(text) ?? []
   return sign ? `Etc/GMT${sign === '+' ? '-' : '+'}${Number(hours)}` : text

@@ -142,7 +142,7 @@ export class DesktopSignIns {
     const [ticket, attempt] = this.#findAttempt(exchange)
     const { completed, ready } = attempt
     if (completed) {
-      if (!isSignedIn(app, completed.session)) throw this.#removeAfter(ticket, expired())
+      if (!isLive(app, completed.session)) throw this.#removeAfter(ticket, expired())
       setCookie(response, completed.cookie)
       setCookie(response, formatCookie(app.config, bindingCookie(app), '', 0))
       return { session: publicSession(app, completed.session) }
@@ -239,7 +239,7 @@ function sessionIdsOf({ app, request }: Exchange): string {
   return ids.sort().join()
 }
 
-function isSignedIn({ sessions }: AppContext, session: SignInSession): boolean {
+function isLive({ sessions }: AppContext, session: SignInSession): boolean {
   return Iterator.from(sessions.values()).some((other) => other === session)
 }
 

@@ -176,7 +176,7 @@ export class Sessions {
     if (!session) return
     if (session.remember) this.#dependencies.store?.remove(id)
     this.#sessions.delete(id)
-    session.ended = { at: this.#dependencies.now(), why: reason }
+    session.ended = { at: this.#dependencies.now(), reason }
     stopStreams(session)
     const { server, auth } = session
     if (auth.kind !== 'password') return
@@ -207,7 +207,7 @@ export class Sessions {
   endRejected(session: SignInSession): void {
     const id = this.#idOf(session)
     if (id) this.end(id, 'refused')
-    else if (session.ended) session.ended.why = 'refused'
+    else if (session.ended) session.ended.reason = 'refused'
   }
 
   #idOf(session: SignInSession): string | undefined {

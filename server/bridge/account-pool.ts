@@ -15,7 +15,10 @@ const CROWDED_SIZE = 200
 /** An open page sends a request every minute. */
 const AWAY_AFTER_MS = 300_000
 
-/** When shutting down, since an operation may consist of several requests, such as reserving a draft and sending it. */
+/**
+ * How long accounts stay open after their last request when the server shuts down. An operation may consist of several
+ * requests, such as reserving a draft and sending it.
+ */
 const CLOSE_DELAY_MS = 1000
 
 /** After a restart, all users return at once, and providers refuse too many sign-ins at the same time. */

@@ -28,15 +28,15 @@ function bridgeTo(mailbox = new TestMailbox(), { now = (): number => 0, entry = 
       },
     },
   )
-  const request = (path: string, init: RequestInit = {}, authorization = ada) =>
+  const ask = (path: string, init: RequestInit = {}, authorization = ada) =>
     bridge.fetcher(new URL(path, server.sessionUrl).href, { headers: { authorization }, ...init })
   const call = async (...methodCalls: unknown[]) => {
     const body = JSON.stringify({ using: [MAIL], methodCalls })
-    const response = await request('/api', { method: 'POST', body })
+    const response = await ask('/api', { method: 'POST', body })
     const { methodResponses } = (await response.json()) as { methodResponses: [string, JsonObject, string][] }
     return methodResponses.map(([name, args]) => (name === 'error' ? args.type : args))
   }
-  return { bridge, mailbox, connected: signIns, ask: request, call }
+  return { bridge, mailbox, signIns, ask, call }
 }
 
 const { accountId } = await (async () => {
@@ -62,13 +62,13 @@ test.each([
   ['a line break', basicAuthorization('ada', 'x\r\nLOGOUT')],
   ['a token', 'Bearer abc'],
 ])('does not send a sign-in with %s to the provider', async (_, authorization) => {
-  const { ask, connected } = bridgeTo()
+  const { ask, signIns } = bridgeTo()
   expect((await ask('/session', {}, authorization)).status).toBe(401)
-  expect(connected).toEqual([])
+  expect(signIns).toEqual([])
 })
 
 test('simultaneous requests share one sign-in, and a refused one is tried again', async () => {
-  const { ask, mailbox, connected } = bridgeTo()
+  const { ask, mailbox, signIns } = bridgeTo()
   mailbox.faults.push({ method: 'verify', kind: 'auth' })
   expect(await Promise.all([ask('/session'), ask('/session')]).then((all) => all.map(({ status }) => status))).toEqual([
     401, 401,
@@ -76,7 +76,7 @@ test('simultaneous requests share one sign-in, and a refused one is tried again'
   expect(await Promise.all([ask('/session'), ask('/session')]).then((all) => all.map(({ status }) => status))).toEqual([
     200, 200,
   ])
-  expect(connected).toEqual(['ada@tavro.test a:b', 'ada@tavro.test a:b'])
+  expect(signIns).toEqual(['ada@tavro.test a:b', 'ada@tavro.test a:b'])
 })
 
 test('creates folders that are missing, but none that exist in another language', async () => {
@@ -101,21 +101,21 @@ test('deletes the lock folders of crashed clients, but none that is in use', asy
 
 test('closes only accounts of users who are away when there are many', async () => {
   let time = 0
-  const { ask, connected, bridge } = bridgeTo(undefined, { now: () => time })
+  const { ask, signIns, bridge } = bridgeTo(undefined, { now: () => time })
   const person = (index: number) => ask('/session', {}, basicAuthorization(`person${index}@tavro.test`, 'x'))
   for (let index = 0; index < 250; index++) await person(index)
   await person(0)
-  expect(connected).toHaveLength(250)
+  expect(signIns).toHaveLength(250)
   time = 300_000
   await person(1)
   await person(250)
   await person(1)
-  expect(connected).toHaveLength(251)
+  expect(signIns).toHaveLength(251)
   await person(2)
-  expect(connected).toHaveLength(252)
+  expect(signIns).toHaveLength(252)
   bridge.closeAccount(server as ServerEntry, basicAuthorization('person1@tavro.test', 'x'))
   await person(1)
-  expect(connected).toHaveLength(253)
+  expect(signIns).toHaveLength(253)
 })
 
 test.each<[string, (bridge: Bridge) => void]>([

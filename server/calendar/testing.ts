@@ -1,5 +1,5 @@
-import { TestClient } from '../../mailserver/client.ts'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
+import { TestClient } from '../../mailserver/test-client.ts'
 import { anna, ben } from '../../mailserver/test-people.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import type { JmapConnection } from '../jmap/connection.ts'

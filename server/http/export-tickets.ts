@@ -4,7 +4,7 @@ import { ExpiringCache } from '../lib/expiring-cache.ts'
 import { Failure } from '../lib/failure.ts'
 import type { SignInSession } from '../session-types.ts'
 
-const LIFETIME = 10 * 60_000
+const LIFETIME_MS = 10 * 60_000
 const MAX_PER_SIGN_IN = 2
 const MAX_PER_USER = 4
 
@@ -20,8 +20,8 @@ export interface Manifest {
 /** Keeps prepared exports for ten minutes. Only the sign-in that has prepared an export can download it. */
 export class ExportTickets<Kind extends Manifest> {
   readonly #now: () => number
-  readonly #tickets = perSignIn(() => new ExpiringCache<true>({ lifetimeMs: LIFETIME, maxSize: MAX_PER_SIGN_IN }))
-  readonly #manifests = perUser(() => new ExpiringCache<Kind>({ lifetimeMs: LIFETIME, maxSize: MAX_PER_USER }))
+  readonly #tickets = perSignIn(() => new ExpiringCache<true>({ lifetimeMs: LIFETIME_MS, maxSize: MAX_PER_SIGN_IN }))
+  readonly #manifests = perUser(() => new ExpiringCache<Kind>({ lifetimeMs: LIFETIME_MS, maxSize: MAX_PER_USER }))
 
   constructor(now: () => number) {
     this.#now = now

@@ -1,6 +1,6 @@
 import { isNonEmptyString } from '../../shared/lib/json.ts'
 
-/** RFC 8620, section 1.2, allows 255. */
+/** RFC 8620, section 1.2, allows 255 bytes, but the bridge's own ids contain folder paths and may be longer. */
 const MAX_ID_LENGTH = 1024
 
 /** Whether a value can be a JMAP id. */

@@ -141,7 +141,7 @@ export class OfficeGrants {
   activeSession(session: SignInSession): SignInSession | undefined {
     const isActive = (each: SignInSession) => !each.ended && each.expires > this.#now()
     if (isActive(session)) return session
-    if (session.ended?.why === 'signed-out') return undefined
+    if (session.ended?.reason === 'signed-out') return undefined
     return Iterator.from(this.#sessions.values()).find((other) => isSameUser(other, session) && isActive(other))
   }
 
@@ -183,14 +183,14 @@ export class OfficeGrants {
   #canStillSave(grant: OfficeGrant): boolean {
     const { writable, ends, session } = grant
     const end = Math.min(ends, session.expires, session.ended?.at ?? ends)
-    const isAccepted = session.ended?.why !== 'refused'
+    const isAccepted = session.ended?.reason !== 'refused'
     return writable && isAccepted && this.#now() < end + LAST_SAVE_MS && this.lockOf(grant) !== undefined
   }
 
   /** Grants with an expired sign-in remain, since the user may sign in again. */
   #prune(): void {
     for (const [hash, grant] of this.#grants) {
-      const hasEnded = this.#now() >= grant.ends || grant.session.ended?.why === 'signed-out'
+      const hasEnded = this.#now() >= grant.ends || grant.session.ended?.reason === 'signed-out'
       if (hasEnded && !this.lockOf(grant)) this.#grants.delete(hash)
     }
     for (const [binding, { hash }] of this.#reusable) if (!this.#grants.has(hash)) this.#reusable.delete(binding)

@@ -134,10 +134,10 @@ function* timesOfUnits({ rule, first, interval, countStep, daysToMatch }: Series
  * the first start.
  */
 function timesWithin({ byHour, byMinute, bySecond }: JsonObject, first: number, unit: number): number[] {
-  const own = timeOfDay(first)
+  const firstTime = timeOfDay(first)
   const [hours, minutes, seconds] = [byHour, byMinute, bySecond].map((named, index) => {
-    const found = new Set(numbers(named) ?? [own[index]!])
-    return [...found].filter((number) => number < 60).sort((a, b) => a - b)
+    const values = new Set(numbers(named) ?? [firstTime[index]!])
+    return [...values].filter((number) => number < 60).sort((a, b) => a - b)
   }) as [number[], number[], number[]]
   const inMinutes = unit < 3600 ? [0] : minutes.map((minute) => minute * 60)
   const inHours = unit < DAY ? [0] : hours.map((hour) => hour * 3600)
@@ -190,7 +190,7 @@ function dayMatcher(rule: JsonObject, first: number): (day: number) => number {
     (named) => numbers(named) && new Set(numbers(named)),
   )
   const weekdays = weekdayPositions(rule.byDay)
-  const own = dateOf(dayOf(first))
+  const firstDate = dateOf(dayOf(first))
   const isYearly = rule.frequency === 'yearly'
   const isYearlyOrMonthly = isYearly || rule.frequency === 'monthly'
   const isOwnDay = isYearlyOrMonthly && !monthDays && !yearDays && !weeks && !weekdays
@@ -198,7 +198,7 @@ function dayMatcher(rule: JsonObject, first: number): (day: number) => number {
   const isOwnWeekday = (isYearly ? weeks && !monthDays && !yearDays : rule.frequency === 'weekly') && !weekdays
   const fits = (day: number, date: CalendarDate) => {
     const { monthDay, monthLength, yearDay, yearLength, weekday } = date
-    if (isOwnWeekday && weekday !== own.weekday) return false
+    if (isOwnWeekday && weekday !== firstDate.weekday) return false
     if (monthDays && !monthDays.has(monthDay) && !monthDays.has(monthDay - monthLength - 1)) return false
     if (yearDays && !yearDays.has(yearDay) && !yearDays.has(yearDay - yearLength - 1)) return false
     if (weeks && !weekNumbers(day, weekStart(rule)).some((week) => weeks.has(week))) return false
@@ -210,9 +210,9 @@ function dayMatcher(rule: JsonObject, first: number): (day: number) => number {
   return (day) => {
     const date = dateOf(day)
     const daysToNextMonth = date.monthLength - date.monthDay + 1
-    if (months ? !months.has(date.month) : isOwnMonth && date.month !== own.month) return daysToNextMonth
+    if (months ? !months.has(date.month) : isOwnMonth && date.month !== firstDate.month) return daysToNextMonth
     if (!isOwnDay) return fits(day, date) ? 0 : 1
-    return own.monthDay < date.monthDay ? daysToNextMonth : own.monthDay - date.monthDay
+    return firstDate.monthDay < date.monthDay ? daysToNextMonth : firstDate.monthDay - date.monthDay
   }
 }
 
@@ -265,8 +265,8 @@ function weekNumbers(day: number, begin: number): [number, number] {
 
 /** Monday, unless the rule says otherwise. */
 function weekStart({ firstDayOfWeek }: JsonObject): number {
-  const named = WEEKDAYS.indexOf(String(firstDayOfWeek).toLowerCase())
-  return named === -1 ? 1 : named
+  const weekday = WEEKDAYS.indexOf(String(firstDayOfWeek).toLowerCase())
+  return weekday === -1 ? 1 : weekday
 }
 
 /** Months are strings in JSCalendar. */

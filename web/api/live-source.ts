@@ -120,11 +120,11 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     },
     async conversations(rows, mailboxId, signal) {
       const place = { accountId, mailboxId, excludeMailboxId: trashToExclude(mailboxId, folders) }
-      const wanted = rows.map(({ id, threadId }) => ({ id, threadId }))
+      const messages = rows.map(({ id, threadId }) => ({ id, threadId }))
       const results: RowConversation[] = []
       // The server limits the number of messages that it returns per request.
-      for (let first = 0; first < wanted.length; first += LATER_PAGE_SIZE) {
-        const request = { ...place, rows: wanted.slice(first, first + LATER_PAGE_SIZE) }
+      for (let first = 0; first < messages.length; first += LATER_PAGE_SIZE) {
+        const request = { ...place, rows: messages.slice(first, first + LATER_PAGE_SIZE) }
         const { items } = await post('conversations', request, signal)
         results.push(...items.map((item) => rowConversation(item, folders)))
       }

@@ -5,6 +5,6 @@ import type { MailMessage } from './message.ts'
 export function membershipAfter({ mailboxIds }: Pick<MailMessage, 'mailboxIds'>, action: MembershipAction): string[] {
   if (action.kind === 'restore') return action.targetIds
   const leaves = action.kind === 'remove' ? action.targetId : action.kind === 'move' ? action.sourceId : undefined
-  const kept = Object.keys(mailboxIds).filter((id) => id !== leaves)
-  return action.kind === 'remove' ? kept : [...new Set([...kept, action.targetId])]
+  const remainingIds = Object.keys(mailboxIds).filter((id) => id !== leaves)
+  return action.kind === 'remove' ? remainingIds : [...new Set([...remainingIds, action.targetId])]
 }

@@ -1,7 +1,7 @@
 import { INLINE_IMAGE_LIMIT, RASTER_TYPES } from '../../shared/lib/image-bytes.ts'
 import { isWholeNumber } from '../../shared/lib/json.ts'
 import type { BodyValue, MailFilePart, MessageRecord } from '../../shared/mail/mail.ts'
-import { bodyImageCid, uniqueParts, isBodyMedia } from '../../shared/mail/mail-body-files.ts'
+import { bodyImageCid, isBodyMedia, uniqueParts } from '../../shared/mail/mail-body-files.ts'
 import { htmlSanitizer } from '../safe-html/html-sanitizer.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
 import { parseHtml } from '../safe-html/parse-html.ts'

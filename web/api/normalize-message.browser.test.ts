@@ -60,10 +60,10 @@ test('an image is listed as a file unless the HTML shows it', () => {
 })
 
 test('small images in the body are shown in place, and all media are listed as files', () => {
-  const shown = record({ textBody: [text, photo], htmlBody: [text, photo] })
-  expect(shown.html).toContain('<img src="cid:photo" alt="a&quot;b.png">')
-  expect(shown.body).toEqual(['Plain', '[Image: a"b.png (available in attachments)]'])
-  expect(shown.files).toHaveLength(1)
+  const message = record({ textBody: [text, photo], htmlBody: [text, photo] })
+  expect(message.html).toContain('<img src="cid:photo" alt="a&quot;b.png">')
+  expect(message.body).toEqual(['Plain', '[Image: a"b.png (available in attachments)]'])
+  expect(message.files).toHaveLength(1)
   const large = record({ htmlBody: [html, { ...photo, size: 1_048_577 }] })
   expect(large.html).toContain('[Image: a"b.png (available in attachments)]')
   expect(large).toMatchObject({ hasAttachment: true, inlineImages: [], files: [{ partId: '3' }] })
@@ -97,8 +97,8 @@ test('converts HTML to text with links, but without hidden content', () => {
 })
 
 test('omits invisible text of newsletters', () => {
-  const words = '<div style="display:none">Sale!</div><p style="font-size:0"><b class="big">Hello</b></p>'
-  expect(htmlToPlainText(words)).toBe('Hello')
+  const html = '<div style="display:none">Sale!</div><p style="font-size:0"><b class="big">Hello</b></p>'
+  expect(htmlToPlainText(html)).toBe('Hello')
 })
 
 test("deeply nested lists don't produce a huge text", () => {

@@ -8,24 +8,24 @@ afterEach(() => {
 })
 
 test('prefetches what the page showed first the last time, and uses each response once', async () => {
-  const asked: string[] = []
+  const requests: string[] = []
   let status = 200
   vi.stubGlobal('fetch', async (url: URL | string) => {
-    asked.push(String(url).replace(/.*api\//, ''))
+    requests.push(String(url).replace(/.*api\//, ''))
     return Response.json({ items: [] }, { status })
   })
   const inbox = 'messages?mailboxId=a' as const
   await apiGetJson(inbox)
   await apiGetJson('messages?mailboxId=b')
   await apiGetJson('quota')
-  asked.length = 0
+  requests.length = 0
 
   prefetchFirstRequests()
-  expect(asked).toEqual([inbox])
+  expect(requests).toEqual([inbox])
   await apiGetJson(inbox)
-  expect(asked).toEqual([inbox])
+  expect(requests).toEqual([inbox])
   await apiGetJson(inbox)
-  expect(asked).toEqual([inbox, inbox])
+  expect(requests).toEqual([inbox, inbox])
 
   // If someone else has signed in since, the prefetched response is ignored and the request is sent again.
   status = 409
@@ -35,7 +35,7 @@ test('prefetches what the page showed first the last time, and uses each respons
   await expect(apiGetJson(inbox)).resolves.toEqual({ items: [] })
 
   clearPrefetched()
-  asked.length = 0
+  requests.length = 0
   prefetchFirstRequests()
-  expect(asked).toEqual(['config'])
+  expect(requests).toEqual(['config'])
 })

@@ -61,10 +61,10 @@ export function createFolderManager(accounts: UnifiedAccounts, pages: UnifiedPag
     const manage = account?.source.manageMailbox
     if (!manage || account.error !== undefined || !account.options.mailActionsEnabled)
       throw new Error('Choose an available account that permits folder management.')
-    const own = (folderId: string) => toAccountFolderId(accounts, account, folderId)
+    const toAccountId = (folderId: string) => toAccountFolderId(accounts, account, folderId)
     try {
-      const { id, ...result } = await manage(toAccountAction(action, own))
-      if (!isNonEmptyString(id) || (action.kind !== 'create' && id !== own(action.id)))
+      const { id, ...result } = await manage(toAccountAction(action, toAccountId))
+      if (!isNonEmptyString(id) || (action.kind !== 'create' && id !== toAccountId(action.id)))
         throw new Error('The server returned a different folder. Refresh to check the result.')
       return { ...result, id: unifiedId(account.key, id) }
     } finally {

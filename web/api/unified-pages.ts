@@ -92,7 +92,7 @@ export class UnifiedPages {
     cursors.set(key, cursor)
     if (cursors.size > MAX_CURSORS) cursors.delete(cursors.keys().next().value ?? '')
 
-    const more = available.some(({ buffer, next }) => buffer.length > 0 || next !== null)
+    const hasMore = available.some(({ buffer, next }) => buffer.length > 0 || next !== null)
     const sourceErrors = sourceErrorsOf(cursor.queues)
     this.#countGaps(cursor.queues)
     const total = sourceErrors.length ? null : sum(cursor.queues.map((queue) => queue.total))
@@ -103,7 +103,7 @@ export class UnifiedPages {
       items,
       ...(first && { state: this.stateWith(mailStates, gaps) }),
       queryState: key,
-      nextPosition: more ? cursor.position : null,
+      nextPosition: hasMore ? cursor.position : null,
       total,
       sourceErrors,
     }

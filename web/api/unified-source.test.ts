@@ -64,10 +64,10 @@ test.each([
 
 test('continues a list while new mail arrives', async () => {
   const { source, work } = twoAccounts()
-  const known = work.messages.length
+  const messageCount = work.messages.length
   work.beforeResponse.page = () => arriveAt(work, 1)
   const { rows } = await readAll(source)
-  expect(work.messages.length).toBeGreaterThan(known)
+  expect(work.messages.length).toBeGreaterThan(messageCount)
   const old = rows.filter(({ receivedAt }) => receivedAt <= minutesAgo(0))
   expect(old.map(({ receivedAt }) => receivedAt)).toEqual(Array.from({ length: 240 }, (_, index) => minutesAgo(index)))
 })
@@ -130,13 +130,13 @@ test('handles the meeting of a message through its account, with the id that it 
   const selection = { messageId: message!.id, partId: '', sourceRevision: 'r' }
   await expect(source.meetings!.updateCalendarMail('c', selection, [])).rejects.toThrow('Calendar mail is unavailable.')
 
-  const asked: unknown[][] = []
-  const record = async (...wanted: unknown[]) => asked.push(wanted)
+  const requests: unknown[][] = []
+  const record = async (...wanted: unknown[]) => requests.push(wanted)
   peers[1]!.source.meetings = { calendarMail: record, updateCalendarMail: record } as unknown as MeetingMembers
   await source.meetings!.calendarMail(message!.id, '', 'c')
   await source.meetings!.updateCalendarMail('c', selection, [])
   const messageId = JSON.parse(message!.id).at(-1)
-  expect(asked).toEqual([
+  expect(requests).toEqual([
     [messageId, '', 'c'],
     ['c', { ...selection, messageId }, []],
   ])

@@ -110,10 +110,10 @@ function createRouter(accounts: UnifiedAccounts) {
     errorText: string,
   ) => {
     return async (id: string, ...rest: Rest): Promise<Result> => {
-      const { account, id: own } = accounts.owner(id)
+      const { account, id: accountItemId } = accounts.owner(id)
       const call = member(account.source)
       if (!call) throw new Error(errorText)
-      return call(own, ...rest)
+      return call(accountItemId, ...rest)
     }
   }
 }

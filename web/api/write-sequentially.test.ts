@@ -41,10 +41,10 @@ function list(answers: (Error | undefined)[], more: Partial<WriteSteps<Row>> = {
 const rows = ['a', 'b', 'c'].map((name): Row => ({ name, status: 'ready' }))
 const statuses = (list: Row[]) => list.map(({ status }) => status)
 const lost = new ApiError(503, 'CONNECTION_FAILED', 'Lost')
-const taken = new ApiError(409, 'TAKEN', 'Taken')
+const nameTaken = new ApiError(409, 'TAKEN', 'Taken')
 
 test('an unconfirmed action is sent again unchanged, a rejected one is not', async () => {
-  const { sent, run } = list([taken, lost, undefined])
+  const { sent, run } = list([nameTaken, lost, undefined])
   const first = await run(rows)
   expect(statuses(first)).toEqual(['blocked', 'unconfirmed', 'ready'])
   expect(statuses(await run(first))).toEqual(['blocked', 'done', 'done'])
@@ -52,7 +52,7 @@ test('an unconfirmed action is sent again unchanged, a rejected one is not', asy
 })
 
 test('a rejected action can be prepared again instead', async () => {
-  const { sent, run } = list([taken], { rejectedStatus: 'ready', stopsRun: () => true })
+  const { sent, run } = list([nameTaken], { rejectedStatus: 'ready', stopsRun: () => true })
   const first = await run(rows)
   expect(first[0]).toEqual({ name: 'a', status: 'ready', error: 'Taken' })
   await run(first)

@@ -32,7 +32,7 @@ export function useRecipientSuggestions({ account, text, caret, others, active }
   const { matches, state } = useContactSearch({
     contacts: account?.contacts,
     accountId: account?.id ?? '',
-    words: query,
+    searchText: query,
     active: query !== '',
   })
   const suggestions = useMemo(

@@ -202,14 +202,14 @@ interface IdentityProps {
 }
 
 /** Selects the address to respond with, if the user was invited with several. */
-function Identity({ participants, selected: chosen, onChange }: IdentityProps) {
-  if (!chosen) return null
-  if (participants.length === 1) return <p className="note">Responding as {emailOf(chosen.address)}</p>
+function Identity({ participants, selected, onChange }: IdentityProps) {
+  if (!selected) return null
+  if (participants.length === 1) return <p className="note">Responding as {emailOf(selected.address)}</p>
   return (
     <Field label="Respond as">
       <select
         aria-label="Invitation response identity"
-        value={chosen.participantId}
+        value={selected.participantId}
         onChange={({ target }) => onChange(target.value)}
       >
         {participants.map(({ participantId, address }) => (

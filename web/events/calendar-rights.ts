@@ -16,8 +16,8 @@ export function isCalendarVisible({ isSubscribed, isVisible }: CalendarItem): bo
  */
 export function defaultCalendarId(calendars: CalendarItem[], shown: string): string | undefined {
   const writable = calendars.filter(isCalendarWritable)
-  const found = writable.find(({ id }) => id === shown) ?? writable.find(({ isDefault }) => isDefault) ?? writable[0]
-  return found?.id
+  const calendar = writable.find(({ id }) => id === shown) ?? writable.find(({ isDefault }) => isDefault) ?? writable[0]
+  return calendar?.id
 }
 
 export function canWriteAccount(source: CalendarSource | undefined, accountId: string): boolean {

@@ -1,6 +1,6 @@
 import { useFilesSource } from './use-files.ts'
 
-/** Whose files a dialog is about, for those who have several accounts of them. */
+/** Shows the account of a dialog if the user has several. */
 export function AccountLine({ accountId }: { accountId: string }) {
   const { accounts } = useFilesSource()
   if (accounts.length < 2) return null

@@ -48,13 +48,13 @@ const FolderUploadPlansDialog = lazyComponent(
   { noPreload: true },
 )
 
-/** What lies over the files: one dialog at a time, which stays until it closes itself, and those that were put aside. */
+/** Renders the open dialog, and the hidden ones that continue an upload in the background. */
 export function FileDialogs() {
   const files = useFiles()
   const dialog = useStore(files, (state) => state.dialog)
   const hidden = useStore(files, (state) => state.hiddenDialogs)
   const all = dialog ? [...hidden, dialog] : hidden
-  return all.map((one) => <AnyDialog key={one.number} dialog={one} isHidden={one !== dialog} />)
+  return all.map((each) => <AnyDialog key={each.number} dialog={each} isHidden={each !== dialog} />)
 }
 
 function AnyDialog({ dialog, isHidden }: { dialog: OpenFileDialog; isHidden: boolean }) {
@@ -62,7 +62,7 @@ function AnyDialog({ dialog, isHidden }: { dialog: OpenFileDialog; isHidden: boo
   const onClose = files.closeDialog
   const aside: Aside = {
     isHidden,
-    setHidden: (wanted) => (wanted ? files.hideDialog(dialog) : files.showDialog(dialog)),
+    setHidden: (isHidden) => (isHidden ? files.hideDialog(dialog) : files.showDialog(dialog)),
     showLabel: 'Show upload',
   }
   switch (dialog.kind) {

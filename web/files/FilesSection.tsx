@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { workspaceScope } from '../workspace/account.ts'
-import type { WorkspaceCommands } from '../workspace/workspace-commands.ts'
 import { useDeferredCommands } from '../workspace/use-deferred-commands.ts'
 import { useSection, useSource } from '../workspace/use-workspace.ts'
+import type { WorkspaceCommands } from '../workspace/workspace-commands.ts'
 import type { Files } from './files-store.ts'
 
 const FilesWorkspace = lazyComponent(
@@ -11,22 +11,26 @@ const FilesWorkspace = lazyComponent(
   'Loading files...',
 )
 
-/** The files: there from the first visit on, and for other parts of the page that want an account shown. */
+/** Renders the files workspace after its first visit, and when another workspace opens a file account. */
 export function FilesSection() {
-  const shown = useSection() === 'files'
+  const isVisible = useSection() === 'files'
   const source = useSource()
   const scope = workspaceScope(source)
-  const wanted = useDeferredCommands('files', source.files?.accounts.length ? source.files : undefined, offers)
-  const [visited, setVisited] = useState(shown)
-  if (shown && !visited) setVisited(true)
+  const deferredCommand = useDeferredCommands(
+    'files',
+    source.files?.accounts.length ? source.files : undefined,
+    createCommands,
+  )
+  const [visited, setVisited] = useState(isVisible)
+  if (isVisible && !visited) setVisited(true)
   if (!visited) return null
   return (
-    <div className="files-host" hidden={!shown}>
-      <FilesWorkspace key={scope || 'demo'} wanted={wanted} />
+    <div className="files-host" hidden={!isVisible}>
+      <FilesWorkspace key={scope || 'demo'} command={deferredCommand} />
     </div>
   )
 }
 
-const offers = (want: (wish: (files: Files) => void) => void): Partial<WorkspaceCommands> => ({
-  openFiles: (accountId) => want((shown) => shown.showAccount(accountId)),
+const createCommands = (run: (command: (files: Files) => void) => void): Partial<WorkspaceCommands> => ({
+  openFiles: (accountId) => run((files) => files.showAccount(accountId)),
 })

@@ -14,32 +14,32 @@ import { useCloseOnBack } from '../ui/use-close-on-back.ts'
 import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { FilePane } from './detail/FilePane.tsx'
 import { FileDialogs } from './FileDialogs.tsx'
-import { placeActions } from './file-actions.ts'
+import { folderActions } from './file-actions.ts'
 import { Files } from './files-store.ts'
-import { droppedFiles } from './folders/dropped-files.ts'
+import { readDroppedFiles } from './folders/read-dropped-files.ts'
 import { FileHeader } from './list/FileHeader.tsx'
 import { FileList } from './list/FileList.tsx'
 import { FilesFooter } from './list/FilesFooter.tsx'
 import { CompactNavigation } from './navigation/CompactNavigation.tsx'
 import { FilesNavigation } from './navigation/FilesNavigation.tsx'
-import { MOST_FILES } from './transfer/transfer-row.ts'
+import { MAX_FILES } from './transfer/transfer-row.ts'
 import { FilesContext, useFiles } from './use-files.ts'
 import '../ui/panel.css'
 import '../ui/workspace-controls.css'
 import './files-workspace.css'
 
 interface FilesWorkspaceProps {
-  /** Shows what another part of the page asked for. */
-  wanted?: (files: Files) => void
+  /** A command from another workspace. */
+  command?: (files: Files) => void
 }
 
-export function FilesWorkspace({ wanted }: FilesWorkspaceProps) {
+export function FilesWorkspace({ command }: FilesWorkspaceProps) {
   const workspace = useWorkspace()
   const [files] = useState(() => new Files(workspace))
   useEffect(() => files.start(), [files])
   useEffect(() => {
-    wanted?.(files)
-  }, [files, wanted])
+    command?.(files)
+  }, [files, command])
   const available = useStore(files, () => files.source !== undefined)
   return <FilesContext value={files}>{available ? <FilesPage /> : <FilesUnavailable />}</FilesContext>
 }
@@ -70,52 +70,53 @@ function FilesUnavailable() {
 
 function FilesPage() {
   const files = useFiles()
-  const shown = useSection() === 'files'
+  const isVisible = useSection() === 'files'
   const hasColumn = useShellSlots() !== null
-  const page = useRef<HTMLElement>(null)
-  const chooser = useRef<HTMLInputElement>(null)
-  const view = useStore(files.library, ({ value }) => value.view)
+  const section = useRef<HTMLElement>(null)
+  const importField = useRef<HTMLInputElement>(null)
+  const layout = useStore(files.library, ({ value }) => value.view)
   const { collection, query } = useStore(files, (state) => state.view)
-  const isOpen = useStore(files, ({ open }) => open !== null)
+  const isOpen = useStore(files, ({ openItem }) => openItem !== null)
   const selecting = useStore(files, (state) => state.selecting)
-  useCloseOnBack(isOpen && shown, files.closeDetails)
+  useCloseOnBack(isOpen && isVisible, files.closeDetails)
 
-  const keyDown = (event: KeyboardEvent) => {
+  const handleKeyDown = (event: KeyboardEvent) => {
     const target = event.target as Element
-    // React hands on the keys of dialogs, too.
-    if (event.key !== 'Escape' || event.defaultPrevented || !page.current?.contains(target)) return
+    // React also passes on events from dialogs, which aren't inside this element.
+    if (event.key !== 'Escape' || event.defaultPrevented || !section.current?.contains(target)) return
     if (isOpen && !target.matches('input, select')) files.closeDetails()
   }
-  const upload = (picked: File[]) => {
-    if (picked.length > MOST_FILES) files.workspace.notices.notify('Choose up to 100 files at a time.')
-    else files.openDialog({ kind: 'upload', files: picked })
+  const upload = (chosen: File[]) => {
+    if (chosen.length > MAX_FILES) files.workspace.notices.notify('Choose up to 100 files at a time.')
+    else files.openDialog({ kind: 'upload', files: chosen })
   }
-  const groundActions = () => {
-    const [addFile, ...others] = toMenu(placeActions(files))
-    const choose = () => chooser.current?.click()
+  const backgroundActions = () => {
+    const [addFile, ...others] = toMenu(folderActions(files))
+    const choose = () => importField.current?.click()
     const isImportable = files.page?.canUpload === true
     return [addFile, isImportable && { label: 'Import', run: choose }, ...others].filter((action) => !!action)
   }
-  const menu = (event: MouseEvent) => {
+  const openMenu = (event: MouseEvent) => {
     const target = event.target as Element
-    const isGround = page.current?.contains(target) && !target.closest('button, a, input, textarea, select, .file-pane')
-    if (isGround) openContextMenu(event, selecting ? [] : groundActions())
+    const isBackground =
+      section.current?.contains(target) && !target.closest('button, a, input, textarea, select, .file-pane')
+    if (isBackground) openContextMenu(event, selecting ? [] : backgroundActions())
   }
-  const takesDrop = ({ nativeEvent, target }: DragEvent) =>
-    isFileDrag(nativeEvent) && files.page?.canUpload === true && page.current?.contains(target as Element) === true
-  const dragOver = (event: DragEvent) => {
-    if (!takesDrop(event)) return
+  const acceptsDrop = ({ nativeEvent, target }: DragEvent) =>
+    isFileDrag(nativeEvent) && files.page?.canUpload === true && section.current?.contains(target as Element) === true
+  const handleDragOver = (event: DragEvent) => {
+    if (!acceptsDrop(event)) return
     event.preventDefault()
     event.stopPropagation()
     event.dataTransfer.dropEffect = 'copy'
   }
-  const drop = async (event: DragEvent) => {
-    if (!takesDrop(event)) return
+  const handleDrop = async (event: DragEvent) => {
+    if (!acceptsDrop(event)) return
     event.preventDefault()
-    const place = { accountId: files.state.view.accountId, page: files.page! }
+    const context = { accountId: files.state.view.accountId, page: files.page! }
     try {
-      const dropped = await droppedFiles(event.dataTransfer)
-      if ('tree' in dropped) files.openDialogIn(place, { kind: 'folder-upload', tree: dropped.tree })
+      const dropped = await readDroppedFiles(event.dataTransfer)
+      if ('tree' in dropped) files.openDialogIn(context, { kind: 'folder-upload', tree: dropped.tree })
       else upload(dropped)
     } catch (error) {
       files.workspace.notices.notify(errorMessage(error, 'This folder could not be read.'))
@@ -124,33 +125,33 @@ function FilesPage() {
   const classes = [
     CLASS.filesWorkspace,
     'panel',
-    `files-view-${view}`,
+    `files-view-${layout}`,
     selecting && 'files-selecting',
     isOpen && 'file-open',
   ]
   return (
     <section
-      ref={page}
+      ref={section}
       className={classes.filter(Boolean).join(' ')}
       aria-label="Files workspace"
-      onKeyDown={keyDown}
-      onContextMenu={menu}
-      onDragOver={dragOver}
-      onDrop={drop}
+      onKeyDown={handleKeyDown}
+      onContextMenu={openMenu}
+      onDragOver={handleDragOver}
+      onDrop={handleDrop}
     >
       <div className="workspace-controls files-controls">
-        <ShellSlot area="action" active={shown}>
+        <ShellSlot area="action" active={isVisible}>
           <AddFileButton />
         </ShellSlot>
-        <ShellSlot area="tools" active={shown}>
+        <ShellSlot area="tools" active={isVisible}>
           <SearchField
             {...SEARCHES[collection === 'folder' ? 'folder' : 'saved']}
             value={query}
-            onChange={(words) => files.show({ query: words })}
+            onChange={(text) => files.show({ query: text })}
             onEnter={() => files.list.openNow()}
           />
         </ShellSlot>
-        <ShellSlot area="navigation" active={shown}>
+        <ShellSlot area="navigation" active={isVisible}>
           {hasColumn ? <FilesNavigation /> : <CompactNavigation />}
         </ShellSlot>
       </div>
@@ -160,7 +161,7 @@ function FilesPage() {
         <FilePane />
       </div>
       <FilesFooter />
-      <FileField ref={chooser} label="Files to import" multiple onFiles={upload} />
+      <FileField ref={importField} label="Files to import" multiple onFiles={upload} />
       <FileDialogs />
     </section>
   )

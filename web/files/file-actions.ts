@@ -19,7 +19,7 @@ type FileActionId =
   | 'move'
   | 'delete'
 
-/** What can be done with an item: its row, its details and its menu offer the same. */
+/** The actions for one item. Its row, its details and its context menu all use them. */
 export function fileActions(files: Files, item: FileItem): Record<FileActionId, Action<FileActionId>> {
   const { id, kind, rights } = item
   const isManaged = isManageableItem(files.page, item)
@@ -39,7 +39,7 @@ export function fileActions(files: Files, item: FileItem): Record<FileActionId, 
       label: 'Preview file',
       icon: 'maximize-2',
       group: 'view',
-      allowed: previewOf(item) === 'fits',
+      allowed: previewState(item) === 'fits',
       run: open({ kind: 'preview', item }),
     },
     document: {
@@ -75,7 +75,7 @@ export function fileActions(files: Files, item: FileItem): Record<FileActionId, 
       icon: 'star',
       group: 'organize',
       allowed: true,
-      run: () => files.library.favorite(id),
+      run: () => files.library.toggleFavorite(id),
     },
     share: {
       id: 'share',
@@ -99,7 +99,7 @@ export function fileActions(files: Files, item: FileItem): Record<FileActionId, 
       icon: 'copy',
       group: 'clipboard',
       allowed: isManaged,
-      run: () => files.keep('copy', [item]),
+      run: () => files.setClipboard('copy', [item]),
     },
     duplicate: {
       id: 'duplicate',
@@ -115,7 +115,7 @@ export function fileActions(files: Files, item: FileItem): Record<FileActionId, 
       icon: 'scissors',
       group: 'clipboard',
       allowed: isManaged && rights.mayRename,
-      run: () => files.keep('cut', [item]),
+      run: () => files.setClipboard('cut', [item]),
     },
     rename: {
       id: 'rename',
@@ -144,12 +144,13 @@ export function fileActions(files: Files, item: FileItem): Record<FileActionId, 
   }
 }
 
-/** What can be done with several items: their contents and rights are looked at by the dialogs. */
+/** The actions for several items. The dialogs check their contents and rights. */
 export function selectionActions(files: Files, items: FileItem[]): Action[] {
   const { page } = files
   const isWritable = page?.writable === true
   const parentId = page?.folder?.id ?? null
-  // What others share can be theirs alone to change. The bar stays the same whatever is picked.
+  // In a shared folder, the user may not be allowed to change anything. This depends on all rows, so that the toolbar
+  // stays the same whatever is selected.
   const { rows } = files.list.state
   const isMovable = isWritable && rows.some(({ rights }) => rights.mayRename)
   const isChangeable = isMovable || (isWritable && rows.some(({ rights }) => rights.mayDelete))
@@ -160,7 +161,7 @@ export function selectionActions(files: Files, items: FileItem[]): Action[] {
       icon: 'copy',
       group: 'clipboard',
       allowed: isWritable,
-      run: () => files.keep('copy', items),
+      run: () => files.setClipboard('copy', items),
     },
     {
       id: 'cut',
@@ -168,7 +169,7 @@ export function selectionActions(files: Files, items: FileItem[]): Action[] {
       icon: 'scissors',
       group: 'clipboard',
       allowed: isMovable,
-      run: () => files.keep('cut', items),
+      run: () => files.setClipboard('cut', items),
     },
     {
       id: 'duplicate',
@@ -197,8 +198,8 @@ export function selectionActions(files: Files, items: FileItem[]): Action[] {
   ]
 }
 
-/** What can be done where items are shown. */
-export function placeActions(files: Files): Action[] {
+/** The actions for the current folder. */
+export function folderActions(files: Files): Action[] {
   const { page } = files
   const folder = page?.folder
   const { download, rename, delete: remove } = folder ? fileActions(files, folder) : {}
@@ -225,14 +226,14 @@ export function placeActions(files: Files): Action[] {
   ]
 }
 
-/** Whether a file can be shown in the page: null where it never can. */
-export function previewOf(item: FileItem): 'fits' | 'too-large' | null {
+/** Whether a file can be previewed. Null if its format isn't supported. */
+export function previewState(item: FileItem): 'fits' | 'too-large' | null {
   const format = previewFormatOf({ ...item, size: item.size ?? -1 })
   if (!format) return null
   return item.size! <= format.limit ? 'fits' : 'too-large'
 }
 
-/** What the mail server uses itself, as the folder for its trash, is left as it is. */
+/** Items that the mail server uses itself, such as the folder for its trash, can't be changed. */
 function isManageableItem(page: FilePage | undefined, { role, kind }: FileItem): boolean {
   return page?.writable === true && role === null && kind !== 'unknown'
 }

@@ -1,47 +1,48 @@
 import type { FileItem, FilePage } from '../../shared/files/files.ts'
 import type { FolderUploadView } from '../../shared/files/folder-uploads.ts'
-import type { FolderTreeEntry } from './folders/chosen-folder.ts'
+import type { FolderTreeEntry } from './folders/folder-tree.ts'
 
-/** What can lie over the files. A new dialog has its member here and its case in `FileDialogs.tsx`. */
+/** The dialogs of the files workspace. For a new one, add a member here and a case in `FileDialogs.tsx`. */
 export type FileDialog =
   | ItemChange
-  /** Without files it asks for the new contents first. */
+  /** If there are no files, the user chooses one first. */
   | { kind: 'replace'; item: FileItem; files?: File[] }
   | { kind: 'share'; item: FileItem }
   | { kind: 'preview'; item: FileItem }
   | { kind: 'document'; item: FileItem }
   | { kind: 'selection'; items: FileItem[] }
   | { kind: 'zip'; items: FileItem[] }
-  | CopyOfItems
-  /** Without files it asks for them first. */
+  | CopyDialog
+  /** If there are no files, the user chooses them first. */
   | { kind: 'upload'; files?: File[] }
-  /** Files that broke off on their way. */
+  /** Interrupted uploads of files. */
   | { kind: 'uploads' }
-  /** Without a folder, or an upload that was begun before, it asks for a folder first. */
+  /** If there is neither an interrupted upload nor a tree, the user chooses a folder first. */
   | { kind: 'folder-upload'; upload?: FolderUploadView; tree?: FolderTreeEntry[] }
-  /** Folders that broke off on their way. */
+  /** Interrupted uploads of folders. */
   | { kind: 'folder-uploads' }
 
-export interface CopyOfItems {
+export interface CopyDialog {
   kind: 'copy'
   items: FileItem[]
-  /** The folder that is offered first; null for the top. */
+  /** The folder that is opened first. Null for the top level. */
   parentId: string | null
-  /** Copies are wanted beside the originals. */
+  /** Whether the copies go into the same folder as the originals. */
   duplicate: boolean
 }
 
 export type ItemChange = { kind: 'new-folder' } | { kind: 'rename' | 'move' | 'delete'; item: FileItem }
 
-export interface FilePlace {
+/** The account and the folder in which a dialog was opened. */
+export interface DialogContext {
   accountId: string
-  /** The folder as it was shown. Favorites and recent files lie in none. */
+  /** The page of the folder. For favorites and recent files, its folder is null. */
   page: FilePage
 }
 
-/** The one that is open keeps the account and the folder that it was opened in, whatever is shown behind it. */
+/** An open dialog. It keeps its account and folder, whatever is shown behind it. */
 export type OpenFileDialog = FileDialog &
-  FilePlace & {
-    /** Tells apart those that were opened. */
+  DialogContext & {
+    /** Identifies the dialog. */
     number: number
   }

@@ -1,60 +1,67 @@
 import type { FileItem, FileSort } from '../../shared/files/files.ts'
 import { byteLength, hasControlCharacters } from '../../shared/lib/plain-text.ts'
 
-const DEEPEST = 32
-const LONGEST = 255
+const MAX_DEPTH = 32
+const MAX_NAME_LENGTH = 255
 
-/** Names with the same key would be hard to tell apart in one folder. */
+/** Names with the same key are too similar for one folder, for example if only the case differs. */
 export function nameKey(name: string): string {
   return name.normalize().toLowerCase()
 }
 
-/** The ending begins with its dot. A name that begins with a dot has none. */
-export function splitEnding(name: string): [stem: string, ending: string] {
+/** The extension includes the dot. A name like ".profile" has none. */
+export function splitExtension(name: string): [stem: string, ending: string] {
   const dot = name.lastIndexOf('.')
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, '']
 }
 
-/** Whether every mail server and computer takes the name. */
-export function isUsualName(name: string): boolean {
-  return isOneName(name) && byteLength(name) <= LONGEST
+/** Whether all mail servers and operating systems allow the name. */
+export function isPortableName(name: string): boolean {
+  return isValidName(name) && byteLength(name) <= MAX_NAME_LENGTH
 }
 
 interface CopyOptions {
-  /** A copy is wanted beside the original: its name differs even where it is free. */
+  /** Always changes the name, even if it isn't in use, to distinguish the copy from the original. */
   force?: boolean
-  /** A folder's name has no ending that would stay at the end. */
-  whole?: boolean
+  /** For folders, whose names have no extension. */
+  ignoreExtension?: boolean
 }
 
-/** A free name for a copy. It joins the keys of those that are taken. */
-export function nextCopyName(name: string, taken: Set<string>, { force = false, whole = false }: CopyOptions = {}) {
-  const [stem, ending] = whole ? [name, ''] : splitEnding(name)
-  let chosen = name
-  for (let copy = 1; (force && copy === 1) || taken.has(nameKey(chosen)); copy++)
-    chosen = `${stem} (copy${copy > 1 ? ` ${copy}` : ''})${ending}`
-  taken.add(nameKey(chosen))
-  return chosen
+/** Returns an unused name for a copy, and adds its key to the used ones. */
+export function nextCopyName(
+  name: string,
+  usedKeys: Set<string>,
+  { force = false, ignoreExtension = false }: CopyOptions = {},
+) {
+  const [stem, ending] = ignoreExtension ? [name, ''] : splitExtension(name)
+  let copyName = name
+  for (let copy = 1; (force && copy === 1) || usedKeys.has(nameKey(copyName)); copy++)
+    copyName = `${stem} (copy${copy > 1 ? ` ${copy}` : ''})${ending}`
+  usedKeys.add(nameKey(copyName))
+  return copyName
 }
 
-/** The names on the way from a chosen folder down to what lies in it. */
+/** Splits the path of an item in a folder that the user has chosen, and checks it. */
 export function splitFolderPath(path: string): string[] {
   const parts = path.split('/')
-  if (parts.length > DEEPEST || !parts.every((part) => isOneName(part) && part.length <= LONGEST))
+  if (parts.length > MAX_DEPTH || !parts.every((part) => isValidName(part) && part.length <= MAX_NAME_LENGTH))
     throw new Error('This folder contains an unsupported name or is more than 32 levels deep.')
   return parts
 }
 
-function isOneName(name: string): boolean {
+function isValidName(name: string): boolean {
   return !['', '.', '..'].includes(name) && !/[\\/]/.test(name) && !hasControlCharacters(name)
 }
 
-const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
-/** As people order names: 2 before 10. */
-export const compareNames = names.compare
+/** Sorts numbers by their value, so "2" comes before "10". */
+export const compareNames = collator.compare
 
-/** The order of items that no server has sorted. What has no size or date comes first, and last when descending. */
+/**
+ * Sorts items that don't come from a server's list. Items without a size or date come first, or last in descending
+ * order.
+ */
 export function compareFiles(one: FileItem, other: FileItem, sort: FileSort, descending: boolean): number {
   const byName = compareNames(one.name, other.name) || compareNames(one.id, other.id)
   const direction = descending ? -1 : 1

@@ -8,22 +8,25 @@ export const FILE_SORT_LABELS: Record<FileSort, string> = {
   created: 'Date created',
 }
 
-/** The name as it is read and downloaded. What is sent to the server is the real one. */
-export function shownName({ name }: { name: string }): string {
+/** The name that is shown and used for downloads. Requests to the server contain the original one. */
+export function displayName({ name }: { name: string }): string {
   return replaceBidiControls(name)
 }
 
-/** Where a folder lies, from the top down. */
+/** Returns the path of a folder as text. */
 export function pathText(breadcrumbs: FolderName[]): string {
-  return breadcrumbs.map(shownName).join(' / ') || 'All files'
+  return breadcrumbs.map(displayName).join(' / ') || 'All files'
 }
 
-/** For who moves what he may not share, and so sees nothing of who can open it. */
+/**
+ * Explains what happens to the access to moved items. Needed if the user isn't allowed to share them, and therefore
+ * can't see who has access.
+ */
 export function moveNotice(items: FileItem[]): string {
-  if (!items.some(({ keepsAccess: keepsPeople }) => keepsPeople)) return ''
-  // Whoever may read a folder opens each file in it.
-  const others = items.every(({ kind }) => kind === 'folder') ? ', and nobody else' : ''
-  return `Whoever can open an item now still can there${others}; a copy is only for the people of the new folder.`
+  if (!items.some(({ keepsAccess }) => keepsAccess)) return ''
+  // Files can also be read by everyone who can read their new folder.
+  const others = items.every(({ kind }) => kind === 'folder') ? ', and nobody else will get access' : ''
+  return `People who have access now will keep it after the move${others}. A copy is only shared with the people of the new folder.`
 }
 
 export function fileSizeText(size: number | null): string {

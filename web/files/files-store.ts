@@ -1,7 +1,7 @@
 import type { FileItem, FilePage, FolderName } from '../../shared/files/files.ts'
 import { FILE_SORTS } from '../../shared/files/files.ts'
-import { initialAccount } from '../api/initial-account.ts'
 import type { FilesSource } from '../api/files-source.ts'
+import { initialAccount } from '../api/initial-account.ts'
 import { ApiError } from '../api/request.ts'
 import { pollWhileVisible } from '../lib/poll-while-visible.ts'
 import { downloadLocation, startDownload } from '../lib/start-download.ts'
@@ -11,26 +11,26 @@ import { openNavigationMemory } from '../ui/navigation-memory.ts'
 import { workspaceScope } from '../workspace/account.ts'
 import { type Listing, PagedList } from '../workspace/paged-list.ts'
 import type { Workspace } from '../workspace/workspace.ts'
-import type { FileDialog, FilePlace, OpenFileDialog } from './file-dialog.ts'
+import type { DialogContext, FileDialog, OpenFileDialog } from './file-dialog.ts'
 import { compareFiles } from './file-names.ts'
+import type { FileCollectionName, FilesView } from './files-view.ts'
 import { FileLibrary } from './library/file-library.ts'
-import type { FileCollectionName, FilesView } from './view.ts'
 
 interface FilesState {
   view: FilesView
-  /** The way to the shown folder, known before the folder has come. Until then its name can be missing. */
+  /** The path of the current folder, also while it is still loading. Until then, its name may be empty. */
   path: FolderName[]
-  /** The item whose details are shown. */
-  open: FileItem | null
-  /** One that was shown before the page was left, until it is there. */
+  /** The item whose details are open. */
+  openItem: FileItem | null
+  /** The id of the item whose details were open when the user left the workspace, until it has loaded. */
   openingId: string | null
-  /** Several items are being picked. */
+  /** Whether the user is selecting several items. */
   selecting: boolean
   selection: FileItem[]
   /** Items to be pasted into another folder of the account. */
   clipboard: FileClipboard | null
   dialog: OpenFileDialog | null
-  /** Uploads that go on while something else is done. */
+  /** Uploads that continue in the background. */
   hiddenDialogs: OpenFileDialog[]
 }
 
@@ -39,37 +39,37 @@ interface FileClipboard {
   items: FileItem[]
 }
 
-/** Where the user was, while the page stays open. */
+/** Where the user was in the workspace. Remembered until the page is closed. */
 interface FilesNavigationState extends Pick<FilesState, 'view' | 'path'> {
   selected: string | null
 }
 
-export const MOST_SELECTED = 200
+export const MAX_SELECTED = 200
 
-const TYPING_PAUSE = 180
-const LOOK_INTERVAL = 20_000
+const SEARCH_DELAY_MS = 180
+const POLL_INTERVAL_MS = 20_000
 
-const NOTHING_OPEN = { open: null, openingId: null, selecting: false, selection: [] }
+const NOTHING_OPEN = { openItem: null, openingId: null, selecting: false, selection: [] }
 
-/** The files of the sign-in: which are listed, and what is done with them. */
+/** The state of the files workspace, and the actions that change it. */
 export class Files extends Store<FilesState> {
   readonly workspace: Workspace
   readonly list: PagedList<FileItem, FilePage>
   readonly library: FileLibrary
-  /** One at a time; its target is the id of the file. */
+  /** Runs one download at a time. Its target is the id of the file. */
   readonly downloads: Task
-  #opened = 0
+  #dialogCount = 0
 
   constructor(workspace: Workspace) {
     const { source } = workspace.account.state
     const scope = workspaceScope(source)
     const memory = openNavigationMemory<FilesNavigationState>(scope, 'files')
-    const { view, path, selected } = savedOf(memory.saved, source.files)
+    const { view, path, selected } = restoreState(memory.saved, source.files)
     const list = new PagedList<FileItem, FilePage>(workspace.environment, {
       errorMessages: { first: 'Files could not load.', more: 'More files could not load.' },
     })
-    const libraryOf = (accountId: string) => JSON.stringify([scope, accountId])
-    const library = new FileLibrary(libraryOf(view.accountId))
+    const libraryScope = (accountId: string) => JSON.stringify([scope, accountId])
+    const library = new FileLibrary(libraryScope(view.accountId))
     super(
       { ...NOTHING_OPEN, view, path, openingId: selected, clipboard: null, dialog: null, hiddenDialogs: [] },
       workspace.account,
@@ -83,35 +83,35 @@ export class Files extends Store<FilesState> {
     this.downloads = new Task()
 
     this.effect(
-      () => [this.state.view, this.state.path, this.state.open, this.state.openingId],
+      () => [this.state.view, this.state.path, this.state.openItem, this.state.openingId],
       (view, path, open, openingId) => memory.save({ view, path, selected: open?.id ?? openingId }),
     )
     this.effect(
       () => [this.state.view.accountId],
-      (accountId) => library.open(libraryOf(accountId)),
+      (accountId) => library.open(libraryScope(accountId)),
     )
     this.effect(
       () => [this.state.view, this.source],
       ({ query }) => {
         const listing = this.#listing()
         if (!listing) return
-        list.open(listing, query ? TYPING_PAUSE : 0)
+        list.open(listing, query ? SEARCH_DELAY_MS : 0)
         return () => list.close()
       },
     )
     this.effect(
-      () => [this.#collected().join(' ')],
+      () => [this.#collectionIds().join(' ')],
       () => {
         if (list.state.position) this.refresh()
       },
     )
-    // Others work in the same folder.
+    // Other people and programs may change the folder.
     this.effect(
       () => [workspace.navigation.state.section === 'files'],
-      (isShown) => {
-        if (!isShown) return
+      (isVisible) => {
+        if (!isVisible) return
         if (list.state.position) this.#reload().catch(() => list.state.position || list.reopen())
-        return pollWhileVisible(workspace.environment, LOOK_INTERVAL, list.sync)
+        return pollWhileVisible(workspace.environment, POLL_INTERVAL_MS, list.sync)
       },
     )
     this.effect(
@@ -122,29 +122,29 @@ export class Files extends Store<FilesState> {
     )
     this.effect(
       () => [list.state.rows, list.state.position === null, this.state.openingId],
-      () => this.#followOpen(),
+      () => this.#updateOpenItem(),
     )
   }
 
   override start(): () => void {
-    const ends = [this.list.start(), this.library.start(), this.downloads.start(), super.start()]
+    const stopFunctions = [this.list.start(), this.library.start(), this.downloads.start(), super.start()]
     return () => {
-      for (const end of ends) end()
+      for (const end of stopFunctions) end()
     }
   }
 
-  /** Absent in the sample mailbox and for accounts without files. */
+  /** Undefined in the sample mailbox, and if no account has files. */
   get source(): FilesSource | undefined {
     const { files } = this.workspace.account.state.source
     return files?.accounts.length ? files : undefined
   }
 
-  /** The shown folder, or what stands for one in a collection; nothing until it has come. */
+  /** The current folder or collection. Undefined until it has loaded. */
   get page(): FilePage | undefined {
     return this.list.state.lastPage
   }
 
-  /** Shows other files. */
+  /** Changes what is listed, and closes the open item. */
   show(changes: Partial<FilesView>): void {
     this.set({ ...NOTHING_OPEN, view: { ...this.state.view, ...changes } })
   }
@@ -163,53 +163,58 @@ export class Files extends Store<FilesState> {
     })
   }
 
-  /** Without an id it is the top. The way there is known at once where it leads through what is shown. */
+  /**
+   * Opens a folder, or the top level if the id is null. If the folder is on the current path or in the current folder,
+   * the new path is shown immediately.
+   */
   showFolder(id: string | null, name = ''): void {
     const { path } = this.state
-    const place = path.findIndex((folder) => folder.id === id)
-    const way = place >= 0 ? path.slice(0, place + 1) : id ? [...path, { id, name }] : []
+    const index = path.findIndex((folder) => folder.id === id)
+    const newPath = index >= 0 ? path.slice(0, index + 1) : id ? [...path, { id, name }] : []
     this.batch(() => {
       this.show({ collection: 'folder', folderId: id ?? '', query: '' })
-      this.set({ path: way })
+      this.set({ path: newPath })
     })
   }
 
-  /** What a press on an item does. */
+  /** Called when the user clicks an item. */
   activate(item: FileItem): void {
-    if (this.state.selecting) this.pick(item)
+    if (this.state.selecting) this.toggleSelected(item)
     else if (item.kind === 'folder') this.showFolder(item.id, item.name)
     else {
       this.openDetails(item)
-      if (this.state.view.collection !== 'recent') this.library.opened(item.id)
+      if (this.state.view.collection !== 'recent') this.library.addRecent(item.id)
     }
   }
 
   openDetails(item: FileItem): void {
     if (!this.downloads.state.busy) this.downloads.setError('')
-    this.set({ open: item, openingId: null })
+    this.set({ openItem: item, openingId: null })
   }
 
   closeDetails = (): void => {
-    this.set({ open: null, openingId: null })
+    this.set({ openItem: null, openingId: null })
   }
 
-  /** Picks an item, or lets it go. */
-  pick(item: FileItem): void {
+  /** Selects or deselects an item. */
+  toggleSelected(item: FileItem): void {
     const { selection } = this.state
     const others = selection.filter(({ id }) => id !== item.id)
-    this.set({ selection: others.length < selection.length ? others : [...others, item].slice(0, MOST_SELECTED) })
+    this.set({ selection: others.length < selection.length ? others : [...others, item].slice(0, MAX_SELECTED) })
   }
 
-  pickLoaded = (): void => {
+  selectLoaded = (): void => {
     const { selection } = this.state
-    const picked = new Set(selection.map(({ id }) => id))
-    const others = this.list.state.rows.filter(({ id }) => !picked.has(id))
-    this.set({ selection: [...selection, ...others].slice(0, MOST_SELECTED) })
+    const selectedIds = new Set(selection.map(({ id }) => id))
+    const others = this.list.state.rows.filter(({ id }) => !selectedIds.has(id))
+    this.set({ selection: [...selection, ...others].slice(0, MAX_SELECTED) })
   }
 
-  /** Keeps items to be pasted elsewhere. On a phone their details would hide that, and the way there. */
-  keep(mode: FileClipboard['mode'], items: FileItem[]): void {
-    this.set({ clipboard: { mode, items }, selecting: false, open: null, openingId: null })
+  /**
+   * Puts items on the clipboard. Closes the details, which would hide the clipboard and the other folders on a phone.
+   */
+  setClipboard(mode: FileClipboard['mode'], items: FileItem[]): void {
+    this.set({ clipboard: { mode, items }, selecting: false, openItem: null, openingId: null })
   }
 
   paste = (): void => {
@@ -225,18 +230,18 @@ export class Files extends Store<FilesState> {
     if (page) this.openDialogIn({ accountId: this.state.view.accountId, page }, dialog)
   }
 
-  openDialogIn({ accountId, page }: FilePlace, dialog: FileDialog): void {
-    this.#opened++
-    this.set({ dialog: { ...dialog, accountId, page, number: this.#opened } })
+  openDialogIn({ accountId, page }: DialogContext, dialog: FileDialog): void {
+    this.#dialogCount++
+    this.set({ dialog: { ...dialog, accountId, page, number: this.#dialogCount } })
   }
 
-  /** Lets the open dialog work on unseen. What it has done until now is seen. */
+  /** Continues an upload in the background. The list shows what was uploaded until now. */
   hideDialog = (dialog: OpenFileDialog): void => {
     this.set({ dialog: null, hiddenDialogs: [...this.state.hiddenDialogs, dialog] })
     this.refresh()
   }
 
-  /** Shows it again, unless another one is open. */
+  /** Shows a background upload again, unless another dialog is open. */
   showDialog = (dialog: OpenFileDialog): void => {
     if (!this.state.dialog)
       this.set({ dialog, hiddenDialogs: this.state.hiddenDialogs.filter((one) => one !== dialog) })
@@ -244,33 +249,36 @@ export class Files extends Store<FilesState> {
 
   closeDialog = (): void => this.set({ dialog: null })
 
-  /** Leaves an item that is gone. */
-  left({ id, parentId }: FileItem): void {
+  /** Leaves a deleted folder, or closes the details of a deleted file. */
+  leaveRemoved({ id, parentId }: FileItem): void {
     if (this.state.view.folderId === id) this.showFolder(parentId)
-    else if (this.state.open?.id === id) this.closeDetails()
+    else if (this.state.openItem?.id === id) this.closeDetails()
   }
 
-  /** Closes the dialog after several items were moved or deleted: those are no longer picked, nor to be pasted. */
-  settled(ids: string[]): void {
+  /**
+   * Closes the dialog after several items were moved or deleted, and removes these from the selection and the
+   * clipboard.
+   */
+  finishSelection(ids: string[]): void {
     const { selection, selecting, clipboard } = this.state
-    const left = (items: FileItem[]) => items.filter(({ id }) => !ids.includes(id))
-    const picked = left(selection)
-    const cut = clipboard?.mode === 'cut' ? left(clipboard.items) : undefined
+    const remaining = (items: FileItem[]) => items.filter(({ id }) => !ids.includes(id))
+    const stillSelected = remaining(selection)
+    const cut = clipboard?.mode === 'cut' ? remaining(clipboard.items) : undefined
     this.batch(() => {
-      this.set({ selection: picked, selecting: selecting && picked.length > 0 })
+      this.set({ selection: stillSelected, selecting: selecting && stillSelected.length > 0 })
       if (cut) this.set({ clipboard: cut.length > 0 ? { mode: 'cut', items: cut } : null })
-      this.changed('')
+      this.finishDialog('')
     })
   }
 
-  /** Closes the dialog after a change, and shows what that has left. */
-  changed(notice: string): void {
+  /** Closes the dialog after a change, and updates the list. */
+  finishDialog(notice: string): void {
     this.closeDialog()
     this.refresh()
     if (notice) this.workspace.notices.notify(notice, 'nav')
   }
 
-  /** Asks anew for the list, as long as it is. */
+  /** Reloads all rows that were loaded before. */
   refresh = (): void => {
     if (this.list.state.error || !this.list.state.position) this.list.reopen()
     else this.#reload().catch(() => this.list.reopen())
@@ -289,12 +297,12 @@ export class Files extends Store<FilesState> {
       'The file could not download.',
       item.id,
     )
-    const place = downloadLocation('in your browser downloads')
-    if (isStarted) this.workspace.notices.notify(`Download started. Progress and cancellation are ${place}.`, 'nav')
+    const location = downloadLocation('in your browser downloads')
+    if (isStarted) this.workspace.notices.notify(`Download started. Progress and cancellation are ${location}.`, 'nav')
   }
 
-  /** The ids of the shown collection, in its order. */
-  #collected(): string[] {
+  /** The ids of the files in the current collection, in its order. */
+  #collectionIds(): string[] {
     const { favorites, recent } = this.library.state.value
     const { collection } = this.state.view
     if (collection === 'folder') return []
@@ -307,23 +315,23 @@ export class Files extends Store<FilesState> {
     if (!source) return undefined
     const { accountId, collection, folderId: parentId, ...order } = view
     const name = JSON.stringify(view)
-    if (collection !== 'folder') return { name, page: (_, signal) => this.#collection(source, signal) }
+    if (collection !== 'folder') return { name, page: (_, signal) => this.#readCollection(source, signal) }
     return {
       name,
       page: async (place, signal = this.lifetime) => {
         try {
           return await source.list(accountId, { parentId, ...order, ...place }, signal)
         } catch (error) {
-          if (error instanceof ApiError && this.state.view === view) this.#notListed(error)
+          if (error instanceof ApiError && this.state.view === view) this.#handleListError(error)
           throw error
         }
       },
     }
   }
 
-  #notListed({ code, status }: ApiError): void {
+  #handleListError({ code, status }: ApiError): void {
     if (code === 'FILE_SORT_UNAVAILABLE' && this.state.view.sort !== 'name') this.show({ sort: 'name' })
-    // The folder is gone, or its owner shares it no more.
+    // The folder was deleted or is no longer shared.
     if (status === 403 || status === 404) {
       this.closeDetails()
       const { position, rows } = this.list.state
@@ -331,26 +339,26 @@ export class Files extends Store<FilesState> {
     }
   }
 
-  /** Favorites or recent files, as if they lay in a folder. */
-  async #collection(source: FilesSource, signal = this.lifetime): Promise<FilePage> {
+  /** Reads the favorites or the recent files, in the form of a folder. */
+  async #readCollection(source: FilesSource, signal = this.lifetime): Promise<FilePage> {
     const { accountId, collection, query, sort, descending } = this.state.view
-    const ids = this.#collected()
+    const ids = this.#collectionIds()
     const { items, unavailable, writable, uploadLimit } = await source.collection(accountId, ids, signal)
-    if (!signal.aborted) this.library.prune(unavailable)
-    const words = query.trim().toLocaleLowerCase()
-    const found = items.filter(({ name }) => name.toLocaleLowerCase().includes(words))
-    const byPlace = (one: FileItem, other: FileItem) => ids.indexOf(one.id) - ids.indexOf(other.id)
-    const byOrder = (one: FileItem, other: FileItem) => compareFiles(one, other, sort, descending)
+    if (!signal.aborted) this.library.removeMissing(unavailable)
+    const text = query.trim().toLocaleLowerCase()
+    const matches = items.filter(({ name }) => name.toLocaleLowerCase().includes(text))
+    const byCollectionOrder = (one: FileItem, other: FileItem) => ids.indexOf(one.id) - ids.indexOf(other.id)
+    const bySort = (one: FileItem, other: FileItem) => compareFiles(one, other, sort, descending)
     return {
       writable,
       uploadLimit,
       mayCreate: false,
       canUpload: false,
-      items: found.sort(collection === 'recent' ? byPlace : byOrder),
+      items: matches.sort(collection === 'recent' ? byCollectionOrder : bySort),
       folder: null,
       breadcrumbs: [],
       queryState: '',
-      total: found.length,
+      total: matches.length,
       nextPosition: null,
       sortOptions: [...FILE_SORTS],
     }
@@ -361,25 +369,25 @@ export class Files extends Store<FilesState> {
     return this.list.reload(this.list.state.rows.length, () => this.state.view === view)
   }
 
-  /** Details stay open, and true, for as long as their item is there. */
-  #followOpen(): (() => void) | undefined {
-    const { open, openingId, view } = this.state
+  /** Keeps the open details up to date, and closes them once their item is gone. */
+  #updateOpenItem(): (() => void) | undefined {
+    const { openItem, openingId, view } = this.state
     const { source } = this
-    const id = open?.id ?? openingId
+    const id = openItem?.id ?? openingId
     const { rows, position } = this.list.state
     if (!id || !source) return undefined
-    const listed = rows.find((row) => row.id === id)
-    if (listed) {
-      if (listed !== open) this.set({ open: listed, openingId: null })
+    const row = rows.find((row) => row.id === id)
+    if (row) {
+      if (row !== openItem) this.set({ openItem: row, openingId: null })
       return undefined
     }
     if (!position) return undefined
     return this.request(
       (signal) => source.inspect(view.accountId, id, signal),
       (item) => {
-        const hasLeft = view.collection === 'folder' && item.parentId !== (view.folderId || null)
-        if (hasLeft) this.closeDetails()
-        else this.set({ open: item, openingId: null })
+        const wasMoved = view.collection === 'folder' && item.parentId !== (view.folderId || null)
+        if (wasMoved) this.closeDetails()
+        else this.set({ openItem: item, openingId: null })
       },
       (error) => {
         if (error instanceof ApiError && error.status === 404) this.closeDetails()
@@ -388,8 +396,8 @@ export class Files extends Store<FilesState> {
   }
 }
 
-/** What was remembered, unless its account is gone. */
-function savedOf(saved: FilesNavigationState | undefined, files?: FilesSource): FilesNavigationState {
+/** Returns the saved state, or the default if its account is no longer available. */
+function restoreState(saved: FilesNavigationState | undefined, files?: FilesSource): FilesNavigationState {
   const accountId = initialAccount(files, saved?.view.accountId)?.id ?? ''
   if (saved && accountId && accountId === saved.view.accountId) return saved
   const view: FilesView = { accountId, collection: 'folder', folderId: '', query: '', sort: 'name', descending: false }

@@ -11,7 +11,10 @@ export function useFiles(): Files {
   return files
 }
 
-/** For components that are only there when there are files. After signing in again it is that of the new sign-in. */
+/**
+ * For components that are only rendered if there are files. After the user has signed in again, this is the source of
+ * the new sign-in.
+ */
 export function useFilesSource(): FilesSource {
   const files = useFiles()
   const source = useStore(files, () => files.source)

@@ -36,13 +36,13 @@ export async function retryUntilAborted<T>(
   signal: AbortSignal,
   clock: Clock = pageClock,
 ): Promise<T> {
-  for (let wait = 1000; ; wait = Math.min(wait * 2, 30_000)) {
+  for (let delay = 1000; ; delay = Math.min(delay * 2, 30_000)) {
     signal.throwIfAborted()
     try {
       return await operation(signal)
     } catch (error) {
       if (signal.aborted) throw error
     }
-    await pause(clock, wait, signal)
+    await pause(clock, delay, signal)
   }
 }

@@ -23,8 +23,8 @@ test.each([
 
 test('an unchanged field keeps its original instant, even in a repeated hour', () => {
   const instant = '2030-10-27T01:30:00.5Z'
-  const shown = localReplyDate(instant, BERLIN)
-  expect(shown).toBe('2030-10-27T02:30:00')
-  expect(utcReplyDate(shown, BERLIN, instant)).toBe(instant)
+  const formatted = localReplyDate(instant, BERLIN)
+  expect(formatted).toBe('2030-10-27T02:30:00')
+  expect(utcReplyDate(formatted, BERLIN, instant)).toBe(instant)
   expect(localReplyDate(null, BERLIN)).toBe('')
 })

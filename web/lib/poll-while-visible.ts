@@ -13,13 +13,13 @@ export function pollWhileVisible(
     if (isVisible()) run()
   }
   let cancel = () => {}
-  const wait = () => {
+  const schedule = () => {
     cancel = clock.after(interval, () => {
       runIfVisible()
-      wait()
+      schedule()
     })
   }
-  wait()
+  schedule()
   const stopListening = onReturn(runIfVisible)
   return () => {
     cancel()

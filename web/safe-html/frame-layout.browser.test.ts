@@ -21,8 +21,8 @@ async function show(html: string, width = 400) {
   const scroller = document.querySelector<HTMLElement>('.reader-scroll')!
   scroller.style.scrollbarWidth = 'none'
   const frame = document.querySelector('iframe')!
-  const told = { onWide: vi.fn(), onFailedImages: vi.fn(), onMailLink: vi.fn(), onContextMenu: vi.fn() }
-  const view = { fit: true, fits: () => view.fit, ...told }
+  const callbacks = { onWide: vi.fn(), onFailedImages: vi.fn(), onMailLink: vi.fn(), onContextMenu: vi.fn() }
+  const view = { fit: true, fits: () => view.fit, ...callbacks }
   frame.sandbox.value = messageFrameSandbox(navigator.userAgent)
   frame.srcdoc = buildMessageDocument(html)
   await new Promise((loaded) => frame.addEventListener('load', loaded, { once: true }))

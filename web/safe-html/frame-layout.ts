@@ -117,8 +117,8 @@ function sizeOf(element: HTMLElement) {
 }
 
 function hasChanged(element: HTMLElement, before = { width: 0, height: 0 }): boolean {
-  const now = sizeOf(element)
-  return Math.abs(now.width - before.width) > 1 || Math.abs(now.height - before.height) > 1
+  const currentSize = sizeOf(element)
+  return Math.abs(currentSize.width - before.width) > 1 || Math.abs(currentSize.height - before.height) > 1
 }
 
 function failedImages(body: HTMLElement): HTMLImageElement[] {

@@ -28,8 +28,8 @@ export function parseMailtoUrl(link: string): MailtoFields | null {
   const to = addressList(values.to)
   const cc = addressList(values.cc)
   const bcc = addressList(values.bcc)
-  const all = [...to, ...cc, ...bcc]
-  if (all.length > MAX_ADDRESSES || !all.every(isAddress)) return null
+  const recipients = [...to, ...cc, ...bcc]
+  if (recipients.length > MAX_ADDRESSES || !recipients.every(isAddress)) return null
 
   const subject = values.subject[0] ?? ''
   const body = values.body[0] ?? ''

@@ -97,11 +97,11 @@ test('shows embedded images, and remote ones only when allowed', () => {
   expect(blocked.parsed.querySelector('a')!.textContent).toBe('Shop now')
   expect(blocked.parsed.head.innerHTML).toContain('img-src data:;')
 
-  const shown = body(html, { images: { 'logo@x': PIXEL }, remote: true }).parsed
+  const rendered = body(html, { images: { 'logo@x': PIXEL }, remote: true }).parsed
   const sources = ['https://x.test/a.png', 'https://x.test/p.gif', 'https://x.test/b.png']
-  expect([...shown.images].map((image) => image.src)).toEqual([PIXEL, ...sources])
-  expect(shown.images[1]!.referrerPolicy).toBe('no-referrer')
-  expect(shown.images[2]!.dataset.tavroNonContentImage).toBe('true')
+  expect([...rendered.images].map((image) => image.src)).toEqual([PIXEL, ...sources])
+  expect(rendered.images[1]!.referrerPolicy).toBe('no-referrer')
+  expect(rendered.images[2]!.dataset.tavroNonContentImage).toBe('true')
 })
 
 test('keeps the harmless part of a style sheet, also if an office program wrapped it in a comment', () => {

@@ -55,12 +55,12 @@ function filterCssDeclarations(
   keepColors = false,
   scale = 1,
 ): CSSStyleDeclaration {
-  const kept = document.createElement('span').style
+  const safeStyle = document.createElement('span').style
   const keep = (property: string, allowed: (value: string) => boolean, write = (value: string) => value) => {
     const value = declarations.getPropertyValue(property).trim().toLowerCase()
     if (!value || !allowed(value)) return
     const important = keepPriority && property !== 'max-width' && declarations.getPropertyPriority(property)
-    kept.setProperty(property, write(value), important || '')
+    safeStyle.setProperty(property, write(value), important || '')
   }
   const scaled = (value: string) => scalePixelLength(value, scale)
 
@@ -75,7 +75,7 @@ function filterCssDeclarations(
   if (keepColors) for (const property of ['color', 'background-color']) keep(property, isAllowedColor)
   keep('font-size', (value) => isReadableLength(value, 10, 0.65), scaled)
   keep('line-height', (value) => /^(?:[12](?:\.\d+)?|3)$/.test(value) || isReadableLength(value, 16, 1), scaled)
-  return kept
+  return safeStyle
 }
 
 function isReadableLength(value: string, minPixels: number, minEms: number): boolean {
@@ -92,16 +92,16 @@ function filterStyleSheets(fragment: DocumentFragment, keepColors: boolean, scal
 
   let budget = MAX_RULES
   const filterRules = (rules: Iterable<CSSRule>, depth: number): string => {
-    const kept: string[] = []
+    const safeRules: string[] = []
     for (const rule of rules) {
       if (budget-- <= 0) break
-      if (rule instanceof CSSStyleRule) kept.push(filterStyleRule(rule, keepColors, scale))
+      if (rule instanceof CSSStyleRule) safeRules.push(filterStyleRule(rule, keepColors, scale))
       else if (rule instanceof CSSMediaRule && depth < 2 && MEDIA.test(rule.media.mediaText.toLowerCase())) {
         const inner = filterRules(rule.cssRules, depth + 1)
-        if (inner) kept.push(`@media ${rule.media.mediaText.toLowerCase()} {\n${inner}\n}`)
+        if (inner) safeRules.push(`@media ${rule.media.mediaText.toLowerCase()} {\n${inner}\n}`)
       }
     }
-    return kept.filter(Boolean).join('\n')
+    return safeRules.filter(Boolean).join('\n')
   }
   const sheet = filterRules(parseSheet(source), 0)
   return isCostly(sheet, fragment) ? '' : sheet

@@ -123,12 +123,12 @@ export function prepareMessageTables(body: HTMLElement): MessageTables {
 
 /** Returns the outermost layout tables, and the data tables that aren't inside another data table. */
 function findTopTables(body: HTMLElement): TopTable[] {
-  const all = [...body.querySelectorAll('table')]
-  const layouts = new Set(all.filter(isLayoutTable))
-  for (const table of all) if (!layouts.has(table)) table.dataset.tavroDataTable = ''
+  const tables = [...body.querySelectorAll('table')]
+  const layouts = new Set(tables.filter(isLayoutTable))
+  for (const table of tables) if (!layouts.has(table)) table.dataset.tavroDataTable = ''
 
   const topTables = new Map<Element, TopTable>()
-  for (const table of all) {
+  for (const table of tables) {
     const ancestors = ancestorTables(table)
     const layout = layouts.has(table)
     if (layout ? ancestors.length : ancestors.some((ancestor) => !layouts.has(ancestor))) continue

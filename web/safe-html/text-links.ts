@@ -67,10 +67,10 @@ function emailRange(text: string, at: number, free: number): Range | null {
 }
 
 function trimPunctuation(address: string): string {
-  let kept = trimStops(address)
-  let surplus = kept.split(')').length - kept.split('(').length
-  while (surplus-- > 0 && kept.endsWith(')')) kept = kept.slice(0, -1)
-  return trimStops(kept)
+  let link = trimStops(address)
+  let surplus = link.split(')').length - link.split('(').length
+  while (surplus-- > 0 && link.endsWith(')')) link = link.slice(0, -1)
+  return trimStops(link)
 }
 
 function trimStops(text: string): string {

@@ -11,7 +11,7 @@ const BRAND_STUDY_OPTIONS = ['Dispatch', 'Signature', 'Instrument', 'Relay', 'Ho
 const BRAND_REFINEMENT_OPTIONS = ['Unified', 'Trailing', 'Wordmark', 'Endorsed']
 const PHONE_MAX_WIDTH = 760
 
-/** The lockup at the head of the page in other arrangements. */
+/** Compares alternative versions of the logo and the typography. */
 export default function BrandStudy() {
   const isRefinement = urlParameter('round') === '2'
   const options = isRefinement ? BRAND_REFINEMENT_OPTIONS : BRAND_STUDY_OPTIONS
@@ -57,7 +57,7 @@ function initialOption(value: string | null, max: number): number {
   return Math.max(1, Math.min(max, Math.floor(Number(value) || 1)))
 }
 
-/** On a phone the lockup lies in the sidebar, whose button is still on its way at the start. */
+/** Opens the sidebar on phones, because it contains the logo. Its button appears only after the first render. */
 function openSidebarOnPhones(): () => void {
   const openSidebar = () => {
     const button = document.querySelector<HTMLElement>('[aria-label="Show folders"]')

@@ -3,10 +3,10 @@ import { urlParameter } from '../lib/page-url.ts'
 import { MailProvider } from '../mail/MailProvider.tsx'
 import { useSharedWorkspace } from '../shell/use-shared-workspace.ts'
 import { WorkspaceContext } from '../workspace/use-workspace.ts'
-import { setUrlParameter } from './url-parameter.ts'
 import { ConceptWorkbench } from './concept/ConceptWorkbench.tsx'
 import { ConceptStudyProvider } from './concept/study-state.tsx'
 import { createReviewSource } from './review-source.ts'
+import { setUrlParameter } from './url-parameter.ts'
 import './review-bar.css'
 import './concept-study.css'
 
@@ -18,7 +18,7 @@ const CONCEPT_OPTIONS = [
   { id: 'alloy', name: 'Alloy', note: 'Brushed slate, beveled controls, tactile depth.' },
 ] as const
 
-/** The looks of the page side by side, with sections that work on samples. */
+/** Compares the workspace styles, using sections with sample data. */
 export default function ConceptStudy() {
   const [concept, setConcept] = useState(
     () => CONCEPT_OPTIONS.find(({ id }) => id === urlParameter('concept')) ?? CONCEPT_OPTIONS[0],

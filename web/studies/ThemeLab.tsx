@@ -3,22 +3,22 @@ import { urlParameter } from '../lib/page-url.ts'
 import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
 import { CheckField } from '../ui/Field.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
-import { setUrlParameter } from './url-parameter.ts'
 import { createReviewSource } from './review-source.ts'
 import {
-  ORIGINAL_STYLE,
-  adjacentStyle,
-  initialStyle,
+  adjacentStyleId,
+  initialStyleId,
+  ORIGINAL_STYLE_ID,
   THEME_LAB_BASE_PALETTE,
   THEME_LAB_STYLES,
   type ThemeLabStyle,
 } from './theme-lab-styles.ts'
+import { setUrlParameter } from './url-parameter.ts'
 import './review-bar.css'
 import './theme-lab.css'
 
-/** The page in other colours and shapes. */
+/** Previews the page with experimental colors and shapes. */
 export default function ThemeLab() {
-  const [id, setId] = useState(() => initialStyle(urlParameter('theme-lab')))
+  const [id, setId] = useState(() => initialStyleId(urlParameter('theme-lab')))
   const [hasSameColors, setSameColors] = useState(false)
   const [source] = useState(createReviewSource)
   const style = THEME_LAB_STYLES.find((one) => one.id === id)
@@ -37,17 +37,17 @@ export default function ThemeLab() {
           name="arrow-left"
           action="previous-theme"
           label="Previous theme"
-          onClick={() => setId(adjacentStyle(id, -1))}
+          onClick={() => setId(adjacentStyleId(id, -1))}
         />
         <select aria-label="Preview style" value={id} onChange={({ target }) => setId(Number(target.value))}>
-          <option value={ORIGINAL_STYLE}>Original · Glass + Depth</option>
+          <option value={ORIGINAL_STYLE_ID}>Original · Glass + Depth</option>
           {THEME_LAB_STYLES.map(({ id, name }) => (
             <option key={id} value={id}>
               {String(id).padStart(2, '0')} · {name}
             </option>
           ))}
         </select>
-        <IconButton name="chevron-right" label="Next theme" onClick={() => setId(adjacentStyle(id, 1))} />
+        <IconButton name="chevron-right" label="Next theme" onClick={() => setId(adjacentStyleId(id, 1))} />
         <CheckField
           label="Same colors"
           disabled={!style}
@@ -64,7 +64,7 @@ export default function ThemeLab() {
   )
 }
 
-/** Puts a style on the page. The result takes all of it off again. */
+/** Applies a style to the page. Returns a function that removes it. */
 function applyStyle(body: HTMLElement, style: ThemeLabStyle | undefined, sameColors: boolean): () => void {
   body.dataset.themeLab = style ? String(style.id) : 'original'
   if (style) body.dataset.styleStudy = style.style

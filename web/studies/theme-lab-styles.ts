@@ -1,4 +1,4 @@
-/** What the style sheet of the lab draws the page from; each is a custom property there. */
+/** The colors used by theme-lab.css, each as a custom property. */
 export const THEME_LAB_BASE_PALETTE = {
   shell: '#102536',
   ink: '#edf5f7',
@@ -26,7 +26,7 @@ type ThemeLabPalette = typeof THEME_LAB_BASE_PALETTE
 export interface ThemeLabStyle {
   id: number
   name: string
-  /** Names its shapes. */
+  /** The value of `data-style-study`, which selects the shapes. */
   style: string
   note: string
   light: boolean
@@ -153,21 +153,27 @@ export const THEME_LAB_STYLES: ThemeLabStyle[] = [
   }),
 ]
 
-function createStyle(id: number, name: string, style: string, note: string, colors: Partial<ThemeLabPalette>): ThemeLabStyle {
+function createStyle(
+  id: number,
+  name: string,
+  style: string,
+  note: string,
+  colors: Partial<ThemeLabPalette>,
+): ThemeLabStyle {
   const palette = { ...THEME_LAB_BASE_PALETTE, ...colors }
   return { id, name, style, note, light: false, darkList: true, darkReader: true, colors: palette }
 }
 
-/** The look that the page has anyway. */
-export const ORIGINAL_STYLE = 0
+/** The id of the regular style. */
+export const ORIGINAL_STYLE_ID = 0
 
-export function initialStyle(value: string | null): number {
+export function initialStyleId(value: string | null): number {
   const id = Number(value)
-  return value && (id === ORIGINAL_STYLE || THEME_LAB_STYLES.some((style) => style.id === id)) ? id : 1
+  return value && (id === ORIGINAL_STYLE_ID || THEME_LAB_STYLES.some((style) => style.id === id)) ? id : 1
 }
 
-/** The style before or after it, round and round. */
-export function adjacentStyle(id: number, step: 1 | -1): number {
+/** Returns the id of the previous or next style, wrapping around. */
+export function adjacentStyleId(id: number, step: 1 | -1): number {
   const ids = THEME_LAB_STYLES.map((style) => style.id)
   const index = ids.indexOf(id)
   if (index < 0) return ids.at(step > 0 ? 0 : -1)!

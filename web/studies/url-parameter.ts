@@ -1,4 +1,4 @@
-/** Names what is shown in the address, so that it can be passed on. Nothing is added to the history. */
+/** Stores the current selection in the URL, so that it can be shared. Doesn't add a history entry. */
 export function setUrlParameter(parameter: string, value: string | number): void {
   const url = new URL(location.href)
   url.searchParams.set(parameter, String(value))

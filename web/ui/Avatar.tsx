@@ -20,12 +20,12 @@ export function Avatar({ name, className = '', children }: AvatarProps) {
   )
 }
 
-const letters = new Intl.Segmenter()
+const segmenter = new Intl.Segmenter()
 
 /** Uses grapheme clusters, because some letters consist of several characters. */
 function initials(name: string): string {
   const words = name.split(' ', 2)
-  return words.map((word) => letters.segment(word).containing(0)?.segment ?? '').join('')
+  return words.map((word) => segmenter.segment(word).containing(0)?.segment ?? '').join('')
 }
 
 /** Returns the same hue for the same name. */

@@ -4,7 +4,7 @@ import './brand-lockup.css'
 /** The variant of the logo that is being previewed in the studies. 0 is the standard one. */
 export const BrandConceptContext = createContext(0)
 
-const WORDS: Record<number, { kicker: string; name: string; endorsement: string }> = {
+const TEXTS: Record<number, { kicker: string; name: string; endorsement: string }> = {
   1: { kicker: 'CORVANE WORKS', name: 'TAVRO', endorsement: 'BY CORVANE WORKS' },
   3: { kicker: 'MAIL CLIENT', name: 'TAVRO', endorsement: 'CORVANE WORKS' },
   4: { kicker: 'CORVANE WORKS', name: 'tavro', endorsement: 'Corvane Works' },
@@ -25,15 +25,15 @@ export function BrandLockup() {
 
 function Arrangement({ variant }: { variant: number }) {
   const mark = <img className="brand-mark" src="./brand/tavro-mark.svg" alt="" width={38} height={35} />
-  const words = WORDS[variant]
-  if (words) {
+  const text = TEXTS[variant]
+  if (text) {
     return (
       <>
         {mark}
         <span className="brand-type">
-          <span className="brand-kicker">{words.kicker}</span>
-          <strong>{words.name}</strong>
-          <small>{words.endorsement}</small>
+          <span className="brand-kicker">{text.kicker}</span>
+          <strong>{text.name}</strong>
+          <small>{text.endorsement}</small>
           <img className="brand-maker" src="./brand/corvane-works-white.png" alt="" width={32} height={20} />
         </span>
       </>

@@ -5,13 +5,13 @@ import { render } from 'vitest-browser-react'
 import { enableBackdropClose } from './backdrop-close.ts'
 import { Dialog } from './Dialog.tsx'
 
-const asked = vi.fn()
+const confirmMock = vi.fn()
 
 function Page({ busy = false }) {
   const [open, setOpen] = useState(false)
   const [working, setWorking] = useState(false)
   const close = () => {
-    asked()
+    confirmMock()
     setOpen(false)
   }
   return (
@@ -81,7 +81,7 @@ test('dialogs that were hidden with the page reopen with their state, in the sam
 })
 
 test('a busy dialog stays open', async () => {
-  asked.mockClear()
+  confirmMock.mockClear()
   const end = enableBackdropClose()
   const screen = await render(<Page busy />)
   await screen.getByRole('button', { name: 'Move' }).click()
@@ -94,7 +94,7 @@ test('a busy dialog stays open', async () => {
   // What the browser does itself on the second Escape, after a disabled button has lost the focus.
   dialog()!.close()
   await expect.poll(() => dialog()!.matches(':modal')).toBe(true)
-  expect(asked).not.toHaveBeenCalled()
+  expect(confirmMock).not.toHaveBeenCalled()
   end()
 })
 
@@ -121,7 +121,7 @@ function Names() {
   const [names, setNames] = useState(['Ada', 'Ben', 'Cy'])
   const remove = (gone: string) => setNames(names.filter((name) => name !== gone))
   return (
-    <Dialog title="Names" closeLabel="Close names" onClose={asked}>
+    <Dialog title="Names" closeLabel="Close names" onClose={confirmMock}>
       <ul>
         {names.map((name) => (
           <li key={name}>

@@ -22,9 +22,9 @@ interface SearchFieldProps {
 
 /** The search field of a section. The "/" key moves the focus here. */
 export function SearchField(props: SearchFieldProps) {
-  const { label, placeholder = label, hint = label, value, onChange, onEnter, inputRef: given, children } = props
+  const { label, placeholder = label, hint = label, value, onChange, onEnter, inputRef, children } = props
   const ownRef = useRef<HTMLInputElement>(null)
-  const input = given ?? ownRef
+  const input = inputRef ?? ownRef
   const clear = () => {
     onChange('')
     input.current?.focus()

@@ -8,16 +8,16 @@ export function accountPreference<T>(key: string, parse: (stored: unknown) => T,
   return {
     read(scope: string): T {
       try {
-        const all = readAll(key)
-        return parse(Object.hasOwn(all, scope) ? all[scope] : undefined)
+        const preferences = readAll(key)
+        return parse(Object.hasOwn(preferences, scope) ? preferences[scope] : undefined)
       } catch {
         return parse(undefined)
       }
     },
     write(scope: string, value: T): boolean {
       try {
-        const all = new Map(Object.entries(readAll(key))).set(scope, value)
-        localStorage.setItem(key, JSON.stringify(Object.fromEntries(all)))
+        const preferences = new Map(Object.entries(readAll(key))).set(scope, value)
+        localStorage.setItem(key, JSON.stringify(Object.fromEntries(preferences)))
       } catch {
         return false
       }
@@ -28,8 +28,8 @@ export function accountPreference<T>(key: string, parse: (stored: unknown) => T,
 }
 
 function readAll(key: string): JsonObject {
-  const all: unknown = JSON.parse(localStorage.getItem(key) ?? '{}')
-  return asObject(all)
+  const preferences: unknown = JSON.parse(localStorage.getItem(key) ?? '{}')
+  return asObject(preferences)
 }
 
 /** Returns the value if it is one of the allowed numbers, otherwise undefined. */

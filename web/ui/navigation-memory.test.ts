@@ -26,6 +26,6 @@ test('signing out removes a mailbox, also from combined scopes', () => {
   }
   for (const scope of Object.values(scopes)) openNavigationMemory(scope, 'mail').save('kept')
   forgetNavigationMemory('home', 'mira')
-  const kept = Object.entries(scopes).filter(([, scope]) => openNavigationMemory(scope, 'mail').saved)
-  expect(kept.map(([name]) => name)).toEqual(['other', 'plain'])
+  const savedScopes = Object.entries(scopes).filter(([, scope]) => openNavigationMemory(scope, 'mail').saved)
+  expect(savedScopes.map(([name]) => name)).toEqual(['other', 'plain'])
 })

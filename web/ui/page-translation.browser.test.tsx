@@ -14,9 +14,9 @@ function Count({ count, place }: { count: number; place?: string }) {
 /** Translates texts as browsers do. They mark translated texts with `font` elements. */
 function translate(root: Element): void {
   const texts = document.createNodeIterator(root, NodeFilter.SHOW_TEXT)
-  const found: Text[] = []
-  for (let text = texts.nextNode(); text; text = texts.nextNode()) found.push(text as Text)
-  for (const text of found) {
+  const textNodes: Text[] = []
+  for (let text = texts.nextNode(); text; text = texts.nextNode()) textNodes.push(text as Text)
+  for (const text of textNodes) {
     if (text.parentElement!.closest('font')) continue
     const translated = document.createElement('font')
     translated.textContent = text.data.toUpperCase()

@@ -222,6 +222,6 @@ function firstVisibleRow(rows: ArrayLike<HTMLElement>, edge: number): HTMLElemen
  * would force the browser to lay it out.
  */
 function bottomOf(row: HTMLElement): number {
-  const shown = row.checkVisibility({ contentVisibilityAuto: true }) ? row : row.parentElement!
-  return shown.getBoundingClientRect().bottom
+  const visibleElement = row.checkVisibility({ contentVisibilityAuto: true }) ? row : row.parentElement!
+  return visibleElement.getBoundingClientRect().bottom
 }

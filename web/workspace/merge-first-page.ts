@@ -26,8 +26,8 @@ export interface LoadedRows<Item> {
 export type RowKey<Item> = (item: Item) => string
 
 export function appendNewRows<Item>(key: RowKey<Item>, rows: Item[], more: Item[]): Item[] {
-  const known = new Set(rows.map(key))
-  return [...rows, ...more.filter((row) => !known.has(key(row)))]
+  const loadedKeys = new Set(rows.map(key))
+  return [...rows, ...more.filter((row) => !loadedKeys.has(key(row)))]
 }
 
 /**
@@ -56,15 +56,15 @@ export function mergeFirstPage<Item>(
 
 /** Returns how many of the rows are missing from the others. */
 function countMissing<Item>(key: RowKey<Item>, rows: Item[], others: Item[]): number {
-  const known = new Set(others.map(key))
-  return rows.filter((row) => !known.has(key(row))).length
+  const otherKeys = new Set(others.map(key))
+  return rows.filter((row) => !otherKeys.has(key(row))).length
 }
 
 /** Keeps the old objects of items that are equal, so that React doesn't render them again. */
 export function reuseEqualItems<Item extends { id: string }>(old: Item[], next: Item[]): Item[] {
-  const known = new Map(old.map((item) => [item.id, item]))
+  const itemsById = new Map(old.map((item) => [item.id, item]))
   const items = next.map((item) => {
-    const existing = known.get(item.id)
+    const existing = itemsById.get(item.id)
     return existing && existing !== item && JSON.stringify(existing) === JSON.stringify(item) ? existing : item
   })
   return items.length === old.length && items.every((item, index) => item === old[index]) ? old : items

@@ -231,9 +231,9 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     const { rows } = this.state
     const last = nextPosition !== null && items.length < length ? items.at(-1) : undefined
     const end = last ? rows.findIndex((row) => this.#key(row) === this.#key(last)) : -1
-    const all = end < 0 ? items : appendNewRows(this.#key, items, rows.slice(end + 1))
-    const next = all.length > items.length ? all.length : nextPosition
-    this.#show({ rows: all, total, position: { queryState, nextPosition: next } }, page)
+    const allRows = end < 0 ? items : appendNewRows(this.#key, items, rows.slice(end + 1))
+    const next = allRows.length > items.length ? allRows.length : nextPosition
+    this.#show({ rows: allRows, total, position: { queryState, nextPosition: next } }, page)
     return true
   }
 
@@ -254,8 +254,8 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
   }
 
   #show({ rows, total, position }: LoadedRows<Item>, lastPage: Page): void {
-    const shown = { loading: false, loadingMore: false, outdated: false, error: '' }
-    this.set({ ...shown, rows: reuseEqualItems(this.state.rows, rows), total, position, lastPage })
+    const loadedState = { loading: false, loadingMore: false, outdated: false, error: '' }
+    this.set({ ...loadedState, rows: reuseEqualItems(this.state.rows, rows), total, position, lastPage })
   }
 
   async #loadFirst({ page }: Listing<Page>, signal: AbortSignal, isUserWaiting: boolean): Promise<void> {

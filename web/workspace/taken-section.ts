@@ -3,20 +3,20 @@ import type { WorkspaceSection } from './navigation.ts'
 
 const WORKSPACE_SECTIONS: WorkspaceSection[] = ['mail', 'contacts', 'calendar', 'files']
 
-let taken: WorkspaceSection | undefined
+let sectionFromUrl: WorkspaceSection | undefined
 
 /** Reads the section from the page's URL and removes it there, so that reloading the page doesn't select it again. */
 export function takeSectionFromUrl(): void {
-  const wanted = urlParameter('section')
-  taken = WORKSPACE_SECTIONS.find((section) => section === wanted)
+  const name = urlParameter('section')
+  sectionFromUrl = WORKSPACE_SECTIONS.find((section) => section === name)
   removeUrlParameter('section')
 }
 
 export function takenSection(): WorkspaceSection | undefined {
-  return taken
+  return sectionFromUrl
 }
 
 /** Called once the first workspace has used it. */
 export function forgetTakenSection(): void {
-  taken = undefined
+  sectionFromUrl = undefined
 }

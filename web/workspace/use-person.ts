@@ -22,11 +22,11 @@ export function usePerson(address: string): Person {
     const { signal } = cancel
     const show = (found: Omit<Person, 'address'>) => signal.aborted || setPerson({ address, ...found })
     const load = async () => {
-      const found = await findContactByAddress(contacts, address, signal)
-      show({ isLoaded: true, contact: found?.contact })
-      if (!found) return
-      const { uri } = await contacts.photo(found.accountId, found.contact.id, signal)
-      if (isPhotoDataUrl(uri)) show({ isLoaded: true, contact: found.contact, photo: uri })
+      const contact = await findContactByAddress(contacts, address, signal)
+      show({ isLoaded: true, contact: contact?.contact })
+      if (!contact) return
+      const { uri } = await contacts.photo(contact.accountId, contact.contact.id, signal)
+      if (isPhotoDataUrl(uri)) show({ isLoaded: true, contact: contact.contact, photo: uri })
     }
     // If this fails, the name and initials are enough.
     load().catch(() => {})

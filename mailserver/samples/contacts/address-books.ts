@@ -10,7 +10,7 @@ type Contact = (typeof people)[keyof typeof people]
 
 const uidOf = ({ address }: Contact) => `card-of-${address}`
 
-/** Somebody who also writes mail here. */
+/** Creates the card of somebody who appears in the sample mail. */
 function createCard(person: Contact, more: JsonObject = {}): JsonObject {
   const [given = '', ...surname] = person.name.split(' ')
   return {
@@ -118,12 +118,12 @@ function group(uid: string, name: string, members: string[]): JsonObject {
 const groups = [
   group('group-family', 'Family', [mira, jonas, astrid].map(uidOf)),
   group('group-studio', 'Studio', [samira, tomasz, beatrix].map(uidOf)),
-  // One of them has left, and the group still names the card.
+  // One member's card no longer exists, but the group still refers to it.
   group('group-rowing', 'Rowing crew', [...[mira, freya, pete, lotte].map(uidOf), 'card-of-somebody-who-left']),
   group('group-pond', 'Pond list', [people.gwen, people.ravi, people.marta, people.otto, people.sunniva].map(uidOf)),
 ]
 
-/** What an old phone left behind: people who are there already, written in its own way. */
+/** Contacts from an old phone. They are all among the others as well, but are written as phones do. */
 const fromPhone = [
   // The same card, copied by another program with its uid.
   createCard(freya),
@@ -154,7 +154,7 @@ const fromPhone = [
 
 const pond = [people.gwen, people.ravi, people.marta, people.otto, people.sunniva].map((person) => createCard(person))
 
-/** Mira's contacts fill the pages; the others have their family. */
+/** Mira's contacts fill several pages. The others only have their family. */
 export function addressBooks(owner: Contact, now: Date): SeedAddressBook[] {
   if (owner !== mira) return [{ cards: [...family, groups[0]!] }]
   return [

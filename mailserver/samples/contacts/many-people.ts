@@ -4,7 +4,7 @@ import { type Region, regions } from './regions.ts'
 
 const DAY = 86_400_000
 
-/** Made-up people for a filled address book, always the same ones for the same count. */
+/** Creates fictional people for a large address book, always the same ones. */
 export function* manyPeople(count: number, now: Date): Generator<JsonObject> {
   const used = new Map<string, number>()
   for (let index = 0; index < count; index++) {
@@ -17,18 +17,26 @@ export function* manyPeople(count: number, now: Date): Generator<JsonObject> {
     const name = `${given} ${surname}`
     const duplicates = used.get(name) ?? 0
     used.set(name, duplicates + 1)
-    yield createPerson({ index, random: random, region, given, surname, suffix: duplicates === 0 ? '' : String(duplicates + 1), now })
+    yield createPerson({
+      index,
+      random,
+      region,
+      given,
+      surname,
+      suffix: duplicates === 0 ? '' : String(duplicates + 1),
+      now,
+    })
   }
 }
 
 interface Random {
-  /** A whole number within both bounds. */
+  /** Returns a whole number from `min` to `max`. */
   (min: number, max: number): number
   pick<Item>(items: readonly Item[]): Item
   chance(percent: number): boolean
 }
 
-/** Numbers that look drawn by lot and are the same each time. */
+/** Creates a random number generator that always returns the same numbers for a seed. */
 function createRandom(seed: number): Random {
   let state = Math.imul(seed + 1, 2_654_435_761) >>> 0
   const random = (min: number, max: number) => {
@@ -51,7 +59,7 @@ interface PersonOptions {
   now: Date
 }
 
-function createPerson({ index, random: random, region, given, surname, suffix: suffix, now }: PersonOptions): JsonObject {
+function createPerson({ index, random, region, given, surname, suffix, now }: PersonOptions): JsonObject {
   const [company, domain] = random.pick(region.companies)
   const isAtWork = random.chance(55)
   const created = new Date(now.getTime() - random(40, 2500) * DAY)
@@ -77,11 +85,15 @@ function createPerson({ index, random: random, region, given, surname, suffix: s
         : {}),
     },
     ...(random.chance(75) ? { phones: phones(random, region) } : {}),
-    ...(isAtWork ? { organizations: { o1: { name: company } }, titles: { t1: { name: random.pick(region.jobs) } } } : {}),
+    ...(isAtWork
+      ? { organizations: { o1: { name: company } }, titles: { t1: { name: random.pick(region.jobs) } } }
+      : {}),
     ...(random.chance(45) ? { addresses: { a1: address(random, region) } } : {}),
     ...(random.chance(40) ? { anniversaries: { b1: birthday(random) } } : {}),
     ...(random.chance(30)
-      ? { media: { m1: { kind: 'photo', mediaType: 'image/png', uri: portrait(random.pick(region.skins), index % 6) } } }
+      ? {
+          media: { m1: { kind: 'photo', mediaType: 'image/png', uri: portrait(random.pick(region.skins), index % 6) } },
+        }
       : {}),
     ...(random.chance(12)
       ? { keywords: { [random.pick(['Garden', 'Choir', 'School', 'Neighbours', 'Holiday'])]: true } }
@@ -108,12 +120,19 @@ function phones(random: Random, { phone: [prefix, rest] }: Region): JsonObject {
 
 function address(random: Random, { cities, streets, country, countryCode }: Region): JsonObject {
   const [postcode, city, region] = random.pick(cities)
-  const parts = { name: random.pick(streets), number: String(random(1, 140)), postcode, locality: city, region, country }
+  const parts = {
+    name: random.pick(streets),
+    number: String(random(1, 140)),
+    postcode,
+    locality: city,
+    region,
+    country,
+  }
   const components = Object.entries(parts).flatMap(([kind, value]) => (value === undefined ? [] : [{ kind, value }]))
   return { components, countryCode, contexts: { private: true } }
 }
 
-/** Some people do not tell their year. */
+/** Some people don't reveal the year. */
 function birthday(random: Random): JsonObject {
   const date = { '@type': 'PartialDate', month: random(1, 12), day: random(1, 28) }
   return { kind: 'birth', date: random.chance(70) ? { ...date, year: random(1938, 2008) } : date }

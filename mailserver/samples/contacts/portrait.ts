@@ -37,7 +37,7 @@ const backgrounds: Colour[] = [
 
 const cache = new Map<number, string>()
 
-/** A small painted head and shoulders as a data URI, the same for the same numbers. */
+/** Draws a small portrait as a data URI, always the same one for the same numbers. */
 export function portrait(skin: number, variant: number): string {
   const seed = variant * skins.length + skin
   const uri = cache.get(seed) ?? `data:image/png;base64,${encodePng(paint(seed)).toString('base64')}`
@@ -76,13 +76,15 @@ function paint(seed: number): Buffer {
   return rows
 }
 
-/** How much of a pixel an ellipse covers; its edge is one pixel wide and soft. */
+/** Returns how much of a pixel an ellipse covers. Its soft edge is one pixel wide. */
 function coverageOf([centreX, centreY, width, height]: Shape, x: number, y: number): number {
   const distance = Math.hypot((x - centreX) / width, (y - centreY) / height)
   return Math.min(1, Math.max(0, (1 - distance) * Math.min(width, height) + 0.5))
 }
 
-/** Rows of red, green and blue, each behind a byte that names its filter, as a PNG file. */
+/**
+ * Creates a PNG file. Each row consists of a byte for its filter, followed by the red, green and blue of its pixels.
+ */
 function encodePng(rows: Buffer): Buffer {
   const header = Buffer.alloc(13)
   header.writeUInt32BE(SIZE, 0)

@@ -1,18 +1,18 @@
-/** Where made-up people come from: what goes together in one place. */
+/** Names, addresses and companies that fictional people of one region have. */
 export interface Region {
   country: string
   countryCode: string
   language: string
   given: string[]
   surnames: string[]
-  /** Postcode, city and, where an address has one, the region. */
+  /** The postcode, the city and, if addresses have one, the region. */
   cities: [postcode: string, city: string, region?: string][]
   streets: string[]
-  /** Digits stand for any digit but those of the prefix, which comes first. */
+  /** The prefix, and a pattern in which each 1 is replaced with a random digit. */
   phone: [prefix: string, rest: string]
   companies: [name: string, domain: string][]
   jobs: string[]
-  /** Which of the painted skins go with it, from fair to dark. */
+  /** The indexes of suitable skin colours, from light to dark. */
   skins: number[]
 }
 

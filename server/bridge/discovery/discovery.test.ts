@@ -20,7 +20,7 @@ const record = (name: string, port: number, priority = 0, weight = 0): SrvRecord
 /** Replaces the network with what a domain publishes, and records all requests. */
 function fakeNetwork(records: Record<string, SrvRecord[]>, documents: Record<string, string> = {}) {
   const requests: string[] = []
-  const ways: DiscoveryOptions = {
+  const options: DiscoveryOptions = {
     async resolveSrv(name) {
       requests.push(name)
       const found = records[name.split('.', 1)[0]!]
@@ -32,21 +32,21 @@ function fakeNetwork(records: Record<string, SrvRecord[]>, documents: Record<str
       return Object.entries(documents).find(([host]) => url.includes(host))?.[1]
     },
   }
-  return { asked: requests, find: (email: string) => discoverProvider(email, ways) }
+  return { requests, find: (email: string) => discoverProvider(email, options) }
 }
 
 test('needs no network for known providers, and looks up no names of internal networks', async () => {
-  const { asked, find } = fakeNetwork({})
+  const { requests, find } = fakeNetwork({})
   expect(await find('ada@gmail.com')).toMatchObject({ source: 'preset', presetId: 'gmail', imap: { port: 993 } })
   expect(await find('ada@hotmail.com')).toMatchObject({ source: 'unsupported', provider: 'microsoft' })
   for (const address of ['ada@printer.local', 'ada', 'ada@10.0.0.1'])
     expect(await find(address)).toEqual({ source: 'none' })
-  expect(asked).toEqual([])
+  expect(requests).toEqual([])
 })
 
 test('prefers the best DNS record, and never sends the address itself', async () => {
   const imaps = [record('b.firm.com', 993, 10), record('A.firm.com.', 993, 5, 1), record('c.firm.com', 993, 5, 0)]
-  const { asked, find } = fakeNetwork({
+  const { requests, find } = fakeNetwork({
     _imaps: [record('.', 993), ...imaps],
     _submissions: [record('smtp.firm.com', 465)],
     _submission: [record('plain.firm.com', 587)],
@@ -58,7 +58,7 @@ test('prefers the best DNS record, and never sends the address itself', async ()
     imap: { host: 'a.firm.com', port: 993 },
     smtp: { host: 'smtp.firm.com', port: 465 },
   })
-  expect(asked.join()).toBe('_imaps._tcp.firm.com,_submissions._tcp.firm.com,_submission._tcp.firm.com')
+  expect(requests.join()).toBe('_imaps._tcp.firm.com,_submissions._tcp.firm.com,_submission._tcp.firm.com')
 })
 
 test('completes the DNS records with the settings that a domain publishes', async () => {

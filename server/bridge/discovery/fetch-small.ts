@@ -5,7 +5,7 @@ import { isPublicHostName } from '../providers/host-names.ts'
 import { resolveGuardedHost } from '../sockets/resolve-guarded-host.ts'
 import { MAX_DOCUMENT_LENGTH } from './autoconfig.ts'
 
-const FETCH_TIMEOUT_MS = 5000
+const FETCH_TIMEOUT = 5000
 
 interface SmallFetch {
   lookup?: InternetTransport['lookup']
@@ -16,7 +16,7 @@ interface SmallFetch {
 
 /** Downloads a short text from a host that anybody may have specified. Returns undefined if anything is wrong. */
 export async function fetchSmall(address: string, options: SmallFetch = {}): Promise<string | undefined> {
-  const { timeout = FETCH_TIMEOUT_MS, limit = MAX_DOCUMENT_LENGTH } = options
+  const { timeout = FETCH_TIMEOUT, limit = MAX_DOCUMENT_LENGTH } = options
   const url = URL.parse(address)
   if (url?.protocol !== 'https:' || url.port || url.username || url.password) return undefined
   if (!isPublicHostName(url.hostname)) return undefined

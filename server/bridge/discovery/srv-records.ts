@@ -11,7 +11,7 @@ export interface SrvRecord {
 
 export type ResolveSrv = (name: string) => Promise<SrvRecord[]>
 
-const DNS_TIMEOUT_MS = 4000
+const DNS_TIMEOUT = 4000
 
 export function systemResolver(): ResolveSrv {
   const resolver = createResolver()
@@ -27,7 +27,7 @@ export async function srvServers(domain: string, resolveSrv: ResolveSrv) {
 }
 
 async function recordsOf(name: string, resolveSrv: ResolveSrv): Promise<SrvRecord[]> {
-  const timeout = AbortSignal.timeout(DNS_TIMEOUT_MS)
+  const timeout = AbortSignal.timeout(DNS_TIMEOUT)
   const noRecords = new Promise<SrvRecord[]>((resolve) => timeout.addEventListener('abort', () => resolve([])))
   return Promise.race([resolveSrv(name).catch(() => []), noRecords])
 }

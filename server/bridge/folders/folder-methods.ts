@@ -64,8 +64,8 @@ function folderObject(folder: ListedFolder, { folders }: Listing): FolderObject 
   }
 }
 
-export function pickProperties(whole: object, properties: unknown): JsonObject {
-  const all = Object.entries(whole)
+export function pickProperties(object: object, properties: unknown): JsonObject {
+  const all = Object.entries(object)
   return Object.fromEntries(
     Array.isArray(properties) ? all.filter(([name]) => name === 'id' || properties.includes(name)) : all,
   )

@@ -8,7 +8,7 @@ import { isLockFolder } from '../imap/lock-folders.ts'
 import type { FolderEntry, FolderList, FolderStatus, MailboxConnection } from '../imap/mailbox-connection.ts'
 import { assignRoles, isInbox, type Role } from './folder-roles.ts'
 
-/** For so long, a listing is used for reading, and for finding messages that are already known. */
+/** How old a listing may be: in general, and to find messages that are already known. */
 const FRESH_MS = 3000
 const CACHE_LIFETIME_MS = 60_000
 /**

@@ -42,7 +42,7 @@ async function mailboxAt(script: Script, capabilities = 'IMAP4rev1') {
   const refuseOthers = () => {
     refusesConnections = true
   }
-  return { mailbox, commands, cut: disconnect, refuseOthers }
+  return { mailbox, commands, disconnect, refuseOthers }
 }
 
 async function startMailbox(server: Server): Promise<ImapMailbox> {
@@ -130,9 +130,9 @@ test('uses the main connection if the provider silently closes a second one', as
 
 test('connects again after the provider was unavailable for a moment', async () => {
   const script: Record<string, string[]> = {}
-  const { mailbox, cut } = await mailboxAt(script)
+  const { mailbox, disconnect } = await mailboxAt(script)
   script.LOGIN = ['NO [UNAVAILABLE] Later']
-  cut()
+  disconnect()
   // The first try finds the lost connection.
   for (let tries = 0; tries < 2; tries++)
     await expect(mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'busy' })

@@ -134,8 +134,8 @@ export class SelectedFolder {
   }
 
   /**
-   * Whether any folder is selected. A server that responds in any order checks this before it has opened the folder
-   * that was requested last.
+   * Whether any folder is selected. Servers that respond in any order check this before they have processed a SELECT
+   * command that is still pending, so they would reject a read that follows it immediately.
    */
   get #hasSelection(): boolean {
     return this.#client.state === this.#client.states.SELECTED

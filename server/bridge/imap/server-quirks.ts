@@ -1,6 +1,9 @@
 /** Some servers stop responding when they get many more commands than this at the same time. */
 export const MAX_IN_FLIGHT = 100
-/** After the first failure, since a connection can be lost at any time for other reasons. */
+/**
+ * How long after the first failure `MAX_IN_FLIGHT` is tried again, since the connection may have been lost for another
+ * reason.
+ */
 const RETRY_AFTER_MS = 600_000
 
 /** What we have learned about a server, shared by all connections to it. */

@@ -73,7 +73,7 @@ export class TestMailbox implements MailboxConnection {
       get: (_, name) => {
         const value: unknown = Reflect.get(this, name)
         if (typeof value !== 'function') return value
-        return (...given: unknown[]) => (signal.aborted ? Promise.reject(signal.reason) : value.apply(this, given))
+        return (...args: unknown[]) => (signal.aborted ? Promise.reject(signal.reason) : value.apply(this, args))
       },
     })
   }

@@ -28,12 +28,12 @@ function mailboxWith(
   }
   messages.forEach(deliver)
   const query = (args: JsonObject = {}) => run('Email/query', { calculateTotal: true, ...args })
-  const found = async (args?: JsonObject) =>
+  const findSubjects = async (args?: JsonObject) =>
     ((await query(args)).ids as string[]).map((id) => {
       const { path, uid } = parseEmailId(id)!
       return subjects.get(`${path} ${uid}`)
     })
-  return { ...rest, mailbox, deliver, query, found }
+  return { ...rest, mailbox, deliver, query, findSubjects }
 }
 
 const FILE = 'Content-Type: application/pdf\r\nContent-Disposition: attachment\r\n\r\nx'
@@ -47,7 +47,7 @@ test.each([
   const typed = (type: string) => `Content-Type: ${type}\r\n\r\nx`
   const more = typed('text/plain')
   const plain = Array.from({ length: 2000 }, (_, minutes): TestMessage => ({ subject: `${minutes}`, minutes, more }))
-  const { mailbox, found } = mailboxWith([
+  const { mailbox, findSubjects } = mailboxWith([
     { subject: 'text', minutes: -1, more: typed('text/html; name="multipart/x"') },
     { subject: 'file', minutes: -2, more: FILE },
     { subject: 'sent as a file', minutes: -3, more: `Content-Disposition: attachment\r\n${typed('text/plain')}` },
@@ -62,7 +62,7 @@ test.each([
     if (request.bodyStructure) structures += uids.length
     return fetch.call(mailbox, path, uids, request)
   }
-  expect(await found({ filter: { hasAttachment: true } })).toEqual(['file', 'sent as a file', 'invitation'])
+  expect(await findSubjects({ filter: { hasAttachment: true } })).toEqual(['file', 'sent as a file', 'invitation'])
   if (findsFields) expect(structures).toBeLessThan(1500)
 })
 
@@ -85,7 +85,7 @@ test.each([
   ['its size', { minSize: 100 }, 'file'],
   ['a header field', { header: ['Content-Disposition'] }, 'file'],
 ])('finds by %s', async (_, filter, expected) => {
-  const { found } = mailboxWith(
+  const { findSubjects } = mailboxWith(
     [
       { subject: 'old', minutes: -1 },
       { subject: 'draft', folder: 'Drafts', flags: ['\\Draft'] },
@@ -95,7 +95,7 @@ test.each([
     { INBOX: {}, Projects: {}, Drafts: { specialUse: '\\Drafts' } },
   )
   const wanted = Array.isArray(filter) ? { operator: 'AND', conditions: filter } : filter
-  expect((await found({ filter: wanted })).join(' ')).toBe(expected)
+  expect((await findSubjects({ filter: wanted })).join(' ')).toBe(expected)
 })
 
 test.each([
@@ -118,26 +118,26 @@ test.each(['SORT', undefined])(
       folder: index % 3 ? 'INBOX' : 'Projects',
       minutes: (index % 7 ? index : -index) * 60,
     }))
-    const { mailbox, query, found } = mailboxWith(messages)
+    const { mailbox, query, findSubjects } = mailboxWith(messages)
     if (!sorts) mailbox.capabilities.delete('SORT')
     const inOrder = messages.toSorted((a, b) => b.minutes - a.minutes).map(({ subject }) => subject)
-    expect(await found({ limit: 50 })).toEqual(inOrder.slice(0, 50))
+    expect(await findSubjects({ limit: 50 })).toEqual(inOrder.slice(0, 50))
     const looks = mailbox.calls.length
     expect(looks).toBeLessThan(20)
     expect(await query({ position: 40, limit: 10 })).toMatchObject({ total: 2600 })
     expect(mailbox.calls).toHaveLength(looks)
-    expect(await found({ position: 1600 })).toEqual(inOrder.slice(1600))
-    expect(await found({ position: -3 })).toEqual(inOrder.slice(-3))
+    expect(await findSubjects({ position: 1600 })).toEqual(inOrder.slice(1600))
+    expect(await findSubjects({ position: -3 })).toEqual(inOrder.slice(-3))
     const oldestFirst = { sort: [{ property: 'receivedAt' }], limit: 300 }
-    expect(await found(oldestFirst)).toEqual(inOrder.toReversed().slice(0, 300))
+    expect(await findSubjects(oldestFirst)).toEqual(inOrder.toReversed().slice(0, 300))
   },
 )
 
 test('quickly lists the newest messages of a folder with thousands from one day', async () => {
   const messages = Array.from({ length: 12_000 }, (_, index) => ({ subject: String(index), minutes: 1 }))
-  const { mailbox, found } = mailboxWith(messages)
+  const { mailbox, findSubjects } = mailboxWith(messages)
   mailbox.capabilities.delete('SORT')
-  expect(await found({ limit: 300 })).toEqual(
+  expect(await findSubjects({ limit: 300 })).toEqual(
     messages
       .map(({ subject }) => subject)
       .toReversed()
@@ -163,20 +163,20 @@ test('changes the state of a list when mail arrives, and that of unread mail als
 })
 
 test('a client that starts again sees new stars of others, and after a minute a corrected order', async () => {
-  const { mailbox, found, advanceTime } = mailboxWith([{ subject: 'one' }, { subject: 'two' }])
+  const { mailbox, findSubjects, advanceTime } = mailboxWith([{ subject: 'one' }, { subject: 'two' }])
   mailbox.capabilities.delete('CONDSTORE')
   const starred = { filter: { hasKeyword: '$flagged' } }
-  expect(await found(starred)).toEqual([])
+  expect(await findSubjects(starred)).toEqual([])
   await mailbox.store('INBOX', [2], { add: ['\\Flagged'] })
-  expect(await found(starred)).toEqual(['two'])
+  expect(await findSubjects(starred)).toEqual(['two'])
 
   const { sort } = mailbox
   mailbox.sort = async () => [1]
-  expect(await found()).toEqual(['one'])
+  expect(await findSubjects()).toEqual(['one'])
   mailbox.sort = sort
-  expect(await found()).toEqual(['one'])
+  expect(await findSubjects()).toEqual(['one'])
   advanceTime(60_000)
-  expect(await found()).toEqual(['two', 'one'])
+  expect(await findSubjects()).toEqual(['two', 'one'])
 })
 
 test('continues an aborted search without losing messages', async () => {
@@ -186,7 +186,7 @@ test('continues an aborted search without losing messages', async () => {
     more: FILE,
   }))
   for (const sorts of [true, false]) {
-    const { mailbox, found } = mailboxWith(messages)
+    const { mailbox, findSubjects } = mailboxWith(messages)
     if (!sorts) mailbox.capabilities.delete('SORT')
     const { fetch } = mailbox
     let calls = 0
@@ -194,7 +194,8 @@ test('continues an aborted search without losing messages', async () => {
       if (++calls % 3 === 0) throw new BridgeError('unavailable')
       return fetch.call(mailbox, path, uids, request)
     }
-    const search = (): Promise<unknown[]> => found({ filter: { hasAttachment: true }, limit: 1000 }).catch(search)
+    const search = (): Promise<unknown[]> =>
+      findSubjects({ filter: { hasAttachment: true }, limit: 1000 }).catch(search)
     expect(await search()).toEqual(
       messages
         .slice(500)
@@ -210,8 +211,8 @@ test('searches for unread mail only in folders that have some', async () => {
     folder,
     flags: index ? ['\\Seen'] : [],
   }))
-  const { mailbox, found } = mailboxWith(messages)
-  expect(await found({ filter: { notKeyword: '$seen' } })).toEqual(['INBOX'])
+  const { mailbox, findSubjects } = mailboxWith(messages)
+  expect(await findSubjects({ filter: { notKeyword: '$seen' } })).toEqual(['INBOX'])
   expect(mailbox.calls).toEqual(['list', 'sort'])
 })
 
@@ -221,12 +222,12 @@ test.each([
 ])('finds messages that users have moved to Important, but none twice (%s)', async (_, sorts) => {
   const messages = ['one', 'two', 'three'].map((subject, minutes): TestMessage => ({ subject, minutes }))
   const again = messages.map((message) => ({ ...message, folder: 'All' }))
-  const { mailbox, query, found } = mailboxWith(
+  const { mailbox, query, findSubjects } = mailboxWith(
     [...messages, ...again, { subject: 'kept', folder: 'Kept', minutes: 1 }],
     { All: { specialUse: '\\All' }, Kept: { specialUse: '\\Important' }, INBOX: {} },
   )
   if (!sorts) mailbox.capabilities.delete('SORT')
-  expect(await found()).toEqual(['three', 'two', 'kept', 'one'])
+  expect(await findSubjects()).toEqual(['three', 'two', 'kept', 'one'])
   expect(await query()).toMatchObject({ total: 4 })
   expect(await query({ limit: 1, calculateTotal: true, sort: [{ property: 'receivedAt' }] })).toMatchObject({
     total: 4,
@@ -235,7 +236,7 @@ test.each([
 
 test('lists conversations at Gmail, and finds each message once, also in Trash and Junk', async () => {
   const inThread = (thread: number) => `X-Thread: ${thread}\r\n\r\nHello\r\n`
-  const { mailbox, query, found } = mailboxWith(
+  const { mailbox, query, findSubjects } = mailboxWith(
     [
       { subject: 'first', folder: 'All', more: inThread(7) },
       { subject: 'other', folder: 'All', minutes: 1, more: inThread(8) },
@@ -247,13 +248,13 @@ test('lists conversations at Gmail, and finds each message once, also in Trash a
   )
   mailbox.capabilities.delete('SORT')
   mailbox.capabilities.add('X-GM-EXT-1')
-  expect(await found()).toEqual(['thrown away', 'answer', 'other', 'first'])
+  expect(await findSubjects()).toEqual(['thrown away', 'answer', 'other', 'first'])
   const { ids } = await query()
   expect((ids as string[]).map((id) => parseEmailId(id)?.path)).toEqual(['Trash', 'INBOX', 'All', 'All'])
   const folder = { filter: { inMailbox: mailboxId('All') }, collapseThreads: true }
-  expect(await found(folder)).toEqual(['answer', 'other'])
+  expect(await findSubjects(folder)).toEqual(['answer', 'other'])
   expect(await query(folder)).toMatchObject({ total: 2 })
-  expect(await found({ filter: { hasAttachment: true } })).toEqual([])
+  expect(await findSubjects({ filter: { hasAttachment: true } })).toEqual([])
 })
 
 test.each([
@@ -265,7 +266,7 @@ test.each([
   ['text', 'Hüte Müller', 'Müllers Hüte'],
 ])('finds %s %s on a server that supports only ASCII: %s', async (field, value, expected) => {
   const messages = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет']
-  const { mailbox, found } = mailboxWith(messages.map((subject): TestMessage => ({ subject })))
+  const { mailbox, findSubjects } = mailboxWith(messages.map((subject): TestMessage => ({ subject })))
   for (const method of ['sort', 'search'] as const) {
     const { [method]: ask } = mailbox
     mailbox[method] = async (path, node) => {
@@ -275,7 +276,7 @@ test.each([
   }
   const words = value.startsWith('"') ? [value] : value.split(' ')
   const filter = { operator: 'AND', conditions: words.map((word) => ({ [field]: word })) }
-  expect((await found({ filter })).join()).toBe(expected)
+  expect((await findSubjects({ filter })).join()).toBe(expected)
 })
 
 test('a refused search is an error, not an empty list', async () => {
@@ -285,9 +286,9 @@ test('a refused search is an error, not an empty list', async () => {
 })
 
 test('does not try again to sort on a server that refuses it', async () => {
-  const { mailbox, found } = mailboxWith([{ subject: 'one' }, { subject: 'two' }])
+  const { mailbox, findSubjects } = mailboxWith([{ subject: 'one' }, { subject: 'two' }])
   mailbox.faults.push({ method: 'sort', kind: 'rejected' })
-  const inOrder = (await found()).toSorted()
-  expect([inOrder, (await found({ filter: { subject: 'two' } })).join()]).toEqual([['one', 'two'], 'two'])
+  const inOrder = (await findSubjects()).toSorted()
+  expect([inOrder, (await findSubjects({ filter: { subject: 'two' } })).join()]).toEqual([['one', 'two'], 'two'])
   expect(mailbox.calls.filter((method) => method === 'sort')).toHaveLength(1)
 })

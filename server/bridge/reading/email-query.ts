@@ -31,7 +31,7 @@ interface CachedList {
 }
 
 const listCaches = perSignIn<ExpiringCache<CachedList>, Account>(
-  () => new ExpiringCache({ maxSize: MAX_CACHED_MESSAGES, sizeOf: ({ list }) => list.found + 1000 }),
+  () => new ExpiringCache({ maxSize: MAX_CACHED_MESSAGES, sizeOf: ({ list }) => list.matchCount + 1000 }),
 )
 
 export async function queryEmails(args: JsonObject, call: Call): Promise<JsonObject> {

@@ -100,7 +100,8 @@ export async function datedMatches(mailbox: MailboxConnection, search: FolderSea
           days = Math.min(Math.ceil((listed + days) / 2), MAX_DAYS - 1)
           continue
         }
-        // So many messages on one day were probably copied there, and the order in which that happened has to do.
+        // So many messages on one day were probably copied there. They are listed in the order in which that happened,
+        // since reading all their dates would take too long.
         const uids = !isCrowded
           ? candidates
           : isAscending

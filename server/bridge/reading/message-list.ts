@@ -42,7 +42,7 @@ export class MessageList {
   }
 
   /** How many messages the server has found in all folders. */
-  get found(): number {
+  get matchCount(): number {
     return this.#sources.reduce((sum, { matches }) => sum + matches.count, 0)
   }
 
@@ -51,7 +51,7 @@ export class MessageList {
     if (this.#isComplete) return this.#places.length
     const isExact =
       !this.#hasThreads && this.#sources.every(({ matches }) => !matches.isFiltered && !matches.skipsDuplicates)
-    return isExact ? this.found : undefined
+    return isExact ? this.matchCount : undefined
   }
 
   /** Whether the total can be determined quickly, without reading each message. */

@@ -20,7 +20,7 @@ import { afterSend, fileRemaining } from './file-sent-message.ts'
 import { getResponse, IDENTITY_ID } from './identities.ts'
 import type { SendOutcome } from './submit.ts'
 
-/** Tells that the message was not sent: connecting, signing in or the server itself failed before. */
+/** For a message that was certainly not sent, since connecting, signing in or the server itself failed before. */
 export const NOT_REACHED = 'The outgoing mail server could not be used.'
 const MAX_SUBMISSIONS = 200
 const MAX_RECIPIENTS = 100

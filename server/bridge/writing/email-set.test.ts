@@ -18,8 +18,8 @@ function accountWith(count = 1, folders: Parameters<typeof testAccount>[0] = { I
   })
   const set = (args: JsonObject) => run('Email/set', args)
   const state = async () => (await run('Email/get', { ids: [] })).state
-  const get = async (...wanted: string[]) => {
-    const { list } = await run('Email/get', { ids: wanted, properties: ['keywords', 'mailboxIds'] })
+  const get = async (...ids: string[]) => {
+    const { list } = await run('Email/get', { ids, properties: ['keywords', 'mailboxIds'] })
     return (list as JsonObject[]).map(({ keywords, mailboxIds }) => [
       Object.keys(keywords as object).join(' '),
       ...Object.keys(mailboxIds as object),

@@ -93,11 +93,11 @@ describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }
     const { id } = await manage({ kind: 'create', state, fields: { name: ' Garden ', color: '#00aa00' } })
     const created = await current(id)
     expect(created.item).toMatchObject({ name: 'Garden', isSubscribed: true, color: '#00aa00' })
-    const shown = { id, expectedName: 'Garden' }
+    const target = { id, expectedName: 'Garden' }
     const update = {
       kind: 'update',
       state: created.state,
-      ...shown,
+      ...target,
       fields: { color: '#AA0000', timeZone: 'Asia/Calcutta' },
     } as const
     await manage({ kind: 'create', state: created.state, fields: { name: crypto.randomUUID() } })
@@ -106,8 +106,8 @@ describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }
     await expect(manage({ ...update, fields: { name: 'Pond' } })).rejects.toMatchObject({ code: 'CALENDAR_CHANGED' })
 
     const before = mail.account(anna.login).calendars.defaultId
-    expect(await manage({ kind: 'default', state: (await current(id)).state, ...shown })).toEqual({ id })
-    const remove = async () => manage({ kind: 'delete', state: (await current(id)).state, ...shown })
+    expect(await manage({ kind: 'default', state: (await current(id)).state, ...target })).toEqual({ id })
+    const remove = async () => manage({ kind: 'delete', state: (await current(id)).state, ...target })
     await expect(remove()).rejects.toMatchObject({ code: 'CALENDAR_IS_DEFAULT' })
     mail.account(anna.login).calendars.defaultId = before
     const eventId = await put({ title: 'Frog day', start: '2031-01-01T10:00:00', calendarIds: { [id]: true } })
@@ -208,9 +208,9 @@ describe('availability', () => {
     })
     await put({ title: 'Secret', start: '2034-01-02T10:00:00' }, ben)
     const after = await connectionFor(mail, anna)
-    const found = await new CalendarAvailability(after, accountId).check({ email: ben.login, ...range })
-    expect(found).toMatchObject({ status: 'busy', periods: [{ utcStart: '2034-01-02T09:00:00Z' }] })
-    expect(JSON.stringify(found)).not.toContain('Secret')
+    const result = await new CalendarAvailability(after, accountId).check({ email: ben.login, ...range })
+    expect(result).toMatchObject({ status: 'busy', periods: [{ utcStart: '2034-01-02T09:00:00Z' }] })
+    expect(JSON.stringify(result)).not.toContain('Secret')
   })
 
   test.each([

@@ -101,9 +101,9 @@ async function occurrenceIdsWithin(
   try {
     const sort = [{ property: 'start', isAscending: true }]
     const args = { filter, timeZone, expandRecurrences: true, calculateTotal: true, sort }
-    const found = await calendars.call('CalendarEvent/query', args)
-    const ids = idsIn(found, NOT_LOADED)
-    if (!isWholeNumber(found.total) || ids.length >= found.total) return new Set(ids)
+    const response = await calendars.call('CalendarEvent/query', args)
+    const ids = idsIn(response, NOT_LOADED)
+    if (!isWholeNumber(response.total) || ids.length >= response.total) return new Set(ids)
   } catch (error) {
     if (!isCrowded(error)) throw error
   }

@@ -133,10 +133,10 @@ describe.each(servers)('$name', (server) => {
       ]
       const reminder = ['BEGIN:VALARM', 'ACTION:DISPLAY', 'DESCRIPTION:Soon', 'TRIGGER:-PT15M', 'END:VALARM']
       const early = ['RECURRENCE-ID;VALUE=DATE:20370810', 'SEQUENCE:1', 'SUMMARY:Bins early']
-      const named = ['RECURRENCE-ID;VALUE=DATE:20370817', 'SUMMARY:Both bins']
+      const properties = ['RECURRENCE-ID;VALUE=DATE:20370817', 'SUMMARY:Both bins']
       await putFile([
         ...dayOf('20370803', 'SUMMARY:Bins', 'RRULE:FREQ=WEEKLY;COUNT=5', ...reminder),
-        ...[...dayOf('20370809', ...early), ...dayOf('20370817', ...named)],
+        ...[...dayOf('20370809', ...early), ...dayOf('20370817', ...properties)],
       ])
       const overview = async () =>
         (await occurrences('2037-08-03', 34)).map(({ start, title }) => `${start.slice(8, 10)} ${title}`)
@@ -158,7 +158,7 @@ describe.each(servers)('$name', (server) => {
       await remove('Both bins')
       expect(await overview()).toEqual(['03 Bins', '05 Alone', '24 Bins'])
       const events = mail.account(anna.login).calendars.events.all()
-      expect(events.find(({ content }) => content.uid === 'bins')).toMatchObject({ days: [] })
+      expect(events.find(({ content }) => content.uid === 'bins')).toMatchObject({ dateExceptions: [] })
     },
   )
 
@@ -471,8 +471,8 @@ describe.each(servers)('$name', (server) => {
     expect(await occurrences(day, 21)).toHaveLength(2)
     const [reply, ...more] = mail.sent().slice(sent)
     expect([reply?.to, more]).toEqual([[ben.login], []])
-    const named = `RECURRENCE-ID[^\\r]*:${second!.start.slice(0, 10).replaceAll('-', '')}T1[89]`
-    expect(String(reply!.source)).toMatch(new RegExp(`METHOD:REPLY[^]*${named}[^]*PARTSTAT=DECLINED`))
+    const recurrenceId = `RECURRENCE-ID[^\\r]*:${second!.start.slice(0, 10).replaceAll('-', '')}T1[89]`
+    expect(String(reply!.source)).toMatch(new RegExp(`METHOD:REPLY[^]*${recurrenceId}[^]*PARTSTAT=DECLINED`))
   })
 
   test('removes a guest whose address has capital letters, even while another one responds', async () => {
@@ -529,15 +529,15 @@ describe.each(servers)('$name', (server) => {
     const last = await open((await week())[3]!)
     await save({ ...edited(last, {}), kind: 'delete' })
 
-    const found = await week()
+    const listed = await week()
     expect(
-      found.map(({ start, duration, title, location }) => [start.slice(8, 16), duration, title, location]),
+      listed.map(({ start, duration, title, location }) => [start.slice(8, 16), duration, title, location]),
     ).toEqual([
       ['06T10:00', 'PT1H', 'Lecture', 'Hall'],
       ['07T16:00', 'PT2H', 'Lecture', 'Hall'],
       ['08T10:00', 'PT1H', 'Lecture', 'Hall'],
     ])
-    const details = await Promise.all(found.map((one) => new CalendarsJmap(connection, accountId).event(one.id)))
+    const details = await Promise.all(listed.map((one) => new CalendarsJmap(connection, accountId).event(one.id)))
     expect(details.map(({ reminderSummary }) => reminderSummary.label)).toEqual([
       '5 minutes before',
       '5 minutes before',
@@ -634,8 +634,8 @@ describe.each(servers)('$name', (server) => {
     const days = { allDay: true, timeZone: null, start: '2035-05-07T00:00:00', end: '2035-05-08T00:00:00' }
     const [first] = await ofSeries()
     await save(edited(await open(first!, 'series'), { ...days, clearOverrides: true }))
-    const found = (await ofSeries()).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
-    expect(found).toEqual(['07T00 Choir', '14T00 Choir', '21T00 Choir'])
+    const listed = (await ofSeries()).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
+    expect(listed).toEqual(['07T00 Choir', '14T00 Choir', '21T00 Choir'])
     expect(stored(id)).toMatchObject({ recurrenceRule: { until: expect.stringMatching('T00:00:00$') } })
   })
 
@@ -803,7 +803,7 @@ describe('Stalwart', () => {
     })
     const june = ['2033-06-01T00:00:00', '2033-06-05T00:00:00'] as const
     await editFirst(await list(...june), 0, { title: 'Renamed' }, 'series')
-    const found = (await list(...june)).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
-    expect(found).toEqual(['01T10 Renamed', '02T13 Theirs', '03T10 Renamed'])
+    const listed = (await list(...june)).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
+    expect(listed).toEqual(['01T10 Renamed', '02T13 Theirs', '03T10 Renamed'])
   })
 })

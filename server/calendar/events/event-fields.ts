@@ -194,8 +194,8 @@ function locationMembers({ locations }: JsonObject, stored: JsonObject): JsonObj
   const others = [...before].filter(([, location]) => !isObject(location) || !locationName(location))
   if (locations.length + others.length === 0) return { locations: null }
   const edited = locations.map(({ id, name, description }) => {
-    const known = before.get(id)
-    const location: JsonObject = isObject(known) ? known : { '@type': 'Location' }
+    const existing = before.get(id)
+    const location: JsonObject = isObject(existing) ? existing : { '@type': 'Location' }
     // Otherwise an event with a location without a description would change with every save.
     const isDescribed = description !== '' || 'description' in location
     return [

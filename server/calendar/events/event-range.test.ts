@@ -17,14 +17,14 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
   const calendars = () => new CalendarsJmap(connection, account.id)
 
   async function all(after: string, before: string, timeZone = zone): Promise<EventSummary[]> {
-    const found: EventSummary[] = []
+    const events: EventSummary[] = []
     let page: EventPage | undefined
     do {
       const { nextPosition = 0, queryState } = page ?? {}
       page = await listEvents(calendars(), { after, before, timeZone, position: nextPosition ?? 0, queryState })
-      found.push(...page.items, ...page.tasks)
+      events.push(...page.items, ...page.tasks)
     } while (page.nextPosition !== null)
-    return found
+    return events
   }
   const times = (events: EventSummary[]) => events.map(({ start, title }) => `${start.slice(5, 16)} ${title}`)
 
@@ -47,22 +47,22 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
         [date('25T12')]: {},
       },
     })
-    const found = await all(date('12T00'), date('31T00'))
-    expect(times(found)).toEqual([
+    const listed = await all(date('12T00'), date('31T00'))
+    expect(times(listed)).toEqual([
       '05-12T10:00 Walk',
       '05-13T15:00 Walk',
       '05-14T10:00 Run',
       '05-16T10:00 Walk',
       '05-25T12:00 Walk',
     ])
-    expect(found.map(({ recurrenceId }) => recurrenceId?.slice(5, 13))).toEqual([
+    expect(listed.map(({ recurrenceId }) => recurrenceId?.slice(5, 13))).toEqual([
       '05-12T10',
       '05-13T10',
       '05-14T10',
       '05-16T10',
       '05-25T12',
     ])
-    for (const { location, duration, timeZone } of found) {
+    for (const { location, duration, timeZone } of listed) {
       expect({ location, duration, timeZone }).toEqual({ location: 'Lake', duration: 'PT1H', timeZone: own })
     }
   })
@@ -86,9 +86,9 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
       recurrenceRule: { frequency: 'daily', count: 5 },
       recurrenceOverrides: changes,
     })
-    const found = await all('2027-05-10T00:00:00', '2027-05-20T00:00:00')
+    const listed = await all('2027-05-10T00:00:00', '2027-05-20T00:00:00')
     const details = await Promise.all(
-      found.map(({ id, uid, recurrenceId }) => calendars().event(id, { uid, recurrenceId: recurrenceId! })),
+      listed.map(({ id, uid, recurrenceId }) => calendars().event(id, { uid, recurrenceId: recurrenceId! })),
     )
     const overview = details.map(({ recurrenceId, start, reminderSummary }) =>
       [recurrenceId?.slice(8, 10), start.slice(8, 10), reminderSummary.minutes].join(' '),
@@ -104,8 +104,8 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     await put({ ...flight, title: 'Flight', recurrenceRule, recurrenceOverrides: { '2030-05-13T10:00:00': late } })
     const recurrenceOverrides = { '2030-05-14T08:00:00': {}, '2030-05-15T08:00:00': {} }
     await put({ title: 'Call', start: '2030-05-14T08:00:00', duration: null, recurrenceOverrides })
-    const found = await all('2030-05-12T00:00:00', '2030-05-16T00:00:00')
-    expect(found.map(({ title, start, recurrenceId, duration }) => [title, start, recurrenceId, duration])).toEqual([
+    const listed = await all('2030-05-12T00:00:00', '2030-05-16T00:00:00')
+    expect(listed.map(({ title, start, recurrenceId, duration }) => [title, start, recurrenceId, duration])).toEqual([
       ['Flight', flight.start, flight.start, 'PT12H'],
       ['Late', late.start, '2030-05-13T10:00:00', 'PT12H'],
       ['Call', '2030-05-14T08:00:00', '2030-05-14T08:00:00', 'PT0S'],
@@ -124,17 +124,17 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
       start: '2029-05-14T08:00:00',
       ...dates({ title: 'A', ...long }, { title: 'B', ...long }),
     })
-    const found = await all('2029-05-14T00:00:00', '2029-05-16T00:00:00')
-    expect(times(found).sort()).toEqual(['05-14T08:00 A', '05-15T08:00 B', '05-15T08:00 Gone'])
-    expect(found.map(({ recurrenceId, start }) => recurrenceId === start)).toEqual([true, true, true])
+    const listed = await all('2029-05-14T00:00:00', '2029-05-16T00:00:00')
+    expect(times(listed).sort()).toEqual(['05-14T08:00 A', '05-15T08:00 B', '05-15T08:00 Gone'])
+    expect(listed.map(({ recurrenceId, start }) => recurrenceId === start)).toEqual([true, true, true])
   })
 
   test('lists additional dates with a duration, and excludes whole days, as phones write them', async () => {
     const times = ['DTSTART;TZID=Europe/Berlin:20280501T100000', 'DURATION:PT1H', 'RRULE:FREQ=DAILY;COUNT=3']
     const changes = ['RDATE;TZID=Europe/Berlin;VALUE=PERIOD:20280506T120000/PT2H', 'EXDATE;VALUE=DATE:20280502']
     await putFile(['BEGIN:VEVENT', 'UID:phone', 'SUMMARY:Shift', ...times, ...changes, 'END:VEVENT'])
-    const found = await all('2028-05-01T00:00:00', '2028-05-10T00:00:00')
-    expect(found.map(({ start, duration }) => `${start.slice(8, 13)} ${duration}`)).toEqual([
+    const listed = await all('2028-05-01T00:00:00', '2028-05-10T00:00:00')
+    expect(listed.map(({ start, duration }) => `${start.slice(8, 13)} ${duration}`)).toEqual([
       '01T10 PT1H',
       '03T10 PT1H',
       '06T12 PT2H',
@@ -157,9 +157,9 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
       recurrenceRule: { frequency: 'daily', count: 2 },
       recurrenceOverrides: { '2032-06-03T10:00:00': { start: '2032-06-03T15:00:00' } },
     })
-    const found = await all('2032-06-02T00:00:00', '2032-06-05T00:00:00')
-    expect(found).toHaveLength(2)
-    for (const { id } of found) {
+    const listed = await all('2032-06-02T00:00:00', '2032-06-05T00:00:00')
+    expect(listed).toHaveLength(2)
+    for (const { id } of listed) {
       const { webPages } = await calendars().event(id)
       expect(webPages.map(({ name, url }) => `${name} ${url}`)).toEqual([
         'Join https://video.example/a',
@@ -170,17 +170,17 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
 
   test('lists an occurrence in the hour that is repeated when clocks go back', async () => {
     await put({ title: 'Night', start: '2032-10-30T02:30:00', recurrenceRule: { frequency: 'daily', count: 3 } })
-    const found = await all('2032-10-30T00:00:00', '2032-11-02T00:00:00')
-    expect(times(found)).toEqual(['10-30T02:30 Night', '10-31T02:30 Night', '11-01T02:30 Night'])
-    expect(found.map(({ recurrenceId, start }) => recurrenceId === start)).toEqual([true, true, true])
+    const listed = await all('2032-10-30T00:00:00', '2032-11-02T00:00:00')
+    expect(times(listed)).toEqual(['10-30T02:30 Night', '10-31T02:30 Night', '11-01T02:30 Night'])
+    expect(listed.map(({ recurrenceId, start }) => recurrenceId === start)).toEqual([true, true, true])
   })
 
   test('lists the start of a series even if it does not match the rule', async () => {
     const recurrenceRule = { frequency: 'weekly', byDay: [{ day: 'mo' }], until: '2034-06-20T10:00:00' }
     await put({ title: 'Course', start: '2034-06-07T10:00:00', recurrenceRule })
     expect(times(await all('2034-06-07T00:00:00', '2034-06-08T00:00:00'))).toEqual(['06-07T10:00 Course'])
-    const found = await all('2034-06-01T00:00:00', '2034-07-01T00:00:00')
-    expect(times(found).sort()).toEqual(['06-07T10:00 Course', '06-12T10:00 Course', '06-19T10:00 Course'])
+    const listed = await all('2034-06-01T00:00:00', '2034-07-01T00:00:00')
+    expect(times(listed).sort()).toEqual(['06-07T10:00 Course', '06-12T10:00 Course', '06-19T10:00 Course'])
   })
 
   test('lists events that end when clocks go forward, also all-day events where that is at midnight', async () => {
@@ -192,9 +192,9 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
       start: '2033-03-19T22:00:00',
       recurrenceRule: { frequency: 'weekly', count: 3 },
     })
-    const found = await all('2033-03-26T00:00:00', '2033-03-28T00:00:00')
-    expect(times(found).sort()).toEqual(['03-26T22:00 Party', '03-26T22:00 Shift'])
-    for (const { id, uid, recurrenceId, start } of found)
+    const listed = await all('2033-03-26T00:00:00', '2033-03-28T00:00:00')
+    expect(times(listed).sort()).toEqual(['03-26T22:00 Party', '03-26T22:00 Shift'])
+    for (const { id, uid, recurrenceId, start } of listed)
       expect(await calendars().event(id, { uid, recurrenceId: recurrenceId ?? '' })).toMatchObject({ uid, start })
 
     const days = { duration: 'P1D', showWithoutTime: true, timeZone: null }
@@ -216,16 +216,16 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     })
     await put({ title: 'Tablet', start: '2033-03-08T07:00:00', timeZone: null, recurrenceRule })
     await put({ title: 'Once', start: '2033-03-09T00:00:00', duration: 'P1D', showWithoutTime: true, timeZone: null })
-    const found = await all('2033-03-08T00:00:00', '2033-03-16T00:00:00', 'Pacific/Auckland')
-    expect(times(found)).toEqual([
+    const listed = await all('2033-03-08T00:00:00', '2033-03-16T00:00:00', 'Pacific/Auckland')
+    expect(times(listed)).toEqual([
       '03-07T00:00 Days',
       '03-08T07:00 Tablet',
       '03-09T00:00 Once',
       '03-14T00:00 Days',
       '03-15T07:00 Tablet',
     ])
-    expect(found.every(({ timeZone }) => timeZone === null)).toBe(true)
-    expect(found.map(({ showWithoutTime }) => showWithoutTime)).toEqual([true, false, true, true, false])
+    expect(listed.every(({ timeZone }) => timeZone === null)).toBe(true)
+    expect(listed.map(({ showWithoutTime }) => showWithoutTime)).toEqual([true, false, true, true, false])
   })
 
   test('returns the due times of a repeating task', async () => {
@@ -240,8 +240,8 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
       duration: null,
       recurrenceRule,
     })
-    const found = await all('2034-03-20T00:00:00', '2034-04-06T00:00:00')
-    expect(times(found)).toEqual([
+    const listed = await all('2034-03-20T00:00:00', '2034-04-06T00:00:00')
+    expect(times(listed)).toEqual([
       '03-20T18:00 Bins',
       '03-22T09:00 Report',
       '03-27T18:00 Bins',
@@ -256,15 +256,15 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     await put({ title: 'Often', start: '2035-01-01T08:00:00', duration: 'PT30M', recurrenceRule })
     const range = { after: '2035-01-01T00:00:00', before: '2035-03-04T00:00:00', timeZone: zone }
     const before = mail.seen.length
-    const found = await all(range.after, range.before)
-    expect(new Set(found.map(({ start }) => start)).size).toBe(450)
-    expect(found).toHaveLength(450)
+    const listed = await all(range.after, range.before)
+    expect(new Set(listed.map(({ start }) => start)).size).toBe(450)
+    expect(listed).toHaveLength(450)
     expect(mail.seen.length - before).toBeLessThan(13)
 
     const { items, nextPosition, queryState } = await listEvents(calendars(), range)
     for (const title of ['New', 'Newer']) await put({ title, start: '2035-01-02T07:00:00' })
     const next = await listEvents(calendars(), { ...range, position: nextPosition!, queryState })
-    expect([...items, ...next.items].map(({ start }) => start)).toEqual(found.map(({ start }) => start))
+    expect([...items, ...next.items].map(({ start }) => start)).toEqual(listed.map(({ start }) => start))
   })
 
   test('lists all events of a crowded calendar except the series that would fill it, which is reported', async () => {
@@ -289,18 +289,18 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     }
     mail.faults.switches.plainFilters = true
     const range = { after: '2039-05-01T00:00:00', before: '2039-07-02T00:00:00', timeZone: zone }
-    const found: EventPage[] = []
-    for (let position: number | null = 0; position !== null; position = found.at(-1)!.nextPosition) {
-      const { queryState } = found.at(-1) ?? {}
-      found.push(await listEvents(calendars(), { ...range, position, queryState }))
+    const pages: EventPage[] = []
+    for (let position: number | null = 0; position !== null; position = pages.at(-1)!.nextPosition) {
+      const { queryState } = pages.at(-1) ?? {}
+      pages.push(await listEvents(calendars(), { ...range, position, queryState }))
     }
-    const items = found.flatMap((page) => page.items)
+    const items = pages.flatMap((page) => page.items)
     const starts = items.map(({ start }) => start)
     expect(starts).toEqual(starts.toSorted())
     expect(new Set(items.filter(({ title }) => title.startsWith('Single')).map(({ title }) => title)).size).toBe(2000)
     expect(items.filter(({ title }) => title === 'Chime')).toHaveLength(24 * 61)
     expect(items.some(({ title }) => title === 'Team lunch')).toBe(false)
-    for (const { leftOut } of found) expect(leftOut).toMatchObject([{ id: crowding, title: 'Team lunch' }])
+    for (const { leftOut } of pages) expect(leftOut).toMatchObject([{ id: crowding, title: 'Team lunch' }])
   })
 
   test('a search without matches returns the nearest day that has one', async () => {

@@ -152,8 +152,8 @@ export class CalendarAvailability {
     if (self) return toPerson(self)
     const owners = (await this.#principals(this.#ownersOfSharedAccounts())).filter(isMatch)
     if (owners.length > 0) return owners.length === 1 ? toPerson(owners[0]!) : undefined
-    const found = (await this.#principals(await this.#search(email))).filter(isMatch)
-    return found.length === 1 ? toPerson(found[0]!) : undefined
+    const matches = (await this.#principals(await this.#search(email))).filter(isMatch)
+    return matches.length === 1 ? toPerson(matches[0]!) : undefined
   }
 
   /** These are known even if the directory can't be searched. */
@@ -166,14 +166,14 @@ export class CalendarAvailability {
   }
 
   async #principals(ids: string[]): Promise<JsonObject[]> {
-    const found: JsonObject[] = []
+    const principals: JsonObject[] = []
     for (const batch of batches(ids, BATCH_SIZE)) {
       const { list } = await this.call('Principal/get', { ids: batch, properties: PROPERTIES })
       const isKnown = (one: unknown): one is JsonObject => isObject(one) && batch.includes(String(one.id))
       if (!Array.isArray(list) || !list.every(isKnown)) throw invalidResponse()
-      found.push(...list)
+      principals.push(...list)
     }
-    return found
+    return principals
   }
 
   async #search(email: string): Promise<string[]> {

@@ -1,6 +1,6 @@
 import { afterAll, expect, test } from 'vitest'
-import { TestClient } from '../../../mailserver/client.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
+import { TestClient } from '../../../mailserver/test-client.ts'
 import type { EventEditorFields, EventScope, EventSummary, GuestEntry } from '../../../shared/calendar/calendar.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { connectionFor } from '../../jmap/testing.ts'

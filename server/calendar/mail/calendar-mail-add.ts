@@ -120,10 +120,10 @@ function newEvent(entry: JsonObject, calendarId: string, isStalwart: boolean): J
       'This event contains embedded files that cannot yet be transferred. Download the original calendar file.',
     )
   const { recurrenceOverrides, ...members } = withOverrides(asNewEntry(entry), (patch) => {
-    const own = Object.entries(withoutConvertedProperties(patch)).filter(
+    const remaining = Object.entries(withoutConvertedProperties(patch)).filter(
       ([pointer]) => !REMINDER_MEMBERS.includes(rootOf(pointer)),
     )
-    return Object.fromEntries(own)
+    return Object.fromEntries(remaining)
   })
   const included = Object.entries(members).filter(([name, value]) => value !== null && !EXCLUDED_MEMBERS.includes(name))
   return {

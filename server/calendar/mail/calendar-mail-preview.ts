@@ -123,9 +123,9 @@ async function findStoredEntry(calendars: CalendarsJmap, entry: JsonObject): Pro
   if (isAmbiguous)
     return { exists: true, reason: 'More than one calendar entry has this identity. Review it in Calendar.' }
   if (ids.length === 0) return { exists: Number(total) > 0 }
-  const found = objectIn(read, String(ids[0]))
-  if (!found || found.uid !== uid) return { exists: true }
-  const { list } = await calendars.restoreEntries({ state: String(read.state), list: [found] })
+  const entryRead = objectIn(read, String(ids[0]))
+  if (!entryRead || entryRead.uid !== uid) return { exists: true }
+  const { list } = await calendars.restoreEntries({ state: String(read.state), list: [entryRead] })
   const event = list[0]!
   if (isStoredAlone(entry, event, calendars.isStalwart)) return { exists: true, event: asSingleEvent(event) }
   if (!entry.recurrenceId) return { exists: true, event }

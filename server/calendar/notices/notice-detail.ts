@@ -129,17 +129,17 @@ export class CalendarNoticeDetail {
 
 /** The reminders with an id: that of the event, or those among the defaults of its calendars. */
 function alertsWithId(event: JsonObject, alertId: string, calendars: JsonObject[], zone: string): ActiveAlert[] {
-  const own = alertOf(event.alerts, alertId)
+  const eventAlert = alertOf(event.alerts, alertId)
   const zoneOf = (calendar: JsonObject | undefined) => (isNonEmptyString(calendar?.timeZone) ? calendar.timeZone : zone)
-  if (!event.useDefaultAlerts) return own ? [{ ...own, zone: zoneOf(calendars[0]) }] : []
+  if (!event.useDefaultAlerts) return eventAlert ? [{ ...eventAlert, zone: zoneOf(calendars[0]) }] : []
   return calendars.flatMap((calendar) => {
     const defaults = event.showWithoutTime === true ? calendar.defaultAlertsWithoutTime : calendar.defaultAlertsWithTime
     const defaultAlert = alertOf(defaults, alertId)
-    const { acknowledged } = own ?? {}
+    const { acknowledged } = eventAlert ?? {}
     if (defaultAlert)
       return [{ ...defaultAlert, ...(acknowledged !== undefined && { acknowledged }), zone: zoneOf(calendar) }]
-    const isSnoozedDefault = snoozedAlertIds(own).some((parent) => alertOf(defaults, parent))
-    return own && isSnoozedDefault ? [{ ...own, zone: zoneOf(calendar) }] : []
+    const isSnoozedDefault = snoozedAlertIds(eventAlert).some((parent) => alertOf(defaults, parent))
+    return eventAlert && isSnoozedDefault ? [{ ...eventAlert, zone: zoneOf(calendar) }] : []
   })
 }
 

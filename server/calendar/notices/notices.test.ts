@@ -394,12 +394,12 @@ describe('Stalwart: occurrences that an organizer has moved', () => {
   const invited = (recurrenceOverrides: JsonObject) => {
     const times = { start: first, duration: 'PT1H', timeZone: zone, recurrenceRule: { frequency: 'daily', count: 4 } }
     const event = { '@type': 'Event', uid: crypto.randomUUID(), title: 'Choir', sequence: 1, ...times }
-    const seen = alerts('-PT5M', { acknowledged: '2026-01-01T00:00:00Z' })
+    const acknowledged = alerts('-PT5M', { acknowledged: '2026-01-01T00:00:00Z' })
     const calendarIds = new Set([calendars.defaultId])
     return calendars.addEvent({
       calendarIds,
       isOrigin: false,
-      content: { ...event, recurrenceOverrides, alerts: seen },
+      content: { ...event, recurrenceOverrides, alerts: acknowledged },
     }).id
   }
   const remindersOfDates = (id: string) =>

@@ -70,10 +70,10 @@ test('shows the last day of a series after a phone has moved it to a later day',
 
 test('recognizes days that are written as midnights in a zone, and evaluates the rule once for all', () => {
   const days = Array.from({ length: 100 }, (_, index) => Temporal.PlainDate.from('2031-01-02').add({ days: index }))
-  let looks = 0
+  let evaluations = 0
   const recurrenceRule = {
     get frequency() {
-      looks++
+      evaluations++
       return 'daily'
     },
   }
@@ -81,7 +81,7 @@ test('recognizes days that are written as midnights in a zone, and evaluates the
     ...{ start: '2031-01-01T00:00:00', duration: 'P1D', showWithoutTime: true, recurrenceRule },
     recurrenceOverrides: Object.fromEntries(days.map((day) => [`${day.subtract({ days: 1 })}T23:00:00`, {}])),
   }
-  const named = Object.keys(overridesOf(withDayKeys(series)))
-  expect(named).toEqual(days.map((day) => `${day}T00:00:00`))
-  expect(looks).toBeLessThan(days.length)
+  const keys = Object.keys(overridesOf(withDayKeys(series)))
+  expect(keys).toEqual(days.map((day) => `${day}T00:00:00`))
+  expect(evaluations).toBeLessThan(days.length)
 })

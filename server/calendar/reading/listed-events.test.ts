@@ -89,8 +89,8 @@ test.each([
   const listed = { seriesById, properties: ['start', 'title', 'duration'], timeZone: newYork, isStalwart: true }
   for (const order of [rows, rows.toReversed()]) {
     const list = await correctOccurrences({ rows: order, ...listed })
-    const found = list.map(({ recurrenceId, title }) => `${recurrenceId} ${title}`).sort()
-    expect(found).toEqual([`${date} Call`, `2032-05-17T10:00:00 ${own.title}`])
+    const occurrences = list.map(({ recurrenceId, title }) => `${recurrenceId} ${title}`).sort()
+    expect(occurrences).toEqual([`${date} Call`, `2032-05-17T10:00:00 ${own.title}`])
   }
 })
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { TestClient } from '../../../mailserver/client.ts'
+import { TestClient } from '../../../mailserver/test-client.ts'
 import { anna } from '../../../mailserver/test-people.ts'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { MailCalendarItem } from '../../../shared/calendar/calendar-mail.ts'
@@ -23,7 +23,7 @@ const [{ mail, connection, accountId, putFile }] = (await startCalendarServers()
 ]
 const reader = new CalendarsJmap(connection, accountId)
 
-async function shown(title: string, calendars = reader): Promise<EventSummary[]> {
+async function eventsTitled(title: string, calendars = reader): Promise<EventSummary[]> {
   const range = { after: '2032-07-01T00:00:00', before: '2032-08-01T00:00:00', timeZone: 'UTC' }
   const { items } = await listEvents(calendars, range)
   return items.filter((item) => item.title.startsWith(title))
@@ -48,9 +48,9 @@ test.each([
   ['is written in the zone that was found if it has no guests', [], 'TZID=Europe/Sarajevo'],
 ])('a series with a TZID that the mail server does not know %s', async (_, guests, zone) => {
   const title = `Plans ${guests.length}`
-  const left = `EXDATE;TZID=${name}:20320712T100000`
-  await putFile(['BEGIN:VEVENT', `UID:${title}`, `SUMMARY:${title}`, ...guests, ...times, left, 'END:VEVENT'])
-  const dates = await shown(title)
+  const exclusion = `EXDATE;TZID=${name}:20320712T100000`
+  await putFile(['BEGIN:VEVENT', `UID:${title}`, `SUMMARY:${title}`, ...guests, ...times, exclusion, 'END:VEVENT'])
+  const dates = await eventsTitled(title)
   const moments = ['2032-07-05T08:00:00', '2032-07-19T08:00:00', '2032-07-26T08:00:00']
   expect(dates.map(momentOf)).toEqual(moments)
 
@@ -59,7 +59,7 @@ test.each([
   const date = { uid, recurrenceId, scope: 'occurrence' } as const
   const { id, selectionId, revision } = await reminders.reminders(listed, date)
   await reminders.saveReminders({ ...date, id, selectionId, revision, reminder: { mode: 'before', minutes: 5 } })
-  expect((await shown(title)).map(momentOf)).toEqual(moments)
+  expect((await eventsTitled(title)).map(momentOf)).toEqual(moments)
   expect(await linesOf(uid)).toEqual(
     expect.arrayContaining([
       `DTSTART;${zone}:20320705T100000`,
@@ -76,11 +76,11 @@ test.each([
   const title = `Talk ${guests.length}`
   await putFile(['BEGIN:VEVENT', `UID:${title}`, `SUMMARY:${title}`, ...guests, ...times.slice(0, 2), 'END:VEVENT'])
   const reminders = new CalendarReminders(connection, accountId)
-  const [{ id: listed, uid }] = (await shown(title)) as [EventSummary]
+  const [{ id: listed, uid }] = (await eventsTitled(title)) as [EventSummary]
   const event = { uid, recurrenceId: null, scope: 'series' } as const
   const { id, selectionId, revision } = await reminders.reminders(listed, event)
   await reminders.saveReminders({ ...event, id, selectionId, revision, reminder: { mode: 'before', minutes: 5 } })
-  expect((await shown(title)).map(momentOf)).toEqual(['2032-07-05T08:00:00'])
+  expect((await eventsTitled(title)).map(momentOf)).toEqual(['2032-07-05T08:00:00'])
   expect(await linesOf(uid)).toContain(`DTSTART;${zone}:20320705T100000`)
 })
 
@@ -89,28 +89,28 @@ test('messages about single occurrences apply at the right time, and the series 
   const titled = [`SUMMARY:${uid}`]
   // Outlook ends a series with its last start in UTC.
   await putFile(vevent(uid, [...titled, ...times.slice(0, 2), 'RRULE:FREQ=WEEKLY;UNTIL=20320726T080000Z']))
-  const letter = async (method: string, date: string, id: string, time: string) => {
-    const named = [`RECURRENCE-ID${id}`, `DTSTART;TZID=${name}:${date}T${time}`, 'DURATION:PT1H']
-    const lines = vevent(uid, [...titled, ...named]).map((line) => line.replace('DTSTAMP:2032', 'DTSTAMP:2033'))
+  const receiveMessage = async (method: string, date: string, id: string, time: string) => {
+    const properties = [`RECURRENCE-ID${id}`, `DTSTART;TZID=${name}:${date}T${time}`, 'DURATION:PT1H']
+    const lines = vevent(uid, [...titled, ...properties]).map((line) => line.replace('DTSTAMP:2032', 'DTSTAMP:2033'))
     const selection = { messageId: receiveFiles({ mail }, method, lines), partId: '' }
     const { items } = await calendarMailPreview(connection, accountId, { ...selection, calendarAccountId: accountId })
     const [{ sourceRevision, event }] = items as [MailCalendarItem]
     return { selection: { ...selection, sourceRevision }, moment: momentOf(event) }
   }
-  const moved = await letter('REQUEST', '20320712', ':20320712T080000Z', '150000')
+  const moved = await receiveMessage('REQUEST', '20320712', ':20320712T080000Z', '150000')
   expect(moved.moment).toBe('2032-07-12T13:00:00')
   const updates = new CalendarMailUpdate(connection, accountId, accountId)
   const { targets } = await updates.preview(moved.selection)
   await updates.apply(moved.selection, [{ id: targets[0]!.id, revision: targets[0]!.revision }])
-  const left = await letter('CANCEL', '20320719', `;TZID=${name}:20320719T100000`, '100000')
+  const cancellation = await receiveMessage('CANCEL', '20320719', `;TZID=${name}:20320719T100000`, '100000')
   const cancellations = new CalendarMailCancel(connection, accountId, accountId)
-  const { targets: gone } = await cancellations.preview(left.selection)
+  const { targets: gone } = await cancellations.preview(cancellation.selection)
   await cancellations.remove(
-    left.selection,
+    cancellation.selection,
     gone.map(({ event: _, ...review }) => review),
   )
   const moments = ['2032-07-05T08:00:00', '2032-07-12T13:00:00', '2032-07-26T08:00:00']
-  expect((await shown(uid)).map(momentOf)).toEqual(moments)
+  expect((await eventsTitled(uid)).map(momentOf)).toEqual(moments)
   expect(await linesOf(uid)).toEqual(
     expect.arrayContaining([
       `RECURRENCE-ID;TZID=${name}:20320712T100000`,
@@ -124,8 +124,8 @@ test('a meeting from Outlook whose zone KDE has named after its offset is at its
   await putFile(vevent('Istanbul', ['SUMMARY:Istanbul', 'DTSTART;TZID="UTC+03:00":20320705T100000']))
   const fetcher: Fetcher = async (url, init) =>
     url.endsWith('.ics') ? new Response(null, { status: 500 }) : fetch(url, init)
-  const looking = new CalendarsJmap(withChanges(connection, { fetcher }), accountId)
-  expect((await shown('Istanbul', looking)).map(momentOf)).toEqual(['2032-07-05T07:00:00'])
+  const calendars = new CalendarsJmap(withChanges(connection, { fetcher }), accountId)
+  expect((await eventsTitled('Istanbul', calendars)).map(momentOf)).toEqual(['2032-07-05T07:00:00'])
 })
 
 test('an occurrence that ends in a skipped hour is listed once', async () => {
@@ -154,20 +154,20 @@ test('if Outlook lists places in another language, the definition in one file ex
     if (!url.endsWith('.ics') || init.method !== 'GET') return response
     files++
     const text = await response.text()
-    const own = text.includes('TZID=Biuro') ? outdated : definedAs('Europe/Warsaw')
-    const definition = text.includes('Spam') ? endless : own
+    const usualDefinition = text.includes('TZID=Biuro') ? outdated : definedAs('Europe/Warsaw')
+    const definition = text.includes('Spam') ? endless : usualDefinition
     return new Response(text.replace('BEGIN:VEVENT', `${definition}BEGIN:VEVENT`))
   }
-  const looking = new CalendarsJmap(withChanges(connection, { fetcher }), accountId)
+  const calendars = new CalendarsJmap(withChanges(connection, { fetcher }), accountId)
   // The first file is from an outsider. Its definition only applies to itself, and takes no time from others.
   const before = process.threadCpuUsage()
-  expect((await shown('Spam', looking)).map(momentOf)).toEqual(['2032-07-05T00:00:00'])
+  expect((await eventsTitled('Spam', calendars)).map(momentOf)).toEqual(['2032-07-05T00:00:00'])
   expect(process.threadCpuUsage(before).user).toBeLessThan(200_000)
-  const looks = await Promise.all([shown('Rozmowa', looking), shown('Rozmowa', looking)])
-  expect(looks.flat().map(momentOf)).toEqual(Array(4).fill('2032-07-05T08:00:00'))
+  const results = await Promise.all([eventsTitled('Rozmowa', calendars), eventsTitled('Rozmowa', calendars)])
+  expect(results.flat().map(momentOf)).toEqual(Array(4).fill('2032-07-05T08:00:00'))
   expect(files).toBe(2)
   await putFile(vevent('Biuro', ['SUMMARY:Biuro', 'DTSTART;TZID=Biuro:20320727T100000']))
-  expect((await shown('Biuro', looking)).map(momentOf)).toEqual(['2032-07-27T09:00:00'])
+  expect((await eventsTitled('Biuro', calendars)).map(momentOf)).toEqual(['2032-07-27T09:00:00'])
 })
 
 test('an exception that KDE has written with a zone replaces its occurrence in a series without one', () => {

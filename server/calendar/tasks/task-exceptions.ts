@@ -39,8 +39,8 @@ function timesInSeriesZone(
   { recurrenceId, start, due, timeZone }: JsonObject,
   fields: JsonObject,
 ): JsonObject {
-  const { timeZone: own } = overrideAt(series, recurrenceId) ?? {}
-  return own && ('start' in fields || 'due' in fields) ? { start, due, timeZone } : {}
+  const { timeZone: ownZone } = overrideAt(series, recurrenceId) ?? {}
+  return ownZone && ('start' in fields || 'due' in fields) ? { start, due, timeZone } : {}
 }
 
 /**

@@ -35,9 +35,9 @@ describe('an occurrence of a repeating task', () => {
       undefined,
     ],
   ])('%s', (_, source, row, expected) => {
-    const found = taskOccurrence(source, row, zone, false)
-    if (expected) expect(found).toMatchObject({ ...expected, taskRecurrenceUnverified: false })
-    else expect(found).toBeUndefined()
+    const occurrence = taskOccurrence(source, row, zone, false)
+    if (expected) expect(occurrence).toMatchObject({ ...expected, taskRecurrenceUnverified: false })
+    else expect(occurrence).toBeUndefined()
   })
 
   test('has the requested time zone, unless it is floating', () => {

@@ -145,8 +145,8 @@ describe.each(servers)('$name', (server) => {
       }),
     )
     const on = async (day: number) => {
-      const found = (await week('2032-05-03')).find(({ recurrenceId }) => recurrenceId?.startsWith(`2032-05-0${day}`))
-      return found!
+      const task = (await week('2032-05-03')).find(({ recurrenceId }) => recurrenceId?.startsWith(`2032-05-0${day}`))
+      return task!
     }
     const openOccurrence = async (day: number) => {
       const item = await on(day)

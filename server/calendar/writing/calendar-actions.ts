@@ -304,8 +304,8 @@ export class CalendarActions {
   }
 
   async #isAmong(owners: JsonObject[]): Promise<boolean> {
-    const own = (await this.identities()).map(({ calendarAddress }) => normalizeAddress(calendarAddress))
-    return owners.map(participantAddress).some((owner) => owner !== '' && own.includes(owner))
+    const ownAddresses = (await this.identities()).map(({ calendarAddress }) => normalizeAddress(calendarAddress))
+    return owners.map(participantAddress).some((owner) => owner !== '' && ownAddresses.includes(owner))
   }
 
   /**

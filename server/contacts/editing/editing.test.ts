@@ -1,7 +1,7 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { anna } from '../../../mailserver/test-people.ts'
-import { parseVcard } from '../../../mailserver/vcard/parse.ts'
+import { parseVcard } from '../../../mailserver/vcard/parse-vcard.ts'
 import type { ContactEditorView } from '../../../shared/contacts/contacts.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'

@@ -142,7 +142,7 @@ export class MailActions {
     const { connection, account } = this.#mail
     if (ids.size === 0 || !this.#mail.supports(SUBMISSION)) return []
     try {
-      return await new Submissions(connection, account.id).scheduled([...ids], Date.now())
+      return await new Submissions(connection, account.id).findScheduled([...ids], Date.now())
     } catch (error) {
       // A shared account may allow everything but sending.
       if (error instanceof Failure && error.code === 'SENDING_DISABLED') return []

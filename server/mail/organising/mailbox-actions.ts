@@ -105,7 +105,7 @@ function planAction(action: MailboxAction, folders: Mailbox[]): Plan {
         const { accountId, using } = target
         return destroyContainer(
           id,
-          { call, type: 'Email', idsProperty: 'mailboxIds', defaultId: defaultId },
+          { call, type: 'Email', idsProperty: 'mailboxIds', defaultId },
           () => destroyObject(connection, target, id, failures, KEEP_MESSAGES),
           (emailId, patch) => updateObject(connection, { type: 'Email', accountId, using }, emailId, patch, failures),
         )

@@ -8,10 +8,10 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { AutomaticReply } from '../../../shared/mail/automatic-replies.ts'
 import { connectionFor } from '../../jmap/testing.ts'
 import { AutomaticReplies } from './automatic-replies.ts'
+import { findRuleWarning } from './find-rule-warning.ts'
 import { MailRules } from './mail-rules.ts'
 import { PausedRules } from './paused-rules.ts'
 import { compileRules } from './rule-model.ts'
-import { ruleTrouble } from './rule-trouble.ts'
 
 const accounts = Array.from({ length: 30 }, (_, number) => ({
   login: `anna${number}@tavro.test`,
@@ -23,12 +23,12 @@ afterAll(() => mail.close())
 
 let anna: (typeof accounts)[number]
 let accountId: string
-let service: Awaited<ReturnType<typeof connectionFor>>
+let connection: Awaited<ReturnType<typeof connectionFor>>
 beforeEach(async () => {
   mail.faults.clear()
   anna = accounts.pop()!
   accountId = mail.account(anna.login).id
-  service = await connectionFor(mail, anna)
+  connection = await connectionFor(mail, anna)
 })
 
 const away: AutomaticReply = {
@@ -39,14 +39,14 @@ const away: AutomaticReply = {
   textBody: 'Back soon',
   htmlBody: null,
 }
-const replies = () => new AutomaticReplies(service, accountId)
+const replies = () => new AutomaticReplies(connection, accountId)
 async function save(value: JsonObject, more: JsonObject = {}) {
   const { revision } = await replies().inspect()
   return replies().save({ revision, bodyMode: 'plain', value: { ...away, ...value }, ...more })
 }
-/** Puts a rule set in use, and gives its name. */
+/** Creates and activates a rule set, and returns its name. */
 async function useRules(source = 'keep;'): Promise<string> {
-  const rules = new MailRules(service, accountId)
+  const rules = new MailRules(connection, accountId)
   const { revision } = await rules.sets.inspect()
   const create = { operationId: randomUUID(), revision, kind: 'create', name: 'Mine', source }
   const { items, revision: next } = await rules.save(create)
@@ -55,18 +55,18 @@ async function useRules(source = 'keep;'): Promise<string> {
   return 'Mine'
 }
 
-test('replies pause the active rules, with consent, and answer who writes', async () => {
-  const own = await useRules()
-  expect(await save({ isEnabled: false })).toMatchObject({ active: { name: own } })
+test('replies to messages, and pauses the active rules after a confirmation', async () => {
+  const name = await useRules()
+  expect(await save({ isEnabled: false })).toMatchObject({ active: { name } })
   await expect(save({})).rejects.toMatchObject({ code: 'FILTER_PAUSE_REQUIRED' })
-  const on = await save({}, { pauseFiltersConfirmed: true })
-  expect(on).toMatchObject({ value: away, active: { name: 'vacation' }, canEnable: true })
+  const enabled = await save({}, { pauseFiltersConfirmed: true })
+  expect(enabled).toMatchObject({ value: away, active: { name: 'vacation' }, canEnable: true })
   mail.deliver(anna.login, `From: b@example.org\r\nTo: ${anna.login}\r\nSubject: Hello\r\n\r\nHello\r\n`)
   expect(mail.sent().at(-1)).toMatchObject({ from: anna.login, to: ['b@example.org'] })
   expect(await save({ isEnabled: false })).toMatchObject({ active: null })
 })
 
-test('a repeated change finds its own result, and a stale one is refused', async () => {
+test('accepts a repeated change, but not an outdated one', async () => {
   const { revision } = await replies().inspect()
   const change = { revision, bodyMode: 'plain', pauseFiltersConfirmed: false, value: away }
   mail.faults.add({ at: 'VacationResponse/set', effect: 'apply-then-drop' })
@@ -75,25 +75,25 @@ test('a repeated change finds its own result, and a stale one is refused', async
   await expect(replies().save({ ...change, value: { ...away, textBody: 'Never back' } })).rejects.toMatchObject({
     code: 'AUTOMATIC_REPLY_CHANGED',
   })
-  // Somebody puts rules in use, and so ends the replies.
+  // Activating other rules turns off the replies.
   await useRules()
   expect(await replies().inspect()).toMatchObject({ value: { isEnabled: false } })
 })
 
-test('a formatted reply is kept as it is, or replaced by its text', async () => {
+test('keeps a formatted reply unchanged or replaces it with plain text', async () => {
   await save({ htmlBody: '<p>Back soon</p>' }, { bodyMode: 'plain' })
   mail.account(anna.login).vacation = { ...away, htmlBody: '<p>Back soon</p>' }
-  const kept = { htmlBody: '<p>Back soon</p>', subject: 'Gone' }
-  expect(await save(kept, { bodyMode: 'keep' })).toMatchObject({ value: kept })
-  await expect(save({ ...kept, textBody: 'Other' }, { bodyMode: 'keep' })).rejects.toMatchObject({
+  const value = { htmlBody: '<p>Back soon</p>', subject: 'Gone' }
+  expect(await save(value, { bodyMode: 'keep' })).toMatchObject({ value })
+  await expect(save({ ...value, textBody: 'Other' }, { bodyMode: 'keep' })).rejects.toMatchObject({
     code: 'INVALID_AUTOMATIC_REPLY',
   })
-  expect(await save({ ...kept, textBody: 'Other' })).toMatchObject({ value: { textBody: 'Other', htmlBody: null } })
+  expect(await save({ ...value, textBody: 'Other' })).toMatchObject({ value: { textBody: 'Other', htmlBody: null } })
 })
 
-test('a connection that may not send to everybody can only turn them off', async () => {
+test('only turns off replies if the connection may not send to everyone', async () => {
   await save({})
-  service = await connectionFor(mail, anna, { sendRecipientAllowlist: ['b@example.org'] })
+  connection = await connectionFor(mail, anna, { sendRecipientAllowlist: ['b@example.org'] })
   await expect(save({ subject: 'Gone' })).rejects.toMatchObject({ code: 'AUTOMATIC_REPLY_SENDING_DISABLED' })
   expect(await save({ isEnabled: false })).toMatchObject({ canEnable: false, active: null })
 })
@@ -109,32 +109,39 @@ test.each([
   { textBody: 'x'.repeat(2048) },
   { textBody: ' \n' },
   { textBody: undefined },
-])('%j is refused', async (value) => {
+])('rejects %j', async (value) => {
   await expect(save(value)).rejects.toMatchObject({ status: 400, code: 'INVALID_AUTOMATIC_REPLY' })
   expect(mail.seen.filter(({ at, login }) => at === 'VacationResponse/set' && login === anna.login)).toEqual([])
 })
 
-describe('it is told', () => {
+describe('findRuleWarning', () => {
   const paused = new PausedRules(join(mkdtempSync(join(tmpdir(), 'tavro-')), 'paused'), randomBytes(32), Date.now)
-  const trouble = (memory?: PausedRules, at = Date.now()) => ruleTrouble(service, accountId, memory, at)
-  const leave = async (value: JsonObject) => {
-    const replies = new AutomaticReplies(service, accountId, paused)
+  const findWarning = (pausedRules?: PausedRules, at = Date.now()) =>
+    findRuleWarning(connection, accountId, pausedRules, at)
+  const setReply = async (value: JsonObject) => {
+    const replies = new AutomaticReplies(connection, accountId, paused)
     const { revision } = await replies.inspect()
     await replies.save({ revision, bodyMode: 'plain', value: { ...away, ...value }, pauseFiltersConfirmed: true })
   }
 
-  test('when the rules are still off after a holiday, and which they were', async () => {
+  test('returns the paused rules if they are still off after a holiday', async () => {
     await useRules()
     const end = Date.parse('2031-03-10T08:00:00Z')
-    await leave({ toDate: '2031-03-10T08:00:00Z' })
-    expect([await trouble(paused, end - 1), await trouble(paused, end + 1), await trouble(undefined, end + 1)]).toEqual(
-      [null, { kind: 'paused', since: end, id: expect.any(String), name: 'Mine' }, { kind: 'paused', since: end }],
-    )
-    await leave({ isEnabled: false })
-    expect([await trouble(paused), await trouble()]).toMatchObject([{ name: 'Mine' }, null])
+    await setReply({ toDate: '2031-03-10T08:00:00Z' })
+    expect([
+      await findWarning(paused, end - 1),
+      await findWarning(paused, end + 1),
+      await findWarning(undefined, end + 1),
+    ]).toEqual([
+      null,
+      { kind: 'paused', since: end, id: expect.any(String), name: 'Mine' },
+      { kind: 'paused', since: end },
+    ])
+    await setReply({ isEnabled: false })
+    expect([await findWarning(paused), await findWarning()]).toMatchObject([{ name: 'Mine' }, null])
   })
 
-  test('when active rules throw away the mail of somebody whom they are to spare', async () => {
+  test('returns active rules whose old format discards messages by mistake', async () => {
     const condition = { field: 'from', operator: 'is', not: true, value: 'boss@firm.test' }
     const rule = { name: 'Others', enabled: true, match: 'all', conditions: [condition], stop: false }
     const model = { version: 1, rules: [{ ...rule, actions: [{ type: 'discard' }] }] }
@@ -143,23 +150,23 @@ describe('it is told', () => {
     const discarded = 'keep no copy'
     await useRules(source.replace('not address', 'not header'))
     expect(() => deliver('The Boss <boss@firm.test>')).toThrow(discarded)
-    const told = await trouble()
-    expect(told).toEqual({ kind: 'outdated', id: expect.any(String), name: 'Mine' })
+    const warning = await findWarning()
+    expect(warning).toEqual({ kind: 'outdated', id: expect.any(String), name: 'Mine' })
 
-    const rules = new MailRules(service, accountId)
+    const rules = new MailRules(connection, accountId)
     const { revision } = await rules.sets.inspect()
-    const anew = {
+    const update = {
       operationId: randomUUID(),
       revision,
       kind: 'update',
-      id: told?.id,
+      id: warning?.id,
       name: 'Mine',
       model,
       confirm: true,
     }
-    await rules.save(anew)
+    await rules.save(update)
     deliver('The Boss <boss@firm.test>')
     expect(() => deliver('Boss <other@firm.test>')).toThrow(discarded)
-    expect(await trouble()).toBeNull()
+    expect(await findWarning()).toBeNull()
   })
 })

@@ -16,14 +16,14 @@ import { Failure } from '../../lib/failure.ts'
 import { isRevision, revisionOf } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import type { PausedRules } from './paused-rules.ts'
-import { isRuleSetItems, sendsFreely } from './rule-sets.ts'
+import { canSendToAnyone, isRuleSetItems } from './rule-sets.ts'
 
 /** The id of an account's only vacation response (RFC 8621, section 8). */
-const ONLY = 'singleton'
+const RESPONSE_ID = 'singleton'
 /** The name of the script that is active while automatic replies are on. */
-const REPLIES = 'vacation'
-const LONGEST_SUBJECT = 511
-const LONGEST_BODY = 2047
+const REPLY_SCRIPT = 'vacation'
+const MAX_SUBJECT_BYTES = 511
+const MAX_BODY_BYTES = 2047
 
 const CHANGED = [409, 'AUTOMATIC_REPLY_CHANGED', 'Replies or filtering rules changed. Reload before saving.'] as const
 const PERMISSION = [403, 'AUTOMATIC_REPLY_FORBIDDEN', 'This account does not permit this change.'] as const
@@ -37,14 +37,14 @@ const readRules: ReadRules = {
 
 const fields = {
   isEnabled: isBoolean,
-  fromDate: nullable(isInstant),
-  toDate: nullable(isInstant),
-  subject: nullable(textWithin(LONGEST_SUBJECT)),
-  textBody: nullable(textWithin(LONGEST_BODY)),
-  htmlBody: nullable(textWithin(LONGEST_BODY)),
+  fromDate: nullable(isUtcDate),
+  toDate: nullable(isUtcDate),
+  subject: nullable(maxBytes(MAX_SUBJECT_BYTES)),
+  textBody: nullable(maxBytes(MAX_BODY_BYTES)),
+  htmlBody: nullable(maxBytes(MAX_BODY_BYTES)),
 }
 const isStoredReply = record<AutomaticReply>(fields)
-const isSubject: Check<string> = (value): value is string => isPlainTextLine(value, LONGEST_SUBJECT)
+const isSubject: Check<string> = (value): value is string => isPlainTextLine(value, MAX_SUBJECT_BYTES)
 const isReply = record<AutomaticReply>({ ...fields, subject: nullable(isSubject) })
 
 /** An action whose reply hasn't been validated yet. */
@@ -68,10 +68,10 @@ const isReplyChange = record<ReplyChange>({
 export class AutomaticReplies {
   readonly #mail: ReadOnlyJmap
   readonly #call: ReadCall
-  readonly #paused: PausedRules | undefined
+  readonly #pausedRules: PausedRules | undefined
 
-  constructor(connection: JmapConnection, accountId: unknown, paused?: PausedRules) {
-    this.#paused = paused
+  constructor(connection: JmapConnection, accountId: unknown, pausedRules?: PausedRules) {
+    this.#pausedRules = pausedRules
     this.#mail = new ReadOnlyJmap(connection, accountId)
     if (!this.#mail.supports(VACATION) || !this.#mail.supports(SIEVE))
       throw new Failure(
@@ -83,24 +83,24 @@ export class AutomaticReplies {
   }
 
   async inspect(): Promise<AutomaticReplySettings> {
-    const replies = this.#call('VacationResponse/get', { ids: [ONLY] })
-    const script = awaitLater(this.#activeScript())
-    const answer = await replies
-    const { state } = answer
-    const found = objectIn(answer, ONLY)
-    if (typeof found?.isEnabled !== 'boolean' || typeof state !== 'string')
+    const replyRequest = this.#call('VacationResponse/get', { ids: [RESPONSE_ID] })
+    const scriptRequest = awaitLater(this.#activeScript())
+    const response = await replyRequest
+    const { state } = response
+    const storedReply = objectIn(response, RESPONSE_ID)
+    if (typeof storedReply?.isEnabled !== 'boolean' || typeof state !== 'string')
       throw new Failure(502, 'INVALID_RESPONSE', 'The server returned incomplete automatic reply settings.')
-    const value = replyOf(found)
+    const value = toReply(storedReply)
     if (!isStoredReply(value))
       throw new Failure(
         409,
         'AUTOMATIC_REPLY_UNSUPPORTED',
         'These reply settings cannot be edited safely by this client.',
       )
-    const { active, state: since } = await script
-    if (state !== since) throw changed('Replies or filtering rules changed while loading. Reload settings.')
+    const { active, state: scriptState } = await scriptRequest
+    if (state !== scriptState) throw changed('Replies or filtering rules changed while loading. Reload settings.')
     const writable = this.#isWritable
-    const canEnable = writable && sendsFreely(this.#mail.connection.server)
+    const canEnable = writable && canSendToAnyone(this.#mail.connection.server)
     return { state, revision: revisionOf([state, value, active]), value, active, writable, canEnable }
   }
 
@@ -113,8 +113,8 @@ export class AutomaticReplies {
       )
     if (!isReplyChange(action)) throw invalid('Check the automatic reply settings.')
     const before = await this.inspect()
-    const wanted = wantedReply(action)
-    const { isEnabled } = wanted
+    const reply = parseReply(action)
+    const { isEnabled } = reply
     if (isEnabled && !before.canEnable)
       throw new Failure(
         403,
@@ -122,28 +122,28 @@ export class AutomaticReplies {
         'Automatic replies need unrestricted sending enabled for this connection. You can still turn existing replies off.',
       )
 
-    const repliesActive = before.active?.name === REPLIES
+    const wasReplying = before.active?.name === REPLY_SCRIPT
     // Checked before comparing revisions, so that a repeated request succeeds.
-    if (same(wanted, before.value) && (!isEnabled || repliesActive)) return { ...before, unchanged: true }
+    if (isEqual(reply, before.value) && (!isEnabled || wasReplying)) return { ...before, unchanged: true }
     if (before.revision !== action.revision) throw changed('Replies or filtering rules changed. Reload before saving.')
-    const keepsBodies = wanted.textBody === before.value.textBody && wanted.htmlBody === before.value.htmlBody
-    if (action.bodyMode === 'keep' && !keepsBodies)
+    const hasSameBodies = reply.textBody === before.value.textBody && reply.htmlBody === before.value.htmlBody
+    if (action.bodyMode === 'keep' && !hasSameBodies)
       throw invalid('Keep the existing formatted reply or explicitly replace it with plain text.')
-    if (isEnabled && before.active && !repliesActive && action.pauseFiltersConfirmed !== true)
+    if (isEnabled && before.active && !wasReplying && action.pauseFiltersConfirmed !== true)
       throw new Failure(
         409,
         'FILTER_PAUSE_REQUIRED',
         'Turning on automatic replies will pause the active mail rules. Review that change first.',
       )
 
-    if (isEnabled && before.active && !repliesActive) this.#paused?.note(this.#mail, before.active.id)
-    await this.#write(before.state, wanted)
+    if (isEnabled && before.active && !wasReplying) this.#pausedRules?.remember(this.#mail, before.active.id)
+    await this.#write(before.state, reply)
     const after = await this.inspect().catch(() => {
       throw uncertain('Saved reply settings could not be verified. Retry the same change.')
     })
-    const paused = repliesActive ? null : before.active
-    const filtersAsAsked = isEnabled ? after.active?.name === REPLIES : same(after.active, paused)
-    if (!same(after.value, wanted) || !filtersAsAsked)
+    const expectedScript = wasReplying ? null : before.active
+    const hasExpectedScript = isEnabled ? after.active?.name === REPLY_SCRIPT : isEqual(after.active, expectedScript)
+    if (!isEqual(after.value, reply) || !hasExpectedScript)
       throw uncertain(
         'The server did not preserve the requested reply and filtering state. Reload before making another change.',
       )
@@ -174,11 +174,11 @@ export class AutomaticReplies {
 
   async #write(state: string, reply: AutomaticReply): Promise<void> {
     const { connection, account } = this.#mail
-    const written = { type: 'VacationResponse', using: [VACATION], accountId: account.id, state }
+    const target = { type: 'VacationResponse', using: [VACATION], accountId: account.id, state }
     await updateObject(
       connection,
-      written,
-      ONLY,
+      target,
+      RESPONSE_ID,
       { ...reply },
       {
         changed: () => new Failure(...CHANGED),
@@ -198,33 +198,33 @@ export class AutomaticReplies {
 }
 
 /** Validates the new reply. */
-function wantedReply({ bodyMode, value }: ReplyChange): AutomaticReply {
+function parseReply({ bodyMode, value }: ReplyChange): AutomaticReply {
   const { isEnabled, fromDate, toDate, subject, textBody, htmlBody } = value
-  const wanted = { isEnabled, fromDate, toDate, subject, textBody, htmlBody: bodyMode === 'keep' ? htmlBody : null }
-  const valid = isReply(wanted) && !(wanted.fromDate && wanted.toDate && wanted.toDate <= wanted.fromDate)
-  const saysSomething = valid && (wanted.textBody?.trim() || wanted.htmlBody?.trim())
-  if (!valid || (isEnabled && !saysSomething))
+  const reply = { isEnabled, fromDate, toDate, subject, textBody, htmlBody: bodyMode === 'keep' ? htmlBody : null }
+  const isValid = isReply(reply) && !(reply.fromDate && reply.toDate && reply.toDate <= reply.fromDate)
+  const hasText = isValid && (reply.textBody?.trim() || reply.htmlBody?.trim())
+  if (!isValid || (isEnabled && !hasText))
     throw invalid('Use a reply message under 2 KB, a subject under 512 bytes, and an end time after the start.')
-  return wanted
+  return reply
 }
 
 /** Returns the properties always in the same order, since replies are compared as JSON text. Missing ones are null. */
-function replyOf(found: JsonObject): Record<keyof AutomaticReply, unknown> {
-  const { isEnabled, fromDate = null, toDate = null, subject = null, textBody = null, htmlBody = null } = found
+function toReply(response: JsonObject): Record<keyof AutomaticReply, unknown> {
+  const { isEnabled, fromDate = null, toDate = null, subject = null, textBody = null, htmlBody = null } = response
   return { isEnabled, fromDate, toDate, subject, textBody, htmlBody }
 }
 
 /** Whether a value is a valid UTC date since 1970 without fractions of a second. Others would be saved differently. */
-function isInstant(value: unknown): value is string {
+function isUtcDate(value: unknown): value is string {
   const time = typeof value === 'string' && /^\d{4}-/.test(value) ? Date.parse(value) : Number.NaN
   return time >= 0 && new Date(time).toISOString().replace('.000Z', 'Z') === value
 }
 
-function textWithin(bytes: number): Check<string> {
+function maxBytes(bytes: number): Check<string> {
   return (value): value is string => isPlainText(value, bytes)
 }
 
-function same(one: unknown, other: unknown): boolean {
+function isEqual(one: unknown, other: unknown): boolean {
   return JSON.stringify(one) === JSON.stringify(other)
 }
 

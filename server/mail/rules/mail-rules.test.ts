@@ -18,13 +18,13 @@ afterAll(() => mail.close())
 let anna: (typeof accounts)[number]
 let accountId: string
 let rules: () => MailRules
-/** Each test has a user of its own. */
+/** Each test has its own user. */
 beforeEach(async () => {
   mail.faults.clear()
   anna = accounts.pop()!
   accountId = mail.account(anna.login).id
-  const service = await connectionFor(mail, anna)
-  rules = () => new MailRules(service, accountId)
+  const connection = await connectionFor(mail, anna)
+  rules = () => new MailRules(connection, accountId)
 })
 
 async function action(kind: string, more: JsonObject = {}) {
@@ -32,7 +32,7 @@ async function action(kind: string, more: JsonObject = {}) {
   return { operationId: randomUUID(), revision, kind, id: items[0]?.id, ...more }
 }
 const save = async (kind: string, more?: JsonObject) => rules().save(await action(kind, more))
-const asked = (method: string) => mail.seen.filter(({ login, at }) => login === anna.login && at === method).length
+const countCalls = (method: string) => mail.seen.filter(({ login, at }) => login === anna.login && at === method).length
 
 function pondModel(): RuleModel {
   const mailboxId = mail.account(anna.login).mailboxAt('Pond').id
@@ -50,9 +50,9 @@ function pondModel(): RuleModel {
     ],
   }
 }
-const letter = 'From: b@example.org\r\nTo: a@tavro.test\r\nSubject: Four frogs\r\n\r\nHello\r\n'
+const source = 'From: b@example.org\r\nTo: a@tavro.test\r\nSubject: Four frogs\r\n\r\nHello\r\n'
 
-test('a saved rule set that is active says what happens to the next message', async () => {
+test('an active rule set is applied to the next message', async () => {
   const created = await save('create', { name: 'Mine', model: pondModel() })
   expect(created.items).toMatchObject([{ name: 'Mine', isActive: false }])
   const { id } = created.items[0]!
@@ -61,12 +61,12 @@ test('a saved rule set that is active says what happens to the next message', as
 
   const inbox = mail.account(anna.login).mailboxes.all()[0]!.id
   const pond = mail.account(anna.login).mailboxAt('Pond').id
-  const filed = mail.deliver(anna.login, letter)
+  const filed = mail.deliver(anna.login, source)
   expect([[...filed.mailboxIds], [...filed.keywords]]).toEqual([[pond], ['$flagged']])
 
   await expect(save('deactivate')).rejects.toMatchObject({ code: 'RULE_CONFIRMATION' })
   await save('deactivate', { confirm: true })
-  expect([...mail.deliver(anna.login, letter).mailboxIds]).toEqual([inbox])
+  expect([...mail.deliver(anna.login, source).mailboxIds]).toEqual([inbox])
   await expect(save('delete')).rejects.toMatchObject({ code: 'RULE_CONFIRMATION' })
   expect((await save('delete', { confirm: true })).items).toEqual([])
 })
@@ -80,9 +80,9 @@ test.each([
   ['move to Gone', 'discard', 'Inbox'],
   ['copy to Gone', 'discard', 'Inbox'],
   ['copy to Pond', 'star', 'Pond Inbox $flagged'],
-])('after "%s" and "%s" a letter lies in: %s', async (first, second, place) => {
+])('after the actions "%s" and "%s", a message has: %s', async (first, second, expected) => {
   const account = mail.account(anna.login)
-  const gone = account.mailboxAt('Gone')
+  const deletedFolder = account.mailboxAt('Gone')
   const rules = [first, second].map((words) => {
     const [type, folder] = words.split(' to ')
     const action = { type, ...(folder && { mailboxId: account.mailboxAt(folder).id }) }
@@ -90,14 +90,14 @@ test.each([
   })
   await save('create', { name: 'Mine', model: { version: 1, rules } })
   await save('activate')
-  account.mailboxes.remove(gone.id)
-  const { mailboxIds, keywords } = mail.deliver(anna.login, letter)
+  account.mailboxes.remove(deletedFolder.id)
+  const { mailboxIds, keywords } = mail.deliver(anna.login, source)
   const names = [...mailboxIds].map((id) => account.mailboxes.get(id)!.name)
-  expect([...names, ...keywords].join(' ')).toBe(place)
+  expect([...names, ...keywords].join(' ')).toBe(expected)
 })
 
 describe('a repeated change', () => {
-  test('is made once, however it comes in', async () => {
+  test('is made once, even if two requests arrive at the same time', async () => {
     const create = await action('create', { name: 'Mine', source: 'keep;' })
     const [first, second] = await Promise.all([rules().save(create), rules().save(create)])
     expect(second).toEqual(first)
@@ -112,16 +112,16 @@ describe('a repeated change', () => {
   test.each([
     ['apply-then-drop', 1, true],
     ['drop', 2, undefined],
-  ] as const)('settles an open outcome by reading first: %s', async (effect, writes, unchanged) => {
+  ] as const)('first reads whether it was already made: %s', async (effect, writes, unchanged) => {
     const create = await action('create', { name: 'Mine', source: '\ufeffkeep; # 5 €' })
     mail.faults.add({ at: 'SieveScript/set', effect })
     await expect(rules().save(create)).rejects.toMatchObject({ code: 'RULE_SAVE_UNCERTAIN' })
     const { items, ...result }: RuleSetResult = await rules().save(create)
     expect([items.length, result.unchanged]).toEqual([1, unchanged])
-    expect(asked('SieveScript/set')).toBe(writes)
+    expect(countCalls('SieveScript/set')).toBe(writes)
   })
 
-  test('gives way to what somebody else did meanwhile', async () => {
+  test('fails if somebody else has made a change meanwhile', async () => {
     const create = await action('create', { name: 'Mine', source: 'keep;' })
     mail.faults.add({ at: 'SieveScript/set', effect: 'drop' })
     await expect(rules().save(create)).rejects.toMatchObject({ code: 'RULE_SAVE_UNCERTAIN' })
@@ -130,16 +130,16 @@ describe('a repeated change', () => {
     expect((await rules().sets.inspect()).items).toMatchObject([{ name: 'Theirs' }])
   })
 
-  test('gets a refusal again, but not a passing fault', async () => {
+  test('fails again if it was rejected, but not after a temporary fault', async () => {
     const broken = await action('create', { name: 'Mine', source: 'if if if' })
     mail.faults.add({ at: 'SieveScript/query', effect: 'status', status: 429 }, { at: 'upload', effect: 'drop' })
     await expect(rules().save(broken)).rejects.toMatchObject({ code: 'RATE_LIMITED' })
     await expect(rules().save(broken)).rejects.toMatchObject({ code: 'CONNECTION_FAILED' })
     for (const _ of [1, 2]) await expect(rules().save(broken)).rejects.toMatchObject({ code: 'RULE_VALIDATION' })
-    expect(asked('SieveScript/validate')).toBe(1)
+    expect(countCalls('SieveScript/validate')).toBe(1)
   })
 
-  test('is remembered for half an hour, and so are thirty others', async () => {
+  test('is remembered for half an hour, up to a limit of 30', async () => {
     vi.useFakeTimers({ toFake: ['Date'] })
     try {
       const first = await action('create', { name: '', source: 'keep;' })
@@ -169,17 +169,17 @@ test.each([
   ['activate', { revision: '0'.repeat(64) }, 'RULES_CHANGED'],
   ['activate', { operationId: 'mine' }, 'INVALID_RULE_ACTION'],
   ['empty', {}, 'INVALID_RULE_ACTION'],
-])('%s %j is refused: %s', async (kind, change, code) => {
+])('%s %j fails with %s', async (kind, change, code) => {
   await save('create', { name: 'Mine', source: 'keep;' })
   await save('activate')
   await expect(save(kind, change)).rejects.toMatchObject({ code })
 })
 
-test('only rules of the visual editor are for a connection that may not send to everybody', async () => {
+test('a connection that may not send to everyone can only use rules of the visual editor', async () => {
   await save('create', { name: 'By hand', source: 'redirect "x@example.org";' })
   await save('create', { name: 'Mine', model: pondModel() })
-  const service = await connectionFor(mail, anna, { sendRecipientAllowlist: ['b@example.org'] })
-  const restricted = new MailRules(service, accountId)
+  const connection = await connectionFor(mail, anna, { sendRecipientAllowlist: ['b@example.org'] })
+  const restricted = new MailRules(connection, accountId)
   const { advanced, items } = await restricted.sets.inspect()
   const activate = async (name: string) =>
     restricted.save(await action('activate', { id: items.find((item) => item.name === name)!.id }))
@@ -187,13 +187,13 @@ test('only rules of the visual editor are for a connection that may not send to 
   await expect(activate('By hand')).rejects.toMatchObject({ code: 'ADVANCED_RULES_DISABLED' })
   expect((await activate('Mine')).items).toContainEqual(expect.objectContaining({ name: 'Mine', isActive: true }))
 
-  // A folder that is gone makes a stored rule set unfit.
+  // A stored rule set can't be activated if its folder no longer exists.
   const { mailboxes } = mail.account(anna.login)
   mailboxes.remove(mail.account(anna.login).mailboxAt('Pond').id)
   await expect(activate('Mine')).rejects.toMatchObject({ code: 'RULE_DESTINATION' })
 })
 
-test('a folder that is gone holds up no other rule of its set', async () => {
+test('other rules can still be changed if the folder of an existing one was deleted', async () => {
   const { mailboxes } = mail.account(anna.login)
   const model = pondModel()
   const [pond] = model.rules

@@ -9,19 +9,19 @@ import { Failure } from '../../lib/failure.ts'
 import { revisionOf } from '../../lib/revision.ts'
 import {
   checkRuleChange,
+  findWrittenScript,
+  hasProgram,
   isRuleChange,
+  isRuleChangeApplied,
   type RuleChange,
   ruleChangeCall,
-  showsRuleChange,
-  writesProgram,
-  writtenScript,
 } from './rule-changes.ts'
-import { RuleSets, refusedRules, rulesChanged } from './rule-sets.ts'
+import { permissionFailure, RuleSets, rulesChanged } from './rule-sets.ts'
 
-const MOST_OPERATIONS = 30
-const REFUSALS = ['notCreated', 'notUpdated', 'notDestroyed']
+const MAX_OPERATIONS = 30
+const ERROR_PROPERTIES = ['notCreated', 'notUpdated', 'notDestroyed']
 /** Error codes that prove that the mail server has changed nothing. */
-const UNDONE = ['RULES_CHANGED', 'RULE_REJECTED', 'RULE_PERMISSION']
+const UNAPPLIED_CODES = ['RULES_CHANGED', 'RULE_REJECTED', 'RULE_PERMISSION']
 const UNCERTAIN = 'RULE_SAVE_UNCERTAIN'
 
 /** A validated change, ready to be sent or repeated. */
@@ -34,10 +34,10 @@ interface Plan {
 }
 
 /** Stored per sign-in, since each request creates its own service. */
-const journalOf = perSignIn(
+const getJournal = perSignIn(
   () =>
     new OperationJournal<Plan, RuleSetResult>({
-      maxOperations: MOST_OPERATIONS,
+      maxOperations: MAX_OPERATIONS,
       full: () => new Failure(429, 'RULE_OPERATION_LIMIT', 'Wait before making more rule changes.'),
       contentChanged: () =>
         new Failure(409, 'RULE_OPERATION_CHANGED', 'A pending action cannot be changed. Check its result first.'),
@@ -59,7 +59,7 @@ export class MailRules {
     if (!isRuleChange(action))
       throw new Failure(400, 'INVALID_RULE_ACTION', 'Choose a rule action and reload its current state.')
     const { connection, account } = this.sets.mail
-    return journalOf(connection.session).run(action.operationId, [account.id, action], (operation) =>
+    return getJournal(connection.session).run(action.operationId, [account.id, action], (operation) =>
       this.#attempt(action, operation),
     )
   }
@@ -69,14 +69,14 @@ export class MailRules {
       if (operation.plan) {
         // An earlier attempt may have reached the mail server, so check that first.
         const list = await this.sets.inspect()
-        if (await this.#shows(operation.plan, list)) return { ...list, unchanged: true }
+        if (await this.#isApplied(operation.plan, list)) return { ...list, unchanged: true }
         if (list.revision !== operation.plan.before.revision) throw rulesChanged()
       }
       operation.plan ??= await this.#prepare(action)
-      return await this.#carryOut(operation.plan)
+      return await this.#apply(operation.plan)
     } catch (error) {
-      const isKnown = error instanceof Failure && (error.status === 401 || UNDONE.includes(error.code))
-      throw operation.plan && !isKnown ? uncertain() : error
+      const isCertain = error instanceof Failure && (error.status === 401 || UNAPPLIED_CODES.includes(error.code))
+      throw operation.plan && !isCertain ? uncertain() : error
     }
   }
 
@@ -85,26 +85,27 @@ export class MailRules {
     checkRuleChange(action, before)
     // The scripts are left out, since they are long and the plan is kept after the request.
     const { model: _, source: __, ...change } = action as RuleChange & { model?: unknown; source?: unknown }
-    if (writesProgram(action)) {
-      const replaced = async () => (action.kind === 'update' ? (await this.sets.read(action.id, before)).model : null)
-      const { source, blobId } = await this.sets.validate(action, replaced)
+    if (hasProgram(action)) {
+      const readReplaced = async () =>
+        action.kind === 'update' ? (await this.sets.read(action.id, before)).model : null
+      const { source, blobId } = await this.sets.validate(action, readReplaced)
       return { change, before, call: ruleChangeCall(action, before, blobId), sourceHash: revisionOf(source) }
     }
     // The saved script may no longer be allowed or possible.
     if (action.kind === 'activate')
-      await this.sets.program({ source: (await this.sets.read(action.id, before)).source })
+      await this.sets.checkProgram({ source: (await this.sets.read(action.id, before)).source })
     return { change, before, call: ruleChangeCall(action, before) }
   }
 
-  async #carryOut(plan: Plan): Promise<RuleSetList> {
+  async #apply(plan: Plan): Promise<RuleSetList> {
     const { connection, account } = this.sets.mail
     const call = { method: 'SieveScript/set', accountId: account.id, args: plan.call, using: [SIEVE], callId: 'rules' }
-    const answer = await guardedWrite(connection, call, {
+    const response = await guardedWrite(connection, call, {
       changed: rulesChanged,
       noResponse: uncertain,
-      methodError: refusedRules,
+      methodError: permissionFailure,
     })
-    if (REFUSALS.some((refusal) => isObject(answer[refusal]) && Object.keys(answer[refusal]).length > 0))
+    if (ERROR_PROPERTIES.some((property) => isObject(response[property]) && Object.keys(response[property]).length > 0))
       throw new Failure(
         409,
         'RULE_REJECTED',
@@ -112,7 +113,7 @@ export class MailRules {
       )
     try {
       const after = await this.sets.inspect()
-      if (await this.#shows(plan, after)) return after
+      if (await this.#isApplied(plan, after)) return after
     } catch (error) {
       if (error instanceof Failure && error.status === 401) throw error
     }
@@ -121,11 +122,11 @@ export class MailRules {
   }
 
   /** Whether a list contains the result of a change, including the exact text of the script. */
-  async #shows({ change, before, sourceHash }: Plan, list: RuleSetList): Promise<boolean> {
-    if (!showsRuleChange(change, before.items, list.items)) return false
+  async #isApplied({ change, before, sourceHash }: Plan, list: RuleSetList): Promise<boolean> {
+    if (!isRuleChangeApplied(change, before.items, list.items)) return false
     if (!sourceHash) return true
-    const written = writtenScript(change, before.items, list.items)
-    return written !== undefined && revisionOf((await this.sets.read(written.id, list)).source) === sourceHash
+    const script = findWrittenScript(change, before.items, list.items)
+    return script !== undefined && revisionOf((await this.sets.read(script.id, list)).source) === sourceHash
   }
 }
 

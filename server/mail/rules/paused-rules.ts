@@ -4,7 +4,7 @@ import { Failure } from '../../lib/failure.ts'
 import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 
-const LARGEST_FILE = 16_384
+const MAX_FILE_SIZE = 16_384
 
 /** The rule set that was active before automatic replies replaced it. */
 interface PausedRuleSet {
@@ -19,22 +19,23 @@ export class PausedRules {
   readonly #now: () => number
 
   constructor(directory: string, key: Buffer, now: () => number) {
-    const storage = () => new Failure(503, 'RULE_STORAGE', 'The information about paused mail rules could not be read or saved.')
+    const storageFailure = () =>
+      new Failure(503, 'RULE_STORAGE', 'The information about paused mail rules could not be read or saved.')
     this.#now = now
     this.#files = new ScopeFiles(directory, key, {
       label: 'paused-rules-v1',
-      maxTextBytes: LARGEST_FILE,
-      maxFileBytes: LARGEST_FILE,
+      maxTextBytes: MAX_FILE_SIZE,
+      maxFileBytes: MAX_FILE_SIZE,
       parse: (content) =>
         isObject(content) && isId(content.id) && Number.isSafeInteger(content.since)
           ? { id: content.id, since: Number(content.since) }
           : undefined,
-      invalidScope: storage,
-      unreadable: storage,
+      invalidScope: storageFailure,
+      unreadable: storageFailure,
     })
   }
 
-  of(mail: ReadOnlyJmap): PausedRuleSet | undefined {
+  get(mail: ReadOnlyJmap): PausedRuleSet | undefined {
     try {
       return this.#files.read(scopeOf(mail))
     } catch {
@@ -43,7 +44,7 @@ export class PausedRules {
   }
 
   /** Doesn't throw, since automatic replies have to work even if this can't be saved. */
-  note(mail: ReadOnlyJmap, id: string): void {
+  remember(mail: ReadOnlyJmap, id: string): void {
     try {
       this.#files.write(scopeOf(mail), { id, since: this.#now() })
     } catch {

@@ -9,7 +9,7 @@ import { isReserved, ruleGone, rulesChanged } from './rule-sets.ts'
 import { isPlainLine } from './sieve-text.ts'
 
 /** The creation id of a new script. */
-const NEW = 'rules'
+const CREATION_ID = 'rules'
 
 type Kind = RuleSetAction['kind']
 type Writing = 'create' | 'update'
@@ -20,21 +20,21 @@ export type RuleChange = { operationId: string; revision: string; confirm?: unkn
   | { kind: Exclude<Kind, 'create'>; id: string }
 )
 
-const common = { operationId: isUuid, revision: isRevision, confirm: isAnything, name: isAnything }
-const existing = { ...common, id: isId }
+const commonFields = { operationId: isUuid, revision: isRevision, confirm: isAnything, name: isAnything }
+const existingFields = { ...commonFields, id: isId }
 export const isRuleChange = variants<RuleChange>({
-  create: common,
-  update: existing,
-  activate: existing,
-  deactivate: existing,
-  delete: existing,
+  create: commonFields,
+  update: existingFields,
+  activate: existingFields,
+  deactivate: existingFields,
+  delete: existingFields,
 })
 
-export function writesProgram(change: RuleChange): change is RuleChange & { kind: Writing } {
+export function hasProgram(change: RuleChange): change is RuleChange & { kind: Writing } {
   return change.kind === 'create' || change.kind === 'update'
 }
 
-export function decidesWhatFilters(change: unknown): boolean {
+export function isActivation(change: unknown): boolean {
   return isRuleChange(change) && (change.kind === 'activate' || change.kind === 'deactivate')
 }
 
@@ -45,15 +45,15 @@ export function checkRuleChange(change: RuleChange, list: RuleSetList): void {
   if (change.kind !== 'create' && !item) throw ruleGone()
   if (item && isReserved(item.name))
     throw new Failure(403, 'RESERVED_RULE', 'Manage the vacation rule through Automatic replies.')
-  if (writesProgram(change)) checkName(change.name, item, list)
+  if (hasProgram(change)) checkName(change.name, item, list)
   if (change.kind === 'create' && list.maxScripts !== null && list.items.length >= list.maxScripts)
     throw new Failure(409, 'RULE_QUOTA', 'The account has reached its rule-set limit.')
-  if (item) checkReview(change, item, list)
+  if (item) checkConfirmation(change, item, list)
 }
 
 function checkName(name: unknown, item: RuleSetItem | undefined, { items, maxNameBytes }: RuleSetList): void {
-  const valid = typeof name === 'string' && name.trim() !== '' && isPlainLine(name) && name === name.normalize()
-  if (!valid || Buffer.byteLength(name) > maxNameBytes || isReserved(name))
+  const isValid = typeof name === 'string' && name.trim() !== '' && isPlainLine(name) && name === name.normalize()
+  if (!isValid || Buffer.byteLength(name) > maxNameBytes || isReserved(name))
     throw new Failure(
       400,
       'INVALID_RULE_NAME',
@@ -64,16 +64,17 @@ function checkName(name: unknown, item: RuleSetItem | undefined, { items, maxNam
 }
 
 /** The user has to confirm changes of the active rules and deletions. */
-function checkReview({ kind, confirm }: RuleChange, item: RuleSetItem, { items }: RuleSetList): void {
+function checkConfirmation({ kind, confirm }: RuleChange, item: RuleSetItem, { items }: RuleSetList): void {
   if (kind === 'delete' && (item.isActive || confirm !== true))
-    throw unconfirmed('Deactivate this rule set first, then confirm its deletion.')
+    throw confirmationRequired('Deactivate this rule set first, then confirm its deletion.')
   const replacesOther = kind === 'activate' && items.some((other) => other !== item && other.isActive)
-  const matters = kind === 'deactivate' || replacesOther || (kind === 'update' && item.isActive)
-  if (matters && confirm !== true) throw unconfirmed('Review the change to active rules before continuing.')
+  const needsConfirmation = kind === 'deactivate' || replacesOther || (kind === 'update' && item.isActive)
+  if (needsConfirmation && confirm !== true)
+    throw confirmationRequired('Review the change to active rules before continuing.')
   if (kind === 'deactivate' && !item.isActive) throw rulesChanged()
 }
 
-function unconfirmed(message: string): Failure {
+function confirmationRequired(message: string): Failure {
   return new Failure(409, 'RULE_CONFIRMATION', message)
 }
 
@@ -82,7 +83,7 @@ export function ruleChangeCall(change: RuleChange, { state }: RuleSetList, blobI
   const ifInState = state
   switch (change.kind) {
     case 'create':
-      return { ifInState, create: { [NEW]: { name: change.name, blobId } } }
+      return { ifInState, create: { [CREATION_ID]: { name: change.name, blobId } } }
     case 'update':
       return { ifInState, update: { [change.id]: { name: change.name, blobId } } }
     case 'activate':
@@ -95,33 +96,33 @@ export function ruleChangeCall(change: RuleChange, { state }: RuleSetList, blobI
 }
 
 /** Finds the script that a change has created or updated. */
-export function writtenScript(
+export function findWrittenScript(
   change: RuleChange,
   before: RuleSetItem[],
   after: RuleSetItem[],
 ): RuleSetItem | undefined {
   if (change.kind === 'update') return after.find(({ id }) => id === change.id)
-  const known = new Set(before.map(({ id }) => id))
-  return change.kind === 'create' ? after.find(({ id }) => !known.has(id)) : undefined
+  const knownIds = new Set(before.map(({ id }) => id))
+  return change.kind === 'create' ? after.find(({ id }) => !knownIds.has(id)) : undefined
 }
 
 /** Whether two lists differ by exactly this change. */
-export function showsRuleChange(change: RuleChange, before: RuleSetItem[], after: RuleSetItem[]): boolean {
-  const written = writtenScript(change, before, after)
-  const expected = expectedItems(change, before, written)
+export function isRuleChangeApplied(change: RuleChange, before: RuleSetItem[], after: RuleSetItem[]): boolean {
+  const writtenItem = findWrittenScript(change, before, after)
+  const expected = expectedItems(change, before, writtenItem)
   const comparable = (items: RuleSetItem[]) =>
     JSON.stringify(items.map(({ id, name, blobId, isActive }) => [id, name, blobId, isActive]).sort())
   return comparable(expected) === comparable(after)
 }
 
 /** `written` is needed for the ids, which the mail server assigns. */
-function expectedItems(change: RuleChange, items: RuleSetItem[], written?: RuleSetItem): RuleSetItem[] {
+function expectedItems(change: RuleChange, items: RuleSetItem[], writtenItem?: RuleSetItem): RuleSetItem[] {
   const name = String(change.name)
   switch (change.kind) {
     case 'create':
-      return written ? [...items, { ...written, name, isActive: false }] : items
+      return writtenItem ? [...items, { ...writtenItem, name, isActive: false }] : items
     case 'update':
-      return items.map((item) => (item.id === written?.id ? { ...item, name, blobId: written.blobId } : item))
+      return items.map((item) => (item.id === writtenItem?.id ? { ...item, name, blobId: writtenItem.blobId } : item))
     case 'activate':
       return items.map((item) => ({ ...item, isActive: item.id === change.id }))
     case 'deactivate':

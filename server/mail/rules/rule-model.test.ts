@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { parseScript } from '../../../mailserver/sieve/parse.ts'
+import { parseScript } from '../../../mailserver/sieve/parse-script.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { compileRules, managedRules } from './rule-model.ts'
 import { requiredExtensions } from './sieve-text.ts'
 
-/** A variable that no script sets. */
-const nothing = `$${'{_}'}`
+/** A variable that is always empty. */
+const emptyVariable = `$${'{_}'}`
 const condition = { field: 'subject', operator: 'contains', not: false, value: 'pond' }
 const rule = {
   name: 'Pond',
@@ -17,7 +17,7 @@ const rule = {
 }
 const model = (...rules: JsonObject[]) => ({ version: 1, rules: rules.map((each) => ({ ...rule, ...each })) })
 
-test('rules become Sieve that files, marks and stops, and are known again', () => {
+test('compiles rules to Sieve, and reads them from the script', () => {
   const given = model(
     {
       name: 'The "pond" \\ 5 €',
@@ -42,7 +42,7 @@ test('rules become Sieve that files, marks and stops, and are known again', () =
   expect(lines).toEqual([
     'require ["copy", "fileinto", "imap4flags", "mailbox", "mailboxid", "variables"];',
     '# The "pond" \\ 5 €',
-    `if anyof (header :is "subject" "a\\"b\\\\${nothing}c", not address :is "from" "ann@example.org") {`,
+    `if anyof (header :is "subject" "a\\"b\\\\${emptyVariable}c", not address :is "from" "ann@example.org") {`,
     '  addflag "\\\\Flagged";',
     '  addflag "\\\\Seen";',
     '  if mailboxidexists "p\\"1" {',
@@ -76,7 +76,7 @@ test('rules become Sieve that files, marks and stops, and are known again', () =
   expect(changed.map(managedRules)).toEqual(changed.map(() => null))
 })
 
-test('what people write into a rule is never read as a variable or as Sieve', () => {
+test('no text in a rule can become a variable or a command', () => {
   const about = (value: string) => ({ conditions: [{ ...condition, value }] })
   const given = model(about(`$${'{offer}'}`), about('C:\\'), {
     name: 'x" { redirect "eve@example.org"; } #',
@@ -88,7 +88,7 @@ test('what people write into a rule is never read as a variable or as Sieve', ()
     ['require'],
     ...Array(3).fill(['if', 'fileinto']),
   ])
-  expect(source).toContain(`"subject" "$${nothing}{offer}"`)
+  expect(source).toContain(`"subject" "$${emptyVariable}{offer}"`)
   expect(managedRules(source)?.model).toEqual(given)
 })
 
@@ -96,33 +96,33 @@ const discard = { actions: [{ type: 'discard' }] }
 
 test.each([
   {
-    what: 'could be read as Sieve',
+    what: 'could be misread as commands',
     rules: { ...discard, conditions: [{ ...condition, value: 'C:\\' }] },
-    changes: [['require ["variables"];\r\n'], [nothing]],
-    isMisread: true,
+    changes: [['require ["variables"];\r\n'], [emptyVariable]],
+    isUnsafe: true,
   },
   {
-    what: 'compared names along with addresses',
+    what: 'compare names as well as addresses',
     rules: { ...discard, conditions: [{ field: 'to', operator: 'is', not: false, value: 'ann@example.org' }] },
     changes: [['if address :is', 'if header :is']],
-    isMisread: false,
+    isUnsafe: false,
   },
   {
-    what: 'let later ones take what they keep',
+    what: 'let later rules remove messages from the inbox',
     rules: {},
     changes: [['require ["copy", "fileinto"];\r\n'], ['fileinto :copy "INBOX";', 'keep;']],
-    isMisread: false,
+    isUnsafe: false,
   },
-])('rules that $what are still known, and told from those of today', ({ rules, changes, isMisread }) => {
-  const { source, model: known } = compileRules(model(rules))
-  const earlier = changes.reduce((text, [today = '', then = '']) => text.replace(today, then), source)
-  expect([managedRules(source), managedRules(earlier)]).toMatchObject([
-    { isOutdated: false, isMisread: false },
-    { isOutdated: true, isMisread, model: known },
+])('recognizes old scripts that $what', ({ rules, changes, isUnsafe }) => {
+  const { source, model: knownModel } = compileRules(model(rules))
+  const oldSource = changes.reduce((text, [today = '', then = '']) => text.replace(today, then), source)
+  expect([managedRules(source), managedRules(oldSource)]).toMatchObject([
+    { isOutdated: false, isUnsafe: false },
+    { isOutdated: true, isUnsafe, model: knownModel },
   ])
 })
 
-test('without an enabled rule only the model is written', () => {
+test('only writes the model if no rule is enabled', () => {
   const { source, extensions } = compileRules(model({ enabled: false, actions: [{ type: 'read' }] }))
   expect([source.split('\r\n').slice(1), extensions]).toEqual([['', ''], []])
 })
@@ -130,27 +130,27 @@ test('without an enabled rule only the model is written', () => {
 const actions = (...types: string[]) => ({ actions: types.map((type) => ({ type, mailboxId: 'a' })) })
 
 test.each([
-  [['move', 'keep'], 'choose one of these'],
-  [['discard', 'copy'], 'Use "Move to folder" alone'],
-])('of %j people are told what to choose', (types, words) => {
+  [['move', 'keep'], 'Choose one of these'],
+  [['discard', 'copy'], 'use only "Move to folder"'],
+])('explains how to replace the actions %j', (types, explanation) => {
   expect(() => compileRules(model({ name: 'Bread', ...actions(...types) }))).toThrow(
-    expect.objectContaining({ code: 'INVALID_RULE_MODEL', message: expect.stringMatching(`"Bread".*${words}`) }),
+    expect.objectContaining({ code: 'INVALID_RULE_MODEL', message: expect.stringMatching(`"Bread".*${explanation}`) }),
   )
 })
 
 test.each([
-  ['two copies of what is kept', model(actions('copy', 'copy', 'keep')), true],
-  ['a move to nowhere', model({ actions: [{ type: 'move' }] }), false],
-  ['an action of the prototype', model(actions('constructor')), false],
+  ['two copies and a message in the inbox', model(actions('copy', 'copy', 'keep')), true],
+  ['a move without a folder', model({ actions: [{ type: 'move' }] }), false],
+  ['an action named like a property of Object', model(actions('constructor')), false],
   ['nine actions', model(actions(...Array(9).fill('read'))), false],
   ['no condition', model({ conditions: [] }), false],
-  ['a name in place of an address', model({ conditions: [{ ...condition, field: 'cc', operator: 'is' }] }), false],
+  ['a name instead of an address', model({ conditions: [{ ...condition, field: 'cc', operator: 'is' }] }), false],
   ['another field', model({ conditions: [{ ...condition, field: 'bcc' }] }), false],
   ['a name of 200 bytes', model({ name: `${'€'.repeat(66)}xx` }), true],
   ['a name of 201 bytes', model({ name: '€'.repeat(67) }), false],
   ['a blank name', model({ name: ' ' }), false],
-  ['a line break that Unicode knows', model({ name: 'a\u2028keep;' }), false],
-  ['half a character', model({ conditions: [{ ...condition, value: '\ud83d' }] }), false],
+  ['a Unicode line break', model({ name: 'a\u2028keep;' }), false],
+  ['a lone surrogate', model({ conditions: [{ ...condition, value: '\ud83d' }] }), false],
   ['31 rules', model(...Array(31).fill({})), false],
   ['another version', { ...model(), version: '1' }, false],
   ['no rules at all', model(), true],

@@ -17,14 +17,14 @@ import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { compileRules, destinations, managedRules } from './rule-model.ts'
 import { requiredExtensions } from './sieve-text.ts'
 
-const MOST_SCRIPTS = 1000
-const LONGEST_SCRIPT = 1_048_576
-const LONGEST_NAME = 4096
-const USUAL_NAME = 512
-const LONGEST_COMPLAINT = 1200
+const MAX_SCRIPTS = 1000
+const MAX_SCRIPT_BYTES = 1_048_576
+const MAX_NAME_BYTES = 4096
+const DEFAULT_NAME_BYTES = 512
+const MAX_ERROR_LENGTH = 1200
 const SIEVE_TYPE = 'application/sieve'
 /** The name of the script for automatic replies, in any case. */
-const RESERVED = 'vacation'
+const RESERVED_NAME = 'vacation'
 
 const ITEM_PROPERTIES = ['id', 'name', 'blobId', 'isActive']
 const isItem = record<RuleSetItem>({
@@ -68,11 +68,11 @@ export class RuleSets {
   async inspect(): Promise<RuleSetList> {
     const { server } = this.mail.connection
     // Read before the list, so that the state differs if a script is saved while the list is read.
-    const before = this.#call('SieveScript/get', { ids: [], properties: ['id'] })
+    const stateRequest = this.#call('SieveScript/get', { ids: [], properties: ['id'] })
     const readPage = async (position: number) => {
       const query = this.#call('SieveScript/query', {
         position,
-        limit: MOST_SCRIPTS,
+        limit: MAX_SCRIPTS,
         calculateTotal: true,
         sort: [{ property: 'name', isAscending: true }],
       })
@@ -81,20 +81,20 @@ export class RuleSets {
         properties: ITEM_PROPERTIES,
       })
       const { ids, queryState, total } = await query
-      if (isWholeNumber(total, MOST_SCRIPTS + 1)) throw tooManyScripts()
+      if (isWholeNumber(total, MAX_SCRIPTS + 1)) throw tooManyScripts()
       if (!isIdList(ids)) throw rulesChanged()
       return { ids, state: queryState, total, scripts: await scripts }
     }
     const pages = await readWholeList(readPage, {
-      maxLength: MOST_SCRIPTS,
+      maxLength: MAX_SCRIPTS,
       changed: rulesChanged,
       tooLong: tooManyScripts,
     })
-    const { state } = await before
+    const { state } = await stateRequest
     if (typeof state !== 'string') throw rulesChanged()
-    const items = pages.flatMap(({ ids, scripts }) => itemsOf(scripts, ids, state))
-    const distinct = new Set(items.map(({ id }) => id)).size === items.length
-    if (!distinct || items.filter(({ isActive }) => isActive).length > 1) throw rulesChanged()
+    const items = pages.flatMap(({ ids, scripts }) => parseItems(scripts, ids, state))
+    const areIdsUnique = new Set(items.map(({ id }) => id)).size === items.length
+    if (!areIdsUnique || items.filter(({ isActive }) => isActive).length > 1) throw rulesChanged()
 
     const sorted = items.toSorted((a, b) => (a.id < b.id ? -1 : 1))
     const writable = this.#isWritable
@@ -103,7 +103,7 @@ export class RuleSets {
       state,
       revision: revisionOf([state, sorted]),
       writable,
-      advanced: writable && sendsFreely(server),
+      advanced: writable && canSendToAnyone(server),
       ...this.#limits(),
     }
   }
@@ -118,9 +118,13 @@ export class RuleSets {
     if (!connection.session.downloadUrl)
       throw new Failure(409, 'RULE_DOWNLOAD_UNAVAILABLE', 'This server does not provide script downloads.')
     const blob = { accountId: account.id, blobId: item.blobId, name: 'rules.sieve', type: SIEVE_TYPE }
-    const source = decoded(await downloadBlob(connection, blob, { limit: maxBytes }))
-    const [now] = itemsOf(await this.#call('SieveScript/get', { ids: [id], properties: ITEM_PROPERTIES }), [id], state)
-    if (JSON.stringify(now) !== JSON.stringify(item)) throw rulesChanged()
+    const source = decode(await downloadBlob(connection, blob, { limit: maxBytes }))
+    const [current] = parseItems(
+      await this.#call('SieveScript/get', { ids: [id], properties: ITEM_PROPERTIES }),
+      [id],
+      state,
+    )
+    if (JSON.stringify(current) !== JSON.stringify(item)) throw rulesChanged()
     return { ...item, source, model: managedRules(source)?.model ?? null, revision, reserved: isReserved(item.name) }
   }
 
@@ -128,36 +132,36 @@ export class RuleSets {
    * Lets the mail server validate a program, and returns the id of the uploaded script. `readReplaced` reads the rules
    * that it will replace.
    */
-  async validate(input: unknown, replaced?: ReadModel): Promise<Program & { blobId: string }> {
+  async validate(input: unknown, readReplaced?: ReadModel): Promise<Program & { blobId: string }> {
     this.checkWritable()
-    const program = await this.program(input, replaced)
+    const program = await this.checkProgram(input, readReplaced)
     const { connection, account } = this.mail
     const accountId = account.id
     if (!connection.session.uploadUrl)
       throw new Failure(409, 'RULE_UPLOAD_UNAVAILABLE', 'This server does not accept script uploads.')
-    const stored = await uploadBlob(connection, {
+    const uploaded = await uploadBlob(connection, {
       accountId,
       type: SIEVE_TYPE,
       bytes: Buffer.from(program.source),
       urlErrorMessage: 'Unknown upload placeholder.',
     })
-    if (!stored) throw new Failure(502, 'RULE_UPLOAD_INCOMPLETE', 'The complete script upload could not be verified.')
-    const { error } = await this.#call('SieveScript/validate', { blobId: stored.blobId })
-    if (error !== null) throw new Failure(400, 'RULE_VALIDATION', complaint(error))
-    return { ...program, blobId: stored.blobId }
+    if (!uploaded) throw new Failure(502, 'RULE_UPLOAD_INCOMPLETE', 'The complete script upload could not be verified.')
+    const { error } = await this.#call('SieveScript/validate', { blobId: uploaded.blobId })
+    if (error !== null) throw new Failure(400, 'RULE_VALIDATION', validationMessage(error))
+    return { ...program, blobId: uploaded.blobId }
   }
 
   /** Returns the Sieve script of a program. Throws if this connection can't use it. */
-  async program(input: unknown, replaced?: ReadModel): Promise<Program> {
-    const given = asObject(input)
-    const source = given.model ? compileRules(given.model).source : withoutMark(given.source)
+  async checkProgram(input: unknown, readReplaced?: ReadModel): Promise<Program> {
+    const program = asObject(input)
+    const source = program.model ? compileRules(program.model).source : removeByteOrderMark(program.source)
     const { maxBytes, extensions } = this.#limits()
-    const valid = isNonEmptyString(source) && source.trim() !== '' && source.isWellFormed() && !source.includes('\0')
-    if (!valid || Buffer.byteLength(source) > maxBytes)
+    const isValid = isNonEmptyString(source) && source.trim() !== '' && source.isWellFormed() && !source.includes('\0')
+    if (!isValid || Buffer.byteLength(source) > maxBytes)
       throw new Failure(400, 'INVALID_RULE_SOURCE', 'Use valid UTF-8 Sieve within the server script size limit.')
     const managed = managedRules(source)
     const model = managed?.model ?? null
-    if ((!managed || managed.isMisread) && !sendsFreely(this.mail.connection.server))
+    if ((!managed || managed.isUnsafe) && !canSendToAnyone(this.mail.connection.server))
       throw new Failure(
         403,
         'ADVANCED_RULES_DISABLED',
@@ -170,7 +174,7 @@ export class RuleSets {
         'RULE_EXTENSION_UNAVAILABLE',
         'This server does not support an action used by these rules.',
       )
-    if (model) await this.#checkDestinations(model, replaced)
+    if (model) await this.#checkDestinations(model, readReplaced)
     return { source, model }
   }
 
@@ -188,22 +192,24 @@ export class RuleSets {
     const capability = connection.session.accountCapabilities[account.id]?.[SIEVE]
     const { maxSizeScript, maxSizeScriptName, maxNumberScripts, sieveExtensions } = asObject(capability)
     return {
-      maxBytes: isWholeNumber(maxSizeScript, 1) ? Math.min(maxSizeScript, LONGEST_SCRIPT) : LONGEST_SCRIPT,
-      maxNameBytes: isWholeNumber(maxSizeScriptName, 1) ? Math.min(maxSizeScriptName, LONGEST_NAME) : USUAL_NAME,
+      maxBytes: isWholeNumber(maxSizeScript, 1) ? Math.min(maxSizeScript, MAX_SCRIPT_BYTES) : MAX_SCRIPT_BYTES,
+      maxNameBytes: isWholeNumber(maxSizeScriptName, 1)
+        ? Math.min(maxSizeScriptName, MAX_NAME_BYTES)
+        : DEFAULT_NAME_BYTES,
       maxScripts: Number.isSafeInteger(maxNumberScripts) ? (maxNumberScripts as number) : null,
       extensions: Array.isArray(sieveExtensions) ? sieveExtensions.filter((name) => typeof name === 'string') : [],
     }
   }
 
-  async #checkDestinations(model: RuleModel, replaced?: ReadModel): Promise<void> {
+  async #checkDestinations(model: RuleModel, readReplaced?: ReadModel): Promise<void> {
     if (destinations(model.rules).size === 0) return
     const { items } = await this.mail.mailboxes()
-    const open = new Set(items.flatMap(({ id, myRights }) => (myRights?.mayAddItems === true ? [id] : [])))
-    const misled = model.rules.filter((rule) => !destinations([rule]).isSubsetOf(open))
-    if (misled.length === 0) return
+    const writableIds = new Set(items.flatMap(({ id, myRights }) => (myRights?.mayAddItems === true ? [id] : [])))
+    const invalidRules = model.rules.filter((rule) => !destinations([rule]).isSubsetOf(writableIds))
+    if (invalidRules.length === 0) return
     // Existing rules leave their messages in the Inbox, so they are no reason to reject others.
-    const kept = new Set((await replaced?.())?.rules.map((rule) => JSON.stringify(rule)))
-    if (!misled.every((rule) => kept.has(JSON.stringify(rule))))
+    const existingRules = new Set((await readReplaced?.())?.rules.map((rule) => JSON.stringify(rule)))
+    if (!invalidRules.every((rule) => existingRules.has(JSON.stringify(rule))))
       throw new Failure(
         403,
         'RULE_DESTINATION',
@@ -213,7 +219,7 @@ export class RuleSets {
 }
 
 /** Returns the scripts with these ids. Throws if anything has changed since a state. */
-function itemsOf({ list, state }: JsonObject, ids: string[], since: string): RuleSetItem[] {
+function parseItems({ list, state }: JsonObject, ids: string[], since: string): RuleSetItem[] {
   if (state !== since || !isRuleSetItems(list) || list.length !== ids.length) throw rulesChanged()
   const items = list.map(({ id, name, blobId, isActive }) => ({ id, name, blobId, isActive }))
   if (!ids.every((id) => items.some((item) => item.id === id))) throw rulesChanged()
@@ -221,12 +227,12 @@ function itemsOf({ list, state }: JsonObject, ids: string[], since: string): Rul
 }
 
 /** Whether this connection may send mail to anyone, which scripts written by hand and automatic replies can do. */
-export function sendsFreely({ sending, sendRecipientAllowlist }: ServerEntry): boolean {
+export function canSendToAnyone({ sending, sendRecipientAllowlist }: ServerEntry): boolean {
   return sending === true && !sendRecipientAllowlist?.length
 }
 
 export function isReserved(name: string): boolean {
-  return name.toLowerCase() === RESERVED
+  return name.toLowerCase() === RESERVED_NAME
 }
 
 export function rulesChanged(): Failure {
@@ -237,7 +243,7 @@ export function ruleGone(): Failure {
   return new Failure(404, 'RULE_GONE', 'This rule set no longer exists.')
 }
 
-export function refusedRules(type: string): Failure | undefined {
+export function permissionFailure(type: string): Failure | undefined {
   return type === 'forbidden' || type === 'accountReadOnly' ? new Failure(...PERMISSION) : undefined
 }
 
@@ -245,7 +251,7 @@ function tooManyScripts(): Failure {
   return new Failure(409, 'RULE_LIMIT', 'This account exceeds the 1,000-script management limit.')
 }
 
-function decoded(bytes: Buffer): string {
+function decode(bytes: Buffer): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {
@@ -254,13 +260,13 @@ function decoded(bytes: Buffer): string {
 }
 
 /** Some editors add a byte order mark, which is invalid in Sieve and missing when the script is read again. */
-function withoutMark(source: unknown): unknown {
+function removeByteOrderMark(source: unknown): unknown {
   return typeof source === 'string' ? source.replace(/^\ufeff/, '') : source
 }
 
 /** Returns the mail server's error message for a script. */
-function complaint(error: unknown): string {
+function validationMessage(error: unknown): string {
   const description = isObject(error) && error.description
   if (typeof description !== 'string') return 'The server rejected the script.'
-  return visibleLine(description).slice(0, LONGEST_COMPLAINT)
+  return visibleLine(description).slice(0, MAX_ERROR_LENGTH)
 }

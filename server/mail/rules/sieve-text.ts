@@ -1,4 +1,4 @@
-const BREAKING = /[\p{Cc}\u2028\u2029]/u
+const CONTROL_CHARACTERS = /[\p{Cc}\u2028\u2029]/u
 
 /**
  * Matches comments and strings first, so that no words in them are taken for commands, then words and single
@@ -8,40 +8,40 @@ const TOKEN =
   /#[^\n]*|\/\*[\s\S]*?(?:\*\/|$)|text:[ \t]*(?:#[^\n]*)?\r?\n[\s\S]*?(?:(?<=\n)\.\r?\n|$)|"(?:\\[\s\S]|[^"\\])*(?:"|\\?$)|[a-z_]\w*|\S/gi
 
 /** Scripts can always require these, so servers don't list them (RFC 5228, section 2.7.3). */
-const ALWAYS_THERE = ['comparator-i;octet', 'comparator-i;ascii-casemap']
+const BUILT_IN_EXTENSIONS = ['comparator-i;octet', 'comparator-i;ascii-casemap']
 
-export function quoted(text: string): string {
+export function quote(text: string): string {
   return `"${text.replace(/["\\]/g, '\\$&')}"`
 }
 
-/** The extension that `chosenText` may need. */
+/** The extension that `quoteUserText` may need. */
 export const VARIABLES = 'variables'
 /** A variable that is always empty. */
 // biome-ignore lint/suspicious/noTemplateCurlyInString: a variable of Sieve
-const NOTHING = '${_}'
+const EMPTY_VARIABLE = '${_}'
 
 /**
  * Quotes a text that a user has entered. Some mail servers expand variables in any script, so that "${offer}" would
  * match all messages. Some also treat the character after an escaped backslash as escaped, even the closing quote. An
  * empty variable in between prevents both.
  */
-export function chosenText(text: string): string {
-  return quoted(text).replace(/\\\\|\$(?=\{)/g, (sign) => sign + NOTHING)
+export function quoteUserText(text: string): string {
+  return quote(text).replace(/\\\\|\$(?=\{)/g, (match) => match + EMPTY_VARIABLE)
 }
 
 /** Whether a text is well-formed, without line breaks and control characters. */
 export function isPlainLine(text: string): boolean {
-  return text.isWellFormed() && !BREAKING.test(text)
+  return text.isWellFormed() && !CONTROL_CHARACTERS.test(text)
 }
 
 /** Returns the extensions in the `require` commands of a script. */
 export function requiredExtensions(source: string): string[] {
   const names = new Set<string>()
-  let requires = false
+  let isRequire = false
   for (const [token] of source.matchAll(TOKEN)) {
-    if (token.toLowerCase() === 'require') requires = true
-    else if (token === ';') requires = false
-    else if (requires && token.startsWith('"')) names.add(token.slice(1, -1).replace(/\\([\s\S])/g, '$1'))
+    if (token.toLowerCase() === 'require') isRequire = true
+    else if (token === ';') isRequire = false
+    else if (isRequire && token.startsWith('"')) names.add(token.slice(1, -1).replace(/\\([\s\S])/g, '$1'))
   }
-  return [...names].filter((name) => !ALWAYS_THERE.includes(name))
+  return [...names].filter((name) => !BUILT_IN_EXTENSIONS.includes(name))
 }

@@ -1,29 +1,31 @@
 import { body, csrf, largeBody, originCheck } from '../../http/guards.ts'
 import { get, post, type Route } from '../../http/route.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
-import { IdentityActions } from './identities.ts'
+import { IdentityActions } from './identity-actions.ts'
 import type { LongSignatures } from './long-signatures.ts'
 
-const connected = csrf('Reconnect before organizing mail.')
-/** A formatted signature carries its images, and travels together with the one before. */
-const SIGNATURE_LIMIT = 2_097_152
+const csrfGuard = csrf('Reconnect before organizing mail.')
+/** Enough for a formatted signature with images, together with the previous one. */
+const MAX_SIGNATURE_BYTES = 2_097_152
 
-export function identityRoutes(long: LongSignatures | undefined): Route[] {
+export function identityRoutes(longSignatures: LongSignatures | undefined): Route[] {
   return [
     get('api/writing-options', [], async ({ mailServer, query }) => {
       const mail = new ReadOnlyJmap(mailServer, query.get('accountId'))
       const options = await mail.writingOptions()
       const identities = options.identities.map((identity) => {
-        const whole = long?.wholeOf(mail, identity.htmlSignature)
-        return whole === undefined ? identity : { ...identity, htmlSignature: whole, signatureKeptHere: true as const }
+        const fullSignature = longSignatures?.findFullSignature(mail, identity.htmlSignature)
+        return fullSignature === undefined
+          ? identity
+          : { ...identity, htmlSignature: fullSignature, signatureKeptHere: true as const }
       })
       return { ...options, identities }
     }),
-    post('api/identity-create', [originCheck, connected, body()], ({ mailServer, body }) =>
+    post('api/identity-create', [originCheck, csrfGuard, body()], ({ mailServer, body }) =>
       new IdentityActions(mailServer, body.accountId).create(body.action),
     ),
-    post('api/identity-save', [originCheck, connected, ...largeBody(SIGNATURE_LIMIT)], ({ mailServer, body }) =>
-      new IdentityActions(mailServer, body.accountId, long).save(body.action),
+    post('api/identity-save', [originCheck, csrfGuard, ...largeBody(MAX_SIGNATURE_BYTES)], ({ mailServer, body }) =>
+      new IdentityActions(mailServer, body.accountId, longSignatures).save(body.action),
     ),
   ]
 }

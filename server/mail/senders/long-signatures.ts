@@ -7,63 +7,71 @@ import { Failure } from '../../lib/failure.ts'
 import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 
-/** Ends what the mail server keeps, so that no other signature is ever taken for it. Mail programs do not show it. */
-const MARK = '<!--tavro-signature '
-/** Most bytes of a signature at servers that keep short ones. */
-const SHORT = 2047
-const LARGEST_FILE = 4_194_304
+/**
+ * Marks shortened signatures on the mail server, so that others can't be confused with them. Mail programs don't show
+ * comments.
+ */
+const MARKER = '<!--tavro-signature '
+/** The limit in bytes of mail servers that only support short signatures. */
+const SHORT_SIGNATURE_BYTES = 2047
+const MAX_FILE_SIZE = 4_194_304
 
-/** A formatted signature, and what the mail server keeps in its place. */
+/** A formatted signature, and its shortened form on the mail server. */
 interface LongSignature {
   standIn: string
   html: string
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string'
-const isLibrary = listOf(record<LongSignature>({ standIn: isText, html: isText }))
+const isSignatureList = listOf(record<LongSignature>({ standIn: isText, html: isText }))
 
 /**
- * Keeps formatted signatures for which mail servers have no room: an image hardly ever fits. The mail server has their
- * words, for other programs, and decides: once one of those writes another signature there, that is the one.
+ * Stores formatted signatures that are too long for the mail server, mostly because of an image. The mail server has a
+ * shortened form for other programs. If one of these saves another signature there, that one is used.
  */
 export class LongSignatures {
   readonly #files: ScopeFiles<{ signatures: LongSignature[] }>
 
   constructor(directory: string, key: Buffer) {
-    const storage = () =>
+    const storageFailure = () =>
       new Failure(503, 'SIGNATURE_STORAGE', 'This formatted signature could not be saved. Your text is kept here.')
     this.#files = new ScopeFiles(directory, key, {
       label: 'signatures-v1',
-      maxTextBytes: LARGEST_FILE,
-      maxFileBytes: LARGEST_FILE,
+      maxTextBytes: MAX_FILE_SIZE,
+      maxFileBytes: MAX_FILE_SIZE,
       parse: (content) =>
-        isObject(content) && isLibrary(content.signatures) ? { signatures: content.signatures } : undefined,
-      invalidScope: storage,
-      unreadable: storage,
+        isObject(content) && isSignatureList(content.signatures) ? { signatures: content.signatures } : undefined,
+      invalidScope: storageFailure,
+      unreadable: storageFailure,
       tooLarge: () =>
         new Failure(
           409,
           'SIGNATURE_LIMIT',
-          'The formatted signatures of this account are too large together. Use smaller images. Your text is kept here.',
+          'The formatted signatures of this account are too large in total. Use smaller images. Your text is kept here.',
         ),
     })
   }
 
-  /** The whole signature for what the mail server has, if that is but its words. */
-  wholeOf(mail: ReadOnlyJmap, stored: string): string | undefined {
-    if (!stored.includes(MARK)) return undefined
+  /** Returns the full signature for a shortened one from the mail server, or undefined if it isn't shortened. */
+  findFullSignature(mail: ReadOnlyJmap, shortened: string): string | undefined {
+    if (!shortened.includes(MARKER)) return undefined
     try {
-      return this.#signatures(mail).find(({ standIn }) => standIn === stored)?.html
+      return this.#signatures(mail).find(({ standIn }) => standIn === shortened)?.html
     } catch {
-      // Letters can be written all the same, with its words.
+      // Messages can still be written, with the shortened signature.
       return undefined
     }
   }
 
-  /** Gives what the mail server is to keep. `stored` is all that it has now; what goes with none of that is over. */
-  keep(mail: ReadOnlyJmap, html: string, stored: string[]): string {
-    const standIn = standInFor(html)
-    const others = this.#signatures(mail).filter((each) => each.standIn !== standIn && stored.includes(each.standIn))
+  /**
+   * Saves a signature and returns its shortened form for the mail server. `storedSignatures` are those that the mail
+   * server has now. Signatures that belong to none of them are deleted.
+   */
+  save(mail: ReadOnlyJmap, html: string, storedSignatures: string[]): string {
+    const standIn = shorten(html)
+    const others = this.#signatures(mail).filter(
+      (each) => each.standIn !== standIn && storedSignatures.includes(each.standIn),
+    )
     this.#files.write(scopeOf(mail), { signatures: [...others, { standIn, html }] })
     return standIn
   }
@@ -73,19 +81,19 @@ export class LongSignatures {
   }
 }
 
-/** The signature without its images, and when that is too long as well, without its looks. */
-function standInFor(html: string): string {
-  const mark = `${MARK}${hash('sha256', html)}-->`
+/** Removes images from a signature, and also its styles if it is still too long. */
+function shorten(html: string): string {
+  const marker = `${MARKER}${hash('sha256', html)}-->`
   const attributes: IOptions['allowedAttributes'][] = [{ '*': RICH_ATTRIBUTE_NAMES }, { a: ['href'] }]
-  const forms = attributes.map((allowedAttributes) => {
-    const words = sanitizeHtml(html, {
+  const candidates = attributes.map((allowedAttributes) => {
+    const text = sanitizeHtml(html, {
       allowedTags: RICH_TAGS.filter((tag) => tag !== 'img'),
       allowedAttributes,
       parseStyleAttributes: false,
     })
-    return words + mark
+    return text + marker
   })
-  return forms.find((form) => Buffer.byteLength(form) <= SHORT) ?? forms.at(-1)!
+  return candidates.find((form) => Buffer.byteLength(form) <= SHORT_SIGNATURE_BYTES) ?? candidates.at(-1)!
 }
 
 function scopeOf({ connection, account }: ReadOnlyJmap): Scope {

@@ -11,13 +11,13 @@ import { objectIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { DraftJmap, RevisionMetadata } from '../drafts/draft-jmap.ts'
 import { draftIdHeader } from '../drafts/stored-draft.ts'
-import { draftAgain, isDraftAgain, returnFolder } from './draft-again.ts'
+import { findDraftFolder, isRestored, restorePatch } from './restore-draft.ts'
 import { TAG_LIMIT } from './send-status.ts'
-import { isDraftId, Submissions, sendingDrafts } from './submissions.ts'
+import { draftsForSending, isDraftId, Submissions } from './submissions.ts'
 
-const LONGEST_LIST = 10_000
-const LARGEST_PAGE = 25
-const LISTED = ['pending', 'canceled']
+const MAX_LIST_LENGTH = 10_000
+const PAGE_SIZE = 25
+const STATUSES = ['pending', 'canceled']
 const NOT_RESTORED = {
   unconfirmed: 'Restoring the draft could not be confirmed. Retry Restore draft from the Canceled list before editing.',
   unmarked: `The message cannot become a draft again: ${TAG_LIMIT} Until then, copy its text into a new message.`,
@@ -27,7 +27,7 @@ const SUBMISSION_PROPERTIES = ['id', 'emailId', 'sendAt', 'undoStatus']
 interface ScheduledListOptions {
   status?: string
   position?: number
-  /** The state that the page before was read at. */
+  /** From the response for the previous page. */
   queryState?: string
 }
 
@@ -37,22 +37,22 @@ interface CancelTarget {
   sendAt: string
 }
 
-/** Mail that waits for its time to be sent. Canceling never deletes anything: the message becomes a draft again. */
+/** Lists and cancels scheduled messages. Canceling never deletes a message, but turns it back into a draft. */
 export class ScheduledJmap {
   readonly #drafts: DraftJmap
   readonly #submissions: Submissions
 
   constructor(connection: JmapConnection, accountId: unknown) {
-    this.#drafts = sendingDrafts(connection, accountId)
+    this.#drafts = draftsForSending(connection, accountId)
     this.#submissions = new Submissions(connection, accountId)
   }
 
   async list({ status = 'pending', position = 0, queryState }: ScheduledListOptions = {}): Promise<ScheduledPage> {
-    if (!LISTED.includes(status) || !isWholeNumber(position, 0, LONGEST_LIST))
+    if (!STATUSES.includes(status) || !isWholeNumber(position, 0, MAX_LIST_LENGTH))
       throw new Failure(400, 'INVALID_QUEUE', 'Choose a valid scheduled-message page.')
 
     const { mail } = this.#drafts
-    const limit = Math.min(mail.connection.session.batchSize || LARGEST_PAGE, LARGEST_PAGE)
+    const limit = Math.min(mail.connection.session.batchSize || PAGE_SIZE, PAGE_SIZE)
     const query = this.#submissions.call('EmailSubmission/query', {
       filter: { undoStatus: status },
       position,
@@ -75,19 +75,19 @@ export class ScheduledJmap {
       throw new Failure(409, 'QUEUE_CHANGED', 'Scheduled messages changed. Refresh the list.')
 
     const { list } = await submissions
-    const { list: emails } = await messages
-    if (!Array.isArray(list) || !Array.isArray(emails)) throw cancelUncertain()
-    const byId = new Map(emails.filter(isObject).map((email) => [email.id, email]))
-    const next = position + ids.length
-    const more = ids.length === limit && (!isWholeNumber(total) || next < total)
+    const { list: messageList } = await messages
+    if (!Array.isArray(list) || !Array.isArray(messageList)) throw cancelUncertain()
+    const byId = new Map(messageList.filter(isObject).map((email) => [email.id, email]))
+    const nextPosition = position + ids.length
+    const hasMore = ids.length === limit && (!isWholeNumber(total) || nextPosition < total)
     return {
       items: list.filter(isObject).map((submission) => scheduledItem(submission, byId.get(submission.emailId))),
       queryState: page.queryState,
-      nextPosition: more ? next : null,
+      nextPosition: hasMore ? nextPosition : null,
     }
   }
 
-  /** Cancels a delivery and brings its draft back. May be repeated until it says that the draft is restored. */
+  /** Cancels a delivery and restores the draft. Can be repeated until the draft is restored. */
   async cancel(input: unknown): Promise<ScheduledCancelResult> {
     const { id, emailId, draftId, sendAt }: JsonObject = asObject(input)
     if (!isId(id) || typeof sendAt !== 'string' || Number.isNaN(Date.parse(sendAt)))
@@ -95,7 +95,7 @@ export class ScheduledJmap {
     const email = await this.#submissions.owned(emailId, draftId)
     const target = { id, emailId: String(email.id), sendAt }
 
-    let submission = await this.#submission(target)
+    let submission = await this.#readSubmission(target)
     if (submission.undoStatus === 'final')
       throw new Failure(
         409,
@@ -103,62 +103,67 @@ export class ScheduledJmap {
         'The server has already released this message. It can no longer be canceled.',
       )
     if (submission.undoStatus === 'pending') {
-      // Whether the answer came or not: only the submission itself tells whether it is canceled.
+      // Ignore the response, since only the submission shows whether it is canceled.
       await this.#cancelSubmission(id, submission.state).catch(() => undefined)
-      submission = await this.#submission(target).catch(() => {
+      submission = await this.#readSubmission(target).catch(() => {
         throw cancelUncertain()
       })
     }
     if (submission.undoStatus !== 'canceled') throw cancelUncertain()
 
-    const restored = await this.#restore(target.emailId, String(draftId)).catch(() => 'unconfirmed' as const)
+    const outcome = await this.#restoreDraft(target.emailId, String(draftId)).catch(() => 'unconfirmed' as const)
     const canceled = { status: 'canceled', id: target.emailId } as const
-    if (restored === 'restored') return { ...canceled, restoredDraft: true }
-    return { ...canceled, restoredDraft: false, warning: `Delivery was canceled. ${NOT_RESTORED[restored]}` }
+    if (outcome === 'restored') return { ...canceled, restoredDraft: true }
+    return { ...canceled, restoredDraft: false, warning: `Delivery was canceled. ${NOT_RESTORED[outcome]}` }
   }
 
   #cancelSubmission(id: string, state: string): Promise<WriteResult> {
     const { connection, account } = this.#drafts.mail
-    const written = { type: 'EmailSubmission', using: [MAIL, SUBMISSION], accountId: account.id, state }
+    const target = { type: 'EmailSubmission', using: [MAIL, SUBMISSION], accountId: account.id, state }
     const failures = { changed: cancelUncertain, noResponse: cancelUncertain, rejected: cancelUncertain }
-    return updateObject(connection, written, id, { undoStatus: 'canceled' }, failures)
+    return updateObject(connection, target, id, { undoStatus: 'canceled' }, failures)
   }
 
-  /** The submission that the user was shown; another one, or one for another time, is not touched. */
-  async #submission({ id, emailId, sendAt }: CancelTarget) {
-    const answer = await this.#submissions.call('EmailSubmission/get', { ids: [id], properties: SUBMISSION_PROPERTIES })
-    const found = objectIn(answer, id)
-    const { state } = answer
-    if (found?.emailId !== emailId || found.sendAt !== sendAt || typeof state !== 'string') throw cancelUncertain()
-    return { undoStatus: found.undoStatus, state }
+  /** Reads a submission. Throws if it isn't the one that the user saw, or has another time. */
+  async #readSubmission({ id, emailId, sendAt }: CancelTarget) {
+    const response = await this.#submissions.call('EmailSubmission/get', {
+      ids: [id],
+      properties: SUBMISSION_PROPERTIES,
+    })
+    const submission = objectIn(response, id)
+    const { state } = response
+    if (submission?.emailId !== emailId || submission.sendAt !== sendAt || typeof state !== 'string')
+      throw cancelUncertain()
+    return { undoStatus: submission.undoStatus, state }
   }
 
-  /** Makes the message of a canceled delivery a draft again, where nothing stands against it. */
-  async #restore(id: string, draftId: string): Promise<'restored' | keyof typeof NOT_RESTORED> {
-    const marks = awaitLater(this.#marks(id, draftId))
-    // Wherever it was put meanwhile, the trash included, it comes back from there.
-    const drafts = returnFolder(await this.#drafts.mail.writingOptions())
-    let now = await marks
-    if (!drafts) return 'unconfirmed'
+  /** Turns the message of a canceled delivery back into a draft. */
+  async #restoreDraft(id: string, draftId: string): Promise<'restored' | keyof typeof NOT_RESTORED> {
+    const metadataRequest = awaitLater(this.#readMetadata(id, draftId))
+    // The message is moved to this folder from wherever it is now, even from the trash.
+    const folderId = findDraftFolder(await this.#drafts.mail.writingOptions())
+    let metadata = await metadataRequest
+    if (!folderId) return 'unconfirmed'
 
-    // First of all it is marked, so that this revision can never be submitted again.
-    if (!now.keywords.includes(SEND_CANCELED)) {
-      now = await this.#update(id, draftId, now, { [`keywords/${SEND_CANCELED}`]: true })
-      if (!now.keywords.includes(SEND_CANCELED)) return 'unmarked'
+    // Mark the message first, so that this revision can never be submitted again.
+    if (!metadata.keywords.includes(SEND_CANCELED)) {
+      metadata = await this.#updateMetadata(id, draftId, metadata, { [`keywords/${SEND_CANCELED}`]: true })
+      if (!metadata.keywords.includes(SEND_CANCELED)) return 'unmarked'
     }
-    if (!isDraftAgain(now, drafts)) now = await this.#update(id, draftId, now, draftAgain(drafts))
-    return now.keywords.includes(SEND_CANCELED) && isDraftAgain(now, drafts) ? 'restored' : 'unconfirmed'
+    if (!isRestored(metadata, folderId))
+      metadata = await this.#updateMetadata(id, draftId, metadata, restorePatch(folderId))
+    return metadata.keywords.includes(SEND_CANCELED) && isRestored(metadata, folderId) ? 'restored' : 'unconfirmed'
   }
 
-  async #update(id: string, draftId: string, { state }: RevisionMetadata, patch: JsonObject) {
+  async #updateMetadata(id: string, draftId: string, { state }: RevisionMetadata, patch: JsonObject) {
     await this.#drafts.updateMetadata(id, state, patch)
-    return this.#marks(id, draftId)
+    return this.#readMetadata(id, draftId)
   }
 
-  async #marks(id: string, draftId: string): Promise<RevisionMetadata> {
-    const now = await this.#drafts.readMetadata(id, draftId)
-    if (!now) throw cancelUncertain()
-    return now
+  async #readMetadata(id: string, draftId: string): Promise<RevisionMetadata> {
+    const metadata = await this.#drafts.readMetadata(id, draftId)
+    if (!metadata) throw cancelUncertain()
+    return metadata
   }
 }
 

@@ -11,9 +11,9 @@ import { isRecipient } from '../drafts/draft-input.ts'
 import { draftIdentity, type StoredDraft } from '../drafts/stored-draft.ts'
 
 const UTC_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d{3})?Z$/
-/** As long as "2030-01-31T09:00:00". */
-const TO_THE_SECOND = 19
-const SOONEST = 60_000
+/** The length of "2030-01-31T09:00:00". */
+const SECONDS_LENGTH = 19
+const MIN_DELAY_MS = 60_000
 
 interface SendingAccount {
   server: ServerEntry
@@ -21,33 +21,33 @@ interface SendingAccount {
   accountId: string
 }
 
-/** Checks when a scheduled send shall leave, and gives the time in the form that mail servers take (RFC 4865). */
+/** Validates the time of a scheduled message and returns it in the format for mail servers (RFC 4865). */
 export function holdUntil(sendAt: unknown, { session, accountId }: SendingAccount, now: number): string {
   const limit = delayedSendLimit(session, accountId)
   if (!limit) throw new Failure(403, 'SCHEDULING_UNAVAILABLE', 'This connection does not support scheduled sending.')
   const time = isNonEmptyString(sendAt) && UTC_TIME.test(sendAt) ? Date.parse(sendAt) : Number.NaN
-  const given = String(sendAt).slice(0, TO_THE_SECOND)
-  // Days that do not exist are read as the days after them.
-  const exists = !Number.isNaN(time) && new Date(time).toISOString().startsWith(given)
-  if (!exists || time < now + SOONEST || time > now + limit * 1000)
+  const localTime = String(sendAt).slice(0, SECONDS_LENGTH)
+  // `Date.parse` converts invalid days to the following ones.
+  const isValid = !Number.isNaN(time) && new Date(time).toISOString().startsWith(localTime)
+  if (!isValid || time < now + MIN_DELAY_MS || time > now + limit * 1000)
     throw new Failure(
       400,
       'INVALID_SEND_TIME',
       'Choose a time at least one minute ahead and within the server scheduling limit.',
     )
-  return `${given}Z`
+  return `${localTime}Z`
 }
 
-/** What creates the submission of a draft, and files the message as sent when that succeeds. */
+/** Returns the submission of a draft, and the patch that moves the message to the Sent folder afterwards. */
 export function sendPlan(
   draft: StoredDraft,
   options: WritingOptions,
   account: SendingAccount,
-  heldUntil?: string,
+  holdUntilTime?: string,
 ): { submission: JsonObject; filing: JsonObject } {
   const { session, accountId } = account
   const parameters = deliveryEnvelope(session, accountId, draft.deliveryOptions)
-  const mail = { ...parameters.mail, ...(heldUntil && { HOLDUNTIL: heldUntil }) }
+  const mail = { ...parameters.mail, ...(holdUntilTime && { HOLDUNTIL: holdUntilTime }) }
   const identity = draftIdentity(options, draft)
   const folder = options.draftMailboxes.find(
     ({ id, rights }) =>
@@ -60,7 +60,7 @@ export function sendPlan(
       'SEND_PERMISSION',
       'Sending needs an editable Drafts folder, an available sender and a writable Sent folder.',
     )
-  const recipients = recipientsOf(draft, options, account)
+  const recipients = checkRecipients(draft, options, account)
   return {
     submission: {
       emailId: draft.id,
@@ -78,12 +78,12 @@ export function sendPlan(
   }
 }
 
-/** Whether what the options ask for shows only in the submission that the server keeps. */
+/** Whether the submission has to be read to see if the server supports the options. */
 export function needsConfirmation({ notifications, requireTls }: DeliveryOptions): boolean {
   return requireTls || notifications !== 'default'
 }
 
-function recipientsOf(
+function checkRecipients(
   { to, cc, bcc }: StoredDraft,
   { maxRecipients }: WritingOptions,
   { server }: SendingAccount,

@@ -9,22 +9,25 @@ import { storedDelivery, verifyDeliveryEnvelope } from '../drafts/delivery-optio
 
 const STATES = ['pending', 'final', 'canceled']
 export const NOT_FILED = 'Submitted, but the server has not moved this copy out of Drafts. Do not send it again.'
-/** What servers say that hold mail for a shorter time than they promise. */
-const REFUSED_TIME = 'forbiddenMailFrom'
-const MENDING_SERVERS =
-  'Try again later. If it stays so, sign in to this mailbox again and check the name of its outgoing server.'
-/** After so long nothing of an attempt to send can still be on its way. */
-const ATTEMPT_TIME = 3 * 3_600_000
+/** The error of servers that hold messages for a shorter time than they report. */
+const REJECTED_TIME_TYPE = 'forbiddenMailFrom'
+const CUSTOM_SERVER_ADVICE =
+  'Try again later. If the problem persists, sign in to this mailbox again and check the name of its outgoing server.'
+/** After this time, an attempt to send has certainly ended. */
+const MAX_ATTEMPT_MS = 3 * 3_600_000
 const ADDRESS = /[^\s<>"'`,;:()[\]]+@[^\s<>"'`,;:()[\]]+/g
 
-/** A submission that the mail server took and could give to nobody. It sends no notice of that. */
+/**
+ * A submission that the mail server accepted but couldn't deliver to any recipient. It sends no other notification
+ * about that.
+ */
 export interface Undeliverable {
   status: 'undeliverable'
   submissionId: string
   refused: RefusedRecipient[]
 }
 
-/** How a revision without a submission stands. */
+/** Returns the status of a revision without a submission. */
 export function unsubmittedStatus(email: JsonObject, now: number): SendStatus {
   const keywords = trueKeys(email.keywords)
   if (keywords.includes(SEND_CANCELED)) return { status: 'canceled' }
@@ -33,33 +36,33 @@ export function unsubmittedStatus(email: JsonObject, now: number): SendStatus {
 }
 
 /**
- * Whether an attempt to send a revision must have ended. Whoever sends an older one saves it anew before: the attempt is
- * never younger than the revision by much.
+ * Whether an attempt to send a revision has certainly ended. It started soon after the revision was saved, since older
+ * revisions are saved again before they are sent.
  */
 export function isAttemptOver(savedAt: number, now: number): boolean {
-  return savedAt < now - ATTEMPT_TIME
+  return savedAt < now - MAX_ATTEMPT_MS
 }
 
-/** How a submission stands that the mail server reports for a revision. */
+/** Returns the status of a revision with a submission. */
 export function submittedStatus(email: JsonObject, submission: JsonObject, now: number): SendStatus | Undeliverable {
   const { id, undoStatus, sendAt, envelope } = submission
   if (!STATES.includes(String(undoStatus))) throw sendUncertain()
-  const [submissionId, canceled] = [String(id), undoStatus === 'canceled']
-  const refused = canceled ? [] : refusedRecipients(submission)
+  const [submissionId, isCanceled] = [String(id), undoStatus === 'canceled']
+  const refused = isCanceled ? [] : refusedRecipients(submission)
   if (undoStatus === 'final' && refused.length > 0 && refused.length === recipientCount(submission))
     return { status: 'undeliverable', submissionId, refused }
-  if (!canceled && !verifyDeliveryEnvelope(storedDelivery(email), envelope))
+  if (!isCanceled && !verifyDeliveryEnvelope(storedDelivery(email), envelope))
     throw sendUncertain(
       'The server has not confirmed the requested delivery options. Do not send another copy. Check status again later.',
     )
-  const waits = undoStatus === 'pending' && Date.parse(String(sendAt)) > now
-  const warning = canceled
+  const isWaiting = undoStatus === 'pending' && Date.parse(String(sendAt)) > now
+  const warning = isCanceled
     ? 'The server canceled this submission. It has not been sent again.'
     : trueKeys(email.keywords).includes('$draft')
       ? NOT_FILED
       : undefined
   return {
-    status: canceled ? 'canceled' : waits ? 'scheduled' : 'accepted',
+    status: isCanceled ? 'canceled' : isWaiting ? 'scheduled' : 'accepted',
     submissionId,
     sendAt: String(sendAt),
     ...(warning && { warning }),
@@ -67,7 +70,7 @@ export function submittedStatus(email: JsonObject, submission: JsonObject, now: 
   }
 }
 
-/** Whom the mail server did not take the message for. One that keeps no `deliveryStatus` has refused nobody. */
+/** Returns the rejected recipients. If the server doesn't support `deliveryStatus`, there are none. */
 function refusedRecipients({ deliveryStatus }: JsonObject): RefusedRecipient[] {
   return Object.entries(asObject(deliveryStatus)).flatMap(([email, status]) => {
     if (!isObject(status) || status.delivered !== 'no') return []
@@ -76,53 +79,53 @@ function refusedRecipients({ deliveryStatus }: JsonObject): RefusedRecipient[] {
 }
 
 function recipientCount({ deliveryStatus, envelope }: JsonObject): number {
-  const named = isObject(envelope) && Array.isArray(envelope.rcptTo) ? envelope.rcptTo.length : 0
-  return Math.max(named, isObject(deliveryStatus) ? Object.keys(deliveryStatus).length : 0)
+  const envelopeCount = isObject(envelope) && Array.isArray(envelope.rcptTo) ? envelope.rcptTo.length : 0
+  return Math.max(envelopeCount, isObject(deliveryStatus) ? Object.keys(deliveryStatus).length : 0)
 }
 
-/** Why the mail server refused to take a message (RFC 8621, section 7.5). */
-export function refusedSubmission(
+/** Explains why the mail server rejected a message (RFC 8621, section 7.5). */
+export function submissionRejected(
   error: JsonObject,
   recipients: string[],
   { isScheduled, server }: { isScheduled: boolean; server: Pick<ServerEntry, 'custom'> },
 ): Failure {
   if (error.description === NOT_REACHED)
-    return sendRejected(`${NOT_REACHED} Nothing was sent. ${server.custom ? MENDING_SERVERS : 'Try again later.'}`)
-  if (isScheduled && error.type === REFUSED_TIME)
+    return sendRejected(`${NOT_REACHED} Nothing was sent. ${server.custom ? CUSTOM_SERVER_ADVICE : 'Try again later.'}`)
+  if (isScheduled && error.type === REJECTED_TIME_TYPE)
     return new Failure(
       400,
       'INVALID_SEND_TIME',
-      'The mail server refused this delivery time. Choose an earlier one: many keep mail for seven days only.',
+      'The mail server rejected this delivery time. Choose an earlier one. Many servers only hold mail for seven days.',
     )
-  // Only the bridge adds what a provider has said.
+  // Only the bridge adds `smtpReply`, which is the response of the provider.
   if (typeof error.smtpReply === 'string' && error.smtpReply)
     return sendRejected(`The server rejected this message before sending: ${error.smtpReply.replace(/\.$/, '')}.`)
-  const explained = refusedRecipients(error)
-  const refused = explained.length
-    ? explained
+  const statusRecipients = refusedRecipients(error)
+  const refused = statusRecipients.length
+    ? statusRecipients
     : invalidRecipients(error, recipients).map((email) => ({ email, reason: '' }))
-  const whom = refused.length > 0 ? ` because of ${describeRefusedRecipients(refused)}` : ''
+  const cause = refused.length > 0 ? ` because of ${describeRefusedRecipients(refused)}` : ''
   return sendRejected(
-    `The server rejected this message before sending${whom}. Check the sender, recipients and account permissions, then retry.`,
+    `The server rejected this message before sending${cause}. Check the sender, recipients and account permissions, then retry.`,
   )
 }
 
-/** Some servers name those that cannot exist only in what they say about the error. */
+/** Some servers only mention the invalid addresses in the description of the error. */
 function invalidRecipients({ invalidRecipients, description }: JsonObject, recipients: string[]): string[] {
   if (Array.isArray(invalidRecipients)) return invalidRecipients.filter((email) => typeof email === 'string')
-  const named = String(description ?? '').match(ADDRESS) ?? []
-  const meant = new Set(named.map((address) => address.replace(/\.$/, '').toLowerCase()))
-  return recipients.filter((email) => meant.has(email.toLowerCase()))
+  const mentioned = String(description ?? '').match(ADDRESS) ?? []
+  const invalidAddresses = new Set(mentioned.map((address) => address.replace(/\.$/, '').toLowerCase()))
+  return recipients.filter((email) => invalidAddresses.has(email.toLowerCase()))
 }
 
 export function notDelivered(refused: RefusedRecipient[]): Failure {
-  const whom = refused.length > 0 ? `: ${describeRefusedRecipients(refused)}` : ''
-  return sendRejected(`The server did not take this message for anybody${whom}. It is a draft again.`)
+  const details = refused.length > 0 ? `: ${describeRefusedRecipients(refused)}` : ''
+  return sendRejected(`The server rejected this message for all recipients${details}. It is a draft again.`)
 }
 
-/** Why a mark that a message needs does not stay on it; the mail server drops it without an error. */
+/** Shown if the mail server doesn't save a keyword that Tavro needs. It returns no error then. */
 export const TAG_LIMIT =
-  'the mail server does not keep the mark that this needs. The account has probably reached its limit of tags: remove tags that no message needs, or ask the operator of the server.'
+  'the mail server did not save a tag that is needed for this. The account has probably reached its limit of tags. Remove tags that you no longer need, or ask the administrator of the server.'
 
 export function sendRejected(message: string): Failure {
   return new Failure(400, 'SEND_REJECTED', message)

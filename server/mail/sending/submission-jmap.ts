@@ -12,60 +12,64 @@ import { futureDate } from '../drafts/draft-input.ts'
 import { type DraftJmap, timeoutForFiles } from '../drafts/draft-jmap.ts'
 import { findRevisions } from '../drafts/draft-revisions.ts'
 import { draftChanged, type StoredDraft } from '../drafts/stored-draft.ts'
-import { draftAgain, isDraftAgain, returnFolder } from './draft-again.ts'
-import { type Attempt, attempted, SEND, SUBMISSION_CALL, turnedAway } from './send-attempt.ts'
+import { findDraftFolder, isRestored, restorePatch } from './restore-draft.ts'
+import { type Attempt, CREATION_ID, isUnprocessed, parseAttempt, SUBMISSION_CALL_ID } from './send-attempt.ts'
 import { holdUntil, needsConfirmation, sendPlan } from './send-plan.ts'
 import {
   notDelivered,
-  refusedSubmission,
   sendRejected,
   sendUncertain,
+  submissionRejected,
   TAG_LIMIT,
   type Undeliverable,
 } from './send-status.ts'
-import { checkDraft, Submissions, sendingDrafts } from './submissions.ts'
+import { checkDraft, draftsForSending, Submissions } from './submissions.ts'
 
-const MOST_RESERVATIONS = 2
-/** A mail server whose clock is wrong must not keep anybody from sending. */
-const CLOCKS_APART = 3_600_000
-const MOST_RELEASES = 3
-/** Milliseconds for the answer to a reservation: nobody can say later whose it is, so the draft would stay reserved. */
-const RESERVING = 30_000
-/** Milliseconds that a mail provider gets to hand a letter on, beside the time for its files. */
-const HANDING_OVER = 30_000
-const MOST_RETURNS = 4
-/** What a draft is refused for when it is no longer as it was read. */
-const OVERTAKEN = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
+const MAX_RESERVATIONS = 2
+/** Drafts can be sent even if the clock of the mail server is wrong by this much. */
+const MAX_CLOCK_DIFFERENCE_MS = 3_600_000
+const MAX_RELEASES = 3
+/**
+ * If the response to a reservation is lost, nobody can tell later whose it is, and the draft stays reserved. So this is
+ * longer than usual.
+ */
+const RESERVATION_TIMEOUT_MS = 30_000
+/** For the submission to a mail provider, in addition to the time for the files. */
+const SUBMISSION_TIMEOUT_MS = 30_000
+const MAX_RESTORES = 4
+/** The error codes for a draft that has changed since it was read. */
+const CHANGED_CODES = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
 
-const MOST_NOTED = 100
-const TURNED_AWAY = 'The mail server takes no messages just now. Nothing was sent. Try again later.'
-/** Drafts that stay reserved although nothing was submitted, since the mail server could not be told. */
-const unsubmitted = perSignIn(() => new ExpiringCache<true>({ maxSize: MOST_NOTED }))
+const MAX_REMEMBERED_DRAFTS = 100
+const SERVER_BUSY = 'The mail server accepts no messages at the moment. Nothing was sent. Try again later.'
+/** Drafts whose reservation could not be released yet, although nothing was submitted. */
+const unreleasedDrafts = perSignIn(() => new ExpiringCache<true>({ maxSize: MAX_REMEMBERED_DRAFTS }))
 
 type Revision = Pick<StoredDraft, 'id' | 'draftId'>
 
-/** A draft that only this request may submit. */
+/** A draft that only this request can submit. */
 interface ReservedDraft {
   draft: StoredDraft
   submission: JsonObject
   filing: JsonObject
-  /** When it is to leave, if not at once. */
-  heldUntil?: string
-  /** The answer to the submission will not say all that the user has to know. */
-  needsReading: boolean
+  /** The time for a scheduled message. Undefined to send it now. */
+  holdUntilTime?: string
+  /** Whether the submission has to be read, since the response doesn't contain everything that the user has to know. */
+  needsStatus: boolean
 }
 
 /**
- * Sends saved drafts, each revision at most once. A keyword on the revision, written under the mail's state, reserves
- * it for one attempt, whatever tabs, computers or restarts there are; what cannot be confirmed is read, never repeated.
+ * Sends saved drafts, each revision at most once. A keyword first reserves the revision for a single attempt. It is
+ * written with `ifInState`, so that only one tab or device can do that, even after a restart. If the outcome of the
+ * attempt is unknown, it is read from the mail server, never repeated.
  */
 export class SubmissionJmap {
   readonly #drafts: DraftJmap
   readonly #submissions: Submissions
 
-  /** Refuses an account from which nothing can be sent. */
+  /** Throws if nothing can be sent from the account. */
   constructor(connection: JmapConnection, accountId: unknown) {
-    this.#drafts = sendingDrafts(connection, accountId)
+    this.#drafts = draftsForSending(connection, accountId)
     this.#submissions = new Submissions(connection, accountId)
   }
 
@@ -73,147 +77,160 @@ export class SubmissionJmap {
     const request: JsonObject = asObject(input)
     checkDraft(request.id, request.draftId)
     await this.#drafts.removeReplacedRevisions(String(request.draftId), request.id)
-    let refusal: Failure | undefined
-    for (let tries = 0; ; tries++) {
-      // Also after a refusal: the draft may have changed because another tab or computer is sending it.
-      const reading = awaitLater(this.status(request.id, request.draftId, now))
-      const ready = awaitLater(this.#ready(request, now))
-      const stands = await reading
-      if (stands.status === 'unknown') throw sendUncertain()
-      if (stands.status !== 'not-started') return stands
-      // Somebody else has changed the draft; nothing has been written then.
-      if (refusal && (refusal.code !== 'DRAFT_CHANGED' || tries === MOST_RESERVATIONS)) throw refusal
-      const reserved = await this.#reserved(ready).catch(overtaken)
-      if (!(reserved instanceof Failure)) return this.#submitted(reserved, now)
-      refusal = reserved
+    let failure: Failure | undefined
+    for (let attempts = 0; ; attempts++) {
+      // Read again after a failure, since another tab or device may be sending the draft.
+      const statusRequest = awaitLater(this.status(request.id, request.draftId, now))
+      const preparation = awaitLater(this.#prepare(request, now))
+      const status = await statusRequest
+      if (status.status === 'unknown') throw sendUncertain()
+      if (status.status !== 'not-started') return status
+      // Somebody else has changed the draft before anything was written.
+      if (failure && (failure.code !== 'DRAFT_CHANGED' || attempts === MAX_RESERVATIONS)) throw failure
+      const reserved = await this.#reserve(preparation).catch(toChangedFailure)
+      if (!(reserved instanceof Failure)) return this.#submitReserved(reserved, now)
+      failure = reserved
     }
   }
 
-  /** How a revision stands. A message that reached nobody is a draft again before anybody is told so. */
+  /** Returns the status of a revision. If it reached nobody, it becomes a draft again before this is reported. */
   async status(id: unknown, draftId: unknown, now: number): Promise<SendStatus> {
-    const standing = await this.#submissions.status(id, draftId, now)
+    const status = await this.#submissions.status(id, draftId, now)
     const revision = { id: String(id), draftId: String(draftId) }
-    if (standing.status === 'undeliverable') return this.#takenBack(revision, standing, now)
-    const name = this.#nameOf(revision)
-    if (standing.status !== 'unknown' || !this.#unsubmitted.get(name)) return standing
-    this.#unsubmitted.delete(name)
-    return (await this.#givenBack(revision)) ? this.status(id, draftId, now) : standing
+    if (status.status === 'undeliverable') return this.#restoreUndelivered(revision, status, now)
+    const cacheKey = this.#cacheKey(revision)
+    if (status.status !== 'unknown' || !this.#unreleasedDrafts.get(cacheKey)) return status
+    this.#unreleasedDrafts.delete(cacheKey)
+    return (await this.#releaseUnsubmitted(revision)) ? this.status(id, draftId, now) : status
   }
 
-  /** Makes the one attempt to submit a reserved draft. */
-  async #submitted(reserved: ReservedDraft, now: number): Promise<SendStatus> {
-    const { draft, submission, filing, heldUntil, needsReading } = reserved
+  /** Submits a reserved draft. There is only one attempt. */
+  async #submitReserved(reserved: ReservedDraft, now: number): Promise<SendStatus> {
+    const { draft, submission, filing, holdUntilTime, needsStatus } = reserved
     const attempt = await this.#submit(draft, {
-      create: { [SEND]: submission },
-      onSuccessUpdateEmail: { [`#${SEND}`]: filing },
+      create: { [CREATION_ID]: submission },
+      onSuccessUpdateEmail: { [`#${CREATION_ID}`]: filing },
     })
     if (attempt.kind === 'submitted') {
-      // Mail servers tell whole seconds, and the next one may have begun: what leaves at once waits for none.
-      const status = await this.#confirmed(draft, heldUntil === undefined ? Number.POSITIVE_INFINITY : now)
+      // Mail servers round `sendAt`, so it may be in the future even if the message is sent now. It must not count as
+      // scheduled.
+      const status = await this.#readStatus(draft, holdUntilTime === undefined ? Number.POSITIVE_INFINITY : now)
       if (status) return status
-      if (needsReading) throw sendUncertain()
-      return accepted(attempt)
+      if (needsStatus) throw sendUncertain()
+      return acceptedStatus(attempt)
     }
-    if (attempt.kind === 'unknown' || !(await this.#givenBack(draft))) throw sendUncertain()
-    if (attempt.kind === 'turned away') throw sendRejected(TURNED_AWAY)
+    if (attempt.kind === 'unknown' || !(await this.#releaseUnsubmitted(draft))) throw sendUncertain()
+    if (attempt.kind === 'unprocessed') throw sendRejected(SERVER_BUSY)
     const recipients = [...draft.to, ...draft.cc, ...draft.bcc].map(({ email }) => email)
     const { server } = this.#drafts.mail.connection
-    throw refusedSubmission(attempt.error, recipients, { isScheduled: heldUntil !== undefined, server })
+    throw submissionRejected(attempt.error, recipients, { isScheduled: holdUntilTime !== undefined, server })
   }
 
-  /** Reads all that a draft needs to be sent as it is, and checks it. */
-  async #ready({ id, draftId, sendAt }: JsonObject, now: number): Promise<{ draft: ReservedDraft; state: string }> {
+  /** Reads and checks everything that is needed to send a draft. */
+  async #prepare({ id, draftId, sendAt }: JsonObject, now: number): Promise<{ draft: ReservedDraft; state: string }> {
     const { connection, account } = this.#drafts.mail
     const sender = { server: connection.server, session: connection.session, accountId: account.id }
-    const heldUntil = sendAt === undefined ? undefined : holdUntil(sendAt, sender, now)
-    const reading = {
+    const holdUntilTime = sendAt === undefined ? undefined : holdUntil(sendAt, sender, now)
+    const requests = {
       options: awaitLater(this.#drafts.mail.writingOptions()),
       revisions: awaitLater(findRevisions(this.#drafts.mail, String(draftId))),
     }
     const { email: draft } = await this.#drafts.readRevision(id)
     if (draft.keywords.includes(SEND_PENDING)) throw sendUncertain()
-    if (!heldUntil && futureDate(draft.sentAt, now, CLOCKS_APART))
-      throw new Failure(400, 'INVALID_DRAFT', 'This draft carries a later date. Save it again to send it now.')
-    // First of all, since a draft that was thrown away lacks more than this.
-    const revisions = await reading.revisions
-    if (!isOnly(draft.id, revisions.ids))
+    if (!holdUntilTime && futureDate(draft.sentAt, now, MAX_CLOCK_DIFFERENCE_MS))
+      throw new Failure(400, 'INVALID_DRAFT', 'The date of this draft is in the future. Save it again to send it now.')
+    // Checked first, since other checks fail as well for a draft in the trash.
+    const revisions = await requests.revisions
+    if (!isOnlyRevision(draft.id, revisions.ids))
       throw draftChanged(
         'The draft changed or multiple revisions exist. Refresh and resolve earlier revisions before sending.',
       )
-    const plan = sendPlan(draft, await reading.options, sender, heldUntil)
-    const needsReading = heldUntil !== undefined || needsConfirmation(draft.deliveryOptions)
-    return { draft: { draft, ...plan, heldUntil, needsReading }, state: revisions.state }
-  }
-
-  /** Mail has changed since: the state at which a draft is still the only revision, and nobody sends it. */
-  async #stateToReserveAt({ id, draftId }: Revision): Promise<string | undefined> {
-    const revisions = awaitLater(findRevisions(this.#drafts.mail, draftId))
-    const marks = awaitLater(this.#drafts.readMetadata(id, draftId))
-    const { ids, state } = await revisions
-    const isFree = isOnly(id, ids) && (await marks)?.keywords.includes(SEND_PENDING) === false
-    return isFree ? state : undefined
-  }
-
-  /** Wins the right to the one attempt to send a revision, or throws. */
-  async #reserved(ready: Promise<{ draft: ReservedDraft; state: string }>): Promise<ReservedDraft> {
-    const { draft: reserved, state } = await ready
-    const { id, draftId } = reserved.draft
-    const written = await this.#drafts.updateMetadata(
-      id,
-      state,
-      { [`keywords/${SEND_PENDING}`]: true },
-      { basis: { ids: 'all', reread: () => this.#stateToReserveAt(reserved.draft) }, timeout: RESERVING },
-    )
-    // Some servers accept a keyword and do not keep it; then it would stop nobody else. Others look at the state first
-    // and write a moment later, so that two can reserve a draft at once: whoever did not write last gives it back.
-    const now = await this.#drafts.readMetadata(id, draftId).catch(() => null)
-    const isMine = now && (now.state === written.state || (await this.#drafts.isUnchanged(id, written.state)))
-    if (isMine && [SEND_PENDING, '$draft'].every((each) => now.keywords.includes(each))) return reserved
-    // An IMAP provider lets only one reserve a draft, so it can be given back later, too, when the line breaks here.
-    const isCertain = now === null && this.#drafts.mail.connection.server.kind === 'imap'
-    const released = await (isCertain ? this.#givenBack(reserved.draft) : this.#release(reserved.draft))
-    if (isMine && !now.keywords.includes(SEND_PENDING) && released) throw sendRejected(`Nothing was sent: ${TAG_LIMIT}`)
-    throw sendUncertain()
-  }
-
-  get #unsubmitted(): ExpiringCache<true> {
-    return unsubmitted(this.#drafts.mail.connection.session)
-  }
-
-  #nameOf({ id }: Revision): string {
-    return `${this.#drafts.mail.account.id} ${id}`
-  }
-
-  /** Gives back a reservation under which nothing was submitted: now, or when somebody asks for the draft again. */
-  async #givenBack(revision: Revision): Promise<boolean> {
-    const released = await this.#release(revision)
-    if (released === false) this.#unsubmitted.set(this.#nameOf(revision), true)
-    return released === true
+    const plan = sendPlan(draft, await requests.options, sender, holdUntilTime)
+    const needsStatus = holdUntilTime !== undefined || needsConfirmation(draft.deliveryOptions)
+    return { draft: { draft, ...plan, holdUntilTime, needsStatus }, state: revisions.state }
   }
 
   /**
-   * Gives a reservation back. Only its holder may, and only when nothing was submitted. Nothing when it may have been
-   * given back, and somebody else may hold it by now.
+   * Called when mail has changed since the first read. Returns the new state, or undefined if the draft has another
+   * revision or is already being sent.
+   */
+  async #readNewState({ id, draftId }: Revision): Promise<string | undefined> {
+    const revisions = awaitLater(findRevisions(this.#drafts.mail, draftId))
+    const metadataRequest = awaitLater(this.#drafts.readMetadata(id, draftId))
+    const { ids, state } = await revisions
+    const canBeReserved = isOnlyRevision(id, ids) && (await metadataRequest)?.keywords.includes(SEND_PENDING) === false
+    return canBeReserved ? state : undefined
+  }
+
+  /** Reserves a revision for a single attempt to send it. Throws if somebody else has reserved it. */
+  async #reserve(preparation: Promise<{ draft: ReservedDraft; state: string }>): Promise<ReservedDraft> {
+    const { draft: reserved, state } = await preparation
+    const { id, draftId } = reserved.draft
+    const result = await this.#drafts.updateMetadata(
+      id,
+      state,
+      { [`keywords/${SEND_PENDING}`]: true },
+      { basis: { ids: 'all', reread: () => this.#readNewState(reserved.draft) }, timeout: RESERVATION_TIMEOUT_MS },
+    )
+    // Check that the reservation is effective. Some servers accept a keyword but don't save it. Others check the state
+    // a moment before they write, so that two devices can reserve a draft at the same time. The one that didn't write
+    // last releases it.
+    const metadata = await this.#drafts.readMetadata(id, draftId).catch(() => null)
+    const isOwnReservation =
+      metadata && (metadata.state === result.state || (await this.#drafts.isUnchanged(id, result.state)))
+    if (isOwnReservation && [SEND_PENDING, '$draft'].every((each) => metadata.keywords.includes(each))) return reserved
+    // With IMAP providers, only one device can reserve a draft. So even if the connection breaks here, the reservation
+    // can be released later.
+    const canReleaseLater = metadata === null && this.#drafts.mail.connection.server.kind === 'imap'
+    const isReleased = await (canReleaseLater
+      ? this.#releaseUnsubmitted(reserved.draft)
+      : this.#release(reserved.draft))
+    if (isOwnReservation && !metadata.keywords.includes(SEND_PENDING) && isReleased)
+      throw sendRejected(`Nothing was sent: ${TAG_LIMIT}`)
+    throw sendUncertain()
+  }
+
+  get #unreleasedDrafts(): ExpiringCache<true> {
+    return unreleasedDrafts(this.#drafts.mail.connection.session)
+  }
+
+  #cacheKey({ id }: Revision): string {
+    return `${this.#drafts.mail.account.id} ${id}`
+  }
+
+  /**
+   * Releases the reservation of a draft that was not submitted. If that fails, it is tried again the next time somebody
+   * requests its status.
+   */
+  async #releaseUnsubmitted(revision: Revision): Promise<boolean> {
+    const isReleased = await this.#release(revision)
+    if (isReleased === false) this.#unreleasedDrafts.set(this.#cacheKey(revision), true)
+    return isReleased === true
+  }
+
+  /**
+   * Releases a reservation. Only call this for one's own reservations, and only if nothing was submitted. Returns
+   * undefined if it may have been released, so that somebody else may have reserved the draft by now.
    */
   async #release({ id, draftId }: Revision): Promise<boolean | undefined> {
-    let unanswered: string | undefined
-    for (let tries = 0; tries < MOST_RELEASES; tries++) {
+    let unconfirmedState: string | undefined
+    for (let attempts = 0; attempts < MAX_RELEASES; attempts++) {
       try {
-        const now = await this.#drafts.readMetadata(id, draftId)
-        if (!now?.keywords.includes(SEND_PENDING)) return true
-        if (unanswered !== undefined && unanswered !== now.state) return undefined
+        const metadata = await this.#drafts.readMetadata(id, draftId)
+        if (!metadata?.keywords.includes(SEND_PENDING)) return true
+        if (unconfirmedState !== undefined && unconfirmedState !== metadata.state) return undefined
         await this.#drafts
-          .updateMetadata(id, now.state, { [`keywords/${SEND_PENDING}`]: null })
+          .updateMetadata(id, metadata.state, { [`keywords/${SEND_PENDING}`]: null })
           .catch((error: Failure) => {
-            if (error.code !== 'DRAFT_CHANGED' && !turnedAway(error)) unanswered = now.state
+            if (error.code !== 'DRAFT_CHANGED' && !isUnprocessed(error)) unconfirmedState = metadata.state
             throw error
           })
         return true
       } catch {
-        // Mail that arrives meanwhile or a lost answer: the next read tells how the revision stands.
+        // Other mail has changed or the response was lost. The next read shows the current keywords.
       }
     }
-    return unanswered === undefined ? false : undefined
+    return unconfirmedState === undefined ? false : undefined
   }
 
   async #submit({ id, files }: StoredDraft, args: JsonObject): Promise<Attempt> {
@@ -223,58 +240,60 @@ export class SubmissionJmap {
       const responses = await postMethods(
         connection,
         [MAIL, SUBMISSION],
-        [['EmailSubmission/set', { ...args, accountId }, SUBMISSION_CALL]],
-        { timeout: HANDING_OVER + timeoutForFiles(files) },
+        [['EmailSubmission/set', { ...args, accountId }, SUBMISSION_CALL_ID]],
+        { timeout: SUBMISSION_TIMEOUT_MS + timeoutForFiles(files) },
       )
-      return attempted(responses, accountId, id)
+      return parseAttempt(responses, accountId, id)
     } catch (error) {
-      return { kind: turnedAway(error) ? 'turned away' : 'unknown' }
+      return { kind: isUnprocessed(error) ? 'unprocessed' : 'unknown' }
     }
   }
 
   /**
-   * Reads a new submission once: mail servers also take messages that they can give to nobody. Nothing where the server
-   * has forgotten it by now.
+   * Reads a new submission once, since mail servers also accept messages that they can't deliver to anyone. Returns
+   * undefined if the server no longer has it.
    */
-  async #confirmed({ id, draftId }: Revision, now: number): Promise<SendStatus | undefined> {
+  async #readStatus({ id, draftId }: Revision, now: number): Promise<SendStatus | undefined> {
     const status = await this.status(id, draftId, now).catch((error: unknown) => {
       throw error instanceof Failure && error.code === 'SEND_REJECTED' ? error : sendUncertain()
     })
-    // Another tab or computer has found before that it reached nobody.
+    // Another tab or device has already restored the draft, since it reached nobody.
     if (status.status === 'not-started') throw notDelivered([])
     return status.status === 'unknown' ? undefined : status
   }
 
   /**
-   * Makes a message that reached nobody a draft again, then removes its submission: without that, a message among the
-   * sent ones would count as sent. Whoever asks meanwhile does the same, so each write depends on what was read with it.
+   * Turns a message that reached nobody back into a draft, then deletes its submission. In the other order, it would
+   * count as sent as long as it is in the Sent folder. Other tabs may do the same at the same time, so each write
+   * depends on what was read with it.
    */
-  async #takenBack({ id, draftId }: Revision, { refused }: Undeliverable, now: number): Promise<SendStatus> {
-    for (let tries = 0; tries < MOST_RETURNS; tries++) {
-      const reading = {
-        marks: awaitLater(this.#drafts.readMetadata(id, draftId)),
-        standing: awaitLater(this.#submissions.status(id, draftId, now)),
+  async #restoreUndelivered({ id, draftId }: Revision, { refused }: Undeliverable, now: number): Promise<SendStatus> {
+    for (let attempts = 0; attempts < MAX_RESTORES; attempts++) {
+      const requests = {
+        metadata: awaitLater(this.#drafts.readMetadata(id, draftId)),
+        status: awaitLater(this.#submissions.status(id, draftId, now)),
         options: awaitLater(this.#drafts.mail.writingOptions()),
       }
       try {
-        const marks = await reading.marks
-        const standing = await reading.standing
-        if (standing.status === 'not-started') throw notDelivered(refused)
-        if (standing.status !== 'undeliverable') return standing
-        const folder = returnFolder(await reading.options)
-        if (!marks || !folder) break
-        if (!isDraftAgain(marks, folder)) await this.#drafts.updateMetadata(id, marks.state, draftAgain(folder))
-        await this.#forget(standing.submissionId)
+        const metadata = await requests.metadata
+        const status = await requests.status
+        if (status.status === 'not-started') throw notDelivered(refused)
+        if (status.status !== 'undeliverable') return status
+        const folderId = findDraftFolder(await requests.options)
+        if (!metadata || !folderId) break
+        if (!isRestored(metadata, folderId))
+          await this.#drafts.updateMetadata(id, metadata.state, restorePatch(folderId))
+        await this.#deleteSubmission(status.submissionId)
         throw notDelivered(refused)
       } catch (error) {
         if (error instanceof Failure && (error.status === 401 || error.code === 'SEND_REJECTED')) throw error
-        // Mail that arrives meanwhile or a lost answer: the next read tells how the message stands.
+        // Other mail has changed or the response was lost. The next read shows the current status.
       }
     }
     throw sendUncertain()
   }
 
-  async #forget(submissionId: string): Promise<void> {
+  async #deleteSubmission(submissionId: string): Promise<void> {
     const { connection, account } = this.#drafts.mail
     const args = { destroy: [submissionId] }
     const using = [MAIL, SUBMISSION]
@@ -283,12 +302,12 @@ export class SubmissionJmap {
       accountId: account.id,
       args,
       using,
-      callId: SUBMISSION_CALL,
+      callId: SUBMISSION_CALL_ID,
     })
   }
 }
 
-/** How a revision stands. That can be asked where sending is off by now, unless there is something to take back. */
+/** Returns the status of a revision. Works even if sending has been disabled, unless a draft has to be restored. */
 export async function sendStatus(
   connection: JmapConnection,
   accountId: unknown,
@@ -296,27 +315,27 @@ export async function sendStatus(
   draftId: unknown,
   now: number,
 ): Promise<SendStatus> {
-  const standing = await new Submissions(connection, accountId).status(id, draftId, now)
-  const isSettled = standing.status !== 'undeliverable' && unsubmitted(connection.session).count() === 0
-  if (isSettled) return standing
+  const status = await new Submissions(connection, accountId).status(id, draftId, now)
+  const isFinal = status.status !== 'undeliverable' && unreleasedDrafts(connection.session).count() === 0
+  if (isFinal) return status
   return new SubmissionJmap(connection, accountId).status(id, draftId, now)
 }
 
-function isOnly(id: string, revisions: string[]): boolean {
+function isOnlyRevision(id: string, revisions: string[]): boolean {
   return revisions.length === 1 && revisions[0] === id
 }
 
-/** Gives back the refusal of a draft that is no longer as it was read. */
-function overtaken(error: unknown): Failure {
-  if (error instanceof Failure && OVERTAKEN.includes(error.code)) return error
+/** Returns the failure if the draft has changed since it was read. */
+function toChangedFailure(error: unknown): Failure {
+  if (error instanceof Failure && CHANGED_CODES.includes(error.code)) return error
   throw error
 }
 
-function accepted({ id, filed }: { id: string; filed: boolean }): SendStatus {
+function acceptedStatus({ id, isFiled }: { id: string; isFiled: boolean }): SendStatus {
   return {
     status: 'accepted',
     submissionId: id,
-    ...(!filed && {
+    ...(!isFiled && {
       warning: 'Submitted, but the Sent-folder update was not confirmed. Do not send it again.',
     }),
   }

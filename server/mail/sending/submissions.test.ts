@@ -12,7 +12,7 @@ import { Submissions } from './submissions.ts'
 
 const draftId = '11111111-2222-4333-8444-555555555555'
 
-test('a letter that another computer has sent is found at providers that find nothing by our headers', async () => {
+test('finds a message that another device has sent, even if the provider cannot search for our headers', async () => {
   const endpoint = { host: 'mail.test', port: 993 }
   const entry = { id: 'mail', password: true, sending: true, imap: endpoint, smtp: { ...endpoint, port: 465 } }
   const server = bridgedServer(entry, false) as ServerEntry
@@ -34,7 +34,7 @@ test('a letter that another computer has sent is found at providers that find no
   mailbox.deliver('Sent', `Subject: Hello\r\nX-Tavro-Draft-Id: ${draftId}\r\n\r\nHello\r\n`, ['\\Seen'])
   expect(await status()).toEqual({ status: 'accepted' })
 
-  // Whoever sent it could not file it, and the provider keeps a copy by itself.
+  // The draft could not be moved to the Sent folder, but the provider has saved a copy there.
   const [copy] = mailbox.folders.get('Sent')!.messages
   mailbox.deliver('Drafts', copy!.source, ['\\Draft', SEND_PENDING], new Date(Date.now() - 4 * 3_600_000))
   expect(await status()).toMatchObject({ status: 'accepted', warning: expect.stringContaining('Do not send it again') })

@@ -22,9 +22,9 @@ import {
 
 const DRAFT_ID = /^[0-9a-f-]{36}$/i
 const SENDING_DISABLED = [403, 'SENDING_DISABLED', 'Sending is not enabled for this connection.'] as const
-/** Messages among the sent ones that are looked at one by one. */
-const NEWEST = 50
-const STATE_PROPERTIES = [
+/** The number of newest messages in the Sent folder that are searched for a draft. */
+const MAX_SENT_MESSAGES = 50
+const MESSAGE_PROPERTIES = [
   'id',
   'keywords',
   'mailboxIds',
@@ -34,27 +34,27 @@ const STATE_PROPERTIES = [
   deliveryHeader,
   receiptHeader,
 ]
-const STATUS_PROPERTIES = ['id', 'emailId', 'undoStatus', 'deliveryStatus', 'sendAt', 'envelope']
+const SUBMISSION_PROPERTIES = ['id', 'emailId', 'undoStatus', 'deliveryStatus', 'sendAt', 'envelope']
 
 const readRules: ReadRules = {
   methods: { 'EmailSubmission/query': [MAIL, SUBMISSION], 'EmailSubmission/get': [MAIL, SUBMISSION] },
   readOnly: [405, 'METHOD_NOT_ALLOWED', 'Submission operation unavailable.'],
-  // Somebody else's mail may be shared with all but its sending.
+  // A shared account may allow everything but sending.
   errors: { forbidden: SENDING_DISABLED },
   failed: SEND_UNCERTAIN,
 }
 
-/** The drafts of an account from which mail can be sent; any other is refused. */
-export function sendingDrafts(connection: JmapConnection, accountId: unknown): DraftJmap {
+/** Returns the drafts of an account. Throws if nothing can be sent from it. */
+export function draftsForSending(connection: JmapConnection, accountId: unknown): DraftJmap {
   const drafts = new DraftJmap(connection, accountId)
   if (connection.server.sending !== true || !drafts.mail.supports(SUBMISSION)) throw new Failure(...SENDING_DISABLED)
   return drafts
 }
 
-/** What the mail server knows of sent mail. It can be looked up even where sending is off by now. */
+/** Reads submissions from the mail server, even if sending has been disabled. */
 export class Submissions {
   readonly #mail: ReadOnlyJmap
-  /** One method call that changes nothing. */
+  /** Calls a read-only method. */
   readonly call: ReadCall
 
   constructor(connection: JmapConnection, accountId: unknown) {
@@ -64,10 +64,10 @@ export class Submissions {
     this.call = readCall(connection, this.#mail.account.id, readRules)
   }
 
-  /** The message of a draft, wherever it is kept by now. */
+  /** Returns the message of a draft, in whatever folder it is. */
   async owned(id: unknown, draftId: unknown): Promise<JsonObject> {
     checkDraft(id, draftId)
-    const email = await this.#mail.email(id, { properties: STATE_PROPERTIES })
+    const email = await this.#mail.email(id, { properties: MESSAGE_PROPERTIES })
     if (!email || email[draftIdHeader] !== draftId)
       throw draftChanged('The saved message is no longer available. Refresh before continuing.')
     return email
@@ -79,24 +79,24 @@ export class Submissions {
     const query = this.call('EmailSubmission/query', { filter: { emailIds: [id] }, limit: 2 })
     const submissions = this.call('EmailSubmission/get', {
       ids: resultReference(query, '/ids'),
-      properties: STATUS_PROPERTIES,
+      properties: SUBMISSION_PROPERTIES,
     })
     const email = await message.catch((error: Failure) => error)
-    if (email instanceof Error) return this.#sentElsewhere(draftId, email)
+    if (email instanceof Error) return this.#findSentCopy(draftId, email)
     const { ids } = await query
     if (!Array.isArray(ids)) throw sendUncertain()
-    if (ids.length === 0) return (await this.#filedAsSent(email)) ?? this.#unsubmitted(draftId, email, now)
+    if (ids.length === 0) return (await this.#sentStatus(email)) ?? this.#unsubmittedStatus(draftId, email, now)
     const { list } = await submissions
-    const all = Array.isArray(list) ? list.filter(isObject).filter(({ emailId }) => emailId === id) : []
-    const standings = all.map((submission) => submittedStatus(email, submission, now))
-    // One that reached nobody may still be there when the message has been sent again.
-    const standing = standings.find(({ status }) => status !== 'undeliverable') ?? standings[0]
-    if (!standing) throw sendUncertain()
-    return standing
+    const matches = Array.isArray(list) ? list.filter(isObject).filter(({ emailId }) => emailId === id) : []
+    const statuses = matches.map((submission) => submittedStatus(email, submission, now))
+    // If the message was sent again, there may still be an earlier submission that reached nobody.
+    const status = statuses.find(({ status }) => status !== 'undeliverable') ?? statuses[0]
+    if (!status) throw sendUncertain()
+    return status
   }
 
-  /** Which of these messages wait for the time at which they shall leave. */
-  async scheduled(emailIds: string[], now: number): Promise<string[]> {
+  /** Returns those of the messages that are scheduled for later. */
+  async findScheduled(emailIds: string[], now: number): Promise<string[]> {
     const query = this.call('EmailSubmission/query', { filter: { emailIds, undoStatus: 'pending' } })
     const submissions = this.call('EmailSubmission/get', {
       ids: resultReference(query, '/ids'),
@@ -108,50 +108,56 @@ export class Submissions {
     return emailIds.filter((id) => waiting.some(({ emailId }) => emailId === id))
   }
 
-  /** Providers may keep a copy of what leaves: a draft that has one is not open, though nobody could file it. */
-  async #unsubmitted(draftId: unknown, email: JsonObject, now: number): Promise<SendStatus> {
+  /**
+   * Some providers save a copy of sent messages themselves. If there is one, the draft was sent, even if it could not
+   * be moved to the Sent folder.
+   */
+  async #unsubmittedStatus(draftId: unknown, email: JsonObject, now: number): Promise<SendStatus> {
     const status = unsubmittedStatus(email, now)
-    if (!status.isOver || !(await this.#isAmongSent(draftId))) return status
+    if (!status.isOver || !(await this.#isInSentFolder(draftId))) return status
     return { status: 'accepted', warning: NOT_FILED }
   }
 
   /**
-   * A message that is gone may have been sent by another computer, or before this server was started again: at IMAP
-   * providers it has another id in another folder. When it is not among the sent ones either, the error stands.
+   * Called if a message no longer exists. Another device may have sent it: with IMAP providers it then has another id
+   * in another folder. If it isn't in the Sent folder either, the error is thrown.
    */
-  async #sentElsewhere(draftId: unknown, error: Failure): Promise<SendStatus> {
-    if (error.code !== 'DRAFT_CHANGED' || !(await this.#isAmongSent(draftId))) throw error
+  async #findSentCopy(draftId: unknown, error: Failure): Promise<SendStatus> {
+    if (error.code !== 'DRAFT_CHANGED' || !(await this.#isInSentFolder(draftId))) throw error
     return { status: 'accepted' }
   }
 
-  async #isAmongSent(draftId: unknown): Promise<boolean> {
+  async #isInSentFolder(draftId: unknown): Promise<boolean> {
     const { items } = await this.#mail.mailboxes()
     const inMailbox = items.find(({ role }) => role === 'sent')?.id
     if (!inMailbox) return false
-    const [, name] = draftIdHeader.split(':')
-    // Not every server finds messages by our headers, and some say so by finding none.
+    const [, headerName] = draftIdHeader.split(':')
+    // Some servers can't search for Tavro's headers, and return an empty result instead of an error.
     return (
       (await this.#hasSent(draftId, { inMailbox })) ||
-      (await this.#hasSent(draftId, { inMailbox, header: [name, draftId] }))
+      (await this.#hasSent(draftId, { inMailbox, header: [headerName, draftId] }))
     )
   }
 
-  /** Whether a draft is among the newest messages of a kind, and no draft any more. */
+  /** Whether one of the newest messages that match a filter is the sent form of a draft. */
   async #hasSent(draftId: unknown, filter: JsonObject): Promise<boolean> {
-    const limit = Math.min(NEWEST, this.#mail.connection.session.batchSize)
+    const limit = Math.min(MAX_SENT_MESSAGES, this.#mail.connection.session.batchSize)
     const sort = [{ property: 'receivedAt', isAscending: false }]
     const query = this.#mail.call('Email/query', { filter, sort, limit })
-    const found = this.#mail.call('Email/get', { ids: resultReference(query, '/ids'), properties: STATE_PROPERTIES })
-    const { list } = await found.catch((): JsonObject => ({}))
+    const emailRequest = this.#mail.call('Email/get', {
+      ids: resultReference(query, '/ids'),
+      properties: MESSAGE_PROPERTIES,
+    })
+    const { list } = await emailRequest.catch((): JsonObject => ({}))
     const emails = Array.isArray(list) ? list.filter(isObject) : []
     return emails.some((email) => email[draftIdHeader] === draftId && !trueKeys(email.keywords).includes('$draft'))
   }
 
   /**
-   * Servers may forget a submission once the message has left (RFC 8621, section 7). Then its place tells: only a
-   * submission that succeeded takes a reserved draft to the sent messages.
+   * Servers may delete a submission after sending the message (RFC 8621, section 7). Then its folder is the proof,
+   * since only a successful submission moves a reserved draft to the Sent folder.
    */
-  async #filedAsSent(email: JsonObject): Promise<SendStatus | undefined> {
+  async #sentStatus(email: JsonObject): Promise<SendStatus | undefined> {
     const keywords = trueKeys(email.keywords)
     if (!keywords.includes(SEND_PENDING) || keywords.includes('$draft') || keywords.includes(SEND_CANCELED)) return
     const { items } = await this.#mail.mailboxes()

@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, expect, test } from 'vitest'
-import { TestClient } from '../../../mailserver/client.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
+import { TestClient } from '../../../mailserver/test-client.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { FILES } from '../../jmap/capabilities.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'

@@ -5,11 +5,11 @@ import { Failure } from '../../lib/failure.ts'
 import { draftHtml } from '../drafts/draft-html.ts'
 
 /**
- * The content of a template as it is kept: with harmless HTML, and its members always in the same order. What was stored
- * is clean already: nobody else can write there, and cleaning a full library takes seconds.
+ * Validates the content of a template and returns it in the form in which it is stored. Stored HTML isn't sanitized
+ * again: nobody else can write there, and it would take seconds for a full library.
  */
-export function templateContent(given: unknown, { stored = false } = {}): TemplateContent {
-  const { title, category, subject, body, html, favorite } = asObject(given)
+export function templateContent(input: unknown, { stored = false } = {}): TemplateContent {
+  const { title, category, subject, body, html, favorite } = asObject(input)
   if (
     !isPlainTextLine(title, TEMPLATE_TEXT_LIMITS.title) ||
     title.trim() === '' ||
@@ -19,36 +19,36 @@ export function templateContent(given: unknown, { stored = false } = {}): Templa
     (html !== undefined && !isPlainText(html, TEMPLATE_TEXT_LIMITS.html)) ||
     typeof favorite !== 'boolean'
   )
-    throw tooLong()
-  const clean = html === undefined || stored ? html : harmless(html)
-  if (isBlankTemplate({ subject, body, html: clean }))
+    throw invalidText()
+  const cleanHtml = html === undefined || stored ? html : sanitizeTemplateHtml(html)
+  if (isBlankTemplate({ subject, body, html: cleanHtml }))
     throw new Failure(400, 'INVALID_TEMPLATE', 'Add a subject or message content to the template.')
   return {
     title: title.trim(),
     category: category.trim(),
     subject,
     body: body.replaceAll('\r\n', '\n'),
-    ...(clean !== undefined && { html: clean }),
+    ...(cleanHtml !== undefined && { html: cleanHtml }),
     favorite,
   }
 }
 
-/** Several as they came from the page. */
-export function cleanedContents(given: unknown[]): TemplateContent[] {
-  return given.map((each) => templateContent(each))
+/** For several templates from the page. Called in a thread. */
+export function sanitizeContents(inputs: unknown[]): TemplateContent[] {
+  return inputs.map((each) => templateContent(each))
 }
 
-/** Cleaning can make it longer, and what is kept has to pass again whenever it is read. */
-function harmless(html: string): string {
+/** Checks the size after sanitizing, which can make the text longer. Otherwise it could not be read again. */
+function sanitizeTemplateHtml(html: string): string {
   try {
     const clean = draftHtml(html)
     if (isPlainText(clean, TEMPLATE_TEXT_LIMITS.html)) return clean
   } catch (error) {
     if (!(error instanceof Failure) || error.code !== 'INVALID_DRAFT') throw error
   }
-  throw tooLong()
+  throw invalidText()
 }
 
-export function tooLong(): Failure {
+export function invalidText(): Failure {
   return new Failure(400, 'INVALID_TEMPLATE', 'Add a title and keep the template within the text limits.')
 }

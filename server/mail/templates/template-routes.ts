@@ -6,23 +6,26 @@ import type { Scope } from '../../vault/scope-files.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import type { MailTemplateStore } from './mail-templates.ts'
 
-/** A full library, as an import brings it. */
-const LIBRARY_LIMIT = 4_194_304
+/** Enough to import a full library. */
+const MAX_LIBRARY_BYTES = 4_194_304
 
-const storage = vault('TEMPLATES_UNAVAILABLE', 'Saved templates require persistent storage on this Tavro installation.')
+const vaultGuard = vault(
+  'TEMPLATES_UNAVAILABLE',
+  'Saved templates require persistent storage on this Tavro installation.',
+)
 
-/** Without a store every request is refused by its first guard. */
+/** If `templates` is undefined, the `storage` guard rejects all requests. */
 export function templateRoutes(templates: MailTemplateStore | undefined): Route[] {
   return [
-    get('api/mail-templates', [storage], async (exchange) => {
+    get('api/mail-templates', [vaultGuard], async (exchange) => {
       const scope = await templateScope(exchange, exchange.query.get('accountId'))
-      // A full library takes a while to read.
+      // Reading a full library takes a while.
       await waitForUserTurn()
       return templates!.list(scope)
     }),
     post(
       'api/mail-templates',
-      [storage, originCheck, csrf('Reconnect before changing templates.'), ...largeBody(LIBRARY_LIMIT)],
+      [vaultGuard, originCheck, csrf('Reconnect before changing templates.'), ...largeBody(MAX_LIBRARY_BYTES)],
       async (exchange) => {
         const accountId = exchange.body.accountId ?? exchange.query.get('accountId')
         return templates!.act(await templateScope(exchange, accountId), exchange.body.action)
@@ -31,7 +34,7 @@ export function templateRoutes(templates: MailTemplateStore | undefined): Route[
   ]
 }
 
-/** The account that keeps its templates; only where messages are written there is a use for them. */
+/** Returns the scope of an account. Throws if no messages can be written in it, since it then needs no templates. */
 async function templateScope({ mailServer }: Pick<SignedInExchange, 'mailServer'>, accountId: unknown): Promise<Scope> {
   const mail = new ReadOnlyJmap(mailServer, accountId)
   const { draftsEnabled } = await mail.writingOptions()

@@ -37,15 +37,15 @@ const ends: (() => void)[] = []
 
 /** Subscribes to the reminders of a connection and records the calls. */
 function listen(connectionId: string) {
-  const heard: string[] = []
+  const calls: string[] = []
   const end = subscribeCalendarAlerts({
     ...{ accounts: ['b'], connectionId, connectionVersion: '1' },
-    ready: () => heard.push('ready'),
-    error: () => heard.push('error'),
-    notice: ({ id }) => heard.push(`${id}`),
+    ready: () => calls.push('ready'),
+    error: () => calls.push('error'),
+    notice: ({ id }) => calls.push(`${id}`),
   })
   ends.push(end)
-  return { heard, end }
+  return { heard: calls, end }
 }
 
 const open = () => streams.filter(({ readyState }) => readyState !== FakeStream.CLOSED)

@@ -4,7 +4,7 @@ import { isCalendarWritable } from '../../events/calendar-rights.ts'
 import { localTimeZone } from '../../lib/local-date-time.ts'
 import { CheckField } from '../../ui/Field.tsx'
 import { ManagerDialog } from '../../ui/manager/ManagerDialog.tsx'
-import { type ManagerWords, useManager } from '../../ui/manager/use-manager.ts'
+import { type ManagerTexts, useManager } from '../../ui/manager/use-manager.ts'
 import { CalendarFields } from './CalendarFields.tsx'
 import { NEW_CALENDAR_COLOR } from './calendar-colors.ts'
 import './calendar-manager.css'
@@ -17,7 +17,7 @@ interface CalendarManagerDialogProps {
   onChanged(id: string, deleted: boolean): void
 }
 
-const WORDS: ManagerWords = {
+const TEXTS: ManagerTexts = {
   label: 'Calendar',
   short: 'calendar',
   create: 'Create a new calendar',
@@ -40,7 +40,7 @@ const WORDS: ManagerWords = {
 /** Creates, changes and deletes the calendars of an account. */
 export function CalendarManagerDialog({ source, account, onClose, onChanged }: CalendarManagerDialogProps) {
   const manager = useManager<CalendarItem, Required<CalendarSettings>>({
-    words: WORDS,
+    texts: TEXTS,
     toForm,
     read: (signal) => source.manager(account, signal),
     write: (change) => source.manage(account, change),

@@ -2,12 +2,12 @@ import { useState } from 'react'
 import type { AddressBookAction, AddressBookManagerView } from '../../../shared/contacts/contacts.ts'
 import { Field } from '../../ui/Field.tsx'
 import { ManagerDialog } from '../../ui/manager/ManagerDialog.tsx'
-import { type ManagedChange, type ManagerWords, useManager } from '../../ui/manager/use-manager.ts'
+import { type ManagedChange, type ManagerTexts, useManager } from '../../ui/manager/use-manager.ts'
 import { SharingDialog } from '../../ui/sharing/SharingDialog.tsx'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { BOOK_SHARING } from './book-sharing.ts'
 
-const WORDS: ManagerWords = {
+const TEXTS: ManagerTexts = {
   label: 'Address book',
   short: 'book',
   create: 'Create a new address book',
@@ -17,7 +17,7 @@ const WORDS: ManagerWords = {
   discard: 'Discard name edits',
   discardQuestion: 'Discard unsaved name edits?',
   reload: 'Discard edits & reload books',
-  reloadsAtOnce: true,
+  reloadsImmediately: true,
   notSaved: 'The address book could not be changed.',
   default: {
     is: 'Default for new contacts.',
@@ -34,7 +34,7 @@ export function AddressBooksDialog({ onClose }: { onClose(): void }) {
   const { source, accountId } = useContactAccount()
   const [sharing, setSharing] = useState(false)
   const manager = useManager<AddressBookManagerView['items'][number], { name: string }>({
-    words: WORDS,
+    texts: TEXTS,
     toForm: (book) => ({ name: book?.name ?? '' }),
     read: (signal) => source.bookManager(accountId, signal),
     write: (change) => source.manageBook(accountId, actionOf(change)),

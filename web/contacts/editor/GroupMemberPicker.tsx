@@ -35,7 +35,7 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
   const { matches, state } = useContactSearch({
     contacts: source,
     accountId: searchAccountId,
-    words: query.trim(),
+    searchText: query.trim(),
     isEnough: (found) => toCandidates(found).length === MAX_CANDIDATES,
   })
   const names = useMemberNames(id, matches)

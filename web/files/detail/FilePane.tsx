@@ -11,30 +11,30 @@ import { IconButton } from '../../ui/IconButton.tsx'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { workspaceScope } from '../../workspace/account.ts'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
-import { fileActions, previewOf } from '../file-actions.ts'
-import { fileDateText, fileKindLabel, fileSizeText, shownName } from '../file-texts.ts'
-import { FilePicture } from '../pictures/FilePicture.tsx'
+import { fileActions, previewState } from '../file-actions.ts'
+import { displayName, fileDateText, fileKindLabel, fileSizeText } from '../file-texts.ts'
+import { FileThumbnail } from '../thumbnails/FileThumbnail.tsx'
 import { useFiles } from '../use-files.ts'
 import './file-pane.css'
 
-/** What is known of the open item, and what can be done with it. */
+/** Shows the details of the open item, and its actions. */
 export function FilePane() {
-  const item = useStore(useFiles(), ({ open }) => open)
+  const item = useStore(useFiles(), ({ openItem }) => openItem)
   return item && <OpenFile key={item.id} item={item} />
 }
 
 function OpenFile({ item }: { item: FileItem }) {
   const files = useFiles()
   const { accountId, collection } = useStore(files, ({ view }) => view)
-  // What may be done changes with these.
+  // The actions depend on these.
   useStore(files.list, ({ lastPage }) => lastPage)
   useStore(files.library, ({ value }) => value)
-  const heading = useRef<HTMLHeadingElement>(null)
+  const title = useRef<HTMLHeadingElement>(null)
   const scroller = useRef<HTMLDivElement>(null)
   useScrollMemory(scroller, workspaceScope(useSource()), 'file-detail-scroll', JSON.stringify([accountId, item.id]), {
     ready: useSection() === 'files',
   })
-  useEffect(() => heading.current?.focus({ preventScroll: true }), [])
+  useEffect(() => title.current?.focus({ preventScroll: true }), [])
   const actions = fileActions(files, item)
   const { open, preview, document, favorite, download, ...changes } = actions
   return (
@@ -50,8 +50,8 @@ function OpenFile({ item }: { item: FileItem }) {
       <div ref={scroller} className="scroller">
         <Cover item={item} preview={preview} />
         <div className="file-title">
-          <h2 ref={heading} tabIndex={-1} dir="auto">
-            {shownName(item)}
+          <h2 ref={title} tabIndex={-1} dir="auto">
+            {displayName(item)}
           </h2>
           <IconButton
             name="star"
@@ -98,9 +98,9 @@ function OpenFile({ item }: { item: FileItem }) {
   )
 }
 
-/** The file as it looks; a press shows all of it. */
+/** A thumbnail of the file. A click opens the preview. */
 function Cover({ item, preview }: { item: FileItem; preview: Action }) {
-  const picture = <FilePicture item={item} />
+  const picture = <FileThumbnail item={item} />
   if (!preview.allowed) return <div className="file-cover">{picture}</div>
   return (
     <button type="button" className="file-cover" tabIndex={-1} aria-hidden="true" onClick={preview.run}>
@@ -121,13 +121,13 @@ function actionButton({ id, icon, label, group, run }: Action) {
 function Download({ item, action }: { item: FileItem; action: Action }) {
   const { downloads } = useFiles()
   const { busy, target, error } = useStore(downloads, (state) => state)
-  const isThis = target === item.id
-  if (!action.allowed) return item.kind !== 'folder' && <p className="note">{whyNot(item)}</p>
+  const isTarget = target === item.id
+  if (!action.allowed) return item.kind !== 'folder' && <p className="note">{unavailableReason(item)}</p>
   return (
     <>
-      <button type="button" className="primary" disabled={busy} aria-busy={busy && isThis} onClick={action.run}>
+      <button type="button" className="primary" disabled={busy} aria-busy={busy && isTarget} onClick={action.run}>
         <Icon name="download" />
-        {busy && isThis ? 'Preparing...' : action.label}
+        {busy && isTarget ? 'Preparing...' : action.label}
       </button>
       {busy && (
         <button type="button" onClick={downloads.cancel}>
@@ -135,20 +135,20 @@ function Download({ item, action }: { item: FileItem; action: Action }) {
         </button>
       )}
       <p className="note">Track or cancel downloads {downloadLocation('in your browser')}.</p>
-      {error && isThis && <Alert>{error}</Alert>}
+      {error && isTarget && <Alert>{error}</Alert>}
     </>
   )
 }
 
-function whyNot({ kind }: FileItem): string {
+function unavailableReason({ kind }: FileItem): string {
   if (kind === 'link') return 'Symbolic links are listed without following their targets.'
   if (kind === 'unknown') return 'This server item type is not supported yet.'
   return 'Download is unavailable with your current permissions.'
 }
 
 function PreviewNote({ item }: { item: FileItem }) {
-  if (previewOf(item) !== 'too-large') return null
+  if (previewState(item) !== 'too-large') return null
   const isText = previewFormatOf({ ...item, size: 0 })?.kind === 'text'
-  const what = isText ? 'text files up to 2 MiB' : 'files up to 32 MiB'
-  return <p className="note">Preview is available for {what}. Download this file to open it.</p>
+  const limits = isText ? 'text files up to 2 MiB' : 'files up to 32 MiB'
+  return <p className="note">Preview is available for {limits}. Download this file to open it.</p>
 }

@@ -6,30 +6,30 @@ import { Icon } from '../../ui/Icon.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { usePagedList } from '../../workspace/use-paged-list.ts'
-import { shownName } from '../file-texts.ts'
+import { displayName } from '../file-texts.ts'
 import { useFilesSource } from '../use-files.ts'
 import './destination-picker.css'
 import './folder-path.css'
 
 interface DestinationPickerProps {
   accountId: string
-  /** The folder that is open first; null for the top. */
+  /** The folder that is opened first. Null for the top level. */
   initialParent: string | null
   disabled?: boolean
-  /** Folders that cannot be opened: what is to be moved cannot end up in itself. */
+  /** Folders that can't be opened, because a folder can't be moved into itself. */
   excluded?: readonly string[]
-  /** The folder that is open now; nothing while it loads. */
+  /** Called with the open folder, or undefined while it is loading. */
   onChange(folder: FilePage | undefined): void
 }
 
-/** Folders lie between files: so many of a long list are read by themselves to find some. */
-const ENOUGH_FOLDERS = 12
-const MOST_READ = 1000
-const NONE: readonly string[] = []
+/** Files are skipped. So in a long list, more pages are loaded until there are this many folders. */
+const MIN_FOLDERS = 12
+const MAX_ROWS = 1000
+const NO_FOLDERS: readonly string[] = []
 
-/** Leads through the folders of an account to the one that is meant. */
+/** Lets the user choose a folder of an account. */
 export function DestinationPicker(props: DestinationPickerProps) {
-  const { accountId, initialParent, disabled = false, excluded = NONE, onChange } = props
+  const { accountId, initialParent, disabled = false, excluded = NO_FOLDERS, onChange } = props
   const source = useFilesSource()
   const [folderId, setFolderId] = useState(initialParent ?? '')
   const list = usePagedList<FileItem, FilePage>(
@@ -44,13 +44,13 @@ export function DestinationPicker(props: DestinationPickerProps) {
   const folders = rows.filter(({ kind }) => kind === 'folder')
   const hasMore = position !== null && position.nextPosition !== null
 
-  const tell = useEffectEvent(onChange)
-  const open = loading ? undefined : lastPage
-  useEffect(() => tell(open), [open])
-  const goesOn = hasMore && !loadingMore && !error && folders.length < ENOUGH_FOLDERS && rows.length < MOST_READ
+  const notify = useEffectEvent(onChange)
+  const openFolder = loading ? undefined : lastPage
+  useEffect(() => notify(openFolder), [openFolder])
+  const loadsMore = hasMore && !loadingMore && !error && folders.length < MIN_FOLDERS && rows.length < MAX_ROWS
   useEffect(() => {
-    if (goesOn) list.loadMore()
-  }, [list, goesOn])
+    if (loadsMore) list.loadMore()
+  }, [list, loadsMore])
 
   return (
     <div className="destination-picker">
@@ -72,7 +72,7 @@ export function DestinationPicker(props: DestinationPickerProps) {
               aria-current={folder.id === folderId ? 'location' : undefined}
               onClick={() => setFolderId(folder.id)}
             >
-              {shownName(folder)}
+              {displayName(folder)}
             </button>
           ))}
         </div>
@@ -87,14 +87,20 @@ export function DestinationPicker(props: DestinationPickerProps) {
             onClick={() => setFolderId(folder.id)}
           >
             <Icon name="folder" />
-            <span dir="auto">{shownName(folder)}</span>
+            <span dir="auto">{displayName(folder)}</span>
             <Icon name="chevron-right" />
           </button>
         ))}
         {loading && rows.length === 0 && <StatusLine busy>Loading destinations...</StatusLine>}
         {!loading && !error && folders.length === 0 && !hasMore && <p className="note">No folders on this page.</p>}
         {hasMore && !error && (
-          <LoadMore busy={loadingMore} disabled={disabled} count={rows.length} scroller={scroller} onLoad={list.loadMore}>
+          <LoadMore
+            busy={loadingMore}
+            disabled={disabled}
+            count={rows.length}
+            scroller={scroller}
+            onLoad={list.loadMore}
+          >
             Load more destinations
           </LoadMore>
         )}
@@ -104,7 +110,7 @@ export function DestinationPicker(props: DestinationPickerProps) {
           {error}
         </Alert>
       )}
-      {open && !open.mayCreate && <p className="note">This location does not allow adding items.</p>}
+      {openFolder && !openFolder.mayCreate && <p className="note">This location does not allow adding items.</p>}
     </div>
   )
 }

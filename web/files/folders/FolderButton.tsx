@@ -1,32 +1,32 @@
 import { type ComponentProps, type ReactNode, useRef } from 'react'
 import { errorMessage } from '../../lib/error-message.ts'
 import { FileField } from '../../ui/FileButton.tsx'
-import { buildFolderTree, type FolderTreeEntry, walkDirectoryHandle } from './chosen-folder.ts'
+import { buildFolderTree, type FolderTreeEntry, walkDirectoryHandle } from './folder-tree.ts'
 
 declare global {
   interface Window {
-    /** Missing in some browsers. */
+    /** Not available in some browsers. */
     showDirectoryPicker?(): Promise<FileSystemDirectoryHandle>
   }
 }
 
-/** Without it the browser leaves out empty folders, which people should know. */
-export const findsEmptyFolders = 'showDirectoryPicker' in window
+/** Otherwise the browser skips empty folders, and the user should know that. */
+export const includesEmptyFolders = 'showDirectoryPicker' in window
 
 interface FolderButtonProps extends Omit<ComponentProps<'button'>, 'onClick'> {
-  /** Names the hidden field. */
+  /** The label of the hidden file input. */
   label: string
   onFolder(tree: FolderTreeEntry[]): void
   onFailure(message: string): void
-  /** Told when a long folder is read, and when it has been. */
+  /** Called before and after the folder is read, which may take a while. */
   onReading?(reading: boolean): void
   children: ReactNode
 }
 
-/** A button that lets the user choose a folder of this device. */
+/** Lets the user choose a folder on this device. */
 export function FolderButton({ label, onFolder, onFailure, onReading, ...button }: FolderButtonProps) {
-  const field = useRef<HTMLInputElement>(null)
-  const take = async (read: () => Promise<FolderTreeEntry[]> | FolderTreeEntry[]) => {
+  const input = useRef<HTMLInputElement>(null)
+  const readTree = async (read: () => Promise<FolderTreeEntry[]> | FolderTreeEntry[]) => {
     onReading?.(true)
     try {
       onFolder(await read())
@@ -36,25 +36,25 @@ export function FolderButton({ label, onFolder, onFailure, onReading, ...button 
     onReading?.(false)
   }
   const choose = async () => {
-    if (!window.showDirectoryPicker) return field.current?.click()
+    if (!window.showDirectoryPicker) return input.current?.click()
     try {
       const directory = await window.showDirectoryPicker()
-      await take(() => walkDirectoryHandle(directory))
+      await readTree(() => walkDirectoryHandle(directory))
     } catch (error) {
-      const isDismissed = error instanceof DOMException && error.name === 'AbortError'
-      if (!isDismissed) onFailure(errorMessage(error, 'This folder could not be read.'))
+      const isCancelled = error instanceof DOMException && error.name === 'AbortError'
+      if (!isCancelled) onFailure(errorMessage(error, 'This folder could not be read.'))
     }
   }
   return (
     <>
       <button type="button" {...button} onClick={choose} />
       <FileField
-        ref={field}
+        ref={input}
         label={label}
         multiple
         folder
         onFiles={(files) =>
-          take(() => buildFolderTree(files.map((file) => ({ path: file.webkitRelativePath || file.name, file }))))
+          readTree(() => buildFolderTree(files.map((file) => ({ path: file.webkitRelativePath || file.name, file }))))
         }
       />
     </>

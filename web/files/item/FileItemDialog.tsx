@@ -5,26 +5,26 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import type { FilePlace, ItemChange } from '../file-dialog.ts'
-import { splitEnding } from '../file-names.ts'
-import { fileKindLabel, moveNotice, pathText, shownName } from '../file-texts.ts'
+import type { DialogContext, ItemChange } from '../file-dialog.ts'
+import { splitExtension } from '../file-names.ts'
+import { displayName, fileKindLabel, moveNotice, pathText } from '../file-texts.ts'
 import { DestinationPicker } from '../folders/DestinationPicker.tsx'
 import { useItemChange } from './use-item-change.ts'
 
-const WORDS = {
-  'new-folder': { title: 'New folder', verb: 'Save', done: 'Folder ready.' },
-  rename: { title: 'Rename item', verb: 'Save', done: 'Name updated.' },
-  move: { title: 'Move item', verb: 'Move here', done: 'Item moved.' },
-  delete: { title: 'Delete item', verb: 'Delete permanently', done: 'Item removed.' },
+const LABELS = {
+  'new-folder': { title: 'New folder', submitLabel: 'Save', successNotice: 'Folder ready.' },
+  rename: { title: 'Rename item', submitLabel: 'Save', successNotice: 'Name updated.' },
+  move: { title: 'Move item', submitLabel: 'Move here', successNotice: 'Item moved.' },
+  delete: { title: 'Delete item', submitLabel: 'Delete permanently', successNotice: 'Item removed.' },
 }
 
-/** Makes one change of one item, or a new folder. */
-export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void }) {
+/** Creates a folder, or renames, moves or deletes an item. */
+export function FileItemDialog(props: ItemChange & DialogContext & { onClose(): void }) {
   const { kind, accountId, page, onClose } = props
-  const { title, verb, done } = WORDS[kind]
-  const change = useItemChange(props, done)
-  const { item, isReady, open, outdated, notice, busy, error } = change
-  const locked = busy || open
+  const { title, submitLabel, successNotice } = LABELS[kind]
+  const change = useItemChange(props, successNotice)
+  const { item, isReady, isUnconfirmed, outdated, notice, busy, error } = change
+  const disabled = busy || isUnconfirmed
   const formId = useId()
   return (
     <Dialog
@@ -44,9 +44,9 @@ export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void
             form={formId}
             className={kind === 'delete' ? 'danger' : 'primary'}
             aria-busy={busy}
-            disabled={busy || (!open && (!isReady || outdated))}
+            disabled={busy || (!isUnconfirmed && (!isReady || outdated))}
           >
-            {busy ? (outdated ? 'Loading...' : 'Saving...') : open ? 'Retry same action' : verb}
+            {busy ? (outdated ? 'Loading...' : 'Saving...') : isUnconfirmed ? 'Retry same action' : submitLabel}
           </button>
         </>
       }
@@ -54,7 +54,7 @@ export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void
       <Form id={formId} onSubmit={change.submit}>
         {item && (
           <p>
-            <strong dir="auto">{shownName(item)}</strong> <small className="note">{fileKindLabel(item)}</small>
+            <strong dir="auto">{displayName(item)}</strong> <small className="note">{fileKindLabel(item)}</small>
           </p>
         )}
         {(kind === 'new-folder' || kind === 'rename') && (
@@ -65,9 +65,9 @@ export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void
               required
               maxLength={1024}
               dir="auto"
-              disabled={locked}
+              disabled={disabled}
               value={change.name}
-              onFocus={({ target }) => target.setSelectionRange(0, stemLength(target.value, item))}
+              onFocus={({ target }) => target.setSelectionRange(0, selectionLength(target.value, item))}
               onChange={(event) => change.setName(event.target.value)}
             />
           </Field>
@@ -79,7 +79,7 @@ export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void
               accountId={accountId}
               initialParent={item.parentId}
               excluded={[item.id]}
-              disabled={locked}
+              disabled={disabled}
               onChange={change.setDestination}
             />
             {moveNotice([item]) && <p className="note">{moveNotice([item])}</p>}
@@ -91,7 +91,7 @@ export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void
             <CheckField
               data-autofocus
               label={item.kind === 'folder' ? 'Delete this empty folder' : 'Delete this item'}
-              disabled={locked}
+              disabled={disabled}
               checked={change.confirmed}
               onChange={(event) => change.setConfirmed(event.target.checked)}
             />
@@ -104,7 +104,7 @@ export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void
           {error}
         </Alert>
       )}
-      {open && !busy && (
+      {isUnconfirmed && !busy && (
         <p className="note">
           Retry checks the existing result before attempting the same change. The reviewed details stay fixed.
         </p>
@@ -116,7 +116,7 @@ export function FileItemDialog(props: ItemChange & FilePlace & { onClose(): void
 const EMPTY_FOLDER =
   'This permanently deletes this empty folder. There is no Undo. A folder containing items cannot be deleted here.'
 
-/** What somebody who renames a file types over: all but its ending. */
-function stemLength(name: string, item?: FileItem): number {
-  return item?.kind === 'file' ? splitEnding(name)[0].length : name.length
+/** How much of the name is selected for renaming: all except the extension. */
+function selectionLength(name: string, item?: FileItem): number {
+  return item?.kind === 'file' ? splitExtension(name)[0].length : name.length
 }

@@ -1,12 +1,12 @@
 import { useMemo } from 'react'
 import type { FileItem } from '../../../shared/files/files.ts'
 import { SharingDialog } from '../../ui/sharing/SharingDialog.tsx'
-import type { FilePlace } from '../file-dialog.ts'
-import { shownName } from '../file-texts.ts'
+import type { DialogContext } from '../file-dialog.ts'
+import { displayName } from '../file-texts.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { FILE_SHARING, FOLDER_SHARING } from './file-sharing.ts'
 
-interface FileSharingDialogProps extends FilePlace {
+interface FileSharingDialogProps extends DialogContext {
   item: FileItem
   onClose(): void
 }
@@ -16,11 +16,11 @@ export function FileSharingDialog({ item, accountId, onClose }: FileSharingDialo
   const source = useFilesSource()
   const sharing = useMemo(() => {
     const { load, ...others } = source.sharing(accountId)
-    const named = async (id: string, signal?: AbortSignal) => {
+    const loadWithDisplayName = async (id: string, signal?: AbortSignal) => {
       const detail = await load(id, signal)
-      return { ...detail, name: shownName(detail) }
+      return { ...detail, name: displayName(detail) }
     }
-    return { load: named, ...others }
+    return { load: loadWithDisplayName, ...others }
   }, [source, accountId])
   return (
     <SharingDialog

@@ -1,6 +1,6 @@
 import type { FileShareDetail } from '../../../shared/files/files.ts'
 import type { SharingKind } from '../../ui/sharing/sharing-kind.ts'
-import { shownName } from '../file-texts.ts'
+import { displayName } from '../file-texts.ts'
 
 const FILE_RIGHT_LABELS: Record<string, string> = {
   mayRead: 'View and download',
@@ -38,7 +38,7 @@ export const FILE_SHARING: SharingKind = {
   notes: ({ inherited }: FileShareDetail) =>
     inherited.length > 0
       ? [
-          `Additional access comes from ${inherited.map(shownName).join(', ')}. Removing access here does not remove those folder grants.`,
+          `Additional access comes from ${inherited.map(displayName).join(', ')}. Removing access here does not remove those folder grants.`,
         ]
       : [],
   problem: ({ contentNeedsRename }: FileShareDetail, { mayModifyContent, mayRename }) =>

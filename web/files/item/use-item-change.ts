@@ -1,18 +1,20 @@
 import { useState } from 'react'
 import type { FileAction, FileActionResult, FilePage } from '../../../shared/files/files.ts'
-import { UnconfirmedWrite } from '../../api/unconfirmed-write.ts'
 import { ApiError } from '../../api/request.ts'
+import { UnconfirmedWrite } from '../../api/unconfirmed-write.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { useTask } from '../../ui/use-task.ts'
-import type { FilePlace, ItemChange } from '../file-dialog.ts'
-import { isRefused } from '../refusals.ts'
+import type { DialogContext, ItemChange } from '../file-dialog.ts'
+import { isFileRejection } from '../is-file-rejection.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 
-/** After these the item is looked at again before anything more is tried. */
+/** After these errors, the user has to review the item before trying again. */
 const OUTDATED = ['FILES_CHANGED', 'FILE_PERMISSION']
 
-/** What a dialog holds while it changes an item or makes a folder; `done` is said once that is confirmed. */
-export function useItemChange(props: ItemChange & FilePlace, done: string) {
+/**
+ * The state of a dialog that changes an item or creates a folder. Shows `successNotice` once the change is confirmed.
+ */
+export function useItemChange(props: ItemChange & DialogContext, successNotice: string) {
   const { kind, accountId, page } = props
   const files = useFiles()
   const source = useFilesSource()
@@ -22,18 +24,19 @@ export function useItemChange(props: ItemChange & FilePlace, done: string) {
   const [confirmed, setConfirmed] = useState(false)
   const [outdated, setOutdated] = useState(false)
   const [notice, setNotice] = useState('')
-  const [write] = useState(() => new UnconfirmedWrite<FileAction, FileActionResult>(isRefused))
+  const [write] = useState(() => new UnconfirmedWrite<FileAction, FileActionResult>(isFileRejection))
   const { busy, error, run } = useTask()
-  /** Sent, and perhaps done: only the same action can find that out. */
-  const open = write.request !== undefined
+  /** The change was sent, and may have succeeded. Only the same request can find that out. */
+  const isUnconfirmed = write.request !== undefined
 
   const action = (): FileAction => {
     const operationId = randomUuid()
     if (!item) return { kind: 'folder', operationId, name, parentId: page.folder?.id ?? null }
     const { id, revision, parentId } = item
     if (kind === 'delete') return { kind, operationId, id, revision }
-    const place = kind === 'move' ? { name: item.name, parentId: destination?.folder?.id ?? null } : { name, parentId }
-    return { kind: 'update', operationId, id, revision, ...place }
+    const destinationFields =
+      kind === 'move' ? { name: item.name, parentId: destination?.folder?.id ?? null } : { name, parentId }
+    return { kind: 'update', operationId, id, revision, ...destinationFields }
   }
   const isReady = {
     'new-folder': name.trim() !== '',
@@ -43,17 +46,17 @@ export function useItemChange(props: ItemChange & FilePlace, done: string) {
   }[kind]
 
   const submit = () => {
-    if (!open && (!isReady || outdated)) return
+    if (!isUnconfirmed && (!isReady || outdated)) return
     setNotice('')
     run(async () => {
       const { unavailable } = await write
-        .send(action(), (sent) => source.save(accountId, sent))
+        .send(action(), (request) => source.save(accountId, request))
         .catch((failure) => {
           setOutdated(failure instanceof ApiError && OUTDATED.includes(failure.code))
           throw failure
         })
-      if (kind === 'delete' && item) files.left(item)
-      files.changed(unavailable && kind !== 'delete' ? 'This item is no longer available.' : done)
+      if (kind === 'delete' && item) files.leaveRemoved(item)
+      files.finishDialog(unavailable && kind !== 'delete' ? 'This item is no longer available.' : successNotice)
     }, 'This change could not be confirmed.')
   }
   const review = () =>
@@ -66,6 +69,6 @@ export function useItemChange(props: ItemChange & FilePlace, done: string) {
 
   return {
     ...{ item, name, setName, setDestination, confirmed, setConfirmed },
-    ...{ isReady, open, outdated, notice, busy, error, submit, review },
+    ...{ isReady, isUnconfirmed, outdated, notice, busy, error, submit, review },
   }
 }

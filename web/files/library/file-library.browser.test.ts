@@ -3,7 +3,7 @@ import { FileLibrary, parseFileLibrary } from './file-library.ts'
 
 beforeEach(() => localStorage.clear())
 
-test('what is wrong in a stored record is left out of it', () => {
+test('ignores invalid values in a stored record', () => {
   const recent = [
     { id: 'a', opened: 1 },
     { id: 'b', opened: 3 },
@@ -18,18 +18,18 @@ test('what is wrong in a stored record is left out of it', () => {
     { id: 'a', opened: 2 },
   ]
   expect(parseFileLibrary(stored)).toEqual({ view: 'list', favorites: ['x', 'y'], recent: opened })
-  for (const useless of [null, '{', '[]', ' '.repeat(700_001)])
-    expect(parseFileLibrary(useless)).toEqual({ view: 'list', favorites: [], recent: [] })
+  for (const invalid of [null, '{', '[]', ' '.repeat(700_001)])
+    expect(parseFileLibrary(invalid)).toEqual({ view: 'list', favorites: [], recent: [] })
 })
 
-test('two tabs add to the same favorites, up to 200', () => {
+test('combines the favorites of two tabs, up to 200', () => {
   const [one, other] = [new FileLibrary('s'), new FileLibrary('s')]
-  const end = other.start()
-  one.favorite('a')
-  other.favorite('b')
+  const stop = other.start()
+  one.toggleFavorite('a')
+  other.toggleFavorite('b')
   expect(other.state.value.favorites).toEqual(['a', 'b'])
-  for (let number = 0; number < 199; number++) other.favorite(`n${number}`)
+  for (let number = 0; number < 199; number++) other.toggleFavorite(`n${number}`)
   expect(other.state.value.favorites).toHaveLength(200)
   expect(other.state.error).toBe('You have 200 favorites. Remove one before adding another.')
-  end()
+  stop()
 })

@@ -6,9 +6,9 @@ import { Store } from '../../lib/store.ts'
 
 export interface FileLibraryRecord {
   view: 'list' | 'grid'
-  /** Ids, in the order in which they were added. */
+  /** The ids, in the order in which they were added. */
   favorites: string[]
-  /** The newest first. */
+  /** The newest one comes first. */
   recent: { id: string; opened: number }[]
 }
 
@@ -18,12 +18,12 @@ interface LibraryState {
 }
 
 const KEY = 'tavro.file-library.v1:'
-const LONGEST_RECORD = 700_000
-const MOST_FAVORITES = 200
-const MOST_RECENT = 100
-const NOT_KEPT = 'File shortcuts could not be saved on this device. Changes will last only in this tab.'
+const MAX_RECORD_LENGTH = 700_000
+const MAX_FAVORITES = 200
+const MAX_RECENT = 100
+const NOT_SAVED = 'File shortcuts could not be saved on this device. Changes will last only in this tab.'
 
-/** What this device keeps of one file account: favorites, what was opened, and how files are shown. */
+/** The favorites, recent files and layout for one account, stored on this device. */
 export class FileLibrary extends Store<LibraryState> {
   #key = ''
 
@@ -33,27 +33,27 @@ export class FileLibrary extends Store<LibraryState> {
     this.effect(
       () => [],
       () => {
-        const changed = ({ key }: StorageEvent) => {
+        const handleStorage = ({ key }: StorageEvent) => {
           if (key === null || key === this.#key) this.set({ value: readFileLibrary(this.#key) })
         }
-        window.addEventListener('storage', changed)
-        return () => window.removeEventListener('storage', changed)
+        window.addEventListener('storage', handleStorage)
+        return () => window.removeEventListener('storage', handleStorage)
       },
     )
   }
 
-  /** Shows that of another account. */
+  /** Switches to another account. */
   open(scope: string): void {
     this.#key = KEY + scope
     this.set({ value: readFileLibrary(this.#key), error: '' })
   }
 
   update(change: (record: FileLibraryRecord) => FileLibraryRecord): void {
-    // Other tabs may have changed it, unless this one could not write.
-    const before = this.state.error ? this.state.value : readFileLibrary(this.#key)
+    // Other tabs may have changed the stored record. But if this tab can't write, its own state is newer.
+    const current = this.state.error ? this.state.value : readFileLibrary(this.#key)
     try {
-      const value = change(before)
-      this.set({ value, error: writeStored(this.#key, JSON.stringify(value)) ? '' : NOT_KEPT })
+      const value = change(current)
+      this.set({ value, error: writeStored(this.#key, JSON.stringify(value)) ? '' : NOT_SAVED })
     } catch (error) {
       this.set({ error: errorMessage(error, 'File shortcuts could not be updated.') })
     }
@@ -63,25 +63,26 @@ export class FileLibrary extends Store<LibraryState> {
     return this.state.value.favorites.includes(id)
   }
 
-  /** Adds it, or takes it away. */
-  favorite(id: string): void {
+  /** Adds or removes a favorite. */
+  toggleFavorite(id: string): void {
     this.update((record) => {
-      const others = record.favorites.filter((other) => other !== id)
-      if (others.length < record.favorites.length) return { ...record, favorites: others }
-      if (others.length >= MOST_FAVORITES) throw new Error('You have 200 favorites. Remove one before adding another.')
-      return { ...record, favorites: [...others, id] }
+      const remaining = record.favorites.filter((other) => other !== id)
+      if (remaining.length < record.favorites.length) return { ...record, favorites: remaining }
+      if (remaining.length >= MAX_FAVORITES)
+        throw new Error('You have 200 favorites. Remove one before adding another.')
+      return { ...record, favorites: [...remaining, id] }
     })
   }
 
-  opened(id: string): void {
+  addRecent(id: string): void {
     this.update((record) => {
       const others = record.recent.filter((other) => other.id !== id)
-      return { ...record, recent: [{ id, opened: Date.now() }, ...others].slice(0, MOST_RECENT) }
+      return { ...record, recent: [{ id, opened: Date.now() }, ...others].slice(0, MAX_RECENT) }
     })
   }
 
-  /** Forgets what is gone. */
-  prune(ids: string[]): void {
+  /** Removes files that no longer exist. */
+  removeMissing(ids: string[]): void {
     if (ids.length === 0) return
     this.update((record) => ({
       ...record,
@@ -95,23 +96,23 @@ function readFileLibrary(key: string): FileLibraryRecord {
   return parseFileLibrary(readStored(key))
 }
 
-/** Whatever is wrong in a stored record is left out of it. */
+/** Parses a stored record, and ignores invalid values. */
 export function parseFileLibrary(stored: string | null): FileLibraryRecord {
-  const { view, favorites, recent } = parsed(stored)
-  const opened = list(recent)
-    .filter(isOpened)
+  const { view, favorites, recent } = parseRecord(stored)
+  const opened = toArray(recent)
+    .filter(isRecentFile)
     .map(({ id, opened }) => ({ id, opened }))
     .sort((one, other) => other.opened - one.opened)
   const newest = new Map(opened.toReversed().map((entry) => [entry.id, entry]))
   return {
     view: view === 'grid' ? 'grid' : 'list',
-    favorites: [...new Set(list(favorites).filter(isValidFileId))].slice(0, MOST_FAVORITES),
-    recent: opened.filter((entry) => newest.get(entry.id) === entry).slice(0, MOST_RECENT),
+    favorites: [...new Set(toArray(favorites).filter(isValidFileId))].slice(0, MAX_FAVORITES),
+    recent: opened.filter((entry) => newest.get(entry.id) === entry).slice(0, MAX_RECENT),
   }
 }
 
-function parsed(stored: string | null): Record<string, unknown> {
-  if (!stored || stored.length > LONGEST_RECORD) return {}
+function parseRecord(stored: string | null): Record<string, unknown> {
+  if (!stored || stored.length > MAX_RECORD_LENGTH) return {}
   try {
     const value: unknown = JSON.parse(stored)
     return asObject(value)
@@ -120,11 +121,11 @@ function parsed(stored: string | null): Record<string, unknown> {
   }
 }
 
-function list(value: unknown): unknown[] {
+function toArray(value: unknown): unknown[] {
   return Array.isArray(value) ? value : []
 }
 
-function isOpened(entry: unknown): entry is FileLibraryRecord['recent'][number] {
+function isRecentFile(entry: unknown): entry is FileLibraryRecord['recent'][number] {
   if (!isObject(entry) || !isValidFileId(entry.id)) return false
   return typeof entry.opened === 'number' && Number.isFinite(entry.opened) && entry.opened > 0
 }

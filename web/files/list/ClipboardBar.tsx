@@ -3,7 +3,7 @@ import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useFiles } from '../use-files.ts'
 
-/** What waits to be pasted into the folder that is shown. */
+/** Shows the clipboard, and pastes it into the current folder. */
 export function ClipboardBar() {
   const files = useFiles()
   const clipboard = useStore(files, (state) => state.clipboard)

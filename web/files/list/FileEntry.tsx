@@ -5,31 +5,31 @@ import { openContextMenu } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { fileActions } from '../file-actions.ts'
-import { fileDateText, fileKindLabel, fileSizeText, shownName } from '../file-texts.ts'
-import { FilePicture } from '../pictures/FilePicture.tsx'
+import { displayName, fileDateText, fileKindLabel, fileSizeText } from '../file-texts.ts'
+import { FileThumbnail } from '../thumbnails/FileThumbnail.tsx'
 import { useFiles } from '../use-files.ts'
 
 interface FileEntryProps {
   item: FileItem
-  /** It is shown as a tile, not as a row. */
+  /** Whether the item is shown as a tile instead of a row. */
   tile: boolean
-  /** Picked while items are being picked, else the one whose details are shown. */
+  /** While the user is selecting items, whether this one is selected. Otherwise, whether its details are open. */
   selected: boolean
   selecting: boolean
-  /** No more can be picked. */
+  /** No more items can be selected. */
   full: boolean
   favorite: boolean
 }
 
 export const FileEntry = memo(function FileEntry({ item, tile, selected, selecting, full, favorite }: FileEntryProps) {
   const files = useFiles()
-  const name = shownName(item)
+  const name = displayName(item)
   const entry = useRef<HTMLLIElement>(null)
   const isFolder = item.kind === 'folder'
-  const menu = (event: MouseEvent) => openContextMenu(event, toMenu(fileActions(files, item)))
-  /** Beside the details there is less room, and tiles move. */
-  const keepInSight = () => {
-    if (files.state.open?.id === item.id)
+  const openMenu = (event: MouseEvent) => openContextMenu(event, toMenu(fileActions(files, item)))
+  /** Opening the details makes the list narrower, which moves the tiles. */
+  const keepVisible = () => {
+    if (files.state.openItem?.id === item.id)
       requestAnimationFrame(() => entry.current?.scrollIntoView({ block: 'nearest' }))
   }
   return (
@@ -43,12 +43,12 @@ export const FileEntry = memo(function FileEntry({ item, tile, selected, selecti
         disabled={selecting && full && !selected}
         onClick={() => {
           files.activate(item)
-          keepInSight()
+          keepVisible()
         }}
-        onContextMenu={menu}
+        onContextMenu={openMenu}
       >
         {selecting && <span className="file-check">{selected && <Icon name="check" />}</span>}
-        <FilePicture item={item} inRow={!tile} />
+        <FileThumbnail item={item} inRow={!tile} />
         <span className="file-name">
           <strong title={name} dir="auto">
             {name}
@@ -69,7 +69,7 @@ export const FileEntry = memo(function FileEntry({ item, tile, selected, selecti
           label={`Details for ${name}`}
           onClick={() => {
             files.openDetails(item)
-            keepInSight()
+            keepVisible()
           }}
         />
       )}

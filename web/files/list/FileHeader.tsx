@@ -5,20 +5,20 @@ import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
-import { placeActions, selectionActions } from '../file-actions.ts'
-import { FILE_SORT_LABELS, shownName } from '../file-texts.ts'
+import { folderActions, selectionActions } from '../file-actions.ts'
+import { displayName, FILE_SORT_LABELS } from '../file-texts.ts'
+import { COLLECTIONS } from '../files-view.ts'
 import { useFiles } from '../use-files.ts'
-import { COLLECTIONS } from '../view.ts'
 import { ClipboardBar } from './ClipboardBar.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
 import '../folders/folder-path.css'
 
-/** What is shown, the way there, and how it is shown. */
+/** The title, path, sort order and layout of the list. */
 export function FileHeader() {
   const files = useFiles()
   const { view, path, selecting } = useStore(files, (state) => state)
   const libraryError = useStore(files.library, ({ error }) => error)
-  const nameOf = useFolderText()
+  const nameOf = useFolderName()
   const hasColumn = useShellSlots() !== null
   const header = useRef<HTMLElement>(null)
   useFocusNeighbor(header)
@@ -35,11 +35,11 @@ export function FileHeader() {
           Files
         </h1>
       )}
-      {!selecting && <PlaceTools />}
+      {!selecting && <FolderTools />}
       <div className="files-tools">
         <IconButton name="rotate-cw" label="Refresh files" onClick={files.refresh} />
-        <ViewChoice />
-        {view.collection !== 'recent' && !selecting && <Order />}
+        <LayoutSwitch />
+        {view.collection !== 'recent' && !selecting && <SortControls />}
       </div>
       {selecting && <SelectionBar />}
       <ClipboardBar />
@@ -50,11 +50,11 @@ export function FileHeader() {
   )
 }
 
-function PlaceTools() {
+function FolderTools() {
   const files = useFiles()
   const rows = useStore(files.list, (state) => state.rows)
   useStore(files.list, ({ lastPage }) => lastPage)
-  const newFolder = placeActions(files).find(({ id }) => id === 'new-folder')
+  const newFolder = folderActions(files).find(({ id }) => id === 'new-folder')
   const maySelect = rows.length > 0 && selectionActions(files, rows).some(({ allowed }) => allowed)
   return (
     <>
@@ -68,7 +68,7 @@ function PlaceTools() {
         <button
           type="button"
           className="button"
-          onClick={() => files.set({ selecting: true, open: null, openingId: null })}
+          onClick={() => files.set({ selecting: true, openItem: null, openingId: null })}
         >
           Select files
         </button>
@@ -77,10 +77,10 @@ function PlaceTools() {
   )
 }
 
-function ViewChoice() {
+function LayoutSwitch() {
   const { library } = useFiles()
   const view = useStore(library, ({ value }) => value.view)
-  const show = (wanted: typeof view) => library.update((record) => ({ ...record, view: wanted }))
+  const show = (layout: typeof view) => library.update((record) => ({ ...record, view: layout }))
   return (
     <div role="group" aria-label="File view" className="files-views">
       <IconButton name="rows-3" label="List view" aria-pressed={view === 'list'} onClick={() => show('list')} />
@@ -89,7 +89,7 @@ function ViewChoice() {
   )
 }
 
-function Order() {
+function SortControls() {
   const files = useFiles()
   const { sort, descending } = useStore(files, ({ view }) => view)
   const sorts = useStore(files.list, ({ lastPage }) => lastPage?.sortOptions) ?? [sort]
@@ -116,29 +116,29 @@ function Order() {
   )
 }
 
-/** Each part leads back to its place. At the top the heading says enough. */
+/** The path of the folder. Not shown at the top level, where the heading is enough. */
 function FolderPath() {
   const files = useFiles()
   const { view, path } = useStore(files, (state) => state)
-  const nameOf = useFolderText()
+  const nameOf = useFolderName()
   const collection = COLLECTIONS.find(({ id }) => id === view.collection)!
-  const places =
+  const folders =
     collection.id === 'folder'
       ? path.map((folder) => ({ id: folder.id, name: nameOf(folder), show: () => files.showFolder(folder.id) }))
       : [{ ...collection, show: () => files.showCollection(collection.id) }]
-  if (places.length === 0) return null
+  if (folders.length === 0) return null
   return (
     <nav aria-label="Folder path" className="file-path">
       <div>
         <button type="button" onClick={() => files.showFolder(null)}>
           All files
         </button>
-        {places.map(({ id, name, show }, index) => (
+        {folders.map(({ id, name, show }, index) => (
           <button
             key={id}
             type="button"
             title={name}
-            aria-current={index === places.length - 1 ? 'page' : undefined}
+            aria-current={index === folders.length - 1 ? 'page' : undefined}
             onClick={show}
           >
             {name}
@@ -149,10 +149,10 @@ function FolderPath() {
   )
 }
 
-/** What a folder is called, also before it has come. */
-function useFolderText(): (folder: Pick<FolderName, 'name'>) => string {
+/** Returns the name of a folder, or a placeholder while it is loading. */
+function useFolderName(): (folder: Pick<FolderName, 'name'>) => string {
   const failed = useStore(useFiles().list, ({ error }) => error !== '')
-  return (folder) => shownName(folder) || (failed ? 'Folder unavailable' : 'Loading folder...')
+  return (folder) => displayName(folder) || (failed ? 'Folder unavailable' : 'Loading folder...')
 }
 
 function CollectionNote() {

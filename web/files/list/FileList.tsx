@@ -4,25 +4,25 @@ import { Alert } from '../../ui/Alert.tsx'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { focusableIn } from '../../ui/focusable.ts'
 import { LoadMore } from '../../ui/LoadMore.tsx'
-import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useRestoreRowFocus } from '../../ui/use-restore-row-focus.ts'
-import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
-import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { moveRowFocus } from '../../ui/move-row-focus.ts'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
+import { useRestoreRowFocus } from '../../ui/use-restore-row-focus.ts'
+import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { workspaceScope } from '../../workspace/account.ts'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
-import { MOST_SELECTED } from '../files-store.ts'
+import { MAX_SELECTED } from '../files-store.ts'
+import type { FilesView } from '../files-view.ts'
 import { useFiles } from '../use-files.ts'
-import type { FilesView } from '../view.ts'
 import { FileEntry } from './FileEntry.tsx'
 import './file-list.css'
 
 export function FileList() {
   const files = useFiles()
   const { list } = files
-  const { view, open, selecting, selection } = useStore(files, (state) => state)
+  const { view, openItem, selecting, selection } = useStore(files, (state) => state)
   const { rows, lastPage, position, loading, loadingMore, outdated, error } = useStore(list, (state) => state)
-  const { favorites, view: look } = useStore(files.library, ({ value }) => value)
+  const { favorites, view: layout } = useStore(files.library, ({ value }) => value)
   const scroller = useRef<HTMLDivElement>(null)
   const hasMore = position !== null && position.nextPosition !== null
   useScrollMemory(scroller, workspaceScope(useSource()), 'file-list-scroll', JSON.stringify(view), {
@@ -34,9 +34,9 @@ export function FileList() {
   })
   useFocusNeighbor(scroller)
   useFocusInFolder(scroller, view.folderId, loading)
-  useRestoreRowFocus(scroller, open?.id)
-  const picked = useMemo(() => new Set(selection.map(({ id }) => id)), [selection])
-  const starred = useMemo(() => new Set(favorites), [favorites])
+  useRestoreRowFocus(scroller, openItem?.id)
+  const selectedIds = useMemo(() => new Set(selection.map(({ id }) => id)), [selection])
+  const favoriteIds = useMemo(() => new Set(favorites), [favorites])
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only empty ground is clicked here
     <div
@@ -46,9 +46,9 @@ export function FileList() {
       inert={outdated}
       onScroll={list.prefetch}
       onClick={({ target, currentTarget }) => target === currentTarget && files.closeDetails()}
-      onKeyDown={(event) => moveRowFocus(event, '.file-row:enabled', columnsOf)}
+      onKeyDown={(event) => moveRowFocus(event, '.file-row:enabled', countColumns)}
     >
-      <ListTroubles />
+      <ListErrors />
       {loading && rows.length === 0 && <StatusLine busy>Loading files...</StatusLine>}
       {rows.length > 0 && (
         <div className="file-columns" aria-hidden="true">
@@ -62,15 +62,15 @@ export function FileList() {
           <FileEntry
             key={item.id}
             item={item}
-            tile={look === 'grid'}
-            selected={selecting ? picked.has(item.id) : item.id === open?.id}
+            tile={layout === 'grid'}
+            selected={selecting ? selectedIds.has(item.id) : item.id === openItem?.id}
             selecting={selecting}
-            full={picked.size >= MOST_SELECTED}
-            favorite={starred.has(item.id)}
+            full={selectedIds.size >= MAX_SELECTED}
+            favorite={favoriteIds.has(item.id)}
           />
         ))}
       </ul>
-      {!loading && !error && rows.length === 0 && <Nothing view={view} isClosed={lastPage?.isUnreadable} />}
+      {!loading && !error && rows.length === 0 && <EmptyList view={view} isUnreadable={lastPage?.isUnreadable} />}
       {hasMore && !error && (
         <LoadMore busy={loadingMore} count={rows.length} scroller={scroller} onLoad={list.loadMore}>
           Load more files
@@ -80,20 +80,23 @@ export function FileList() {
   )
 }
 
-/** The row that opened a folder goes with its list: the keyboard goes on in the folder. */
+/**
+ * Opening a folder removes the focused row. This moves the focus to the new list, so that keyboard users can continue
+ * there.
+ */
 function useFocusInFolder(list: RefObject<HTMLElement | null>, folderId: string, loading: boolean): void {
-  const entered = useRef(folderId)
+  const previousFolderId = useRef(folderId)
   useEffect(() => {
-    if (loading || entered.current === folderId) return
-    entered.current = folderId
+    if (loading || previousFolderId.current === folderId) return
+    previousFolderId.current = folderId
     if (document.activeElement !== document.body) return
-    const place = focusableIn(list.current!) ?? document.querySelector<HTMLElement>('.files-header > h1')
-    place?.focus({ preventScroll: true })
+    const target = focusableIn(list.current!) ?? document.querySelector<HTMLElement>('.files-header > h1')
+    target?.focus({ preventScroll: true })
   }, [list, folderId, loading])
 }
 
-/** Measured are the entries: to measure what is in them would draw those that nobody sees. */
-function columnsOf(rows: HTMLElement[]): number {
+/** Measures the list items. Measuring their contents would render those that aren't visible. */
+function countColumns(rows: HTMLElement[]): number {
   const top = (row: HTMLElement) => row.parentElement!.offsetTop
   return Math.max(
     1,
@@ -101,12 +104,12 @@ function columnsOf(rows: HTMLElement[]): number {
   )
 }
 
-/** Why the folder could not load, and what became of a download whose file is not shown beside the list. */
-function ListTroubles() {
+/** Shows errors of the list, and of a download whose file isn't shown next to the list. */
+function ListErrors() {
   const files = useFiles()
   const error = useStore(files.list, (state) => state.error)
   const isInFolder = useStore(files, ({ view }) => view.folderId !== '')
-  const openId = useStore(files, ({ open }) => open?.id)
+  const openId = useStore(files, ({ openItem }) => openItem?.id)
   const download = useStore(files.downloads, (state) => state)
   return (
     <>
@@ -134,17 +137,17 @@ function ListTroubles() {
   )
 }
 
-function Nothing({ view: { query, collection }, isClosed }: { view: FilesView; isClosed?: boolean }) {
-  if (isClosed)
+function EmptyList({ view: { query, collection }, isUnreadable }: { view: FilesView; isUnreadable?: boolean }) {
+  if (isUnreadable)
     return (
       <EmptyState icon="folder" title="This folder is not shared with you">
-        <p>Ask its owner for access to what lies in it.</p>
+        <p>Ask its owner for access to its contents.</p>
       </EmptyState>
     )
   const [title, text] = query
     ? [
         'No matching files',
-        collection === 'folder' ? 'Only this folder was searched, not the folders in it.' : 'Try another search.',
+        collection === 'folder' ? 'Only this folder was searched, not its subfolders.' : 'Try another search.',
       ]
     : {
         favorites: ['No favorites yet', 'Open file or folder details and choose Add to favorites.'],

@@ -1,23 +1,23 @@
 import { useStore } from '../../lib/use-store.ts'
 import { selectionActions } from '../file-actions.ts'
-import { MOST_SELECTED } from '../files-store.ts'
+import { MAX_SELECTED } from '../files-store.ts'
 import { useFiles } from '../use-files.ts'
 
-/** What can be done with the picked items. */
+/** The actions for the selected items. */
 export function SelectionBar() {
   const files = useFiles()
   const selection = useStore(files, (state) => state.selection)
-  const loaded = useStore(files.list, ({ rows }) => rows).length
+  const loadedCount = useStore(files.list, ({ rows }) => rows).length
   return (
     <div className="files-selection" role="group" aria-label="File selection">
       <span role="status">
-        {selection.length} selected (up to {MOST_SELECTED})
+        {selection.length} selected (up to {MAX_SELECTED})
       </span>
       <button
         type="button"
         className="quiet"
-        disabled={loaded === 0 || selection.length === MOST_SELECTED}
-        onClick={files.pickLoaded}
+        disabled={loadedCount === 0 || selection.length === MAX_SELECTED}
+        onClick={files.selectLoaded}
       >
         Select loaded
       </button>

@@ -1,12 +1,12 @@
 import { useStore } from '../../lib/use-store.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
 import { SegmentedControl } from '../../ui/SegmentedControl.tsx'
+import { COLLECTIONS } from '../files-view.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
-import { COLLECTIONS } from '../view.ts'
 
 const OPTIONS = COLLECTIONS.map(({ id, name }) => ({ value: id, label: id === 'folder' ? 'Folders' : name }))
 
-/** The same above the list, where the frame has no column for it. */
+/** Like `FilesNavigation`, but above the list. Used if the window has no navigation column. */
 export function CompactNavigation() {
   const files = useFiles()
   const { accountId, collection } = useStore(files, ({ view }) => view)
@@ -22,7 +22,7 @@ export function CompactNavigation() {
         label="File collections"
         options={OPTIONS}
         value={collection}
-        onChange={(wanted) => files.showCollection(wanted)}
+        onChange={(id) => files.showCollection(id)}
       />
     </>
   )

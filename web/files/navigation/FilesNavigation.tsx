@@ -2,11 +2,11 @@ import { useStore } from '../../lib/use-store.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
 import { NavigationEntry } from '../../ui/NavigationEntry.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
+import { COLLECTIONS } from '../files-view.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
-import { COLLECTIONS } from '../view.ts'
 import '../../ui/navigation.css'
 
-/** Accounts and collections in the navigation column. */
+/** The accounts and collections in the navigation column. */
 export function FilesNavigation() {
   const files = useFiles()
   const slots = useShellSlots()

@@ -8,17 +8,17 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useTask } from '../../ui/use-task.ts'
-import type { FilePlace } from '../file-dialog.ts'
-import { shownName } from '../file-texts.ts'
+import type { DialogContext } from '../file-dialog.ts'
+import { displayName } from '../file-texts.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { OpenDocument } from './OpenDocument.tsx'
-import { checkedLaunch, sendLaunch } from './office-launch.ts'
+import { checkLaunch, sendLaunch } from './office-launch.ts'
 
-interface OfficeEditorFrameProps extends Pick<FilePlace, 'accountId'> {
+interface OfficeEditorFrameProps extends Pick<DialogContext, 'accountId'> {
   item: FileItem
 }
 
-/** Asks what the editor can do with a document, and opens it there. */
+/** Shows how a document can be opened, then opens it in the editor. */
 export function OfficeEditorFrame({ item, accountId }: OfficeEditorFrameProps) {
   const files = useFiles()
   const { office } = useFilesSource()
@@ -26,26 +26,26 @@ export function OfficeEditorFrame({ item, accountId }: OfficeEditorFrameProps) {
   const opening = useTask()
   const [launch, setLaunch] = useState<OfficeLaunch>()
   const frameName = `office-${useId().replace(/[^a-z\d]/gi, '')}`
-  const name = shownName(item)
+  const name = displayName(item)
   const label = `Document editor: ${name}`
   const busy = options.busy || opening.busy
   const error = options.error || opening.error
-  const close = () => files.changed('')
+  const close = () => files.finishDialog('')
 
-  const ask = useEffectEvent(() => {
+  const loadOptions = useEffectEvent(() => {
     if (office && !options.data) options.run((signal) => office.options(accountId, item, signal))
   })
-  useEffect(() => ask(), [])
+  useEffect(() => loadOptions(), [])
 
   const open = (action: OfficeLaunch['action']) =>
     opening.run(async (signal) => {
       if (!office) return
-      const accepted = checkedLaunch(await office.launch(accountId, item, action, signal), action, office.origins)
+      const valid = checkLaunch(await office.launch(accountId, item, action, signal), action, office.origins)
       signal.throwIfAborted()
-      // Without its frame the form would open a window.
-      flushSync(() => setLaunch(accepted))
+      // The iframe must exist before the form is submitted. Otherwise, the browser would open a new window.
+      flushSync(() => setLaunch(valid))
       try {
-        sendLaunch(accepted, frameName)
+        sendLaunch(valid, frameName)
       } catch {
         setLaunch(undefined)
         throw new Error('The browser could not open the editor. Try opening the document again.')
@@ -83,8 +83,8 @@ export function OfficeEditorFrame({ item, accountId }: OfficeEditorFrameProps) {
       <p>Your configured editor opens here. Saving updates the file in your connected storage.</p>
       {savedAt !== undefined && (
         <p className="note">
-          The last changes are not in this file yet: the mail server takes no more for now. They are kept, and saved at
-          about {formatTime(savedAt)}. Edit the document after that.
+          The latest changes could not be saved in this file yet, since the mail server is limiting uploads. They are
+          stored safely, and will be saved at about {formatTime(savedAt)}. Wait until then before you edit the document.
         </p>
       )}
       {options.data && !view && !edit && (

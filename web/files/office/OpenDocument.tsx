@@ -6,7 +6,7 @@ import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { shownName } from '../file-texts.ts'
+import { displayName } from '../file-texts.ts'
 import { hostMessage, type OfficeMessage, parseOfficeMessage } from './office-messages.ts'
 import { SaveCopyDialog } from './SaveCopyDialog.tsx'
 import './open-document.css'
@@ -17,12 +17,12 @@ const LOADING = {
   ready: 'Document loaded.',
   failed: 'The editor could not load this document. Check its message above, then close and reopen it.',
 }
-const SLOW = 30_000
+const SLOW_AFTER_MS = 30_000
 
-/** Milliseconds before the end in which the user is told of it. */
-const LAST_MINUTES = 15 * 60_000
+/** How long before the end of the session the user is warned. */
+const WARNING_MS = 15 * 60_000
 const RESTARTED =
-  'Tavro was restarted, and saves no more from here. Copy what you have written since the last save, then close and reopen the document.'
+  'Tavro was restarted, so changes can no longer be saved here. Copy what you have written since the last save, then close and reopen the document.'
 
 const COPYING = {
   requested: 'Copy requested. Wait for the editor to finish saving before closing.',
@@ -32,10 +32,10 @@ const COPYING = {
     'The editor reported a save problem. Check its message and Files, then close and reopen the document before requesting another copy.',
   saved: 'The editor reports that the copy was saved.',
 }
-const COPY_UNCONFIRMED = 45_000
+const COPY_TIMEOUT_MS = 45_000
 
-/** Slides are shown on the whole screen, and text is copied with the editor's own buttons. */
-const EXPECTED = ['fullscreen', 'clipboard-read', 'clipboard-write']
+/** For presentations in full screen, and for the copy and paste buttons of the editor. */
+const ALLOWED_FEATURES = ['fullscreen', 'clipboard-read', 'clipboard-write']
 
 interface OpenDocumentProps {
   launch: OfficeLaunch
@@ -45,7 +45,10 @@ interface OpenDocumentProps {
   onClose(): void
 }
 
-/** A document in the editor's own page. That one has the user's text: its frame stays as it is until the user closes it. */
+/**
+ * A document in the editor's page. The page contains unsaved text, so the iframe must not be reloaded or replaced until
+ * the user closes it.
+ */
 export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDocumentProps) {
   const frame = useRef<HTMLIFrameElement>(null)
   const [title, setTitle] = useState(name)
@@ -56,51 +59,51 @@ export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDo
   const isEditing = launch.action === 'edit'
   const start = useServerStart()
   const [openedAt] = useState(start)
-  const [left] = useState(() => launch.accessTokenExpires - LAST_MINUTES - Date.now())
-  const [isEnding, setEnding] = useState(false)
+  const [warningDelay] = useState(() => launch.accessTokenExpires - WARNING_MS - Date.now())
+  const [isNearEnd, setNearEnd] = useState(false)
   const { origin } = new URL(launch.url)
-  /** Another one could get the answer to the first. */
-  const isCopyOpen = copying !== undefined && copying !== 'saved'
+  /** Only one copy at a time, since the response doesn't say which request it belongs to. */
+  const isCopyPending = copying !== undefined && copying !== 'saved'
 
-  const tell = (message: string) => frame.current?.contentWindow?.postMessage(message, origin)
-  const greet = useEffectEvent(() => tell(hostMessage('Host_PostmessageReady')))
+  const post = (message: string) => frame.current?.contentWindow?.postMessage(message, origin)
+  const announceHost = useEffectEvent(() => post(hostMessage('Host_PostmessageReady')))
   const close = () => (isEditing ? setClosing(true) : onClose())
-  const hear = useEffectEvent((message: OfficeMessage) => {
-    if (message === 'frame') greet()
+  const handleMessage = useEffectEvent((message: OfficeMessage) => {
+    if (message === 'frame') announceHost()
     else if (message === 'ready' || message === 'failed') setLoading(message)
     else if (message === 'close') close()
-    else if (message === 'save-as') isEditing && !isCopyOpen && setNaming(true)
-    else if (!isCopyOpen) return
+    else if (message === 'save-as') isEditing && !isCopyPending && setNaming(true)
+    else if (!isCopyPending) return
     else if (!message.success) setCopying('failed')
     else if (message.name) {
       setCopying('saved')
-      setTitle(shownName(message))
+      setTitle(displayName(message))
     }
   })
   useEffect(() => {
-    const end = new AbortController()
-    const { signal } = end
+    const abortController = new AbortController()
+    const { signal } = abortController
     const element = frame.current!
-    const message = (event: MessageEvent) => {
-      const heard = parseOfficeMessage(event, element.contentWindow, origin)
-      if (heard) hear(heard)
+    const handleEvent = (event: MessageEvent) => {
+      const parsed = parseOfficeMessage(event, element.contentWindow, origin)
+      if (parsed) handleMessage(parsed)
     }
-    element.addEventListener('load', () => greet(), { signal })
-    window.addEventListener('message', message, { signal })
-    return () => end.abort()
+    element.addEventListener('load', () => announceHost(), { signal })
+    window.addEventListener('message', handleEvent, { signal })
+    return () => abortController.abort()
   }, [origin])
-  useAfter(SLOW, loading === 'waiting', () => setLoading('slow'))
-  useAfter(left, isEditing && !isEnding, () => setEnding(true))
-  useAfter(COPY_UNCONFIRMED, copying === 'requested', () => setCopying('unconfirmed'))
+  useDelayed(SLOW_AFTER_MS, loading === 'waiting', () => setLoading('slow'))
+  useDelayed(warningDelay, isEditing && !isNearEnd, () => setNearEnd(true))
+  useDelayed(COPY_TIMEOUT_MS, copying === 'requested', () => setCopying('unconfirmed'))
 
-  const ending =
+  const endWarning =
     start !== openedAt
       ? RESTARTED
       : `Changes can be saved here until ${formatTime(launch.accessTokenExpires)}. Save before then, then close and reopen the document.`
   const requestCopy = (copy: string) => {
     setNaming(false)
     setCopying('requested')
-    tell(hostMessage('Action_SaveAs', { Filename: copy, Notify: true }))
+    post(hostMessage('Action_SaveAs', { Filename: copy, Notify: true }))
   }
   return (
     <>
@@ -114,7 +117,7 @@ export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDo
         onClose={close}
         footer={
           <>
-            {isEditing && (isEnding || start !== openedAt) && <Alert>{ending}</Alert>}
+            {isEditing && (isNearEnd || start !== openedAt) && <Alert>{endWarning}</Alert>}
             <StatusLine>{LOADING[loading]}</StatusLine>
             <p className="note">Use the editor’s save status to confirm your changes before closing.</p>
             <StatusLine>{copying && COPYING[copying]}</StatusLine>
@@ -127,8 +130,9 @@ export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDo
           name={frameName}
           title={`Document: ${name}`}
           referrerPolicy="no-referrer"
-          allow={EXPECTED.map((feature) => `${feature} ${origin}`).join('; ')}
-          // What it opens in a tab of its own, such as a PDF, is shown there without these limits.
+          allow={ALLOWED_FEATURES.map((feature) => `${feature} ${origin}`).join('; ')}
+          // Without the last value, pages that the editor opens in a new tab, such as a PDF, would have the same
+          // limits.
           sandbox="allow-scripts allow-same-origin allow-forms allow-downloads allow-modals allow-popups allow-popups-to-escape-sandbox"
         />
         {isClosing && (
@@ -154,11 +158,11 @@ export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDo
   )
 }
 
-function useAfter(delay: number, isWaiting: boolean, act: () => void): void {
-  const end = useEffectEvent(act)
+function useDelayed(delay: number, isWaiting: boolean, act: () => void): void {
+  const runAction = useEffectEvent(act)
   useEffect(() => {
     if (!isWaiting) return
-    const timer = setTimeout(() => end(), delay)
+    const timer = setTimeout(() => runAction(), delay)
     return () => clearTimeout(timer)
   }, [delay, isWaiting])
 }

@@ -3,25 +3,25 @@ import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
-import { isUsualName, splitEnding } from '../file-names.ts'
+import { isPortableName, splitExtension } from '../file-names.ts'
 
 interface SaveCopyDialogProps {
-  /** The name of what is copied. */
+  /** The name of the original. */
   title: string
   onSave(name: string): void
   onClose(): void
 }
 
-/** Asks under which name the editor is to save a copy. */
+/** Asks for the name of a copy that the editor will save. */
 export function SaveCopyDialog({ title, onSave, onClose }: SaveCopyDialogProps) {
-  const [name, setName] = useState(() => splitEnding(title).join(' copy'))
+  const [name, setName] = useState(() => splitExtension(title).join(' copy'))
   const formId = useId()
-  const chosen = name.trim().normalize()
-  const isValid = isUsualName(chosen)
+  const normalizedName = name.trim().normalize()
+  const isValid = isPortableName(normalizedName)
   return (
     <Dialog
       title="Save a copy"
-      closeLabel="Close without a copy"
+      closeLabel="Close without saving a copy"
       onClose={onClose}
       footer={
         <>
@@ -35,7 +35,7 @@ export function SaveCopyDialog({ title, onSave, onClose }: SaveCopyDialogProps) 
       }
     >
       <p>Create a separate file in the same folder. Keep the extension to preserve its format.</p>
-      <Form id={formId} onSubmit={() => isValid && onSave(chosen)}>
+      <Form id={formId} onSubmit={() => isValid && onSave(normalizedName)}>
         <Field label="File name">
           <input
             type="text"

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { OfficeLaunch } from '../../../shared/files/office.ts'
-import { checkedLaunch } from './office-launch.ts'
+import { checkLaunch } from './office-launch.ts'
 
 const launch: OfficeLaunch = {
   name: 'Letter.odt',
@@ -10,23 +10,23 @@ const launch: OfficeLaunch = {
   accessTokenExpires: Date.now() + 60_000,
 }
 
-test('a launch leads to the editor', () => {
-  expect(checkedLaunch(launch, 'edit', ['https://other.test', 'https://office.test'])).toBe(launch)
+test('accepts a launch of the editor', () => {
+  expect(checkLaunch(launch, 'edit', ['https://other.test', 'https://office.test'])).toBe(launch)
 })
 
 test.each<[string, Partial<OfficeLaunch>]>([
   ['to plain http', { url: 'http://office.test/open' }],
-  ['to somebody else', { url: 'https://office.test.evil.test/open' }],
+  ['to another host', { url: 'https://office.test.evil.test/open' }],
   ['to another port', { url: 'https://office.test:8443/open' }],
-  ['with a user', { url: 'https://me@office.test/open' }],
+  ['with a username in the URL', { url: 'https://me@office.test/open' }],
   ['to a script', { url: 'javascript:alert(1)' }],
-  ['to nothing', { url: '/open' }],
+  ['to a relative URL', { url: '/open' }],
   ['for another action', { action: 'view' }],
   ['with a short token', { accessToken: 'a'.repeat(42) }],
   ['with a long token', { accessToken: 'a'.repeat(44) }],
-  ['with other letters', { accessToken: `${'a'.repeat(42)}+` }],
-  ['that is over', { accessTokenExpires: Date.now() - 1 }],
-  ['that ends between two moments', { accessTokenExpires: Date.now() + 60_000.5 }],
-])('a launch %s is refused', (_, changes) => {
-  expect(() => checkedLaunch({ ...launch, ...changes }, 'edit', ['https://office.test'])).toThrow('invalid launch')
+  ['with an invalid character in the token', { accessToken: `${'a'.repeat(42)}+` }],
+  ['that has expired', { accessTokenExpires: Date.now() - 1 }],
+  ['with a fraction in the expiry time', { accessTokenExpires: Date.now() + 60_000.5 }],
+])('rejects a launch %s', (_, changes) => {
+  expect(() => checkLaunch({ ...launch, ...changes }, 'edit', ['https://office.test'])).toThrow('invalid launch')
 })

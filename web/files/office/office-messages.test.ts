@@ -31,14 +31,14 @@ test.each([
   [`[${message('UI_Close')}]`, undefined],
   ['{', undefined],
   [{ MessageId: 'UI_Close' }, undefined],
-])('%j means %j', (data, meaning) => {
-  expect(parseOfficeMessage({ source: frame, origin, data }, frame, origin)).toEqual(meaning)
+])('parses %j as %j', (data, expected) => {
+  expect(parseOfficeMessage({ source: frame, origin, data }, frame, origin)).toEqual(expected)
 })
 
 test.each([
   ['another window', { source: {} as Window, origin }, frame],
   ['another page in the frame', { source: frame, origin: 'https://evil.test' }, frame],
-  ['nowhere', { source: null, origin }, null],
-])('what comes from %s is nothing', (_, event, expected) => {
+  ['a closed window', { source: null, origin }, null],
+])('ignores a message from %s', (_, event, expected) => {
   expect(parseOfficeMessage({ ...event, data: message('UI_Close') }, expected, origin)).toBeUndefined()
 })

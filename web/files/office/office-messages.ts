@@ -1,34 +1,37 @@
 import { isNonEmptyString, isObject } from '../../../shared/lib/json.ts'
 
-/** What the editor tells the page of itself. */
+/** A message from the editor to the page. */
 export type OfficeMessage = 'frame' | 'failed' | 'ready' | 'close' | 'save-as' | SaveResult
 
 interface SaveResult {
   kind: 'save-result'
   success: boolean
-  /** Empty when the editor did not say under which name. */
+  /** Empty if the editor doesn't report the name. */
   name: string
 }
 
-const LONGEST_MESSAGE = 65_536
-const LONGEST_NAME = 1024
+const MAX_MESSAGE_LENGTH = 65_536
+const MAX_NAME_LENGTH = 1024
 
-const STATUS: Record<string, OfficeMessage> = {
+const MESSAGES_BY_STATUS: Record<string, OfficeMessage> = {
   Initialized: 'frame',
   Frame_Ready: 'frame',
   Failed: 'failed',
   Document_Loaded: 'ready',
 }
 
-/** Anybody can send messages to the page: only those of the editor in the frame count, and of them what is known. */
+/**
+ * Parses a message event. Returns undefined for unknown messages, and for those that don't come from the editor in the
+ * iframe.
+ */
 export function parseOfficeMessage(
   { source, origin, data }: Pick<MessageEvent<unknown>, 'source' | 'origin' | 'data'>,
   frame: Window | null | undefined,
   editorOrigin: string,
 ): OfficeMessage | undefined {
-  if (!frame || source !== frame || origin !== editorOrigin || !isNonEmptyString(data, LONGEST_MESSAGE))
+  if (!frame || source !== frame || origin !== editorOrigin || !isNonEmptyString(data, MAX_MESSAGE_LENGTH))
     return undefined
-  const message = parsed(data)
+  const message = parseJson(data)
   if (!isObject(message)) return undefined
   const values = isObject(message.Values) ? message.Values : undefined
   switch (message.MessageId) {
@@ -37,20 +40,20 @@ export function parseOfficeMessage(
     case 'UI_SaveAs':
       return 'save-as'
     case 'Action_Save_Resp':
-      return values && saveResult(values)
+      return values && parseSaveResult(values)
     case 'App_LoadingStatus':
-      return values && loadingStatus(values)
+      return values && parseLoadingStatus(values)
     default:
       return undefined
   }
 }
 
-/** What the page tells the editor. */
+/** Creates a message from the page to the editor. */
 export function hostMessage(id: 'Host_PostmessageReady' | 'Action_SaveAs', values: object = {}): string {
   return JSON.stringify({ MessageId: id, SendTime: Date.now(), Values: values })
 }
 
-function parsed(data: string): unknown {
+function parseJson(data: string): unknown {
   try {
     return JSON.parse(data)
   } catch {
@@ -58,12 +61,14 @@ function parsed(data: string): unknown {
   }
 }
 
-function saveResult({ success, fileName }: Record<string, unknown>): SaveResult | undefined {
+function parseSaveResult({ success, fileName }: Record<string, unknown>): SaveResult | undefined {
   if (typeof success !== 'boolean') return undefined
-  return { kind: 'save-result', success, name: isNonEmptyString(fileName) ? fileName.slice(0, LONGEST_NAME) : '' }
+  return { kind: 'save-result', success, name: isNonEmptyString(fileName) ? fileName.slice(0, MAX_NAME_LENGTH) : '' }
 }
 
-function loadingStatus({ Status: status, DocumentLoadedTime: loaded }: Record<string, unknown>) {
+function parseLoadingStatus({ Status: status, DocumentLoadedTime: loaded }: Record<string, unknown>) {
   if (status === undefined) return typeof loaded === 'number' && loaded > 0 ? 'ready' : undefined
-  return typeof status === 'string' && Object.hasOwn(STATUS, status) ? STATUS[status] : undefined
+  return typeof status === 'string' && Object.hasOwn(MESSAGES_BY_STATUS, status)
+    ? MESSAGES_BY_STATUS[status]
+    : undefined
 }

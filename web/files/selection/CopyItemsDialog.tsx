@@ -4,32 +4,32 @@ import { replaceBidiControls } from '../../../shared/lib/plain-text.ts'
 import { pluralize } from '../../lib/pluralize.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
-import type { CopyOfItems, FilePlace } from '../file-dialog.ts'
+import type { CopyDialog, DialogContext } from '../file-dialog.ts'
 import { pathText } from '../file-texts.ts'
 import { DestinationPicker } from '../folders/DestinationPicker.tsx'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { applyCopy, type CopyRow, reviewCopy } from './copy.ts'
 import { ReviewDialog } from './ReviewDialog.tsx'
 import { ReviewedList } from './ReviewedList.tsx'
-import type { ReviewedPlace } from './reviewed-place.ts'
+import type { ReviewedFolder } from './reviewed-folder.ts'
 
-const TOP: ReviewedPlace = { id: null, path: [] }
+const TOP_LEVEL: ReviewedFolder = { id: null, path: [] }
 
-/** Copies items, and folders with all that is in them, after a look at what that will be. */
-export function CopyItemsDialog({ items, parentId, duplicate, accountId }: CopyOfItems & FilePlace) {
+/** Copies files, and folders with their contents, after a review. */
+export function CopyItemsDialog({ items, parentId, duplicate, accountId }: CopyDialog & DialogContext) {
   const files = useFiles()
   const account = { source: useFilesSource(), accountId }
   const [folder, setFolder] = useState<FilePage>()
-  const [destination, setDestination] = useState(TOP)
+  const [destination, setDestination] = useState(TOP_LEVEL)
   const run = useReviewedRun<CopyRow>(files.workspace.environment.clock)
   const { rows, busy, hasStarted, hasUnconfirmed, selectedCount } = run
 
   const review = () =>
     run.review(async (context) => {
-      const found = await reviewCopy(account, items, folder?.folder?.id ?? null, duplicate, context)
+      const result = await reviewCopy(account, items, folder?.folder?.id ?? null, duplicate, context)
       context.stop.throwIfAborted()
-      setDestination(found.destination)
-      context.setRows(found.rows)
+      setDestination(result.destination)
+      context.setRows(result.rows)
       context.setStatus('')
     }, 'The copy could not be reviewed.')
   const apply = () =>
@@ -44,13 +44,17 @@ export function CopyItemsDialog({ items, parentId, duplicate, accountId }: CopyO
       run={run}
       review={{ label: 'Review copy', allowed: folder?.mayCreate === true, run: review }}
       write={{
-        label: hasUnconfirmed ? 'Check and continue' : hasStarted ? 'Copy remaining' : `Copy ${pluralize(selectedCount, 'item')}`,
+        label: hasUnconfirmed
+          ? 'Check and continue'
+          : hasStarted
+            ? 'Copy remaining'
+            : `Copy ${pluralize(selectedCount, 'item')}`,
         allowed: selectedCount > 0,
         run: apply,
       }}
       stopping="Stopping after the current item..."
       unconfirmed={UNCONFIRMED}
-      onClose={() => (hasStarted ? files.changed('') : files.closeDialog())}
+      onClose={() => (hasStarted ? files.finishDialog('') : files.closeDialog())}
       choice={
         <>
           <p>

@@ -15,27 +15,27 @@ interface ReviewDialogProps {
   title: string
   closeLabel: string
   accountId: string
-  /** How many items were selected. */
+  /** The number of selected items. */
   count: number
   run: ReviewedRun<ReviewedRow>
-  /** What is chosen before the review. */
+  /** The form that is shown before the review. */
   choice: ReactNode
   review: Step
-  /** What was found, and what became of it. */
+  /** The list of reviewed items, later with their results. */
   reviewed: ReactNode
   write: Step
   stopping: string
-  /** Asked before a list with an open outcome is closed. */
+  /** The question before closing if results are still unconfirmed. */
   unconfirmed: string
   onClose(): void
 }
 
-/** The frame of a dialog that does something with several files: first it is chosen, then reviewed, then written. */
+/** The frame of a dialog that changes several files in three steps: choose what to do, review it, and apply it. */
 export function ReviewDialog(props: ReviewDialogProps) {
   const { accountId, count, run, choice, review, reviewed, write, stopping, unconfirmed, ...frame } = props
   const { rows, busy, hasStarted, hasUnconfirmed, selectedCount } = run
   const isReviewed = rows.length > 0
-  const isOver = hasStarted && !busy && selectedCount === 0
+  const isFinished = hasStarted && !busy && selectedCount === 0
   const step = isReviewed ? write : review
   return (
     <RunDialog
@@ -64,13 +64,13 @@ export function ReviewDialog(props: ReviewDialogProps) {
               Back
             </button>
           )}
-          {!isOver && (
+          {!isFinished && (
             <button
               type="button"
               className={step.danger ? 'danger' : 'primary'}
               aria-busy={busy}
               disabled={busy || !step.allowed}
-              // The second click of two was meant for the button that stood here before.
+              // The second click of a double click was meant for the previous button in this place.
               onClick={({ detail }) => detail < 2 && step.run()}
             >
               {step.label}

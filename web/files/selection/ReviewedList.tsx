@@ -1,27 +1,27 @@
 import { memo, type ReactNode } from 'react'
 import type { FileItem } from '../../../shared/files/files.ts'
 import { isSelected, type ReviewedRow } from '../../api/write-sequentially.ts'
-import { FilePicture } from '../pictures/FilePicture.tsx'
+import { FileThumbnail } from '../thumbnails/FileThumbnail.tsx'
 import './reviewed-list.css'
 
-/** A row of a review, as it is shown. */
+/** An item in the list. */
 interface ReviewedItem extends ReviewedRow {
   id: string
-  /** As it is read. */
+  /** The displayed name. */
   label: string
   node?: FileItem
 }
 
 interface ReviewedListProps {
-  /** What is done with the items: "Move to Boats / 2026". */
+  /** The heading, for example "Move to Boats / 2026". */
   title: string
   items: ReviewedItem[]
-  /** What "done" is called here. */
+  /** The label for completed items. */
   done: string
   children?: ReactNode
 }
 
-/** What a review has found, and then what became of each item. */
+/** Shows the reviewed items, and later the result for each. */
 export function ReviewedList({ title, items, done, children }: ReviewedListProps) {
   const count = (status: ReviewedRow['status']) => items.filter((item) => item.status === status).length
   const remaining = items.filter(isSelected).length
@@ -32,13 +32,15 @@ export function ReviewedList({ title, items, done, children }: ReviewedListProps
         {count('done')} completed · {remaining} remaining · {count('blocked')} unavailable
       </p>
       <ul>
-        {items.toSorted(byNeed).map(({ id, label, node, status, selected, error }) => (
+        {items.toSorted(byUrgency).map(({ id, label, node, status, selected, error }) => (
           <Entry
             key={id}
             label={label}
             node={node}
             status={status}
-            state={status === 'ready' && selected === false ? 'Included with folder' : { ...STATES, done }[status]}
+            statusLabel={
+              status === 'ready' && selected === false ? 'Included with folder' : { ...STATUS_LABELS, done }[status]
+            }
             error={error}
           />
         ))}
@@ -48,28 +50,28 @@ export function ReviewedList({ title, items, done, children }: ReviewedListProps
   )
 }
 
-/** Among hundreds that went well, nobody would find the one that did not. */
-function byNeed(one: ReviewedItem, other: ReviewedItem): number {
-  const isFine = ({ status }: ReviewedItem) => Number(status === 'ready' || status === 'done')
-  return isFine(one) - isFine(other)
+/** Items with problems come first. Otherwise they would be hard to find among hundreds of others. */
+function byUrgency(one: ReviewedItem, other: ReviewedItem): number {
+  const hasNoProblem = ({ status }: ReviewedItem) => Number(status === 'ready' || status === 'done')
+  return hasNoProblem(one) - hasNoProblem(other)
 }
 
-const STATES = { ready: 'Ready', blocked: 'Skipped', unconfirmed: 'Needs confirmation' }
+const STATUS_LABELS = { ready: 'Ready', blocked: 'Skipped', unconfirmed: 'Needs confirmation' }
 
 interface EntryProps extends Pick<ReviewedItem, 'label' | 'node' | 'status' | 'error'> {
-  state: string
+  statusLabel: string
 }
 
-/** Of a thousand only those are drawn anew of which something has become. */
-const Entry = memo(function Entry({ label, node, status, state, error }: EntryProps) {
+/** Memoised, since there may be a thousand items and only a few change at a time. */
+const Entry = memo(function Entry({ label, node, status, statusLabel, error }: EntryProps) {
   return (
     <li data-status={status}>
-      {node && <FilePicture item={node} inRow />}
+      {node && <FileThumbnail item={node} inRow />}
       <span>
         <strong dir="auto">{label}</strong>
         {error && <small>{error}</small>}
       </span>
-      <small>{state}</small>
+      <small>{statusLabel}</small>
     </li>
   )
 })

@@ -4,22 +4,22 @@ import { pluralize } from '../../lib/pluralize.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
-import type { FilePlace } from '../file-dialog.ts'
-import { moveNotice, pathText, shownName } from '../file-texts.ts'
+import type { DialogContext } from '../file-dialog.ts'
+import { displayName, moveNotice, pathText } from '../file-texts.ts'
 import { DestinationPicker } from '../folders/DestinationPicker.tsx'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { applyMoveOrDelete, type MoveDeleteRow, reviewMoveOrDelete } from './move-or-delete.ts'
 import { ReviewDialog } from './ReviewDialog.tsx'
 import { ReviewedList } from './ReviewedList.tsx'
-import type { ReviewedPlace } from './reviewed-place.ts'
+import type { ReviewedFolder } from './reviewed-folder.ts'
 
-/** Moves or deletes several items, after a look at what that means for each. */
-export function SelectedFilesDialog({ items, accountId, page }: FilePlace & { items: FileItem[] }) {
+/** Moves or deletes several items after a review. */
+export function SelectedFilesDialog({ items, accountId, page }: DialogContext & { items: FileItem[] }) {
   const files = useFiles()
   const account = { source: useFilesSource(), accountId }
   const [mode, setMode] = useState<'move' | 'delete'>('move')
   const [folder, setFolder] = useState<FilePage>()
-  const [destination, setDestination] = useState<ReviewedPlace>()
+  const [destination, setDestination] = useState<ReviewedFolder>()
   const [confirmed, setConfirmed] = useState(false)
   const run = useReviewedRun<MoveDeleteRow>(files.workspace.environment.clock)
   const { rows, busy, hasStarted, hasUnconfirmed, selectedCount } = run
@@ -31,10 +31,10 @@ export function SelectedFilesDialog({ items, accountId, page }: FilePlace & { it
     setConfirmed(false)
     return run.review(async (context) => {
       const folderId = isMove ? (folder?.folder?.id ?? null) : undefined
-      const found = await reviewMoveOrDelete(account, items, folderId, context)
+      const result = await reviewMoveOrDelete(account, items, folderId, context)
       context.stop.throwIfAborted()
-      setDestination(found.destination)
-      context.setRows(found.rows)
+      setDestination(result.destination)
+      context.setRows(result.rows)
       context.setStatus('')
     }, 'These files could not be reviewed.')
   }
@@ -45,10 +45,10 @@ export function SelectedFilesDialog({ items, accountId, page }: FilePlace & { it
     )
   const close = () => {
     if (!hasStarted) return files.closeDialog()
-    files.settled(rows.filter(({ status }) => status === 'done').map(({ id }) => id))
+    files.finishSelection(rows.filter(({ status }) => status === 'done').map(({ id }) => id))
   }
   const count = pluralize(selectedCount, 'item')
-  const verb = isMove ? `Move ${count}` : `Delete ${count} permanently`
+  const submitLabel = isMove ? `Move ${count}` : `Delete ${count} permanently`
 
   return (
     <ReviewDialog
@@ -59,7 +59,7 @@ export function SelectedFilesDialog({ items, accountId, page }: FilePlace & { it
       run={run}
       review={{ label: 'Review changes', allowed: !isMove || isElsewhere, run: review }}
       write={{
-        label: hasUnconfirmed ? 'Check and continue' : hasStarted ? 'Apply remaining' : verb,
+        label: hasUnconfirmed ? 'Check and continue' : hasStarted ? 'Apply remaining' : submitLabel,
         allowed: selectedCount > 0 && (isMove || confirmed),
         danger: !isMove,
         run: apply,
@@ -104,7 +104,7 @@ export function SelectedFilesDialog({ items, accountId, page }: FilePlace & { it
       reviewed={
         <ReviewedList
           title={destination ? `Move to ${pathText(destination.path)}` : 'Permanently delete reviewed items'}
-          items={rows.map((row) => ({ ...row, label: shownName(row) }))}
+          items={rows.map((row) => ({ ...row, label: displayName(row) }))}
           done="Completed"
         >
           {!isMove && (

@@ -8,13 +8,13 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
 import { AccountLine } from '../AccountLine.tsx'
-import type { FilePlace } from '../file-dialog.ts'
-import { fileSizeText, shownName } from '../file-texts.ts'
-import { FilePicture } from '../pictures/FilePicture.tsx'
+import type { DialogContext } from '../file-dialog.ts'
+import { displayName, fileSizeText } from '../file-texts.ts'
+import { FileThumbnail } from '../thumbnails/FileThumbnail.tsx'
 import { useFilesSource } from '../use-files.ts'
 import './reviewed-list.css'
 
-interface ZipDownloadDialogProps extends Pick<FilePlace, 'accountId'> {
+interface ZipDownloadDialogProps extends Pick<DialogContext, 'accountId'> {
   items: FileItem[]
   onClose(): void
 }
@@ -23,7 +23,7 @@ type PreparedZip = Omit<FileExportTicket, 'ticket'> & { url: string }
 
 const GIBIBYTE = 1_073_741_824
 
-/** Downloads several files and folders as one archive, once the server has looked at all that goes into it. */
+/** Downloads several files and folders as a ZIP archive, after the server has checked their contents. */
 export function ZipDownloadDialog({ items, accountId, onClose }: ZipDownloadDialogProps) {
   const source = useFilesSource()
   const [prepared, setPrepared] = useState<PreparedZip>()
@@ -82,7 +82,7 @@ export function ZipDownloadDialog({ items, accountId, onClose }: ZipDownloadDial
       <AccountLine accountId={accountId} />
       <p>
         {isOneFolder
-          ? 'Download a ZIP with all that is in this folder, its empty folders included.'
+          ? 'Download a ZIP with the contents of this folder, including empty subfolders.'
           : 'Download a ZIP with the selected files and folder contents. Folder structure and empty folders are included. A selected file inside a selected folder is included once.'}
       </p>
       {prepared ? <Prepared {...prepared} /> : <Selected items={items} />}
@@ -100,8 +100,8 @@ function Selected({ items }: { items: FileItem[] }) {
       <ul>
         {items.map((item) => (
           <li key={item.id}>
-            <FilePicture item={item} inRow />
-            <strong dir="auto">{shownName(item)}</strong>
+            <FileThumbnail item={item} inRow />
+            <strong dir="auto">{displayName(item)}</strong>
             <small>{item.kind === 'folder' ? 'Folder and contents' : 'File'}</small>
           </li>
         ))}

@@ -1,42 +1,42 @@
 import { afterEach, expect, test } from 'vitest'
 import type { SeedFile } from '../../../mailserver/seed.ts'
 import { applyCopy, type CopyReview, reviewCopy } from './copy.ts'
-import { rowsAfter, TestFiles, untold } from './testing.ts'
+import { applyToRows, context, TestFiles } from './testing.ts'
 
 let files: TestFiles
 afterEach(() => files.server.close())
 
 const review = (paths: string[], to: string | null, duplicate = false) =>
-  reviewCopy(files.account, files.select(...paths), to && files.id(to), duplicate, untold)
+  reviewCopy(files.account, files.select(...paths), to && files.id(to), duplicate, context)
 const apply = async (reviewed: CopyReview) => ({
   ...reviewed,
-  rows: await rowsAfter(reviewed.rows, (context) => applyCopy(files.account, reviewed, context)),
+  rows: await applyToRows(reviewed.rows, (context) => applyCopy(files.account, reviewed, context)),
 })
 const outcomes = ({ rows }: CopyReview) => rows.map(({ path, status }) => [path, status])
 const file = (path: string): SeedFile => ({ path, content: path })
 
-test('a folder from a Mac is duplicated whole while somebody saves in it, though an answer was lost', async () => {
-  const inside = Array.from(
+test('duplicates a folder from a Mac completely, in spite of a lost response and simultaneous changes', async () => {
+  const paths = Array.from(
     { length: 290 },
     (_, index) => `E\u0301te\u0301/${index % 9 ? `N${index % 9}/` : ''}e\u0301${index}`,
   )
-  files = await TestFiles.start([...inside.map(file), { path: 'E\u0301te\u0301/Empty' }])
-  const saved = files.stored.find(inside[100]!)!
-  files.before = () => {
-    if (files.sent.length < 6) files.stored.change(saved, { modified: files.sent.length })
+  files = await TestFiles.start([...paths.map(file), { path: 'E\u0301te\u0301/Empty' }])
+  const saved = files.stored.find(paths[100]!)!
+  files.beforeRequest = () => {
+    if (files.batchSizes.length < 6) files.stored.change(saved, { modified: files.batchSizes.length })
   }
-  files.lost = 1
+  files.lostResponses = 1
   const paused = await apply(await review(['E\u0301te\u0301'], null, true))
   expect(paused.rows[0]!.status).toBe('unconfirmed')
   const { rows } = await apply(paused)
   expect(rows.filter(({ status }) => status !== 'done')).toEqual([])
-  expect(files.sent.length).toBeLessThan(12)
-  const { all } = files
-  expect(Object.keys(all)).toHaveLength(2 * rows.length)
-  for (const path of inside) expect(all[path.normalize().replace('Été', 'Été (copy)')]).toBe(path)
+  expect(files.batchSizes.length).toBeLessThan(12)
+  const { contents } = files
+  expect(Object.keys(contents)).toHaveLength(2 * rows.length)
+  for (const path of paths) expect(contents[path.normalize().replace('Été', 'Été (copy)')]).toBe(path)
 })
 
-test('copies get free names, and what lies in a copied folder comes once', async () => {
+test('finds unused names, and copies the contents of a folder only once', async () => {
   files = await TestFiles.start(['A/notes.md', 'A/B/b', 'To/NOTES.MD', 'To/x', 'C/notes.md'].map(file))
   const reviewed = await review(['A/notes.md', 'A/B', 'A/B/b', 'C/notes.md'], 'To')
   expect(outcomes(reviewed)).toEqual([
@@ -47,7 +47,7 @@ test('copies get free names, and what lies in a copied folder comes once', async
   ])
   await expect(review(['A'], 'A/B')).rejects.toThrow('inside itself')
   files.stored.add({ ...files.stored.find('A/B')!, parentId: files.id('To') })
-  // Somebody was faster: nothing is put into a folder that is not ours.
+  // Somebody has just created a folder with the same name, so nothing is copied into it.
   expect(outcomes(await apply(reviewed))).toEqual([
     ['notes (copy).md', 'done'],
     ['B', 'blocked'],
@@ -56,7 +56,7 @@ test('copies get free names, and what lies in a copied folder comes once', async
   ])
 })
 
-test('more than a review can hold is told', async () => {
+test('rejects too many items', async () => {
   files = await TestFiles.start(Array.from({ length: 1000 }, (_, index) => file(`A/${index}`)))
   await expect(review(['A'], null)).rejects.toThrow('Copy up to 1,000 items')
 })

@@ -1,46 +1,49 @@
 import { afterEach, expect, test } from 'vitest'
 import type { SeedFile } from '../../../mailserver/seed.ts'
 import { applyMoveOrDelete, type MoveDeleteReview, reviewMoveOrDelete } from './move-or-delete.ts'
-import { rowsAfter, TestFiles, untold } from './testing.ts'
+import { applyToRows, context, TestFiles } from './testing.ts'
 
 let files: TestFiles
 afterEach(() => files.server.close())
 
 const review = (paths: string[], to?: string | null) =>
-  reviewMoveOrDelete(files.account, files.select(...paths), to ? files.id(to) : to, untold)
+  reviewMoveOrDelete(files.account, files.select(...paths), to ? files.id(to) : to, context)
 const apply = async (reviewed: MoveDeleteReview) => ({
   ...reviewed,
-  rows: await rowsAfter(reviewed.rows, (context) => applyMoveOrDelete(files.account, reviewed, context)),
+  rows: await applyToRows(reviewed.rows, (context) => applyMoveOrDelete(files.account, reviewed, context)),
 })
 const outcomes = ({ rows }: MoveDeleteReview) => rows.map(({ name, status, error }) => [name, status, error])
 const file = (path: string): SeedFile => ({ path, content: path })
 
-test('200 files move in a few requests while others work there, and once each though an answer was lost', async () => {
+test('moves 200 files with a few requests, in spite of a lost response and simultaneous changes', async () => {
   const paths = Array.from({ length: 200 }, (_, index) => `From/${index}.txt`)
   files = await TestFiles.start([...paths.map(file), { path: 'To' }, file('busy')])
   const saving = setInterval(() => files.stored.change(files.stored.find('busy')!, { modified: Date.now() }), 20)
   const reviewed = await review(paths, 'To')
-  files.lost = 1
+  files.lostResponses = 1
   const paused = await apply(reviewed)
-  expect(paused.rows.map(({ status }) => status)).toEqual([...Array(50).fill('unconfirmed'), ...Array(150).fill('ready')])
+  expect(paused.rows.map(({ status }) => status)).toEqual([
+    ...Array(50).fill('unconfirmed'),
+    ...Array(150).fill('ready'),
+  ])
   const finished = await apply(paused)
   clearInterval(saving)
   expect(finished.rows.every(({ status }) => status === 'done')).toBe(true)
-  expect(files.sent).toEqual([50, 50, 50, 50, 50])
+  expect(files.batchSizes).toEqual([50, 50, 50, 50, 50])
   const moved = paths.map((path) => [path.replace('From', 'To'), path])
-  expect(files.all).toEqual({ From: '', To: '', busy: 'busy', ...Object.fromEntries(moved) })
+  expect(files.contents).toEqual({ From: '', To: '', busy: 'busy', ...Object.fromEntries(moved) })
 })
 
-test('what cannot be moved is told before anything is, and a folder takes its contents along', async () => {
+test('reports items that cannot be moved before the move, and moves folders with their contents', async () => {
   files = await TestFiles.start(['A/a', 'A/B/b', 'C/E\u0301', 'D/\u00c9', 'To/taken', 'taken', 'To/there'].map(file))
   const reviewed = await review(['A', 'A/a', 'A/B/b', 'C/E\u0301', 'D/\u00c9', 'taken', 'To/there', 'To'], 'To')
-  const twins = 'Selected items share this name. Rename one or move them separately.'
+  const duplicateError = 'Selected items share this name. Rename one or move them separately.'
   expect(outcomes(reviewed)).toEqual([
     ['A', 'ready', undefined],
     ['a', 'ready', 'Moves with A.'],
     ['b', 'ready', 'Moves with A.'],
-    ['E\u0301', 'blocked', twins],
-    ['\u00c9', 'blocked', twins],
+    ['E\u0301', 'blocked', duplicateError],
+    ['\u00c9', 'blocked', duplicateError],
     ['taken', 'blocked', expect.stringContaining('already exists')],
     ['there', 'blocked', 'Already in this destination.'],
     ['To', 'blocked', 'A folder cannot be moved inside itself or its children.'],
@@ -50,11 +53,11 @@ test('what cannot be moved is told before anything is, and a folder takes its co
     ['a', 'done', 'Moved with A.'],
     ['b', 'done', 'Moved with A.'],
   ])
-  expect(files.sent).toEqual([1])
-  expect(files.all).toHaveProperty('To/A/B/b', 'A/B/b')
+  expect(files.batchSizes).toEqual([1])
+  expect(files.contents).toHaveProperty('To/A/B/b', 'A/B/b')
 })
 
-test('a folder that somebody has changed stays, with all that was to go with it; the others move', async () => {
+test('skips a changed folder with its contents, and moves the others', async () => {
   files = await TestFiles.start([...['A/a', 'b'].map(file), { path: 'To' }])
   const reviewed = await review(['A', 'A/a', 'b'], 'To')
   files.stored.change(files.stored.find('A')!, { name: 'New' })
@@ -65,43 +68,46 @@ test('a folder that somebody has changed stays, with all that was to go with it;
   ])
 })
 
-test('nothing goes to a folder that was moved somewhere else since', async () => {
+test('moves nothing if the destination was moved', async () => {
   files = await TestFiles.start([file('a'), { path: 'To' }, { path: 'Shared' }])
   const reviewed = await review(['a'], 'To')
   files.stored.change(files.stored.find('To')!, { parentId: files.id('Shared') })
   await expect(apply(reviewed)).rejects.toThrow('The destination or its permissions changed.')
-  expect(files.sent).toEqual([])
+  expect(files.batchSizes).toEqual([])
   files.stored.remove(files.stored.find('Shared/To')!)
   expect((await apply(reviewed)).rows).toMatchObject([
     { status: 'blocked', error: expect.stringContaining('no longer') },
   ])
 })
 
-test.each(['To', undefined])('what was done before a new sign-in is found done: %s', async (to) => {
-  files = await TestFiles.start([...['a', 'b'].map(file), { path: 'To' }])
-  files.lost = 1
-  const paused = await apply(await review(['a', 'b'], to))
-  await files.signInAnew()
-  expect(outcomes(await apply(paused))).toEqual([
-    ['a', 'done', undefined],
-    ['b', 'done', undefined],
-  ])
-})
+test.each(['To', undefined])(
+  'recognises changes that were made before signing in again, destination: %s',
+  async (to) => {
+    files = await TestFiles.start([...['a', 'b'].map(file), { path: 'To' }])
+    files.lostResponses = 1
+    const paused = await apply(await review(['a', 'b'], to))
+    await files.signInAgain()
+    expect(outcomes(await apply(paused))).toEqual([
+      ['a', 'done', undefined],
+      ['b', 'done', undefined],
+    ])
+  },
+)
 
-test('a mail server that takes no more for now is waited for', async () => {
+test('waits if the mail server reaches its rate limit', async () => {
   files = await TestFiles.start([...['a', 'b'].map(file), { path: 'To' }])
   const reviewed = await review(['a', 'b'], 'To')
   files.server.faults.add({ at: 'FileNode/set', effect: 'status', status: 429 })
   expect((await apply(reviewed)).rows.map(({ status }) => status)).toEqual(['done', 'done'])
-  expect(files.sent).toEqual([2, 2])
+  expect(files.batchSizes).toEqual([2, 2])
 })
 
-test('files and empty folders are deleted, full ones are not', async () => {
+test('deletes files and empty folders, but no others', async () => {
   files = await TestFiles.start([...['a', 'Full/b'].map(file), { path: 'Empty' }, { path: 'Filled' }])
   const reviewed = await review(['a', 'Full', 'Empty', 'Filled'])
   expect(reviewed.rows.map(({ status }) => status)).toEqual(['ready', 'blocked', 'ready', 'ready'])
   files.stored.add({ ...files.stored.find('a')!, parentId: files.id('Filled'), name: 'new' })
   const { rows } = await apply(reviewed)
   expect(rows.map(({ status }) => status)).toEqual(['done', 'blocked', 'done', 'blocked'])
-  expect(Object.keys(files.all).sort()).toEqual(['Filled', 'Filled/new', 'Full', 'Full/b'])
+  expect(Object.keys(files.contents).sort()).toEqual(['Filled', 'Filled/new', 'Full', 'Full/b'])
 })

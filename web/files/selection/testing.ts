@@ -10,19 +10,19 @@ import type { FileItem } from '../../../shared/files/files.ts'
 import { ApiError } from '../../api/request.ts'
 import type { ReviewedRow, RunContext } from '../../api/write-sequentially.ts'
 import type { Clock } from '../../lib/clock.ts'
-import type { FileAccount } from './reviewed-place.ts'
+import type { FileAccount } from './reviewed-folder.ts'
 
-/** Ann's files as the page reaches them, at a mail server of their own. */
+/** Ann's files on a mail server of this test, with the functions that the page uses. */
 export class TestFiles {
   readonly server: MailServer
   #files: FilesJmap
   readonly account: FileAccount
-  /** How many actions came with each request. */
-  readonly sent: number[] = []
-  /** So many answers get lost on the way back to the page. */
-  lost = 0
-  /** What somebody else does just before each request arrives. */
-  before = () => {}
+  /** The number of actions in each request. */
+  readonly batchSizes: number[] = []
+  /** How many of the next responses are lost. */
+  lostResponses = 0
+  /** Called before each request, for changes by somebody else. */
+  beforeRequest = () => {}
 
   static async start(seeds: SeedFile[]): Promise<TestFiles> {
     const server = await fileServer(seeds)
@@ -35,20 +35,20 @@ export class TestFiles {
     this.account = {
       accountId: files.account.id,
       source: {
-        collection: (_, ids) => asInPage(readFileCollection(this.#files, ids)),
-        list: (_, options) => asInPage(readFilePage(this.#files, options)),
+        collection: (_, ids) => withApiErrors(readFileCollection(this.#files, ids)),
+        list: (_, options) => withApiErrors(readFilePage(this.#files, options)),
         saveAll: async (_, actions) => {
-          this.sent.push(actions.length)
-          this.before()
-          const outcomes = await asInPage(new FileActions(this.#files).saveAll(actions))
-          if (this.lost-- > 0) throw new ApiError(503, 'CONNECTION_FAILED', 'Lost')
+          this.batchSizes.push(actions.length)
+          this.beforeRequest()
+          const outcomes = await withApiErrors(new FileActions(this.#files).saveAll(actions))
+          if (this.lostResponses-- > 0) throw new ApiError(503, 'CONNECTION_FAILED', 'Lost')
           return outcomes
         },
       },
     }
   }
 
-  async signInAnew(): Promise<void> {
+  async signInAgain(): Promise<void> {
     this.#files = await filesOf(this.server)
   }
 
@@ -56,8 +56,8 @@ export class TestFiles {
     return this.server.account(ANN.login).files
   }
 
-  /** All that there is, as paths, with what the files hold. */
-  get all(): Record<string, string> {
+  /** The contents of all files by path. Empty for folders. */
+  get contents(): Record<string, string> {
     const paths = this.stored.nodes.all().map((node) => {
       const path = [node, ...this.stored.ancestorsOf(node)].map(({ name }) => decodeURIComponent(name)).reverse()
       return [path.join('/'), this.stored.contentOf(node)?.toString() ?? '']
@@ -74,23 +74,23 @@ export class TestFiles {
   }
 }
 
-async function asInPage<T>(answer: Promise<T>): Promise<T> {
-  return answer.catch((error: unknown) => {
+async function withApiErrors<T>(result: Promise<T>): Promise<T> {
+  return result.catch((error: unknown) => {
     throw error instanceof Failure ? new ApiError(error.status, error.code, error.message) : error
   })
 }
 
-/** Nobody stops it, nobody hears of it, and no wait is long. */
+/** A context without cancellation, status or real delays. */
 const clock: Clock = {
   after: (_, run) => {
     const timer = setTimeout(run)
     return () => clearTimeout(timer)
   },
 }
-export const untold = { stop: new AbortController().signal, clock, setStatus: () => {} }
+export const context = { stop: new AbortController().signal, clock, setStatus: () => {} }
 
-/** Runs what writes, and gives the rows as the user sees them in the end. */
-export async function rowsAfter<Row extends ReviewedRow>(
+/** Applies changes, and returns the final rows. */
+export async function applyToRows<Row extends ReviewedRow>(
   rows: Row[],
   apply: (context: RunContext<Row>) => Promise<unknown>,
 ): Promise<Row[]> {
@@ -98,6 +98,6 @@ export async function rowsAfter<Row extends ReviewedRow>(
   const setRows = (now: Row[]) => {
     last = now
   }
-  await apply({ ...untold, setRows })
+  await apply({ ...context, setRows })
   return last
 }

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { FileItem } from '../../../shared/files/files.ts'
-import { isSelected, isPending } from '../../api/write-sequentially.ts'
-import { pluralize } from '../../lib/pluralize.ts'
+import { isPending, isSelected } from '../../api/write-sequentially.ts'
 import { errorMessage } from '../../lib/error-message.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import { Store } from '../../lib/store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import type { Aside } from '../../ui/AsideBar.tsx'
@@ -10,40 +10,40 @@ import { CheckField } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
 import { RunDialog } from '../../ui/RunDialog.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
-import type { FilePlace } from '../file-dialog.ts'
-import { fileSizeText, pathText, shownName } from '../file-texts.ts'
+import type { DialogContext } from '../file-dialog.ts'
+import { displayName, fileSizeText, pathText } from '../file-texts.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { TransferList } from './TransferList.tsx'
-import { MOST_FILES } from './transfer-row.ts'
-import { type UploadRow, uploadFiles, uploadRows } from './upload-run.ts'
-import { useDiscard } from './use-discard.tsx'
+import { MAX_FILES } from './transfer-row.ts'
+import { type UploadRow, uploadFiles, uploadRows } from './upload-files.ts'
+import { useDiscardUpload } from './use-discard-upload.tsx'
 
-interface FileUploadQueueProps extends FilePlace {
+interface FileUploadQueueProps extends DialogContext {
   files?: File[]
-  /** The file whose contents the chosen one takes the place of. */
+  /** The file whose contents are replaced. */
   item?: FileItem
   aside: Aside
   onClose(): void
 }
 
-/** Uploads files into the folder that was shown, or one in the place of another. */
+/** Uploads files to the current folder, or replaces the contents of one. */
 export function FileUploadQueue(props: FileUploadQueueProps) {
-  const { files: given = [], item: replaced, accountId, page, aside, onClose } = props
+  const { files: initialFiles = [], item: replaced, accountId, page, aside, onClose } = props
   const files = useFiles()
   const source = useFilesSource()
   const [names] = useState(() => new Store<Record<string, string>>({}))
   const [confirmed, setConfirmed] = useState(!replaced)
   const parentId = replaced ? replaced.parentId : (page.folder?.id ?? null)
-  const rowsOf = (chosen: File[]) => uploadRows(chosen, page.uploadLimit, { parentId, replaced })
-  const run = useReviewedRun<UploadRow>(files.workspace.environment.clock, '', () => rowsOf(given))
+  const createRows = (chosen: File[]) => uploadRows(chosen, page.uploadLimit, { parentId, replaced })
+  const run = useReviewedRun<UploadRow>(files.workspace.environment.clock, '', () => createRows(initialFiles))
   const { rows, busy, hasStarted, selectedCount, hasUnconfirmed } = run
-  const saved = rows.filter(({ status }) => status === 'done').length
-  const remaining = rows.filter(isSelected).length
+  const savedCount = rows.filter(({ status }) => status === 'done').length
+  const remainingCount = rows.filter(isSelected).length
 
-  const choose = (picked: File[]) => {
-    if (picked.length > MOST_FILES) return run.setError('Choose up to 100 files at a time.')
+  const choose = (chosen: File[]) => {
+    if (chosen.length > MAX_FILES) return run.setError('Choose up to 100 files at a time.')
     run.setError('')
-    run.setRows(rowsOf(picked))
+    run.setRows(createRows(chosen))
   }
   const start = async () => {
     await run.write(
@@ -54,14 +54,14 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
   }
   const close = () => {
     if (!hasStarted) return onClose()
-    const text = replaced ? 'File replaced and verified.' : `${pluralize(saved, 'file')} uploaded and verified.`
-    files.changed(saved > 0 ? text : '')
+    const text = replaced ? 'File replaced and verified.' : `${pluralize(savedCount, 'file')} uploaded and verified.`
+    files.finishDialog(savedCount > 0 ? text : '')
   }
   const skip = (row: UploadRow) =>
     run.setRows(rows.map((one) => (one.id === row.id ? { ...one, selected: false, error: undefined, sent: 0 } : one)))
-  const discarding = useDiscard(accountId, run, skip)
+  const discardUpload = useDiscardUpload(accountId, run, skip)
   const outdated = replaced && !busy ? rows.find((row) => row.outdated && isSelected(row)) : undefined
-  /** Begins anew with the file that is to be replaced as it is now. */
+  /** Starts again with the current version of the file that should be replaced. */
   const review = async ({ id, file, kept }: UploadRow) => {
     try {
       const item = await source.inspect(accountId, replaced!.id)
@@ -71,9 +71,13 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
       run.setError(errorMessage(error, 'The current item could not load.'))
     }
   }
-  const loss = source.stages ? lossOfStaged(rows) : remaining > 0 ? lossOf(hasUnconfirmed) : undefined
+  const discardPrompt = source.stages
+    ? stagedDiscardPrompt(rows)
+    : remainingCount > 0
+      ? queueDiscardPrompt(hasUnconfirmed)
+      : undefined
 
-  const verb = replaced ? 'Replace contents' : 'Upload files'
+  const startLabel = replaced ? 'Replace contents' : 'Upload files'
   return (
     <RunDialog
       area="YOUR FILES"
@@ -82,21 +86,21 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
       run={run}
       stopLabel="Pause uploads"
       stoppingStatus="Pausing after the current save is confirmed..."
-      closeButton={remaining > 0 || rows.length === 0 ? 'Close' : 'Done'}
+      closeButton={remainingCount > 0 || rows.length === 0 ? 'Close' : 'Done'}
       progressLabel="Files uploaded"
-      discardPrompt={loss}
+      discardPrompt={discardPrompt}
       aside={aside}
       onClose={close}
       actions={
-        remaining > 0 && (
+        remainingCount > 0 && (
           <button
             type="button"
             className="primary"
             aria-busy={busy}
-            disabled={busy || discarding.busy || !confirmed}
+            disabled={busy || discardUpload.busy || !confirmed}
             onClick={start}
           >
-            {busy ? 'Uploading...' : hasUnconfirmed ? 'Retry and continue' : hasStarted ? 'Resume uploads' : verb}
+            {busy ? 'Uploading...' : hasUnconfirmed ? 'Retry and continue' : hasStarted ? 'Resume uploads' : startLabel}
           </button>
         )
       }
@@ -104,7 +108,7 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
       <p>
         {replaced ? (
           <>
-            New contents for <strong>{shownName(replaced)}</strong>
+            New contents for <strong>{displayName(replaced)}</strong>
           </>
         ) : (
           <>
@@ -136,7 +140,7 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
       )}
       {rows.length > 1 && (
         <p role="status">
-          {saved} of {rows.length} files saved{remaining > 0 && ` · ${remaining} remaining`}
+          {savedCount} of {rows.length} files saved{remainingCount > 0 && ` · ${remainingCount} remaining`}
         </p>
       )}
       {rows.length > 0 && !aside.isHidden && (
@@ -145,8 +149,8 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
           names={names}
           busy={busy}
           onSkip={
-            selectedCount > 0 && !replaced && !discarding.busy
-              ? (row) => (row.kept ? discarding.ask(row) : skip(row))
+            selectedCount > 0 && !replaced && !discardUpload.busy
+              ? (row) => (row.kept ? discardUpload.ask(row) : skip(row))
               : undefined
           }
         />
@@ -158,9 +162,14 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
           </button>
         </div>
       )}
-      {discarding.question}
+      {discardUpload.question}
       {replaced ? (
-        <Replacement name={shownName(replaced)} disabled={busy || hasStarted} checked={confirmed} onChange={setConfirmed} />
+        <Replacement
+          name={displayName(replaced)}
+          disabled={busy || hasStarted}
+          checked={confirmed}
+          onChange={setConfirmed}
+        />
       ) : (
         rows.length > 0 && <p className="note">{source.stages ? KEPT : NOT_KEPT}</p>
       )}
@@ -177,18 +186,18 @@ const KEPT =
   'Confirmed chunks are kept for 24 hours. After reopening, choose the original file for an unfinished upload. Completed uploads can finish saving without it.'
 const NOT_KEPT = 'Review names, then upload. Existing files are never replaced. Keep this tab open to retain the queue.'
 
-/** What the server has of an upload is gone on with from the list of uploads. */
-function lossOfStaged(rows: UploadRow[]) {
+/** Uploads that the server has stored can be resumed from the list of uploads. */
+function stagedDiscardPrompt(rows: UploadRow[]) {
   if (rows.every((row) => row.kept || !isSelected(row))) return undefined
   const question = 'Some files have not been registered for recovery. Closing will discard those selections.'
   return { label: 'Unfinished uploads', question, keep: 'Keep selections', leave: 'Close uploads anyway' }
 }
 
-function lossOf(open: boolean) {
-  return { ...LOSS, question: open ? UNCONFIRMED : UNFINISHED }
+function queueDiscardPrompt(hasUnconfirmed: boolean) {
+  return { ...QUEUE_PROMPT, question: hasUnconfirmed ? UNCONFIRMED : UNFINISHED }
 }
 
-const LOSS = { label: 'Unfinished uploads', keep: 'Keep queue', leave: 'Close queue' }
+const QUEUE_PROMPT = { label: 'Unfinished uploads', keep: 'Keep queue', leave: 'Close queue' }
 const UNCONFIRMED =
   'A save is still unconfirmed. Retry to learn its result before closing. Closing cannot cancel a file already saved.'
 const UNFINISHED = 'Close this queue? Files already saved will remain; unfinished uploads will be discarded.'

@@ -10,25 +10,25 @@ import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { RunDialog } from '../../ui/RunDialog.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
-import type { FilePlace } from '../file-dialog.ts'
-import { pathText, shownName } from '../file-texts.ts'
-import type { FolderTreeEntry } from '../folders/chosen-folder.ts'
-import { FolderButton, findsEmptyFolders } from '../folders/FolderButton.tsx'
+import type { DialogContext } from '../file-dialog.ts'
+import { displayName, pathText } from '../file-texts.ts'
+import { FolderButton, includesEmptyFolders } from '../folders/FolderButton.tsx'
+import type { FolderTreeEntry } from '../folders/folder-tree.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { type FolderRow, isFinished, matchResumedFiles, rowsOfTree, rowsOfUpload, withContents } from './folder-rows.ts'
-import { forget, uploadFolder } from './folder-run.ts'
 import { TransferList } from './TransferList.tsx'
 import { isSkipped } from './transfer-row.ts'
+import { discardUpload, uploadFolder } from './upload-folder.ts'
 
-interface FolderUploadDialogProps extends FilePlace {
-  /** One that was begun before. */
+interface FolderUploadDialogProps extends DialogContext {
+  /** An interrupted upload. */
   upload?: FolderUploadView
   tree?: FolderTreeEntry[]
   aside: Aside
   onClose(): void
 }
 
-/** Uploads a folder of this device with all that is in it. */
+/** Uploads a folder of this device with its contents. */
 export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, onClose }: FolderUploadDialogProps) {
   const files = useFiles()
   const source = useFilesSource()
@@ -45,12 +45,12 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
   const [root] = rows
   const name = useStore(names, (changed) => (root && changed[root.id]) ?? root?.name ?? '')
   const parentId = upload ? upload.plan.parentId : (page.folder?.id ?? null)
-  const saved = rows.filter(({ status }) => status === 'done').length
-  const remaining = rows.filter(isSelected).length
+  const savedCount = rows.filter(({ status }) => status === 'done').length
+  const remainingCount = rows.filter(isSelected).length
   const isMissingFiles = rows.some((row) => row.size !== null && !row.file && row.status !== 'done' && !isSkipped(row))
-  /** The folder itself is there: its name and what is to come are settled. */
-  const isBegun = root?.status === 'done' || root?.status === 'unconfirmed'
-  const needsOriginal = upload !== undefined || isBegun
+  /** The folder itself exists, so its name and its planned contents can't change any more. */
+  const hasStartedSaving = root?.status === 'done' || root?.status === 'unconfirmed'
+  const needsOriginal = upload !== undefined || hasStartedSaving
 
   const choose = (tree: FolderTreeEntry[]) => {
     run.setError('')
@@ -69,40 +69,40 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
     run.setError('')
     setSkipping(true)
     try {
-      if (folders && isBegun) {
+      if (folders && hasStartedSaving) {
         const { revision } = await folders.get(accountId, uploadId)
         await folders.skip(accountId, uploadId, row.id, revision)
       }
       const skipped = withContents(rows, row)
-      run.setRows(rows.map((one) => (skipped.has(one) && one.status !== 'done' ? leftOut(one) : one)))
+      run.setRows(rows.map((one) => (skipped.has(one) && one.status !== 'done' ? skipRow(one) : one)))
     } catch (error) {
-      run.setError(errorMessage(error, 'This item could not be left out.'))
+      run.setError(errorMessage(error, 'This item could not be skipped.'))
     } finally {
       setSkipping(false)
     }
   }
 
-  const isOver = isBegun && isFinished(rows)
+  const isComplete = hasStartedSaving && isFinished(rows)
   useEffect(() => {
-    // It needs to be found no more. If this fails, the server forgets it in a few days.
-    if (folders && isOver) forget(folders, accountId, uploadId).catch(() => {})
-  }, [folders, isOver, accountId, uploadId])
+    // The upload is no longer needed. If this fails, the server deletes it after a few days.
+    if (folders && isComplete) discardUpload(folders, accountId, uploadId).catch(() => {})
+  }, [folders, isComplete, accountId, uploadId])
 
   return (
     <RunDialog
       area="YOUR FILES"
-      title={upload && root ? shownName(root) : 'Upload folder'}
+      title={upload && root ? displayName(root) : 'Upload folder'}
       closeLabel="Close folder upload"
       run={run}
       stopLabel="Pause uploads"
       stoppingStatus="Pausing after the current save..."
-      closeButton={remaining > 0 ? 'Close' : 'Done'}
+      closeButton={remainingCount > 0 ? 'Close' : 'Done'}
       progressLabel="Folder uploaded"
-      discardPrompt={lossOf(remaining, folders !== undefined, needsOriginal)}
+      discardPrompt={discardPrompt(remainingCount, folders !== undefined, needsOriginal)}
       aside={aside}
-      onClose={() => (hasStarted ? files.changed('') : onClose())}
+      onClose={() => (hasStarted ? files.finishDialog('') : onClose())}
       actions={
-        remaining > 0 && (
+        remainingCount > 0 && (
           <button
             type="button"
             className={isMissingFiles && needsOriginal ? 'button' : 'primary'}
@@ -110,7 +110,13 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
             disabled={busy || reading || skipping || !name.trim()}
             onClick={start}
           >
-            {busy ? 'Uploading...' : hasUnconfirmed ? 'Retry and continue' : saved > 0 ? 'Resume uploads' : 'Upload folder'}
+            {busy
+              ? 'Uploading...'
+              : hasUnconfirmed
+                ? 'Retry and continue'
+                : savedCount > 0
+                  ? 'Resume uploads'
+                  : 'Upload folder'}
           </button>
         )
       }
@@ -121,7 +127,7 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
         </p>
       )}
       <p className="note">{folders ? KEPT : NOT_KEPT}</p>
-      {!findsEmptyFolders && !hasStarted && tree.length === 0 && (
+      {!includesEmptyFolders && !hasStarted && tree.length === 0 && (
         <p className="note">This browser's picker includes files and parent folders, but not empty folders.</p>
       )}
       {(needsOriginal ? isMissingFiles : !busy) && (
@@ -145,7 +151,7 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
           </FolderButton>
         </div>
       )}
-      {root && !isBegun && (
+      {root && !hasStartedSaving && (
         <Field label="Folder name">
           <input
             type="text"
@@ -160,12 +166,12 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
       )}
       {root && (
         <p role="status">
-          {saved} of {rows.length} items saved
+          {savedCount} of {rows.length} items saved
         </p>
       )}
       {!aside.isHidden && (
         <TransferList
-          plain
+          hasFixedNames
           rows={rows}
           names={names}
           busy={busy}
@@ -194,15 +200,15 @@ const NOT_KEPT =
 const CANCEL =
   'Cancel this unfinished file? Saved files stay in your library. A save awaiting confirmation must be verified first.'
 
-function leftOut(row: FolderRow): FolderRow {
+function skipRow(row: FolderRow): FolderRow {
   return { ...row, status: 'ready', selected: false, kept: false, error: undefined, receipt: undefined }
 }
 
-/** What would be lost by closing. */
-function lossOf(remaining: number, isKept: boolean, isPlanned: boolean) {
-  if (remaining === 0 || (isKept && isPlanned)) return undefined
+/** Returns the question before closing if something would be lost. */
+function discardPrompt(remaining: number, isStored: boolean, isPlanned: boolean) {
+  if (remaining === 0 || (isStored && isPlanned)) return undefined
   const label = 'Unfinished uploads'
-  if (isKept) {
+  if (isStored) {
     const question = 'This selection has not been confirmed as a saved plan. Close anyway?'
     return { label, question, keep: 'Keep selection', leave: 'Close' }
   }

@@ -8,31 +8,31 @@ import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useTask } from '../../ui/use-task.ts'
-import type { FilePlace } from '../file-dialog.ts'
-import { shownName } from '../file-texts.ts'
+import type { DialogContext } from '../file-dialog.ts'
+import { displayName } from '../file-texts.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import '../folders/destination-picker.css'
 import './transfer-list.css'
 
-/** The uploads of folders that broke off. */
-export function FolderUploadPlansDialog({ accountId, page, onClose }: FilePlace & { onClose(): void }) {
+/** Lists interrupted folder uploads. */
+export function FolderUploadPlansDialog({ accountId, page, onClose }: DialogContext & { onClose(): void }) {
   const files = useFiles()
   const source = useFilesSource()
   const list = useLatestRequest<FolderUploadView[]>('Folder uploads could not load.')
   const clearing = useTask()
-  const [asked, setAsked] = useState<FolderUploadView>()
+  const [candidate, setCandidate] = useState<FolderUploadView>()
   const [notice, setNotice] = useState('')
   const load = () => list.run((signal) => source.folders!.list(accountId, signal))
   const loadOnce = useEffectEvent(load)
   useEffect(() => void loadOnce(), [])
 
   const clear = async ({ id, plan, progress }: FolderUploadView) => {
-    setAsked(undefined)
+    setCandidate(undefined)
     setNotice('')
     const isCleared = await clearing.run(async () => {
       const folders = source.folders!
       let { revision } = await folders.get(accountId, id)
-      // Files on their way are given up first.
+      // Cancel unfinished files first.
       for (const entry of plan.entries)
         if (progress[entry.id]?.phase === 'pending')
           ({ revision } = await folders.skip(accountId, id, entry.id, revision))
@@ -67,16 +67,16 @@ export function FolderUploadPlansDialog({ accountId, page, onClose }: FilePlace 
             upload={upload}
             disabled={clearing.busy}
             onOpen={() => files.openDialogIn({ accountId, page }, { kind: 'folder-upload', upload })}
-            onClear={() => setAsked(upload)}
+            onClear={() => setCandidate(upload)}
           />
         ))}
       </ul>
-      {asked && (
+      {candidate && (
         <Confirmation label="Clear upload record" question={CLEAR}>
-          <button type="button" onClick={() => setAsked(undefined)}>
+          <button type="button" onClick={() => setCandidate(undefined)}>
             Keep plan
           </button>
-          <button type="button" className="danger" onClick={() => clear(asked)}>
+          <button type="button" className="danger" onClick={() => clear(candidate)}>
             Clear plan
           </button>
         </Confirmation>
@@ -99,10 +99,10 @@ interface SavedUploadProps {
 
 function SavedUpload({ upload: { plan, progress }, disabled, onOpen, onClear }: SavedUploadProps) {
   const { entries } = plan
-  const name = shownName({ name: entries[0]!.path })
-  const saved = entries.filter(({ id }) => progress[id]?.phase === 'saved').length
-  /** Such a folder has to be looked for first. */
-  const isOpen = entries.some(({ id, kind }) => kind === 'folder' && progress[id]?.phase === 'pending')
+  const name = displayName({ name: entries[0]!.path })
+  const savedCount = entries.filter(({ id }) => progress[id]?.phase === 'saved').length
+  /** It isn't clear whether the folder exists. Resuming the upload finds that out first. */
+  const hasPendingFolder = entries.some(({ id, kind }) => kind === 'folder' && progress[id]?.phase === 'pending')
   return (
     <li>
       <button
@@ -115,10 +115,10 @@ function SavedUpload({ upload: { plan, progress }, disabled, onOpen, onClear }: 
         <Icon name="folder" />
         <span dir="auto">{name}</span>
         <small>
-          {saved} of {entries.length} saved
+          {savedCount} of {entries.length} saved
         </small>
       </button>
-      {!isOpen && (
+      {!hasPendingFolder && (
         <IconButton name="trash-2" label={`Clear upload record: ${name}`} disabled={disabled} onClick={onClear} />
       )}
     </li>

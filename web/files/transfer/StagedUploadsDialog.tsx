@@ -10,24 +10,24 @@ import { RunDialog } from '../../ui/RunDialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
-import type { FilePlace } from '../file-dialog.ts'
+import type { DialogContext } from '../file-dialog.ts'
 import { compareNames } from '../file-names.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { DIFFERENT_FILE, isOriginal } from './resume-staged-upload.ts'
 import { TransferList } from './TransferList.tsx'
-import { SAVED_BESIDE, type UploadRow, uploadFiles } from './upload-run.ts'
-import { useDiscard } from './use-discard.tsx'
+import { SAVED_SEPARATELY, type UploadRow, uploadFiles } from './upload-files.ts'
+import { useDiscardUpload } from './use-discard-upload.tsx'
 
 interface RecoveredRow extends UploadRow {
   stage: UploadStage
 }
 
-interface StagedUploadsDialogProps extends Pick<FilePlace, 'accountId'> {
+interface StagedUploadsDialogProps extends Pick<DialogContext, 'accountId'> {
   aside: Aside
   onClose(): void
 }
 
-/** The uploads that broke off, of which the server has kept what came. */
+/** Lists interrupted file uploads whose contents are partly stored on the server. */
 export function StagedUploadsDialog({ accountId, aside, onClose }: StagedUploadsDialogProps) {
   const files = useFiles()
   const source = useFilesSource()
@@ -35,28 +35,29 @@ export function StagedUploadsDialog({ accountId, aside, onClose }: StagedUploads
   const list = useLatestRequest<UploadStage[]>('Uploads could not load.')
   const run = useReviewedRun<RecoveredRow>(files.workspace.environment.clock)
   const { rows, busy, hasStarted } = run
-  const discarding = useDiscard(accountId, run, ({ id }) => run.setRows(rows.filter((row) => row.id !== id)))
+  const discardUpload = useDiscardUpload(accountId, run, ({ id }) => run.setRows(rows.filter((row) => row.id !== id)))
 
   const load = useEffectEvent(() =>
     list.run(async (signal) => {
       const stages = await source.stages!.list(accountId, signal)
-      if (!signal.aborted) run.setRows(stages.toSorted((one, other) => compareNames(one.name, other.name)).map(rowOf))
+      if (!signal.aborted)
+        run.setRows(stages.toSorted((one, other) => compareNames(one.name, other.name)).map(createRow))
       return stages
     }),
   )
   useEffect(() => void load(), [])
 
   const choose = (row: RecoveredRow, file: File) => {
-    const chosen = isOriginal(row.stage, file)
+    const changes = isOriginal(row.stage, file)
       ? { file, status: 'ready' as const, error: undefined }
       : { error: DIFFERENT_FILE }
-    run.setRows(rows.map((one) => (one === row ? { ...row, ...chosen } : one)))
+    run.setRows(rows.map((one) => (one === row ? { ...row, ...changes } : one)))
   }
   const start = async () => {
     await run.write((context) => uploadFiles(source, accountId, rows, names, context), 'Uploads could not start.')
     files.refresh()
   }
-  const close = () => (hasStarted ? files.changed('') : onClose())
+  const close = () => (hasStarted ? files.finishDialog('') : onClose())
 
   return (
     <RunDialog
@@ -72,7 +73,13 @@ export function StagedUploadsDialog({ accountId, aside, onClose }: StagedUploads
       onClose={close}
       actions={
         rows.some(isSelected) && (
-          <button type="button" className="primary" aria-busy={busy} disabled={busy || discarding.busy} onClick={start}>
+          <button
+            type="button"
+            className="primary"
+            aria-busy={busy}
+            disabled={busy || discardUpload.busy}
+            onClick={start}
+          >
             {busy ? 'Working...' : 'Resume uploads'}
           </button>
         )
@@ -95,11 +102,11 @@ export function StagedUploadsDialog({ accountId, aside, onClose }: StagedUploads
           names={names}
           busy={busy}
           tools={(row) => (
-            <UploadTools row={row} busy={busy || discarding.busy} onFile={choose} onDiscard={discarding.ask} />
+            <UploadTools row={row} busy={busy || discardUpload.busy} onFile={choose} onDiscard={discardUpload.ask} />
           )}
         />
       )}
-      {discarding.question}
+      {discardUpload.question}
     </RunDialog>
   )
 }
@@ -139,8 +146,8 @@ function UploadTools({ row, busy, onFile, onDiscard }: UploadToolsProps) {
   )
 }
 
-/** As the last try has left it. */
-function rowOf(stage: UploadStage): RecoveredRow {
+/** Creates a row with the result of the last attempt. */
+function createRow(stage: UploadStage): RecoveredRow {
   const { id, name, parentId, size, received, replacement, phase, error } = stage
   const row = {
     id,
@@ -155,7 +162,7 @@ function rowOf(stage: UploadStage): RecoveredRow {
   }
   if (!replacement) return row
   const replaced = { ...replacement, name }
-  if (phase === 'rejected') return { ...row, replaced, note: SAVED_BESIDE }
+  if (phase === 'rejected') return { ...row, replaced, note: SAVED_SEPARATELY }
   const note = `Replacement for ${name}. Only the reviewed file version can be replaced. Its name and folder stay the same.`
   return { ...row, replaced, note, fixedName: true }
 }

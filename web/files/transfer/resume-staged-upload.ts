@@ -1,21 +1,21 @@
 import type { UploadStage } from '../../../shared/files/file-uploads.ts'
-import { fileChangedError, readFileChunks, checkFileLength, READS_CHANGED_FILES } from '../../api/chosen-file.ts'
+import { checkFileLength, fileChangedError, READS_CHANGED_FILES, readFileChunks } from '../../api/chosen-file.ts'
 import type { StagedUploads } from '../../api/staged-uploads.ts'
 import { sha256 } from '../../lib/sha256.ts'
 
-/** Whether a file is the one that an upload was begun with, as far as can be told without reading it. */
+/** Whether an upload was started with this file, judging by its size and date. */
 export function isOriginal({ size, lastModified }: { size: number; lastModified: number }, file: File): boolean {
   return file.size === size && file.lastModified === lastModified
 }
 
 export const DIFFERENT_FILE = 'This file differs from the original. Choose the original file or start a new upload.'
 
-/** Where in the file, and whether that is compared with what the server has or sent to it. */
-type Tell = (bytes: number, phase: 'checking' | 'uploading') => void
+/** Called with the position in the file. */
+type OnProgress = (bytes: number, phase: 'checking' | 'uploading') => void
 
 /**
- * Brings the bytes of an upload to the server that it has not yet, once those that it has are proved to be the file's.
- * `stage` is as the server has just told it.
+ * Sends the chunks that the server doesn't have yet, after checking that the existing ones come from the same file.
+ * `stage` must be the latest response of the server.
  */
 export async function resumeStagedUpload(
   stages: StagedUploads,
@@ -23,41 +23,42 @@ export async function resumeStagedUpload(
   stage: UploadStage,
   file: File | undefined,
   signal: AbortSignal,
-  tell: Tell,
+  onProgress: OnProgress,
 ): Promise<UploadStage> {
   if (stage.phase === 'rejected')
     throw new Error(stage.error?.message ?? 'This upload needs to be reviewed before trying again.')
   if (stage.complete) {
-    // Of an empty one nothing is ever read, and somebody may have written into it by now.
+    // An empty file has no chunks whose check would show that somebody has written into it.
     if (file && stage.size === 0) await checkFileLength(file, signal)
     return stage
   }
   if (!file) throw new Error('Choose the original file to resume this upload.')
   if (!isOriginal(stage, file)) throw new Error(DIFFERENT_FILE)
-  if (stage.received > 0) await prove(stages, accountId, stage, file, signal, tell)
+  if (stage.received > 0) await checkUploadedChunks(stages, accountId, stage, file, signal, onProgress)
 
-  let now = stage
-  while (!now.complete) {
+  let current = stage
+  while (!current.complete) {
     signal.throwIfAborted()
-    const offset = now.received
+    const offset = current.received
     const bytes = chunkAt(stage, file, offset)
-    if (READS_CHANGED_FILES && offset + bytes.size === stage.size) await proveWhole(stages, accountId, now, file, signal, tell)
+    if (READS_CHANGED_FILES && offset + bytes.size === stage.size)
+      await checkWholeFile(stages, accountId, current, file, signal, onProgress)
     const next = await stages.append(accountId, { id: stage.id, offset, bytes }, signal, (sent) =>
-      tell(offset + sent, 'uploading'),
+      onProgress(offset + sent, 'uploading'),
     )
-    if (next.received !== offset + bytes.size || intentOf(next) !== intentOf(stage)) throw unverified()
-    now = next
+    if (next.received !== offset + bytes.size || identify(next) !== identify(stage)) throw unverified()
+    current = next
   }
-  return now
+  return current
 }
 
-async function prove(
+async function checkUploadedChunks(
   stages: StagedUploads,
   accountId: string,
   stage: UploadStage,
   file: File,
   signal: AbortSignal,
-  tell: Tell,
+  onProgress: OnProgress,
 ): Promise<void> {
   const { item, chunks } = await stages.evidence(accountId, stage.id, signal)
   let offset = 0
@@ -70,31 +71,31 @@ async function prove(
         'The selected file does not match the uploaded bytes. Choose the original file or start a new upload.',
       )
     offset += size
-    tell(offset, 'checking')
+    onProgress(offset, 'checking')
   }
-  if (offset !== stage.received || intentOf(item) !== intentOf(stage)) throw unverified()
+  if (offset !== stage.received || identify(item) !== identify(stage)) throw unverified()
 }
 
 /**
- * Sees to it, before an upload gets complete, that it is of one file. When that is saved again meanwhile, the server would
- * have something old and something new, cut off where the old one ended.
+ * Checks before the last chunk that all chunks come from the same version of the file. If it was saved during the
+ * upload, the server would otherwise have parts of both versions.
  */
-async function proveWhole(
+async function checkWholeFile(
   stages: StagedUploads,
   accountId: string,
   stage: UploadStage,
   file: File,
   signal: AbortSignal,
-  tell: Tell,
+  onProgress: OnProgress,
 ): Promise<void> {
   const { chunks } = stage.received > 0 ? await stages.evidence(accountId, stage.id, signal) : { chunks: [] }
   let offset = 0
   for await (const bytes of readFileChunks(file, stage.chunkSize)) {
     signal.throwIfAborted()
-    const sent = chunks.shift()
-    if (sent && sent.hash !== (await sha256(bytes))) throw fileChangedError()
+    const uploaded = chunks.shift()
+    if (uploaded && uploaded.hash !== (await sha256(bytes))) throw fileChangedError()
     offset += bytes.length
-    if (stage.received > 0) tell(offset, 'checking')
+    if (stage.received > 0) onProgress(offset, 'checking')
   }
   if (offset !== stage.size) throw fileChangedError()
 }
@@ -103,7 +104,7 @@ function chunkAt({ chunkSize }: UploadStage, file: File, offset: number): Blob {
   return file.slice(offset, offset + chunkSize)
 }
 
-function intentOf({ id, size, name, parentId, replacement }: UploadStage): string {
+function identify({ id, size, name, parentId, replacement }: UploadStage): string {
   return JSON.stringify([id, size, name, parentId, replacement?.id, replacement?.revision])
 }
 

@@ -2,38 +2,41 @@ import { isPending, type ReviewedRow } from '../../api/write-sequentially.ts'
 import type { Store } from '../../lib/store.ts'
 import { fileSizeText } from '../file-texts.ts'
 
-/** Files that are chosen at a time. */
-export const MOST_FILES = 100
+/** The number of files that can be chosen at once. */
+export const MAX_FILES = 100
 
-/** A file on its way, or a folder that is made for others. */
+/** A file that is being uploaded, or a folder that is being created. */
 export interface TransferRow<Action = unknown> extends ReviewedRow<Action> {
   id: string
-  /** As it was chosen; what the user made of it is in the `TransferNames`. */
+  /** The original name. If the user has changed it, the new one is in the `TransferNames`. */
   name: string
   /** Null for a folder. */
   size: number | null
-  /** On this device. Missing for an upload that was begun before, until it is chosen again. */
+  /** The file on this device. Undefined for an interrupted upload until the user chooses the file again. */
   file?: File
   phase?: 'checking' | 'uploading' | 'saving'
-  /** Bytes that are there. */
+  /** The number of bytes that were uploaded. */
   sent?: number
-  /** The server keeps what has come, under the row's id: it can be gone on with later, also from another page. */
+  /**
+   * Whether the server stores the uploaded part, under the row's id. Then the upload can be resumed later, even after
+   * the page was closed.
+   */
   kept?: boolean
-  /** What else to know of it. */
+  /** Additional information for the user. */
   note?: string
-  /** The name is given. */
+  /** The name can't be changed. */
   fixedName?: boolean
 }
 
-/** The names that were changed, by the ids of their rows: also while others are uploaded. */
+/** The changed names, by row id. Kept separately, since users can also change names during the upload. */
 export type TransferNames = Store<Record<string, string>>
 
-/** Left out by the user. */
+/** Whether the user has skipped the row. */
 export function isSkipped(row: TransferRow): boolean {
   return isPending(row) && row.selected === false
 }
 
-export function transferState(row: TransferRow, running: boolean): string {
+export function transferStatus(row: TransferRow, running: boolean): string {
   const { status, phase, size, sent = 0, kept, error } = row
   if (status === 'done') return 'Saved and verified'
   if (isSkipped(row)) return 'Skipped'
@@ -46,9 +49,9 @@ export function transferState(row: TransferRow, running: boolean): string {
   return kept ? 'Ready to resume' : 'Queued'
 }
 
-/** How large it is, and how much of that is there while it is not all. */
+/** Returns the size, and the uploaded part while it is incomplete. */
 export function transferSize({ size, sent = 0 }: TransferRow): string {
   if (size === null) return 'Folder'
-  const whole = fileSizeText(size)
-  return sent > 0 && sent < size ? `${fileSizeText(sent)} of ${whole}` : whole
+  const total = fileSizeText(size)
+  return sent > 0 && sent < size ? `${fileSizeText(sent)} of ${total}` : total
 }

@@ -3,7 +3,7 @@ import type { FolderAccount, FolderAction, MailFolder } from '../../api/source.t
 import { Alert } from '../../ui/Alert.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { ManagerDialog } from '../../ui/manager/ManagerDialog.tsx'
-import type { Manager, ManagerWords } from '../../ui/manager/use-manager.ts'
+import type { Manager, ManagerTexts } from '../../ui/manager/use-manager.ts'
 import { SharingDialog } from '../../ui/sharing/SharingDialog.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
@@ -23,7 +23,7 @@ import {
 } from './folder-form.ts'
 import { FOLDER_SHARING } from './folder-sharing.ts'
 
-const TEXTS: ManagerWords = {
+const TEXTS: ManagerTexts = {
   label: 'Folder',
   short: 'folder',
   create: 'Create new folder or label',
@@ -72,7 +72,7 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
     else show(newFolderForm(values.account))
   }
   const manager: Manager<MailFolder, FolderForm> = {
-    words: TEXTS,
+    texts: TEXTS,
     list: { state: '', mayCreate: canManage, items: folders },
     item: folder,
     form,

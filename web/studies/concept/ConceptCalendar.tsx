@@ -7,8 +7,8 @@ import {
   conceptTime,
   daysFrom,
   meridiem,
-  toNoon,
   startOfWeek,
+  toNoon,
 } from './formats.ts'
 import { GuestList } from './GuestList.tsx'
 import { type ConceptMeeting, TODAY } from './sample-data.ts'

@@ -161,7 +161,7 @@ function FilePreview({ entry }: { entry: ConceptFileEntry }) {
   )
 }
 
-/** Chooses a folder or another place. */
+/** Returns a function that opens a folder or another location. */
 export function useOpenLocation(): (location: string) => void {
   const { setFile, setFileLocation } = useConceptStudy()
   return (location) => {
@@ -175,7 +175,7 @@ function isInLocation({ parent, folder, favorite = false }: ConceptFileEntry, lo
   return location === FAVORITES ? favorite : parent === location
 }
 
-/** From the top down. */
+/** Returns the folders that lead to a location, starting at the top level. */
 function folderPath(entries: ConceptFileEntry[], location: string): ConceptFileEntry[] {
   const folder = entries.find(({ id }) => id === location)
   return folder ? [...folderPath(entries, folder.parent), folder] : []

@@ -27,9 +27,14 @@ const NAME_LABELS: Record<RecordKind, string> = {
   event: 'Event title',
 }
 
-const SUBMIT_LABELS: Record<RecordKind, string> = { file: 'Add file', folder: 'Create folder', event: 'Save', contact: 'Save' }
+const SUBMIT_LABELS: Record<RecordKind, string> = {
+  file: 'Add file',
+  folder: 'Create folder',
+  event: 'Save',
+  contact: 'Save',
+}
 
-/** The study's one dialog: what a meeting is about, or the form for a record. */
+/** The study's dialog: either the details of a meeting or a form for editing a record. */
 export function ConceptModal({ request: { kind, id } }: { request: ConceptModalRequest }) {
   const { meetings, people } = useConceptStudy()
   const meeting = kind.startsWith('event') ? meetings.find((one) => one.id === id) : undefined

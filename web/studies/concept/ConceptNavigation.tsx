@@ -4,7 +4,7 @@ import { CheckField } from '../../ui/Field.tsx'
 import { Icon, type IconName } from '../../ui/Icon.tsx'
 import { useSection, useWorkspace } from '../../workspace/use-workspace.ts'
 import { FAVORITES, RECENT, useOpenLocation } from './ConceptFiles.tsx'
-import { PEOPLE_FILTERS, matchesFilter } from './ConceptPeople.tsx'
+import { matchesFilter, PEOPLE_FILTERS } from './ConceptPeople.tsx'
 import { CALENDARS } from './sample-data.ts'
 import { CALENDAR_VIEWS, useConceptStudy } from './study-state.tsx'
 
@@ -28,7 +28,7 @@ const FILE_LOCATIONS = [
   { location: FAVORITES, name: 'Favorites', icon: 'star' },
 ] as const
 
-/** What the shown section has beside it. */
+/** The navigation of the current section. */
 export function ConceptNavigation() {
   const section = useSection()
   if (section === 'mail') return <MailNavigation />
@@ -70,13 +70,17 @@ function MailNavigation() {
 function ConceptContextNavigation() {
   const section = useSection()
   const { navigation } = useWorkspace()
-  // On a phone the choice is what one came for.
+  // On phones, selecting an entry closes the navigation.
   const closeNavigation = () => navigation.show(section)
-  if (section === 'calendar') return <CalendarNavigation onChosen={closeNavigation} />
-  return section === 'contacts' ? <PeopleNavigation onChosen={closeNavigation} /> : <FileNavigation onChosen={closeNavigation} />
+  if (section === 'calendar') return <CalendarNavigation onSelect={closeNavigation} />
+  return section === 'contacts' ? (
+    <PeopleNavigation onSelect={closeNavigation} />
+  ) : (
+    <FileNavigation onSelect={closeNavigation} />
+  )
 }
 
-function CalendarNavigation({ onChosen: onSelect }: { onChosen(): void }) {
+function CalendarNavigation({ onSelect }: { onSelect(): void }) {
   const { calendarView, calendars, setCalendarView, setCalendars } = useConceptStudy()
   return (
     <>
@@ -112,7 +116,7 @@ function CalendarNavigation({ onChosen: onSelect }: { onChosen(): void }) {
   )
 }
 
-function PeopleNavigation({ onChosen: onSelect }: { onChosen(): void }) {
+function PeopleNavigation({ onSelect }: { onSelect(): void }) {
   const { people, peopleFilter, setPeopleFilter } = useConceptStudy()
   const selectFilter = (filter: typeof peopleFilter) => {
     setPeopleFilter(filter)
@@ -138,7 +142,7 @@ function PeopleNavigation({ onChosen: onSelect }: { onChosen(): void }) {
   )
 }
 
-function FileNavigation({ onChosen: onSelect }: { onChosen(): void }) {
+function FileNavigation({ onSelect }: { onSelect(): void }) {
   const { entries, fileLocation } = useConceptStudy()
   const goTo = useOpenLocation()
   const open = (location: string) => {
@@ -149,7 +153,13 @@ function FileNavigation({ onChosen: onSelect }: { onChosen(): void }) {
     <>
       <Heading>YOUR LIBRARY</Heading>
       {FILE_LOCATIONS.map(({ location, name, icon }) => (
-        <NavigationItem key={name} icon={icon} name={name} pressed={location === fileLocation} onOpen={() => open(location)} />
+        <NavigationItem
+          key={name}
+          icon={icon}
+          name={name}
+          pressed={location === fileLocation}
+          onOpen={() => open(location)}
+        />
       ))}
       <Heading>FOLDERS</Heading>
       {entries
@@ -174,9 +184,9 @@ function Heading({ children }: { children: ReactNode }) {
 interface NavigationItemProps {
   icon: IconName
   name: string
-  /** Given for what leads somewhere. */
+  /** Defined for links: whether it is the current page. */
   current?: boolean
-  /** Given for what is switched on. */
+  /** Defined for toggles: whether it is active. */
   pressed?: boolean
   count?: number
   onOpen(): void

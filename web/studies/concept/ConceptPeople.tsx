@@ -14,7 +14,10 @@ export const PEOPLE_FILTERS = [
   { id: 'groups', name: 'Groups', icon: 'messages-square' },
 ] as const
 
-export function matchesFilter({ favorite, group }: ConceptPerson, filter: (typeof PEOPLE_FILTERS)[number]['id']): boolean {
+export function matchesFilter(
+  { favorite, group }: ConceptPerson,
+  filter: (typeof PEOPLE_FILTERS)[number]['id'],
+): boolean {
   return filter === 'all' || (filter === 'favorites' ? favorite : group !== undefined)
 }
 
@@ -157,7 +160,7 @@ function ContactInformation({ person: { email, phone, company } }: { person: Con
   )
 }
 
-/** What has been written and what is planned with somebody. */
+/** Recent conversations and upcoming events with a person. */
 function SharedHistory({ person }: { person: ConceptPerson }) {
   const { setModal } = useConceptStudy()
   const { navigation } = useWorkspace()

@@ -35,14 +35,14 @@ const NEW_ITEM_ACTIONS: Record<keyof typeof PAGE_TITLES, { label: string; kind: 
 
 const BACKGROUND_CLASSES = [CLASS.mailWorkspace, CLASS.mailList, CLASS.inboxPane, CLASS.listFooter]
 
-/** The frame of the study, with the section that was chosen. */
+/** The page layout of the study with the current section. */
 export function ConceptWorkbench() {
   const section = useSection()
   const { modal } = useConceptStudy()
   const isNarrow = useNarrow()
   const [isOpen, setOpen] = useState(false)
   const onBackgroundClick = useBackgroundClick(BACKGROUND_CLASSES)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another section begins with its content
+  // biome-ignore lint/correctness/useExhaustiveDependencies: closes the navigation when the section changes
   useEffect(() => setOpen(false), [section])
   const title = CONCEPT_SECTION_TITLES[section]
   const onKeyDown = (event: KeyboardEvent) => {
@@ -53,7 +53,7 @@ export function ConceptWorkbench() {
   }
   return (
     <>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: keys and clicks of what lies inside arrive here */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: handles keys and clicks that bubble up from the content */}
       <div
         className={isOpen ? 'workbench-shell study-workbench nav-open' : 'workbench-shell study-workbench'}
         data-program={section}
@@ -72,8 +72,8 @@ export function ConceptWorkbench() {
             </div>
             <WorkspaceSwitcher />
             <ConceptPrimaryAction placement="sidebar" />
-            {/* biome-ignore lint/a11y/noStaticElementInteractions: clicks of the buttons inside arrive here */}
-            {/* biome-ignore lint/a11y/useKeyWithClickEvents: the buttons inside have their keys */}
+            {/* biome-ignore lint/a11y/noStaticElementInteractions: handles clicks on the buttons inside */}
+            {/* biome-ignore lint/a11y/useKeyWithClickEvents: pressing a key on a button triggers a click */}
             <div className="wb-nav-scroll" onClick={onNavigationClick}>
               <ConceptNavigation />
             </div>
@@ -130,7 +130,7 @@ function ConceptSectionContent() {
   return section === 'contacts' ? <ConceptPeople /> : <ConceptFiles />
 }
 
-/** What one begins in the section. */
+/** The button that creates a new item in the current section. */
 function ConceptPrimaryAction({ placement }: { placement: 'sidebar' | 'header' }) {
   const section = useSection()
   const { setModal } = useConceptStudy()

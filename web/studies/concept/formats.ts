@@ -1,16 +1,16 @@
-/** A local date as "2026-11-02". */
+/** Formats a local date as "2026-11-02". */
 export function conceptDateKey(date: Date): string {
   return [date.getFullYear(), date.getMonth() + 1, date.getDate()]
     .map((part) => String(part).padStart(2, '0'))
     .join('-')
 }
 
-/** "Monday, November 2" */
+/** Formats a date as "Monday, November 2". */
 export function conceptLongDate(date: string): string {
   return toNoon(date).toLocaleDateString('en-US', { weekday: 'long', month: 'long', day: 'numeric' })
 }
 
-/** "9:30 AM" */
+/** Formats a time as "9:30 AM". */
 export function conceptTime(time: string): string {
   return `${Number(time.slice(0, 2)) % 12 || 12}:${time.slice(3)} ${meridiem(Number(time.slice(0, 2)))}`
 }
@@ -19,7 +19,7 @@ export function meridiem(hour: number): string {
   return hour < 12 ? 'AM' : 'PM'
 }
 
-/** No change of the clocks moves it to another day. */
+/** Noon, so that daylight saving time can't shift it to another day. */
 export function toNoon(date: string): Date {
   return new Date(`${date}T12:00:00`)
 }
@@ -30,7 +30,7 @@ export function addDays(date: string, days: number): string {
   return conceptDateKey(day)
 }
 
-/** The Sunday on or before it. */
+/** Returns the Sunday on or before a date. */
 export function startOfWeek(date: string): string {
   return addDays(date, -toNoon(date).getDay())
 }

@@ -22,14 +22,14 @@ export interface ConceptPerson {
   email: string
   phone: string
   favorite: boolean
-  /** The ids of its members, when it is a group. */
+  /** The ids of the members, if this is a group. */
   group?: string[]
 }
 
 export interface ConceptFileEntry {
   id: string
   name: string
-  /** The folder that holds it; empty at the top. */
+  /** The id of the parent folder, or empty at the top level. */
   parent: string
   folder: boolean
   size: string
@@ -37,7 +37,7 @@ export interface ConceptFileEntry {
   favorite?: boolean
 }
 
-/** The day on which all of this happens. */
+/** The current date in this study. */
 export const TODAY = '2026-11-01'
 
 export const CONCEPT_SAMPLE_PEOPLE: ConceptPerson[] = [
@@ -62,7 +62,7 @@ function firstName({ name }: ConceptPerson): string {
   return name.split(' ', 1)[0]!
 }
 
-/** Who comes along to every meeting. */
+/** The participants of every meeting. */
 export const GUESTS = CONCEPT_SAMPLE_PEOPLE.slice(0, 2)
 export const GUESTS_TEXT = `${GUESTS.map(firstName).join(', ')} & you`
 

@@ -14,28 +14,28 @@ export const CALENDAR_VIEWS = ['Month', 'Week', 'Day', 'Agenda'] as const
 
 export interface ConceptModalRequest {
   kind: 'event' | 'event-detail' | 'contact' | 'folder' | 'file'
-  /** Of the record that it is about; absent for a new one. */
+  /** The id of the record. Undefined when creating a new one. */
   id?: string
 }
 
 interface ConceptFields {
   calendarView: (typeof CALENDAR_VIEWS)[number]
-  /** The month that is shown, counted from November 2026. */
+  /** The month in the month view, relative to November 2026. */
   period: number
-  /** The day that the other views show. */
+  /** The day shown in the other views. */
   day: string
-  /** Those whose meetings are shown. */
+  /** The calendars whose meetings are shown. */
   calendars: CalendarName[]
   meetings: ConceptMeeting[]
   people: ConceptPerson[]
   person: string
-  /** In a narrow window the details take the place of the list. */
+  /** Whether the details are open. In narrow windows, they replace the list. */
   personOpen: boolean
   peopleFilter: 'all' | 'favorites' | 'groups'
   peopleQuery: string
   peopleReverse: boolean
   entries: ConceptFileEntry[]
-  /** The id of a folder, empty at the top, "@recent" or "@favorites". */
+  /** The id of a folder, empty for the top level, or "@recent" or "@favorites". */
   fileLocation: string
   fileView: 'grid' | 'list'
   fileQuery: string
@@ -93,13 +93,13 @@ function createSetters(setFields: Dispatch<SetStateAction<ConceptFields>>): Sett
   return Object.fromEntries(setters) as Setters
 }
 
-/** Puts a record in the place of the one with its id, or behind all. */
+/** Replaces the record with the same id, or appends it. */
 export function withRecord<Item extends { id: string }>(items: Item[], record: Item): Item[] {
   const exists = items.some(({ id }) => id === record.id)
   return exists ? items.map((item) => (item.id === record.id ? record : item)) : [...items, record]
 }
 
-/** Marks a person or a file as a favorite, or takes the mark away. */
+/** Toggles whether a person or file is a favorite. */
 export function withFavorite<Item extends { id: string; favorite?: boolean }>(items: Item[], id: string): Item[] {
   return items.map((item) => (item.id === id ? { ...item, favorite: !item.favorite } : item))
 }

@@ -6,7 +6,7 @@ import { DiscardConfirmation } from '../DiscardConfirmation.tsx'
 import { Field } from '../Field.tsx'
 import { Form } from '../Form.tsx'
 import { StatusLine } from '../StatusLine.tsx'
-import type { ManagedItem, Manager, ManagerWords } from './use-manager.ts'
+import type { ManagedItem, Manager, ManagerTexts } from './use-manager.ts'
 import './manager.css'
 
 interface ManagerDialogProps<Item extends ManagedItem> {
@@ -40,23 +40,23 @@ interface ManagerDialogProps<Item extends ManagedItem> {
 /** Creates, renames and deletes calendars, address books or folders. Confirmations replace its buttons. */
 export function ManagerDialog<Item extends ManagedItem>(props: ManagerDialogProps<Item>) {
   const { manager, area, title, closeLabel, className, intro, settings, onClose, children } = props
-  const { words, list, item, form, canEdit, busy, saving, error, doneMessage: done, choose, refresh } = manager
+  const { texts, list, item, form, canEdit, busy, saving, error, doneMessage, choose, refresh } = manager
   const { maySave = true, mayDelete = item?.myRights.mayDelete === true && !item.isDefault } = props
   const { changed, values } = form
   const [deleting, setDeleting] = useState(props.deletes === true)
   const formId = useId()
-  const name = words.label.toLowerCase()
+  const name = texts.label.toLowerCase()
 
   const leave = (go: () => void, discard: string, isHeld = changed) =>
-    words.discardQuestion ? form.leave(go, { question: words.discardQuestion, discard }, isHeld) : go()
+    texts.discardQuestion ? form.leave(go, { question: texts.discardQuestion, discard }, isHeld) : go()
   const close = () => leave(onClose, 'Discard and close')
   const reload = () => {
     choose('')
     refresh()
   }
-  const askToReload = () => leave(reload, 'Discard and reload', changed && !words.reloadsAtOnce)
+  const askToReload = () => leave(reload, 'Discard and reload', changed && !texts.reloadsImmediately)
   const note =
-    props.note ?? (item?.isDefault ? `Choose another default before deleting this ${words.short}.` : words.onlyEmpty)
+    props.note ?? (item?.isDefault ? `Choose another default before deleting this ${texts.short}.` : texts.onlyEmpty)
   const remove = async () => {
     await manager.send('delete')
     setDeleting(false)
@@ -64,12 +64,12 @@ export function ManagerDialog<Item extends ManagedItem>(props: ManagerDialogProp
   const footer = () => {
     if (deleting && item)
       return (
-        <Confirmation label={`Delete ${name}`} question={words.delete.question(item.name)}>
+        <Confirmation label={`Delete ${name}`} question={texts.delete.question(item.name)}>
           <button type="button" disabled={busy} onClick={() => setDeleting(false)}>
-            Keep {words.short}
+            Keep {texts.short}
           </button>
           <button type="button" className="danger" disabled={busy || !mayDelete} onClick={remove}>
-            {words.delete.confirm}
+            {texts.delete.confirm}
           </button>
         </Confirmation>
       )
@@ -83,7 +83,7 @@ export function ManagerDialog<Item extends ManagedItem>(props: ManagerDialogProp
             disabled={busy || changed || !mayDelete}
             onClick={() => setDeleting(true)}
           >
-            Delete empty {words.short}
+            Delete empty {texts.short}
           </button>
         )}
         <button type="button" disabled={busy} onClick={close}>
@@ -97,7 +97,7 @@ export function ManagerDialog<Item extends ManagedItem>(props: ManagerDialogProp
             aria-busy={saving}
             disabled={busy || !changed || !maySave || !values.name.trim()}
           >
-            {saving ? words.saving : item ? words.save : `Create ${words.short}`}
+            {saving ? texts.saving : item ? texts.save : `Create ${texts.short}`}
           </button>
         )}
       </>
@@ -117,45 +117,45 @@ export function ManagerDialog<Item extends ManagedItem>(props: ManagerDialogProp
           <fieldset className="form" disabled={busy}>
             <Choice {...props} />
             {canEdit && children}
-            {(changed || words.unsaved) && (
+            {(changed || texts.unsaved) && (
               <p role="status" className="note manager-unsaved">
                 {changed && (
                   <>
-                    {words.unsaved}{' '}
+                    {texts.unsaved}{' '}
                     <button type="button" className="link" onClick={() => choose(item?.id ?? '')}>
-                      {words.discard}
+                      {texts.discard}
                     </button>
                   </>
                 )}
               </p>
             )}
-            {item && words.default && <DefaultSetting {...props} item={item} words={words.default} />}
+            {item && texts.default && <DefaultSetting {...props} item={item} texts={texts.default} />}
             {item && settings}
             {item && <p className="note">{note}</p>}
           </fieldset>
         </Form>
       )}
       {error && (
-        <Alert retryLabel={words.reload} disabled={busy} onRetry={askToReload}>
+        <Alert retryLabel={texts.reload} disabled={busy} onRetry={askToReload}>
           {error}
         </Alert>
       )}
-      <StatusLine>{done}</StatusLine>
+      <StatusLine>{doneMessage}</StatusLine>
     </Dialog>
   )
 }
 
 function Choice<Item extends ManagedItem>({ manager, noteOf, options }: ManagerDialogProps<Item>) {
-  const { words, list, item, form, choose } = manager
+  const { texts, list, item, form, choose } = manager
   return (
-    <Field label={words.label}>
+    <Field label={texts.label}>
       <select
-        aria-label={`${words.label} to manage`}
+        aria-label={`${texts.label} to manage`}
         value={item?.id ?? ''}
         disabled={form.changed}
         onChange={({ target }) => choose(target.value)}
       >
-        <option value="">{list!.mayCreate ? words.create : words.choose}</option>
+        <option value="">{list!.mayCreate ? texts.create : texts.choose}</option>
         {options ??
           list!.items.map((one) => (
             <option key={one.id} value={one.id}>
@@ -171,12 +171,12 @@ function Choice<Item extends ManagedItem>({ manager, noteOf, options }: ManagerD
 
 interface DefaultSettingProps<Item extends ManagedItem> extends ManagerDialogProps<Item> {
   item: Item
-  words: NonNullable<ManagerWords['default']>
+  texts: NonNullable<ManagerTexts['default']>
 }
 
 function DefaultSetting<Item extends ManagedItem>(props: DefaultSettingProps<Item>) {
   const { manager, mayBeDefault, item } = props
-  const { make, is, other } = props.words
+  const { make, is, other } = props.texts
   return (
     <div className="manager-setting">
       <p>{item.isDefault ? is : other}</p>

@@ -24,7 +24,7 @@ export type ManagedChange<Fields> =
   | { kind: 'default' | 'delete'; state: string; id: string; expectedName: string }
 
 /** The texts of the dialog. */
-export interface ManagerWords {
+export interface ManagerTexts {
   /** The name of an item: "Address book". */
   label: string
   /** Its short name on buttons: "book". */
@@ -41,7 +41,7 @@ export interface ManagerWords {
   discardQuestion?: string
   reload: string
   /** Whether reloading needs no confirmation, because the button's label already mentions the loss. */
-  reloadsAtOnce?: true
+  reloadsImmediately?: true
   notSaved: string
   /** Undefined if there is no default item. */
   default?: { is: string; other: string; make: string }
@@ -50,7 +50,7 @@ export interface ManagerWords {
 }
 
 interface ManagerOptions<Item, Fields> {
-  words: ManagerWords
+  texts: ManagerTexts
   /** Returns the form values of an item, or of a new one. */
   toForm(item?: Item): Fields
   read(signal?: AbortSignal): Promise<ManagedList<Item>>
@@ -61,7 +61,7 @@ interface ManagerOptions<Item, Fields> {
 }
 
 export interface Manager<Item, Fields> {
-  words: ManagerWords
+  texts: ManagerTexts
   /** Undefined until it is loaded. */
   list?: ManagedList<Item>
   /** The selected item. Undefined when creating one. */
@@ -85,13 +85,13 @@ export interface Manager<Item, Fields> {
 export function useManager<Item extends ManagedItem, Fields extends object>(
   options: ManagerOptions<Item, Fields>,
 ): Manager<Item, Fields> {
-  const { words, toForm, read, write, onChanged, onRefresh } = options
-  const reading = useLatestRequest<ManagedList<Item>>(`${words.label}s could not load.`)
+  const { texts, toForm, read, write, onChanged, onRefresh } = options
+  const reading = useLatestRequest<ManagedList<Item>>(`${texts.label}s could not load.`)
   const { data: list, run: load } = reading
   const [chosenId, setChosenId] = useState('')
   const form = useForm(() => toForm())
   const { busy: saving, error, run, setError } = useTask()
-  const [done, setDone] = useState('')
+  const [doneMessage, setDone] = useState('')
   const readLatest = useEffectEvent(read)
   useEffect(() => {
     load((signal) => readLatest(signal))
@@ -99,9 +99,9 @@ export function useManager<Item extends ManagedItem, Fields extends object>(
 
   const item = list?.items.find(({ id }) => id === chosenId)
   const choose = (id: string, among = list) => {
-    const chosen = among?.items.find((one) => one.id === id)
-    setChosenId(chosen?.id ?? '')
-    form.reset(toForm(chosen))
+    const item = among?.items.find((one) => one.id === id)
+    setChosenId(item?.id ?? '')
+    form.reset(toForm(item))
     setError('')
     setDone('')
   }
@@ -113,12 +113,12 @@ export function useManager<Item extends ManagedItem, Fields extends object>(
       const next = await read()
       await load(async () => next)
       choose(id, next)
-    }, words.notSaved)
-    if (succeeded) setDone(doneText(words, change.kind))
+    }, texts.notSaved)
+    if (succeeded) setDone(doneText(texts, change.kind))
   }
   const target = () => ({ state: list!.state, id: item!.id, expectedName: item!.name })
   return {
-    words,
+    texts,
     list,
     item,
     form,
@@ -126,7 +126,7 @@ export function useManager<Item extends ManagedItem, Fields extends object>(
     busy: saving || reading.busy,
     saving,
     error: error || reading.error,
-    doneMessage: done,
+    doneMessage,
     choose: (id) => choose(id),
     save: () => {
       const fields = form.values
@@ -140,7 +140,7 @@ export function useManager<Item extends ManagedItem, Fields extends object>(
   }
 }
 
-function doneText({ label }: ManagerWords, kind: ManagedChange<unknown>['kind']): string {
+function doneText({ label }: ManagerTexts, kind: ManagedChange<unknown>['kind']): string {
   if (kind === 'delete') return `Empty ${label.toLowerCase()} deleted.`
   return kind === 'default' ? `Default ${label.toLowerCase()} updated.` : `${label} saved.`
 }

@@ -25,9 +25,9 @@ interface PeopleListProps {
 
 /** Lists the people who have access, with a search for others. */
 export function PeopleList({ kind, source, detail, disabled, onChoose }: PeopleListProps) {
-  const { entries, closedTo = [], rights: offered, directoryNotice } = detail
+  const { entries, closedTo = [], rights: availableRights, directoryNotice } = detail
   const choose = (person: SharePerson, rights: ShareRights) =>
-    onChoose({ person, rights: Object.fromEntries(offered.map((right) => [right, rights[right] === true])) })
+    onChoose({ person, rights: Object.fromEntries(availableRights.map((right) => [right, rights[right] === true])) })
   const edit = (person: SharePerson) =>
     choose(person, entries.find(({ id }) => id === person.id)?.rights ?? { [kind.readRight]: true })
   return (

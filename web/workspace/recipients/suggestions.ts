@@ -72,11 +72,11 @@ export function recipientSuggestions(
 
 /** Returns the group members that aren't recipients yet, without duplicate addresses. */
 export function newGroupRecipients(recipients: GroupRecipients['recipients'], existing: string) {
-  const taken = addressesInField(existing)
+  const existingAddresses = addressesInField(existing)
   return recipients.filter(({ email }) => {
     const address = email.toLowerCase()
-    if (!isUsableAddress(email) || taken.has(address)) return false
-    taken.add(address)
+    if (!isUsableAddress(email) || existingAddresses.has(address)) return false
+    existingAddresses.add(address)
     return true
   })
 }

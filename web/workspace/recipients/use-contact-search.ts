@@ -10,7 +10,7 @@ import { useWorkspace } from '../use-workspace.ts'
 interface ContactSearch {
   contacts: ContactsSource | undefined
   accountId: string
-  words: string
+  searchText: string
   /** Whether to search. False while the field isn't used. */
   active?: boolean
   /** Whether there are enough matches. Otherwise the next page is loaded. */
@@ -19,7 +19,7 @@ interface ContactSearch {
 
 interface SearchResult {
   accountId: string
-  words: string
+  searchText: string
   items: ContactSummary[]
   /** Whether these are all matches. Then a longer query only needs to filter them. */
   isComplete: boolean
@@ -29,27 +29,33 @@ interface SearchResult {
 }
 
 const TYPING_DELAY_MS = 250
-const NO_MATCHES: SearchResult = { accountId: '', words: '', items: [], isComplete: false, state: 'searching' }
+const NO_MATCHES: SearchResult = { accountId: '', searchText: '', items: [], isComplete: false, state: 'searching' }
 
 /**
  * Finds contacts, the best match first. The first search starts immediately, later ones after a short pause in typing.
  */
-export function useContactSearch({ contacts, accountId, words, active = true, isEnough = () => true }: ContactSearch) {
+export function useContactSearch({
+  contacts,
+  accountId,
+  searchText,
+  active = true,
+  isEnough = () => true,
+}: ContactSearch) {
   const { clock } = useWorkspace().environment
   const [result, setResult] = useState(NO_MATCHES)
   const isTyping = useRef(false)
-  const isSame = result.accountId === accountId && result.words === words
-  const isNarrowed = result.accountId === accountId && result.isComplete && words.startsWith(result.words)
+  const isSame = result.accountId === accountId && result.searchText === searchText
+  const isNarrowed = result.accountId === accountId && result.isComplete && searchText.startsWith(result.searchText)
   const next = isSame ? result.next : undefined
   const previousItems = next ? result.items : NO_MATCHES.items
   const matches = useMemo(
-    () => (result.accountId === accountId ? result.items.filter(contactSearch(words)) : []),
-    [result, accountId, words],
+    () => (result.accountId === accountId ? result.items.filter(contactSearch(searchText)) : []),
+    [result, accountId, searchText],
   )
   const isDone = result.state !== 'searching' && (isNarrowed || (isSame && (!next || isEnough(matches))))
 
   useEffect(() => {
-    if (!active || !words) isTyping.current = false
+    if (!active || !searchText) isTyping.current = false
     if (!active || isDone || !contacts || !accountId) return
     const cancel = new AbortController()
     const { signal } = cancel
@@ -57,13 +63,15 @@ export function useContactSearch({ contacts, accountId, words, active = true, is
       state: SearchResult['state'],
       items: ContactSummary[],
       continuation: Pick<SearchResult, 'isComplete' | 'next'>,
-    ) => signal.aborted || setResult({ accountId, words, items: [...previousItems, ...items], state, ...continuation })
+    ) =>
+      signal.aborted ||
+      setResult({ accountId, searchText, items: [...previousItems, ...items], state, ...continuation })
     const search = async () => {
       if (isTyping.current && !next) await pause(clock, TYPING_DELAY_MS, signal)
       isTyping.current = true
       const onProgress = ({ items }: ContactPage) =>
         items.length > 0 && setMatches('searching', items, { isComplete: false, next })
-      const query = { query: words, sort: 'closest', ...next } as const
+      const query = { query: searchText, sort: 'closest', ...next } as const
       const { items, nextPosition, ...page } = await loadContactPage(contacts, accountId, query, signal, {
         clock,
         onProgress,
@@ -81,7 +89,7 @@ export function useContactSearch({ contacts, accountId, words, active = true, is
       setMatches(next && isListChanged(error) ? 'searching' : 'failed', [], { isComplete: false })
     })
     return () => cancel.abort()
-  }, [contacts, accountId, words, active, isDone, next, previousItems, clock])
+  }, [contacts, accountId, searchText, active, isDone, next, previousItems, clock])
 
   return { matches, state: isDone ? result.state : 'searching' }
 }

@@ -1,7 +1,7 @@
 import type { TemperatureUnit } from './weather-location.ts'
 
 interface Rule {
-  words: string[]
+  keywords: string[]
   day: string
   night?: string
 }
@@ -9,21 +9,21 @@ interface Rule {
 const GLYPH = '\uFE0F'
 /** The first match is used. */
 const SKIES: Rule[] = [
-  { words: ['thunder'], day: `\u26C8${GLYPH}` },
-  { words: ['snow', 'sleet', 'ice', 'flurr', 'wintry', 'blizzard'], day: `\u{1F328}${GLYPH}` },
-  { words: ['rain', 'shower', 'drizzle'], day: `\u{1F327}${GLYPH}` },
-  { words: ['fog', 'haze', 'smoke', 'mist'], day: `\u{1F32B}${GLYPH}` },
-  { words: ['partly', 'mostly sunny', 'mostly clear'], day: `\u{1F324}${GLYPH}`, night: `\u2601${GLYPH}` },
-  { words: ['cloud', 'overcast'], day: `\u2601${GLYPH}` },
-  { words: ['sunny', 'clear', 'fair'], day: `\u2600${GLYPH}`, night: '\u{1F319}' },
-  { words: ['wind', 'breezy', 'blustery'], day: `\u{1F32C}${GLYPH}` },
-  { words: [''], day: `\u{1F321}${GLYPH}` },
+  { keywords: ['thunder'], day: `\u26C8${GLYPH}` },
+  { keywords: ['snow', 'sleet', 'ice', 'flurr', 'wintry', 'blizzard'], day: `\u{1F328}${GLYPH}` },
+  { keywords: ['rain', 'shower', 'drizzle'], day: `\u{1F327}${GLYPH}` },
+  { keywords: ['fog', 'haze', 'smoke', 'mist'], day: `\u{1F32B}${GLYPH}` },
+  { keywords: ['partly', 'mostly sunny', 'mostly clear'], day: `\u{1F324}${GLYPH}`, night: `\u2601${GLYPH}` },
+  { keywords: ['cloud', 'overcast'], day: `\u2601${GLYPH}` },
+  { keywords: ['sunny', 'clear', 'fair'], day: `\u2600${GLYPH}`, night: '\u{1F319}' },
+  { keywords: ['wind', 'breezy', 'blustery'], day: `\u{1F32C}${GLYPH}` },
+  { keywords: [''], day: `\u{1F321}${GLYPH}` },
 ]
 
 /** Returns an emoji for a forecast such as "Chance Rain Showers". */
 export function weatherEmoji(forecast: string, daytime = true): string {
   const text = forecast.toLowerCase()
-  const { day, night = day } = SKIES.find(({ words }) => words.some((word) => text.includes(word)))!
+  const { day, night = day } = SKIES.find(({ keywords: words }) => words.some((word) => text.includes(word)))!
   return daytime ? day : night
 }
 
