@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { asObject } from '../shared/lib/json.ts'
+import { objectOf } from '../shared/lib/json.ts'
 import { readFileIfExists, writeFileAtomically } from './files.ts'
 import type { PermissionRequest, Platform } from './platform.ts'
 
@@ -89,7 +89,7 @@ export class Permissions {
 async function readGrants(path: string): Promise<Permission[]> {
   try {
     const saved: unknown = JSON.parse((await readFileIfExists(path)) ?? '{"version":1,"grants":[]}')
-    const { version, grants } = asObject(saved)
+    const { version, grants } = objectOf(saved)
     return version === 1 && Array.isArray(grants) && grants.every(isSupported) ? [...new Set(grants)] : []
   } catch {
     return []

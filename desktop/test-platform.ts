@@ -16,7 +16,6 @@ export class TestPlatform implements Platform {
   isMaximized = false
   hasUnsavedChanges = false
   address = ''
-  /** What ran in the page. */
   readonly scripts: string[] = []
   menus: Menu[] = []
   tray?: Tray

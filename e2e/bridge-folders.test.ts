@@ -47,10 +47,10 @@ test.runIf(testsDovecot)('signs in to an IMAP mailbox and manages its folders', 
   ])
 
   const manage = (action: object) => client.post('api/mailbox-action', { accountId, action })
-  const change = (folder: Mailbox, kind: 'update' | 'delete', wanted = {}) => {
+  const change = (folder: Mailbox, kind: 'update' | 'delete', changes = {}) => {
     const { id, name, parentId } = folder
-    const placed = kind === 'update' ? { name, parentId, ...wanted } : {}
-    return manage({ kind, id, expectedName: name, expectedParentId: parentId, ...placed })
+    const properties = kind === 'update' ? { name, parentId, ...changes } : {}
+    return manage({ kind, id, expectedName: name, expectedParentId: parentId, ...properties })
   }
   expect(await manage({ kind: 'create', name: 'Grün & Co', parentId: null })).toMatchObject({ status: 200 })
   const created = await findFolder('Grün & Co')
@@ -66,7 +66,7 @@ test.runIf(testsDovecot)('signs in to an IMAP mailbox and manages its folders', 
   expect(await manage({ kind: 'create', name: 'Kunden/2026', parentId: null })).toMatchObject(invalidName)
   expect(await change((await findFolder('Garden'))!, 'update', { name: 'A/B' })).toMatchObject(invalidName)
 
-  // A message that has arrived since the page showed the folder as empty.
+  // A message arrives after the page has shown the folder as empty.
   const garden = (await findFolder('Garden'))!
   const other = await ImapClient.connect(provider.imapPort, login, 'any')
   await other.append('gr&APw-n &- co/Projects/Garden', [{ source: Buffer.from('Subject: Seeds\r\n\r\n') }])
@@ -94,7 +94,7 @@ test.runIf(testsDovecot)(
       const other = await ImapClient.connect(simple.imapPort, login, 'any')
       for (let number = 0; number < 60; number++) await other.create(`Folder ${number}`)
       await other.close()
-      // Each time that something is sent, the client waits for the response, even when another computer signs in.
+      // The number of packets that the client sends is the number of round trips.
       proxy.breakAt()
       const computer = new Client(page.url)
       await computer.signIn(login, 'other')

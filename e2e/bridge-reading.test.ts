@@ -10,10 +10,10 @@ import { Client, startTavro, type Tavro } from './tavro.ts'
 import { exportMail } from './transfer.ts'
 
 const login = 'ada@tavro.test'
-const film = Buffer.from(Array.from({ length: 20_000_000 }, (_, index) => (index * index) % 251))
+const video = Buffer.from(Array.from({ length: 20_000_000 }, (_, index) => (index * index) % 251))
 const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex')
 
-const WITH_FILM = [
+const MESSAGE_WITH_VIDEO = [
   'From: Ben <ben@shop.example>',
   'Subject: The film',
   'MIME-Version: 1.0',
@@ -27,25 +27,25 @@ const WITH_FILM = [
   'Content-Disposition: attachment',
   'Content-Transfer-Encoding: base64',
   '',
-  film.toString('base64').replace(/.{1,76}/g, '$&\r\n'),
+  video.toString('base64').replace(/.{1,76}/g, '$&\r\n'),
   '--b--',
   '',
 ].join('\r\n')
 
 const messages = Array.from({ length: 130 }, (_, index): SeedMessage => {
-  const isFilm = index === 100
+  const hasVideo = index === 100
   return {
     mailboxes: [index % 10 ? 'INBOX' : 'Projects'],
     keywords: index % 4 ? ['$seen'] : [],
     receivedAt: new Date(Date.UTC(2026, 0, 1, 0, index)),
     source: Buffer.from(
-      isFilm ? WITH_FILM : `From: Ben <ben@shop.example>\r\nSubject: Letter ${index}\r\n\r\nText\r\n`,
+      hasVideo ? MESSAGE_WITH_VIDEO : `From: Ben <ben@shop.example>\r\nSubject: Letter ${index}\r\n\r\nText\r\n`,
     ),
   }
 })
 
 describe.each(imapServers)('mail at $name', ({ start, isInstalled }) => {
-  if (!isInstalled) return test.skip('is missing')
+  if (!isInstalled) return test.skip('is not installed')
   let provider: Awaited<ReturnType<typeof start>>
   let proxy: Awaited<ReturnType<typeof startCountingProxy>>
   let tavro: Tavro
@@ -107,7 +107,7 @@ describe.each(imapServers)('mail at $name', ({ start, isInstalled }) => {
     const message = await get<MessageRecord>('api/message', { id })
     expect(proxy.bytes).toBeLessThan(20_000)
     expect(Object.values(message.bodyValues ?? {})).toMatchObject([{ value: 'Look at this!' }])
-    expect(message.attachments).toMatchObject([{ name: 'film.mp4', size: film.length }])
+    expect(message.attachments).toMatchObject([{ name: 'film.mp4', size: video.length }])
 
     const partId = message.attachments![0]!.partId!
     const { revision } = await get<{ revision: string }>('api/mail-download-check', { id, partId })
@@ -117,8 +117,8 @@ describe.each(imapServers)('mail at $name', ({ start, isInstalled }) => {
       const response = await fetch(`${tavro.url}api/mail-download?${query}`, { headers: { cookie, ...headers } })
       return Buffer.from(await response.arrayBuffer())
     }
-    expect(sha256(await download())).toBe(sha256(film))
-    expect(await download({ range: 'bytes=19999990-' })).toEqual(film.subarray(-10))
+    expect(sha256(await download())).toBe(sha256(video))
+    expect(await download({ range: 'bytes=19999990-' })).toEqual(video.subarray(-10))
   })
 
   test('shows what other programs deliver, flag and delete in the open folder', async () => {
@@ -177,8 +177,8 @@ describe.each(imapServers)('mail at $name', ({ start, isInstalled }) => {
     const ben = new Client(tavro.url)
     const { primaryAccountId } = await ben.signIn(collector.login, collector.password)
     const { files } = await exportMail(ben, primaryAccountId!, { scope: { kind: 'account' } })
-    const sums = (sources: Iterable<Buffer>) => Array.from(sources, sha256).sort()
-    expect(sums(files.values())).toEqual(sums(messages.map(({ source }) => source)))
+    const hashes = (sources: Iterable<Buffer>) => Array.from(sources, sha256).sort()
+    expect(hashes(files.values())).toEqual(hashes(messages.map(({ source }) => source)))
   }, 60_000)
 })
 

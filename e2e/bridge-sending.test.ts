@@ -15,7 +15,7 @@ const ben = 'ben@pond.example'
 const sha256 = (bytes: ArrayBuffer | Uint8Array) => createHash('sha256').update(new Uint8Array(bytes)).digest('hex')
 
 describe.each(imapServers)('writing at $name', ({ start, isInstalled }) => {
-  if (!isInstalled) return test.skip('is missing')
+  if (!isInstalled) return test.skip('is not installed')
   let provider: Awaited<ReturnType<typeof start>>
   let smtp: Awaited<ReturnType<typeof startSmtpListener>>
   let tavros: Tavro[]
@@ -56,7 +56,7 @@ describe.each(imapServers)('writing at $name', ({ start, isInstalled }) => {
     const query = { accountId: writer.accountId, id: saved.id }
     expect((await writer.client.get<DraftRecord>('api/draft', query)).body).toMatchObject({ ...text, body })
     expect(await folder('Drafts')).toHaveLength(2)
-    // Another Tavro server sends the draft than the one that has stored it.
+    // A different Tavro server sends the draft than the one that saved it.
     expect(await elsewhere.send(saved)).toBe('accepted')
     expect(await elsewhere.send(saved)).toBe('accepted')
 

@@ -16,19 +16,19 @@ let host: Server
 let tavro: Tavro
 let rule = 'FREQ=DAILY'
 let downloads = 0
-let waiting = 0
-let passed = 0
+let slowRequests = 0
+let clockOffset = 0
 
 beforeAll(async () => {
   host = createServer(({ url }, response) => {
-    if (url === '/slow') return void waiting++
+    if (url === '/slow') return void slowRequests++
     downloads++
     const lines = ['UID:a', 'SUMMARY:Tide', 'DTSTART:20310303T090000Z', 'DURATION:PT1H', `RRULE:${rule}`]
     response.end(['BEGIN:VCALENDAR', 'BEGIN:VEVENT', ...lines, 'END:VEVENT', 'END:VCALENDAR', ''].join('\r\n'))
   })
   await new Promise<void>((listening) => host.listen(0, '127.0.0.1', listening))
   mail = await startMailServer({ accounts: [ann], rateLimits: false })
-  const now = () => Date.now() + passed
+  const now = () => Date.now() + clockOffset
   const options = { sessionDirectory: directory, feedTransport: localTransport(host).transport, now }
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], options)
 })
@@ -40,7 +40,7 @@ afterAll(async () => {
   rmSync(directory, { recursive: true })
 })
 
-test('a subscribed calendar is read when it is time, and keeps its last good events', async () => {
+test('refreshes a subscribed calendar when it is due, and keeps the last valid events', async () => {
   const client = new Client(tavro.url)
   const { primaryCalendarAccountId, calendarFeedsAvailable } = await client.signIn(ann.login, ann.password)
   expect(calendarFeedsAvailable).toBe(true)
@@ -57,67 +57,67 @@ test('a subscribed calendar is read when it is time, and keeps its last good eve
   const [{ id, revision }] = items as [FeedSubscriptionList['items'][0]]
   const from = Date.parse('2031-03-03T00:00:00Z')
   const range = { from, to: from + 7 * 24 * 60 * MINUTE, timeZone: 'Europe/Berlin' }
-  const ask = { accountId, id, revision, range }
+  const query = { accountId, id, revision, range }
   const events = async (force = false) =>
-    (await client.post<FeedEvents>('api/calendar-feed-events', { ...ask, force })).body
+    (await client.post<FeedEvents>('api/calendar-feed-events', { ...query, force })).body
   expect(await events()).toMatchObject({ events: Array(7).fill({ title: 'Tide' }), stale: false, errorCode: null })
-  passed += MINUTE / 10
+  clockOffset += MINUTE / 10
   await events(true)
   expect(downloads).toBe(1)
 
-  // One hostile feed must hold up nobody else.
+  // A malicious calendar must not block other requests.
   rule = 'FREQ=SECONDLY'
-  passed += 60 * MINUTE
+  clockOffset += 60 * MINUTE
   const refresh = events()
-  const waited = performance.now()
+  const startTime = performance.now()
   expect(await client.get('api/calendars', { accountId })).toMatchObject({ status: 200 })
-  expect(performance.now() - waited).toBeLessThan(2000)
-  const kept = await refresh
-  expect(kept).toMatchObject({ stale: true, errorCode: expect.stringMatching(/^FEED_(PARSE|COMPLEXITY)$/) })
-  expect(kept.events).toHaveLength(7)
+  expect(performance.now() - startTime).toBeLessThan(2000)
+  const cached = await refresh
+  expect(cached).toMatchObject({ stale: true, errorCode: expect.stringMatching(/^FEED_(PARSE|COMPLEXITY)$/) })
+  expect(cached.events).toHaveLength(7)
   expect(downloads).toBe(2)
-  // The clock is put back.
-  passed -= 120 * MINUTE
-  expect(await events()).toMatchObject({ events: kept.events, stale: true })
+  // The clock is set back.
+  clockOffset -= 120 * MINUTE
+  expect(await events()).toMatchObject({ events: cached.events, stale: true })
 
   rule = 'FREQ=WEEKLY'
-  passed += MINUTE
+  clockOffset += MINUTE
   expect(await events()).toMatchObject({ events: [{ title: 'Tide' }], stale: false })
   expect((await act({ kind: 'delete', id, expectedRevision: revision })).body.items).toEqual([])
   expect(await events()).toMatchObject({ code: 'FEED_CHANGED' })
 }, 40_000)
 
-test('calendars that are slow to read keep no reminders out, nor what was read of any calendar', async () => {
+test('still delivers reminders and cached events while other calendars are slow to load', async () => {
   const client = new Client(tavro.url)
   const accountId = (await client.signIn(ann.login, ann.password)).primaryCalendarAccountId!
   const from = Date.parse('2031-03-03T00:00:00Z')
   const range = { from, to: from + 7 * 24 * 60 * MINUTE, timeZone: 'Europe/Berlin' }
-  const leaving = new AbortController()
-  const subscribed = async (url: string) => {
+  const controller = new AbortController()
+  const subscribe = async (url: string) => {
     const feed = { name: url, url, color: '#00AAFF', visible: true, refreshMinutes: 60 }
     const save: FeedAction = { kind: 'save', id: crypto.randomUUID(), expectedRevision: null, feed }
     const { items } = (await client.post<FeedSubscriptionList>('api/calendar-feeds', { accountId, action: save })).body
     return items.find((item) => item.id === save.id)!
   }
   const events = ({ id, revision }: { id: string; revision: string }, cachedOnly = false) => {
-    const asked = { accountId, id, revision, range, force: false, cachedOnly }
-    const request = { method: 'POST', body: JSON.stringify(asked), signal: leaving.signal }
+    const body = { accountId, id, revision, range, force: false, cachedOnly }
+    const request = { method: 'POST', body: JSON.stringify(body), signal: controller.signal }
     return client.request('api/calendar-feed-events', { ...request, headers: { 'content-type': 'application/json' } })
   }
-  const tides = await subscribed('https://tides.example/b')
+  const tides = await subscribe('https://tides.example/b')
   await events(tides)
-  const reading = ['one', 'two'].map(async (name) => events(await subscribed(`https://${name}.example/slow`)))
-  const ended = Promise.allSettled(reading)
-  await expect.poll(() => waiting).toBe(2)
+  const slowReads = ['one', 'two'].map(async (name) => events(await subscribe(`https://${name}.example/slow`)))
+  const slowResults = Promise.allSettled(slowReads)
+  await expect.poll(() => slowRequests).toBe(2)
   const cookie = Array.from(client.cookies, (pair) => pair.join('=')).join('; ')
   const url = new URL(`api/calendar-alerts?accountId=${accountId}`, tavro.url)
-  const stream = await fetch(url, { headers: { cookie }, signal: leaving.signal })
+  const stream = await fetch(url, { headers: { cookie }, signal: controller.signal })
   expect(stream.status).toBe(200)
 
   expect((await events(tides)).body).toMatchObject({ events: [{ title: 'Tide' }], isDue: false })
-  passed += 60 * MINUTE
+  clockOffset += 60 * MINUTE
   expect((await events(tides)).body).toMatchObject({ code: 'FEED_BUSY' })
   expect((await events(tides, true)).body).toMatchObject({ events: [{ title: 'Tide' }], isDue: true })
-  leaving.abort()
-  await ended
+  controller.abort()
+  await slowResults
 })

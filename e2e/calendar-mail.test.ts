@@ -33,14 +33,14 @@ async function signIn({ login, password }: typeof ann) {
   return { client, accountId, events }
 }
 
-/** The newest message of a user, once a new one is there. */
-async function nextMessage(login: string, known: number): Promise<string> {
+/** Waits until a user has more than `knownCount` messages, and returns the id of the newest one. */
+async function waitForMessage(login: string, knownCount: number): Promise<string> {
   const messages = () => mail.account(login).messages.inOrder()
-  await expect.poll(() => messages().length).toBeGreaterThan(known)
+  await expect.poll(() => messages().length).toBeGreaterThan(knownCount)
   return messages().at(-1)!.id
 }
 
-test('a guest answers an invitation, sees its changes and removes what was cancelled', async () => {
+test('lets a guest respond to an invitation, see its changes and remove the cancelled event', async () => {
   const host = await signIn(ann)
   const guest = await signIn(ben)
   const { accountId } = guest
@@ -57,7 +57,7 @@ test('a guest answers an invitation, sees its changes and removes what was cance
     attendees: [{ id: 'b', name: 'Ben', email: ben.login, optional: false, organizer: false }],
   }
   await change(action)
-  const messageId = await nextMessage(ben.login, 0)
+  const messageId = await waitForMessage(ben.login, 0)
   const preview = async (id: string) => {
     const query = { accountId, id, calendarAccountId: accountId }
     return (await guest.client.get<MailCalendarPreview>('api/calendar-mail', query)).body.items
@@ -66,8 +66,8 @@ test('a guest answers an invitation, sees its changes and removes what was cance
   expect(invitation).toMatchObject({ method: 'request', match: { canRespond: true }, reason: '' })
 
   const { id, uid } = invitation!.match!.event
-  const expected = { accountId, id, uid, scope: 'series' }
-  const { body: view } = await guest.client.get<InvitationView>('api/calendar-invitation', expected)
+  const invitationQuery = { accountId, id, uid, scope: 'series' }
+  const { body: view } = await guest.client.get<InvitationView>('api/calendar-invitation', invitationQuery)
   if (!view.available) throw new Error('No invitation')
   const { available: _, participants, organizer: __, canRespond: ___, reason: ____, ...answer } = view
   const accept = { ...answer, participantId: participants[0]!.participantId, status: 'accepted' }
@@ -79,32 +79,32 @@ test('a guest answers an invitation, sees its changes and removes what was cance
   const { body: editor } = await host.client.get<EventEditorView>('api/calendar-editor', open)
   const target = { id: editor.id, uid, revision: editor.revision, scope: 'series', notifyParticipants: true }
   await change({ ...action, ...target, attendees: editor.fields.attendees, title: 'Run' })
-  const updated = await nextMessage(ben.login, 1)
+  const updated = await waitForMessage(ben.login, 1)
   const [update] = await preview(updated)
   expect(update).toMatchObject({ match: { event: { title: 'Run' }, canRespond: true }, reason: '' })
-  // The calendars of one mail server follow each other: the message brings nothing new.
-  const known = { messageId: updated, sourceRevision: update!.sourceRevision, calendarAccountId: accountId }
-  const difference = await guest.client.get('api/calendar-mail-update-preview', { accountId, ...known })
+  // The mail server has already updated the guest's calendar, so the message contains nothing new.
+  const selection = { messageId: updated, sourceRevision: update!.sourceRevision, calendarAccountId: accountId }
+  const difference = await guest.client.get('api/calendar-mail-update-preview', { accountId, ...selection })
   expect(difference).toMatchObject({ status: 409, body: { code: 'MEETING_UPDATE_OLDER' } })
 
   const { body: last } = await host.client.get<EventEditorView>('api/calendar-editor', open)
   await change({ ...target, kind: 'delete', revision: last.revision })
-  const cancelled = await nextMessage(ben.login, 2)
+  const cancelled = await waitForMessage(ben.login, 2)
   const [cancellation] = await preview(cancelled)
-  const chosen = { messageId: cancelled, partId: '', sourceRevision: cancellation!.sourceRevision }
+  const cancellationSelection = { messageId: cancelled, partId: '', sourceRevision: cancellation!.sourceRevision }
   const { body: removal } = await guest.client.get<CancellationPreview>('api/calendar-mail-cancellation', {
     accountId,
     calendarAccountId: accountId,
-    ...chosen,
+    ...cancellationSelection,
   })
   expect(removal).toMatchObject({ scope: 'series', targets: [{ kind: 'destroy' }] })
   const targets = removal.targets.map(({ event: _, ...review }) => review)
-  const remove = { accountId, calendarAccountId: accountId, selection: chosen, targets }
+  const remove = { accountId, calendarAccountId: accountId, selection: cancellationSelection, targets }
   expect((await guest.client.post('api/calendar-mail-cancel', remove)).body).toEqual({ removed: 1, unchanged: false })
   expect(await guest.events()).toEqual([])
 })
 
-test('a meeting that came by mail alone is put into the calendar and follows its organizer', async () => {
+test('adds a meeting from a message to the calendar, and updates it from a later message', async () => {
   const { client, accountId, events } = await signIn(anna)
   const [calendar] = (await client.get<CalendarList>('api/calendars', { accountId })).body.items
   const account = { accountId, calendarAccountId: accountId }

@@ -19,8 +19,8 @@ afterAll(async () => {
   await mail?.close()
 })
 
-/** The events of a stream, one after the other; nothing at its end. */
-class Listener {
+/** Reads the events of a stream. `next` resolves to undefined at its end. */
+class EventStream {
   readonly #chunks: AsyncIterator<Uint8Array>
   #text = ''
 
@@ -47,7 +47,7 @@ function open(client: Client, path: string, query: string[][], headers = {}): Pr
   return fetch(`${client.url}${path}?${new URLSearchParams(query)}`, { headers: { cookie, ...headers } })
 }
 
-/** Adds a call in half an hour, and gives the notice that will be due ten minutes before. */
+/** Adds an event in half an hour. Returns the reminder that is due ten minutes before it. */
 async function addCall(client: Client, accountId: string) {
   const now = Temporal.Instant.fromEpochMilliseconds(mail.clock.now()).toZonedDateTimeISO('UTC').toPlainDateTime()
   const start = now.add({ minutes: 30 }).toString({ smallestUnit: 'second' })
@@ -62,29 +62,29 @@ async function addCall(client: Client, accountId: string) {
   return { accountId, id: saved.id, uid: action.uid, recurrenceId: null, alertId: '1' }
 }
 
-test('everybody who is signed in gets the own reminder', async () => {
-  const waiting = await Promise.all(
+test('delivers reminders to each of many users', async () => {
+  const streams = await Promise.all(
     others.map(async ({ login, password }) => {
       const client = new Client(tavro.url)
       const { primaryCalendarAccountId } = await client.signIn(login, password)
       const accountId = primaryCalendarAccountId!
-      const listener = new Listener(await open(client, 'api/calendar-alerts', [['accountId', accountId]]))
+      const listener = new EventStream(await open(client, 'api/calendar-alerts', [['accountId', accountId]]))
       expect(await listener.next()).toEqual(['ready', {}])
       return { listener, notice: await addCall(client, accountId) }
     }),
   )
   mail.clock.advance(25 * 60_000)
-  for (const { listener, notice } of waiting) expect(await listener.next()).toEqual(['calendarAlert', notice])
+  for (const { listener, notice } of streams) expect(await listener.next()).toEqual(['calendarAlert', notice])
 })
 
-test('reminders reach the page; a third stream is refused, and signing out ends the others', async () => {
+test('delivers reminders, rejects a third stream, and ends the others at sign-out', async () => {
   const client = new Client(tavro.url)
   const session = await client.signIn(ann.login, ann.password)
   expect(session.calendarAlertsAvailable).toBe(true)
   const accountId = session.primaryCalendarAccountId!
   const { connectionId, connectionVersion } = session
-  const one = [['accountId', accountId]]
-  const single = new Listener(await open(client, 'api/calendar-alerts', one))
+  const query = [['accountId', accountId]]
+  const single = new EventStream(await open(client, 'api/calendar-alerts', query))
   expect(await single.next()).toEqual(['ready', {}])
 
   const identity = { connectionId, connectionVersion }
@@ -92,12 +92,12 @@ test('reminders reach the page; a third stream is refused, and signing out ends 
     'source',
     JSON.stringify({ ...source, accounts: [accountId] }),
   ])
-  const several = new Listener(await open(client, 'api/calendar-alerts-connections', sources))
+  const several = new EventStream(await open(client, 'api/calendar-alerts-connections', sources))
   expect(await several.next()).toEqual(['ready', {}])
   expect(await several.next()).toEqual(['sourceError', { connectionId: 'x'.repeat(22), code: 'SESSION_EXPIRED' }])
   expect(await several.next()).toEqual(['sourceReady', identity])
 
-  const third = await open(client, 'api/calendar-alerts', one)
+  const third = await open(client, 'api/calendar-alerts', query)
   expect([third.status, await third.json()]).toMatchObject([429, { code: 'CALENDAR_STREAM_LIMIT' }])
   const notice = await addCall(client, accountId)
   mail.clock.advance(25 * 60_000)
@@ -111,18 +111,11 @@ test('reminders reach the page; a third stream is refused, and signing out ends 
 })
 
 test.each<[string, string, string[][], object, number, string]>([
-  [
-    'from elsewhere',
-    'api/calendar-alerts-connections',
-    [],
-    { origin: 'https://elsewhere.test' },
-    403,
-    'INVALID_ORIGIN',
-  ],
-  ['for no connection', 'api/calendar-alerts-connections', [], {}, 400, 'INVALID_CONNECTION'],
-  ['for an unreadable one', 'api/calendar-alerts-connections', [['source', '{']], {}, 400, 'INVALID_CONNECTION'],
-  ['for no account', 'api/calendar-alerts', [], {}, 403, 'CALENDAR_ALERTS_UNAVAILABLE'],
-])('a stream %s is refused', async (_, path, query, headers, status, code) => {
+  ['another site', 'api/calendar-alerts-connections', [], { origin: 'https://elsewhere.test' }, 403, 'INVALID_ORIGIN'],
+  ['a missing connection', 'api/calendar-alerts-connections', [], {}, 400, 'INVALID_CONNECTION'],
+  ['an invalid connection', 'api/calendar-alerts-connections', [['source', '{']], {}, 400, 'INVALID_CONNECTION'],
+  ['a missing account', 'api/calendar-alerts', [], {}, 403, 'CALENDAR_ALERTS_UNAVAILABLE'],
+])('rejects a reminder stream because of %s', async (_, path, query, headers, status, code) => {
   const client = new Client(tavro.url)
   await client.signIn(ann.login, ann.password)
   const response = await open(client, path, query, headers)

@@ -22,7 +22,7 @@ afterAll(async () => {
   await mail?.close()
 })
 
-async function signedIn({ login, password }: { login: string; password: string }) {
+async function signIn({ login, password }: { login: string; password: string }) {
   const client = new Client(tavro.url)
   const { primaryCalendarAccountId } = await client.signIn(login, password)
   const accountId = primaryCalendarAccountId!
@@ -30,13 +30,13 @@ async function signedIn({ login, password }: { login: string; password: string }
   return { client, accountId, calendarId: items.find(({ isDefault }) => isDefault)!.id }
 }
 
-test('a calendar moves to another account by its file', async () => {
+test('exports a calendar and imports it into another account', async () => {
   const lines = Array.from({ length: 12 }, (_, index) =>
     ['BEGIN:VEVENT', `UID:e${index}`, `SUMMARY:Walk ${index}`, 'DTSTART:20320512T100000Z', 'END:VEVENT'].join('\r\n'),
   )
   let text = ['BEGIN:VCALENDAR', ...lines, 'END:VCALENDAR', ''].join('\r\n')
   for (const user of [ann!, ben!]) {
-    const { client, accountId, calendarId } = await signedIn(user)
+    const { client, accountId, calendarId } = await signIn(user)
     const file = { accountId, format: 'ics', text }
     const { records } = (await client.post<{ records: CalendarImportRecord[] }>('api/calendar-import-file', file)).body
     const entries = records.flatMap((record) => ('entry' in record ? [record.entry] : []))
@@ -56,16 +56,16 @@ test('a calendar moves to another account by its file', async () => {
   expect(text.match(/^SUMMARY:Walk \d+/gm)).toHaveLength(12)
 })
 
-test('files are neither made nor read for another page', async () => {
-  const { client, accountId } = await signedIn(ann!)
+test('rejects exports and imports without the CSRF token', async () => {
+  const { client, accountId } = await signIn(ann!)
   for (const route of ['export', 'import-file', 'import-preview', 'import']) {
-    const refused = await client.post(`api/calendar-${route}`, { accountId }, { 'x-tavro-csrf': 'x' })
-    expect(refused).toMatchObject({ status: 403, body: { code: 'INVALID_CSRF' } })
+    const reply = await client.post(`api/calendar-${route}`, { accountId }, { 'x-tavro-csrf': 'x' })
+    expect(reply).toMatchObject({ status: 403, body: { code: 'INVALID_CSRF' } })
   }
 })
 
-test('files of somebody who has gone are not read on', async () => {
-  const { client, accountId } = await signedIn(ann!)
+test('stops parsing files when the user has left the page', async () => {
+  const { client, accountId } = await signIn(ann!)
   const entry = 'BEGIN:VEVENT\nUID:u1\nSUMMARY:Walk\nDTSTART:20310303T090000Z\nEND:VEVENT'
   const change = 'BEGIN:STANDARD\nDTSTART:19700101T000000\nRRULE:FREQ=DAILY\nTZOFFSETTO:+0100\nEND:STANDARD\n'
   const slow = Array.from({ length: 40 }, (_, index) =>
@@ -81,11 +81,11 @@ test('files of somebody who has gone are not read on', async () => {
       body: JSON.stringify({ accountId, format: 'ics', text: `BEGIN:VCALENDAR\n${entries.join('\n')}\nEND:VCALENDAR` }),
       signal,
     })
-  const page = new AbortController()
-  const left = Promise.allSettled(Array.from({ length: 5 }, () => read(slow, page.signal)))
+  const controller = new AbortController()
+  const requests = Promise.allSettled(Array.from({ length: 5 }, () => read(slow, controller.signal)))
   await setTimeout(500)
-  page.abort()
-  await left
-  // One person's files wait for each other, and each of those would take as long as it may.
+  controller.abort()
+  await requests
+  // The files of a user are parsed one after the other. Each of the cancelled ones would take until the timeout.
   expect(await read([entry])).toMatchObject({ status: 200, body: { records: [{ title: 'Walk' }] } })
 })

@@ -16,7 +16,7 @@ afterAll(async () => {
   await mail?.close()
 })
 
-test('the page makes, finds, opens and moves an event', async () => {
+test('creates, finds, opens and moves an event', async () => {
   const client = new Client(tavro.url)
   const session = await client.signIn(ann.login, ann.password)
   const accountId = session.primaryCalendarAccountId!
@@ -32,8 +32,8 @@ test('the page makes, finds, opens and moves an event', async () => {
   expect(saved).toMatchObject({ status: 200, body: { id: expect.any(String) } })
 
   const range = { accountId, after: '2032-05-12T00:00:00', before: '2032-05-13T00:00:00', timeZone: 'Europe/Berlin' }
-  const shown = async () => (await client.get<EventPage>('api/calendar-events', range)).body.items
-  const [{ id, uid } = { id: '', uid: '' }] = await shown()
+  const listEvents = async () => (await client.get<EventPage>('api/calendar-events', range)).body.items
+  const [{ id, uid } = { id: '', uid: '' }] = await listEvents()
   const detail = await client.get('api/calendar-event', { accountId, id, uid, recurrenceId: '' })
   expect(detail.body).toMatchObject({ title: 'Walk', attachmentsWritable: false })
   const { body: view } = await client.get<EventEditorView>('api/calendar-editor', {
@@ -44,13 +44,13 @@ test('the page makes, finds, opens and moves an event', async () => {
   })
   const moved = { ...action, id: view.id, revision: view.revision, start: '2032-05-12T09:00:00', timeOnly: true }
   expect(await client.post('api/calendar-event-action', { accountId, action: moved })).toMatchObject({ status: 200 })
-  expect(await shown()).toMatchObject([{ start: moved.start, duration: 'PT2H' }])
+  expect(await listEvents()).toMatchObject([{ start: moved.start, duration: 'PT2H' }])
 
-  const refused = await client.post('api/calendar-event-action', { accountId, action }, { 'x-tavro-csrf': 'x' })
-  expect(refused).toMatchObject({ status: 403, body: { message: 'Reconnect before changing the calendar.' } })
+  const rejected = await client.post('api/calendar-event-action', { accountId, action }, { 'x-tavro-csrf': 'x' })
+  expect(rejected).toMatchObject({ status: 403, body: { message: 'Reconnect before changing the calendar.' } })
 })
 
-test('a file is attached to an event and downloaded', async () => {
+test('attaches a file to an event and downloads it', async () => {
   mail.faults.switches.keepsEventFiles = true
   const client = new Client(tavro.url)
   const { primaryCalendarAccountId } = await client.signIn(ann.login, ann.password)
@@ -71,10 +71,11 @@ test('a file is attached to an event and downloaded', async () => {
   expect(file.headers.get('content-disposition')).toContain('Weg.txt')
 })
 
-test('a sign-in asks for the weather ten times a minute, however badly', async () => {
+test('limits weather requests to ten per minute, including invalid ones', async () => {
   const client = new Client(tavro.url)
   await client.signIn(ann.login, ann.password)
-  const ask = async () => (await client.post('api/calendar-weather', { latitude: 91, longitude: 0 })).body.code
-  for (let count = 0; count < 10; count++) expect(await ask()).toBe('WEATHER_LOCATION')
-  expect(await ask()).toBe('WEATHER_LIMIT')
+  const requestWeather = async () =>
+    (await client.post('api/calendar-weather', { latitude: 91, longitude: 0 })).body.code
+  for (let count = 0; count < 10; count++) expect(await requestWeather()).toBe('WEATHER_LOCATION')
+  expect(await requestWeather()).toBe('WEATHER_LIMIT')
 })

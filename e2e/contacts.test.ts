@@ -32,7 +32,7 @@ afterAll(async () => {
   await mail?.close()
 })
 
-function as({ login }: { login: string }) {
+function contactsOf({ login }: { login: string }) {
   const client = clients[login]!
   const accountId = client.session!.primaryContactAccountId!
   return {
@@ -46,13 +46,13 @@ function as({ login }: { login: string }) {
   }
 }
 
-/** What a card says, without what tells how it came here. */
-function said({ vCard: _, ...card }: JsonObject): JsonObject {
+/** Returns a card without the `vCard` property, which contains information about its import. */
+function withoutVCard({ vCard: _, ...card }: JsonObject): JsonObject {
   return card
 }
 
-test('a contact is found, opened, changed and found again', async () => {
-  const { get, post } = as(mira!)
+test('finds, opens and changes a contact, and finds it again', async () => {
+  const { get, post } = contactsOf(mira!)
   const find = (query: string) => get<ContactPage>('api/contacts', { subscribedOnly: 'true', query })
   const { items } = await find('lotte verhoeven')
   const view = await get<ContactEditorView>('api/contact-editor', { id: items[0]!.id })
@@ -62,14 +62,14 @@ test('a contact is found, opened, changed and found again', async () => {
   expect((await find('lotte v.')).items[0]).toMatchObject({ id: view.id, name: 'Lotte V.' })
 })
 
-test("an address book moves into somebody else's account by a file, and is the same there", async () => {
-  const { items: books } = await as(mira!).get<{ items: AddressBookItem[] }>('api/address-books')
+test("exports an address book, and imports it unchanged into another user's account", async () => {
+  const { items: books } = await contactsOf(mira!).get<{ items: AddressBookItem[] }>('api/address-books')
   const bookId = books.find(({ name }) => name === 'Old phone')!.id
-  const { text } = await as(mira!).post<ContactExportPage>('api/contact-export', {
+  const { text } = await contactsOf(mira!).post<ContactExportPage>('api/contact-export', {
     options: { format: 'vcard', bookId },
   })
 
-  const { post } = as(jonas!)
+  const { post } = contactsOf(jonas!)
   const file = { format: 'vcard', text }
   const { records } = await post<{ records: ContactImportRecord[] }>('api/contact-import-file', file)
   const { items } = await post<{ items: ContactPreviewItem[] }>('api/contact-import-preview', { records })
@@ -90,10 +90,10 @@ test("an address book moves into somebody else's account by a file, and is the s
   expect(sent.length).toBeGreaterThan(5)
   const uids = sent.map(({ content }) => content.uid)
   const byUid = new Map(cards(jonas!.login, uids).map(({ content }) => [content.uid, content]))
-  for (const { content } of sent) expect(said(byUid.get(content.uid)!)).toEqual(said(content))
+  for (const { content } of sent) expect(withoutVCard(byUid.get(content.uid)!)).toEqual(withoutVCard(content))
 })
 
-test('nothing changes for a page that does not know the connection', async () => {
+test('rejects changes without the CSRF token', async () => {
   const client = clients[mira!.login]!
   for (const [path, message] of [
     ['api/contact-action', 'Reconnect before organizing mail.'],

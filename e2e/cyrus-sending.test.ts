@@ -8,7 +8,7 @@ import { Writer } from './writer.ts'
 
 const TEN_MEGABYTES = 10_000_000
 
-describe.runIf(testsCyrus)('sending through a real Cyrus', () => {
+describe.runIf(testsCyrus)('sending with Cyrus', () => {
   const account = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
   let cyrus: Cyrus
   let tavro: Tavro
@@ -28,9 +28,9 @@ describe.runIf(testsCyrus)('sending through a real Cyrus', () => {
 
   const folder = (name: string) => cyrus.messagesIn(account.login, name)
 
-  test('delivers exactly what was written, files it as sent and leaves no draft', async () => {
-    const picture = Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), randomBytes(50_000)])
-    const film = randomBytes(TEN_MEGABYTES)
+  test('delivers a message exactly as it was written, and moves it from the drafts to the Sent folder', async () => {
+    const image = Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), randomBytes(50_000)])
+    const video = randomBytes(TEN_MEGABYTES)
     const body = 'Liebe Jördis,\n\n  der Teich ist voll. 🐸\n.\nFrom here on:\n-- \nAnna\n'
     const html =
       '<p>Liebe Jördis,</p><p style="color: #336699"><strong>der Teich</strong> &amp; mehr 🐸<br /><img src="cid:teich@tavro" alt="Teich" width="300" /></p>\n<ul><li>Frösche</li></ul>'
@@ -39,9 +39,9 @@ describe.runIf(testsCyrus)('sending through a real Cyrus', () => {
     const first = await writer.save({
       ...text,
       body: 'Liebe',
-      attachments: [await upload('Film am Teich – März.mp4', 'video/mp4', film)],
+      attachments: [await upload('Film am Teich – März.mp4', 'video/mp4', video)],
     })
-    const inline = { ...(await upload('teich.png', 'image/png', picture)), cid: 'teich@tavro' }
+    const inline = { ...(await upload('teich.png', 'image/png', image)), cid: 'teich@tavro' }
     const attachments = [inline, ...first.attachments]
     const saved = await writer.save({ ...text, id: first.id, body, html, attachments })
     expect(saved.warning).toBeUndefined()
@@ -52,7 +52,7 @@ describe.runIf(testsCyrus)('sending through a real Cyrus', () => {
     expect(loaded).toMatchObject({ ...text, body, html })
     expect(await folder('Drafts')).toHaveLength(1)
     expect(await writer.send(loaded)).toBe('accepted')
-    // This server forgets what it has submitted; whoever asks again must be told all the same.
+    // Cyrus doesn't keep submissions, but a repeated request still has to report that the message was sent.
     expect(await writer.send(loaded)).toBe('accepted')
 
     expect(cyrus.received.map(({ from, to }) => [from, ...to])).toEqual([[account.login, 'joerdis@tavro.test']])
@@ -68,8 +68,8 @@ describe.runIf(testsCyrus)('sending through a real Cyrus', () => {
       digest(content as ArrayBuffer),
     ])
     expect(files).toEqual([
-      ['teich.png', 'image/png', 'inline', '<teich@tavro>', digest(picture)],
-      ['Film am Teich – März.mp4', 'video/mp4', 'attachment', undefined, digest(film)],
+      ['teich.png', 'image/png', 'inline', '<teich@tavro>', digest(image)],
+      ['Film am Teich – März.mp4', 'video/mp4', 'attachment', undefined, digest(video)],
     ])
 
     expect(await folder('Drafts')).toEqual([])

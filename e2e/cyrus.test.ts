@@ -2,9 +2,10 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { sampleAccounts } from '../mailserver/samples/sample-accounts.ts'
 import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
 
-if (!testsCyrus) console.warn('SKIPPED: the tests against a real Cyrus, which is missing (tools/install-cyrus.sh).')
+if (!testsCyrus)
+  console.warn('SKIPPED: the tests with Cyrus, which is not installed. Run tools/install-cyrus.sh to install it.')
 
-describe.runIf(testsCyrus)('a real Cyrus', () => {
+describe.runIf(testsCyrus)('Cyrus in tests', () => {
   const account = sampleAccounts(new Date())[0]!
   const messages = [...(account.messages ?? [])]
   let cyrus: Cyrus
@@ -36,7 +37,7 @@ describe.runIf(testsCyrus)('a real Cyrus', () => {
     return methodResponses[0]![1]
   }
 
-  test('has the folders with their roles and all the mail in them', async () => {
+  test('contains all folders with their roles and messages', async () => {
     const { list } = await call<{ list: { name: string; role: string | null; totalEmails: number }[] }>(
       'Mailbox/get',
       {},
@@ -46,7 +47,7 @@ describe.runIf(testsCyrus)('a real Cyrus', () => {
     expect(list.reduce((sum, { totalEmails }) => sum + totalEmails, 0)).toBe(messages.length)
   })
 
-  test('keeps what a client sends through it', async () => {
+  test('receives the messages that a client sends', async () => {
     const [sent] = await cyrus.messagesIn(account.login, 'Sent Items')
     expect(sent?.source).toEqual(messages.find(({ mailboxes }) => mailboxes[0] === 'Sent Items')?.source)
 

@@ -3,9 +3,10 @@ import { sampleAccounts } from '../mailserver/samples/sample-accounts.ts'
 import { type Dovecot, startDovecot, testsDovecot, WRONG_PASSWORD } from './dovecot.ts'
 import { ImapClient } from './imap.ts'
 
-if (!testsDovecot) console.warn('SKIPPED: the tests against Dovecot, which is missing (tools/install-dovecot.sh).')
+if (!testsDovecot)
+  console.warn('SKIPPED: the tests with Dovecot, which is not installed. Run tools/install-dovecot.sh to install it.')
 
-describe.runIf(testsDovecot)('a real Dovecot', () => {
+describe.runIf(testsDovecot)('Dovecot in tests', () => {
   const account = sampleAccounts(new Date())[0]!
   let dovecot: Dovecot
 
@@ -14,19 +15,19 @@ describe.runIf(testsDovecot)('a real Dovecot', () => {
   }, 60_000)
   afterAll(() => dovecot?.close())
 
-  test('keeps the mail of an account', async () => {
+  test('contains the messages of an account', async () => {
     const messages = [...(account.messages ?? [])]
     await dovecot.addAccount({ ...account, messages })
     const [sent] = await dovecot.messagesIn(account.login, 'Sent Items')
     expect(sent?.source).toEqual(messages.find(({ mailboxes }) => mailboxes[0] === 'Sent Items')?.source)
   })
 
-  test('offers what the bridge uses where it can, and refuses a wrong password', async () => {
+  test('offers the optional extensions that the bridge uses, and rejects a wrong password', async () => {
     const client = await ImapClient.connect(dovecot.imapPort, account.login, account.password)
-    const wanted = ['CONDSTORE', 'SORT', 'UIDPLUS', 'MOVE', 'SPECIAL-USE']
-    expect(await client.capabilities()).toEqual(expect.arrayContaining(wanted))
+    const extensions = ['CONDSTORE', 'SORT', 'UIDPLUS', 'MOVE', 'SPECIAL-USE']
+    expect(await client.capabilities()).toEqual(expect.arrayContaining(extensions))
     await client.close()
-    const refused = ImapClient.connect(dovecot.imapPort, account.login, WRONG_PASSWORD)
-    await expect(refused).rejects.toThrow('AUTHENTICATIONFAILED')
+    const attempt = ImapClient.connect(dovecot.imapPort, account.login, WRONG_PASSWORD)
+    await expect(attempt).rejects.toThrow('AUTHENTICATIONFAILED')
   })
 })

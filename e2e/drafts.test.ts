@@ -28,22 +28,22 @@ function upload(init: RequestInit) {
   })
 }
 
-test('one draft of an account is saved at a time', async () => {
+test('saves only one draft of an account at a time', async () => {
   const { identities, draftMailboxes } = (await client.get<WritingOptions>('api/writing-options', { accountId })).body
-  const place = { identityId: identities[0]!.id, mailboxId: draftMailboxes[0]!.id }
+  const location = { identityId: identities[0]!.id, mailboxId: draftMailboxes[0]!.id }
   const save = () => {
-    const draft = { draftId: randomUUID(), operationId: randomUUID(), ...place, subject: '', body: '', to: '' }
+    const draft = { draftId: randomUUID(), operationId: randomUUID(), ...location, subject: '', body: '', to: '' }
     return client.post('api/draft-save', { accountId, draft })
   }
   mail.faults.add({ at: 'Email/set', effect: 'delay', milliseconds: 300 })
-  const first = save()
+  const firstSave = save()
   while (!mail.seen.some(({ at }) => at === 'Email/set')) await new Promise((done) => setTimeout(done, 5))
   expect(await save()).toMatchObject({ status: 409, body: { code: 'DRAFT_BUSY' } })
-  expect(await first).toMatchObject({ status: 200 })
+  expect(await firstSave).toMatchObject({ status: 200 })
   expect(await save()).toMatchObject({ status: 200 })
 })
 
-test('a file that is too large is refused as soon as that is known, and the next one is taken', async () => {
+test('rejects a file as soon as it is known to be too large, and accepts the next one', async () => {
   const tooLarge = { status: 413, body: { code: 'ATTACHMENT_TOO_LARGE' } }
   expect(await upload({ body: new Uint8Array(26_214_401) })).toMatchObject(tooLarge)
   const unannounced = new Blob([new Uint8Array(26_214_401)]).stream()

@@ -42,7 +42,7 @@ function chunk(offset: string, body = film.subarray(Number(offset), Number(offse
   return client.request(`api/file-stage-chunk?${query}`, { method: 'POST', body: new Uint8Array(body), headers })
 }
 
-test('a file comes in chunks, also after a restart, and nobody else can reach it', async () => {
+test('uploads a file in chunks, continues after a restart, and gives other users no access', async () => {
   const file = { name: 'film', mediaType: 'video/mp4', size: film.length, parentId: null, lastModified: 1 }
   expect((await client.post('api/file-stage-create', { accountId, id, file })).body).toMatchObject({ received: 0 })
   expect((await chunk('0', film, 'text/plain')).status).toBe(415)
@@ -63,13 +63,13 @@ test('a file comes in chunks, also after a restart, and nobody else can reach it
   expect(files.contentOf(files.find('film')!)?.equals(film)).toBe(true)
 })
 
-test('a ZIP is for whoever has prepared it', async () => {
+test('lets only the session that has prepared a ZIP archive download it', async () => {
   const ids = [mail.account(ann.login).files.find('Filme 映画')!.id]
   const { body } = await client.post<{ ticket: string }>('api/file-export-prepare', { accountId, ids })
   expect(body).toMatchObject({ name: 'Filme 映画.zip', count: 1, folders: 1, renamed: 0, bytes: 1 })
   const { ticket } = body
   const archive = await client.get<string>('api/file-export', { accountId, ticket })
-  // More would not have come, and less had failed.
+  // The client would have rejected a response of a different length.
   expect(Number(archive.headers.get('content-length'))).toBeGreaterThan(0)
   expect(archive.headers.get('content-disposition')).toContain(`UTF-8''Filme%20%E6%98%A0%E7%94%BB.zip`)
   const other = new Client(tavro.url)

@@ -34,7 +34,7 @@ afterAll(async () => {
   await mail?.close()
 })
 
-const held = (path: string) => mail.account(ann.login).files.find(path)!
+const findFile = (path: string) => mail.account(ann.login).files.find(path)!
 const list = async (client: Client, parentId = '') =>
   (await client.get<FilePage>('api/files', { accountId, parentId })).body
 
@@ -52,20 +52,20 @@ async function upload(client: Client, bytes: Buffer, query: Record<string, strin
   })
 }
 
-describe('a download', () => {
-  test('that breaks off goes on to the same bytes, and starts anew when the file was replaced', async () => {
-    const [film] = (await list(owner, held('Films').id)).items
+describe('downloads', () => {
+  test('resumes an interrupted download, and starts again when the file was replaced', async () => {
+    const [film] = (await list(owner, findFile('Films').id)).items
     const { source } = ann.files[0]!.content as { source: Buffer }
     mail.faults.add({ at: 'download', effect: 'break', after: 12_000_000 })
     const first = await download(owner, film!)
     const etag = first.headers.get('etag')!
-    const begun: Uint8Array[] = []
+    const chunks: Uint8Array[] = []
     await expect(
       (async () => {
-        for await (const chunk of first.body!) begun.push(chunk)
+        for await (const chunk of first.body!) chunks.push(chunk)
       })(),
     ).rejects.toThrow()
-    const part = Buffer.concat(begun)
+    const part = Buffer.concat(chunks)
     expect(part.length).toBeGreaterThan(10_000_000)
 
     const resume = { range: `bytes=${part.length}-`, 'if-range': etag }
@@ -75,18 +75,18 @@ describe('a download', () => {
 
     const bytes = Buffer.from('another film')
     const { id, revision, name } = film!
-    const place = { parentId: held('Films').id, name }
+    const place = { parentId: findFile('Films').id, name }
     const receipt = await upload(owner, bytes, { ...place, replaceId: id, revision })
     const { uploadId } = receipt.body
     const action = { kind: 'replace', operationId: crypto.randomUUID(), id, revision, ...place, uploadId }
     expect((await owner.post('api/file-action', { accountId, action })).body).toEqual({ id })
     expect((await download(owner, film!, resume)).status).toBe(409)
-    const [replaced] = (await list(owner, held('Films').id)).items
-    const anew = await download(owner, replaced!, resume)
-    expect([anew.status, await anew.text()]).toEqual([200, 'another film'])
+    const [replaced] = (await list(owner, findFile('Films').id)).items
+    const newDownload = await download(owner, replaced!, resume)
+    expect([newDownload.status, await newDownload.text()]).toEqual([200, 'another film'])
   })
 
-  test('never runs in the browser, whatever the file is called', async () => {
+  test('never lets the browser open a file as a page, whatever its name', async () => {
     const receipt = await upload(owner, Buffer.from('<script>'), { name: 'é"; a.html', type: 'text/html' })
     expect(receipt.body).toMatchObject({ code: 'INVALID_FILE_NAME' })
     const place = { name: "é'; a.html", parentId: null }
@@ -103,34 +103,40 @@ describe('a download', () => {
   })
 })
 
-test('another person reaches what is shared, and nothing else by its known names', async () => {
-  const diary = (await list(owner, held('Private').id)).items[0]!
-  const stranger = async () => [
+test('gives other users access to shared files only, even if they know the ids of others', async () => {
+  const diary = (await list(owner, findFile('Private').id)).items[0]!
+  const statusesOfOther = async () => [
     (await other.get('api/files', { accountId })).status,
     (await other.get('api/file-inspect', { accountId, id: diary.id })).status,
     (await download(other, diary)).status,
   ]
-  expect(await stranger()).toEqual([403, 403, 403])
+  expect(await statusesOfOther()).toEqual([403, 403, 403])
 
-  const { revision } = (await owner.get<FileShareDetail>('api/file-sharing', { accountId, id: held('Films').id })).body
-  const share = { id: held('Films').id, revision, principalId: mail.account(ben.login).id, rights: { mayRead: true } }
+  const { revision } = (await owner.get<FileShareDetail>('api/file-sharing', { accountId, id: findFile('Films').id }))
+    .body
+  const share = {
+    id: findFile('Films').id,
+    revision,
+    principalId: mail.account(ben.login).id,
+    rights: { mayRead: true },
+  }
   expect((await owner.post('api/file-share', { accountId, action: share })).status).toBe(200)
   await other.get('api/session', { refresh: '1' })
   expect((await list(other)).items.map(({ name }) => name)).toEqual(['Films'])
-  expect(await stranger()).toEqual([200, 404, 404])
+  expect(await statusesOfOther()).toEqual([200, 404, 404])
   for (const [kind, more] of [
     ['delete', {}],
     ['update', { name: 'mine.txt', parentId: null }],
-    ['copy', { name: 'mine.txt', parentId: held('Films').id }],
+    ['copy', { name: 'mine.txt', parentId: findFile('Films').id }],
   ] as const) {
     const { id, revision } = diary
     const action = { kind, operationId: crypto.randomUUID(), id, revision, ...more }
     expect((await other.post('api/file-action', { accountId, action })).status).toBeGreaterThanOrEqual(400)
   }
-  expect(held('Private/diary.txt').name).toBe('diary.txt')
+  expect(findFile('Private/diary.txt').name).toBe('diary.txt')
 })
 
-test('an upload needs its own page, an honest size and a free name before its bytes are sent', async () => {
+test('rejects invalid uploads before anything is sent to the mail server', async () => {
   const uploads = () => mail.seen.filter(({ at }) => at === 'upload').length
   const before = uploads()
   const bytes = Buffer.from('12345')
@@ -139,12 +145,12 @@ test('an upload needs its own page, an honest size and a free name before its by
     headers: { origin: 'https://evil.example' },
   })
   const stale = await owner.request('api/file-upload', { method: 'POST', headers: { 'x-tavro-csrf': 'guessed' } })
-  const refusals = [foreign, stale]
-  refusals.push(await upload(owner, bytes, { name: 'a.txt', size: '4' }))
-  refusals.push(await upload(owner, bytes, { name: 'Films' }))
-  refusals.push(await upload(owner, bytes, { name: 'a.txt', parentId: 'none' }))
-  refusals.push(await upload(owner, bytes, { name: 'a.txt', type: 'text/plain; charset=utf-8' }))
-  expect(refusals.map(({ body }) => body.code)).toEqual([
+  const rejected = [foreign, stale]
+  rejected.push(await upload(owner, bytes, { name: 'a.txt', size: '4' }))
+  rejected.push(await upload(owner, bytes, { name: 'Films' }))
+  rejected.push(await upload(owner, bytes, { name: 'a.txt', parentId: 'none' }))
+  rejected.push(await upload(owner, bytes, { name: 'a.txt', type: 'text/plain; charset=utf-8' }))
+  expect(rejected.map(({ body }) => body.code)).toEqual([
     'INVALID_ORIGIN',
     'INVALID_CSRF',
     'FILE_SIZE_MISMATCH',

@@ -15,10 +15,11 @@ const message = (subject: string) => ({
   source: Buffer.from(`From: ada@tavro.test\r\nSubject: ${subject}\r\n\r\nThe text of ${subject}\r\n`),
 })
 
-if (!testsCourier) console.warn('SKIPPED: the tests against Courier, which is missing (tools/install-courier.sh).')
+if (!testsCourier)
+  console.warn('SKIPPED: the tests with Courier, which is not installed. Run tools/install-courier.sh to install it.')
 
 describe.each(imapServers)('a mailbox at $name', ({ name, start, isInstalled }) => {
-  if (!isInstalled) return test.skip('is missing')
+  if (!isInstalled) return test.skip('is not installed')
   let server: Awaited<ReturnType<typeof start>>
   let mailbox: ImapMailbox
   let other: ImapClient
@@ -77,16 +78,18 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isInstalled }) 
     await other.addFlag('INBOX', 'one', '\\Flagged')
     await mailbox.select('INBOX')
     const paths = ['INBOX', at('Projects'), at('No such folder'), at('Drafts'), 'INBOX']
-    const found = paths.map((path) => mailbox.search(path, { flag: '\\Flagged', set: true }).catch(({ kind }) => kind))
+    const searches = paths.map((path) =>
+      mailbox.search(path, { flag: '\\Flagged', set: true }).catch(({ kind }) => kind),
+    )
     const read = mailbox.fetch('INBOX', [1], { headers: ['Subject'] })
-    expect(await Promise.all(found)).toEqual([[1], [], 'missing', [], [1]])
+    expect(await Promise.all(searches)).toEqual([[1], [], 'missing', [], [1]])
     expect(String((await read)[0]!.headers)).toContain('one')
     expect(await mailbox.store('INBOX', [1], { remove: ['\\Flagged'] })).toEqual([])
     expect(await mailbox.search('INBOX', { flag: '\\Flagged', set: true })).toEqual([])
   })
 
   test('lets only one of two clients change a message at the same time', async ({ skip }) => {
-    if (!mailbox.capabilities.has('CONDSTORE')) skip('no server can without CONDSTORE')
+    if (!mailbox.capabilities.has('CONDSTORE')) skip('impossible without CONDSTORE')
     const [before] = await mailbox.fetch('INBOX', [1], { flags: true })
     const change = { add: ['tavro-send-pending'], unchangedSince: before!.modseq }
     const second = ImapMailbox.at(
@@ -204,12 +207,12 @@ test.runIf(testsDovecot)(
   async () => {
     const server = await startDovecot()
     onTestFinished(() => server.close())
-    const line = await UnreliableProxy.to(server.imapPort)
-    onTestFinished(() => line.close())
-    const endpoint: MailEndpoint = { host: '127.0.0.1', port: line.port, security: 'none' }
+    const proxy = await UnreliableProxy.to(server.imapPort)
+    onTestFinished(() => proxy.close())
+    const endpoint: MailEndpoint = { host: '127.0.0.1', port: proxy.port, security: 'none' }
     const mailbox = ImapMailbox.at(endpoint, { user: login, pass: 'any' })
     await mailbox.select('Drafts')
-    line.beforeCommand = () => sleep(8000)
+    proxy.beforeCommand = () => sleep(8000)
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
     onTestFinished(() => void vi.useRealTimers())
     await mailbox.append('Drafts', { ...message('slow'), flags: [], receivedAt: new Date() })
@@ -223,22 +226,22 @@ test.runIf(testsDovecot)(
   async () => {
     const server = await startDovecot({ isPlain: true })
     await server.addAccount(account)
-    const line = await UnreliableProxy.to(server.imapPort)
-    const endpoint: MailEndpoint = { host: '127.0.0.1', port: line.port, security: 'none' }
+    const proxy = await UnreliableProxy.to(server.imapPort)
+    const endpoint: MailEndpoint = { host: '127.0.0.1', port: proxy.port, security: 'none' }
     const mailbox = ImapMailbox.at(endpoint, { user: login, pass: 'any' })
     const other = await ImapClient.connect(server.imapPort, login, 'any')
     await other.append('INBOX', [{ ...message('marked'), flags: ['\\Deleted'] }])
     const expunge = async (fault?: { at: number; how: 'before' | 'after' }) => {
       await other.append('INBOX', [message('unwanted')])
       const uids = await mailbox.search('INBOX', { field: 'subject', value: 'unwanted' })
-      line.breakAt(fault)
+      proxy.breakAt(fault)
       await mailbox.expunge('INBOX', uids).catch(() => {})
-      const commands = line.commands.length
-      line.breakAt()
+      const commands = proxy.commands.length
+      proxy.breakAt()
       // A lost connection may show only with the next command.
       await mailbox.select('INBOX').catch(() => mailbox.select('INBOX'))
-      const [left] = await server.messagesIn(login, 'INBOX')
-      expect([String(left?.source), left?.flags.includes('\\Deleted')]).toEqual([
+      const [remaining] = await server.messagesIn(login, 'INBOX')
+      expect([String(remaining?.source), remaining?.flags.includes('\\Deleted')]).toEqual([
         String(message('marked').source),
         true,
       ])
@@ -248,7 +251,7 @@ test.runIf(testsDovecot)(
     for (let at = 0; at < commands; at++) for (const how of ['before', 'after'] as const) await expunge({ at, how })
     mailbox.close()
     await other.close()
-    line.close()
+    proxy.close()
     await server.close()
   },
   60_000,
@@ -259,10 +262,10 @@ test.runIf(testsDovecot)(
   async () => {
     const server = await startDovecot({ isPlain: true })
     onTestFinished(() => server.close())
-    const line = await UnreliableProxy.to(server.imapPort)
-    onTestFinished(() => line.close())
+    const proxy = await UnreliableProxy.to(server.imapPort)
+    onTestFinished(() => proxy.close())
     const mailbox = ImapMailbox.at(
-      { host: '127.0.0.1', port: line.port, security: 'none' },
+      { host: '127.0.0.1', port: proxy.port, security: 'none' },
       { user: login, pass: 'any' },
     )
     onTestFinished(() => mailbox.close())
@@ -270,12 +273,12 @@ test.runIf(testsDovecot)(
     const move = async (fault?: { at: number; how: 'before' | 'after' }) => {
       await other.append('INBOX', ['one', 'two'].map(message))
       const uids = await mailbox.search('INBOX', { and: [] })
-      line.breakAt(fault)
+      proxy.breakAt(fault)
       await mailbox.move('INBOX', uids, 'Archive').catch(() => {})
-      const commands = line.commands.length
-      line.breakAt()
-      const left = await mailbox.search('INBOX', { and: [] })
-      if (left.length > 0) await mailbox.move('INBOX', left, 'Archive')
+      const commands = proxy.commands.length
+      proxy.breakAt()
+      const remaining = await mailbox.search('INBOX', { and: [] })
+      if (remaining.length > 0) await mailbox.move('INBOX', remaining, 'Archive')
       return commands
     }
     const commands = await move()

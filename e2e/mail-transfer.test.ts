@@ -13,7 +13,7 @@ import type { ExportTicket, ImportOptions, ImportReceipt } from '../shared/mail/
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 import { download, exportMail, Importer } from './transfer.ts'
 
-const letter = (subject: string, more = '') =>
+const createMessage = (subject: string, more = '') =>
   `From: Ann <ann@tavro.test>\r\nTo: Ben <ben@tavro.test>\r\nSubject: ${subject}\r\nDate: Fri, 27 Feb 2026 09:30:00 +0100\r\n\r\n${more}Hello\r\n`
 const ann = {
   login: 'ann@tavro.test',
@@ -24,18 +24,18 @@ const ann = {
       mailboxes: ['Inbox'],
       keywords: ['$seen', 'Work'],
       receivedAt: new Date('1965-05-05'),
-      source: Buffer.from(letter('Old')),
+      source: Buffer.from(createMessage('Old')),
     },
     {
       mailboxes: ['Projects/Boat'],
       keywords: [],
       receivedAt: new Date('2026-01-02T03:04:05Z'),
-      source: Buffer.from(letter('Oars')),
+      source: Buffer.from(createMessage('Oars')),
     },
     {
       mailboxes: ['Projects/Boat'],
       receivedAt: new Date('2026-01-03'),
-      source: Buffer.from(letter('Plans', 'x'.repeat(2_000_000))),
+      source: Buffer.from(createMessage('Plans', 'x'.repeat(2_000_000))),
     },
   ],
 }
@@ -60,11 +60,11 @@ afterAll(async () => {
   await mail?.close()
 })
 
-const whole = { scope: { kind: 'account' } }
+const WHOLE_ACCOUNT = { scope: { kind: 'account' } }
 
-test('an account leaves as one archive, with every message as it came and with its folders and marks', async () => {
+test('exports an account as one archive, with unchanged messages and their folders and flags', async () => {
   mail.account(ann.login).addMailbox('Old\tletters', null)
-  const { index, files, length, declaredLength } = await exportMail(client, accountId, whole)
+  const { index, files, length, declaredLength } = await exportMail(client, accountId, WHOLE_ACCOUNT)
   expect(length).toBe(declaredLength)
   expect([...files.keys()]).toEqual(['000001 - Oars.eml', '000002 - Plans.eml', '000003 - Old.eml'])
   const stored = new Set(
@@ -87,11 +87,11 @@ test('an account leaves as one archive, with every message as it came and with i
   expect([folder.files.size, folder.index.mailboxes.map(({ name }) => name)]).toEqual([2, ['Boat', 'Projects']])
 })
 
-test("somebody else's folder leaves without those around it that are not shared", async () => {
+test('exports a shared folder without parent folders that are not shared', async () => {
   const owner = mail.account(ben.login)
   const plans = owner.mailboxAt('Team/Plans')
   plans.shareWith.set(mail.account(ann.login).id, allRights(MAILBOX_RIGHTS))
-  const shared = mail.deliver(ben.login, letter('Shared'), 'Team/Plans')
+  const shared = mail.deliver(ben.login, createMessage('Shared'), 'Team/Plans')
   owner.messages.update(shared, new Set([plans.id, owner.mailboxAt('Team').id]), shared.keywords)
   const guest = new Client(tavro.url)
   await guest.signIn(ann.login, ann.password)
@@ -101,28 +101,28 @@ test("somebody else's folder leaves without those around it that are not shared"
   owner.messages.remove(shared)
 })
 
-test('letters whose subjects hardly end leave with all others', async () => {
+test('exports messages with extremely long subjects', async () => {
   const subjects = ['x'.repeat(6_000_000), 'Hello', 'x'.repeat(6_000_000)]
-  const place = { mailboxes: ['Inbox'], receivedAt: new Date('2026-01-04') }
-  const messages = subjects.map((subject) => ({ ...place, source: Buffer.from(letter(subject)) }))
-  const filled = await startMailServer({ accounts: [{ ...ann, messages }] })
-  const other = await startTavro([testServer(`${filled.url}/jmap/session`)])
+  const properties = { mailboxes: ['Inbox'], receivedAt: new Date('2026-01-04') }
+  const messages = subjects.map((subject) => ({ ...properties, source: Buffer.from(createMessage(subject)) }))
+  const server = await startMailServer({ accounts: [{ ...ann, messages }] })
+  const other = await startTavro([testServer(`${server.url}/jmap/session`)])
   const owner = new Client(other.url)
   const { primaryAccountId } = await owner.signIn(ann.login, ann.password)
-  const { files } = await exportMail(owner, primaryAccountId!, whole)
+  const { files } = await exportMail(owner, primaryAccountId!, WHOLE_ACCOUNT)
   expect(files.size).toBe(3)
   await other.close()
-  await filled.close()
+  await server.close()
 })
 
-test('a message that goes while an archive is fetched breaks the download off, or refuses it', async () => {
+test('rejects or interrupts a download if one of its messages was deleted or cannot be read', async () => {
   const { messages } = mail.account(ann.login)
-  const extra = mail.deliver(ann.login, letter('Gone soon'))
-  const prepare = () => client.post<ExportTicket>('api/mail-export-prepare', { accountId, ...whole })
+  const extra = mail.deliver(ann.login, createMessage('Gone soon'))
+  const prepare = () => client.post<ExportTicket>('api/mail-export-prepare', { accountId, ...WHOLE_ACCOUNT })
   const { ticket } = (await prepare()).body
   messages.remove(extra)
-  const refused = await download(client, accountId, ticket)
-  expect([refused.status, await refused.json()]).toMatchObject([404, { code: 'DOWNLOAD_UNAVAILABLE' }])
+  const rejected = await download(client, accountId, ticket)
+  expect([rejected.status, await rejected.json()]).toMatchObject([404, { code: 'DOWNLOAD_UNAVAILABLE' }])
 
   const { body } = await prepare()
   mail.faults.add({ at: 'download', effect: 'break', after: 100_000 })
@@ -133,27 +133,29 @@ test('a message that goes while an archive is fetched breaks the download off, o
   expect((await download(client, accountId, 'x'.repeat(43))).status).toBe(404)
 })
 
-test('mail that comes, goes and moves while an export is prepared keeps nothing out of it', async () => {
+test('exports all remaining messages although others arrive and are deleted in the meantime', async () => {
   const { messages } = mail.account(anna.login)
-  const letters = Array.from({ length: 60 }, (_, index) => mail.deliver(anna.login, letter(`Busy ${index}`)))
+  const busyMessages = Array.from({ length: 60 }, (_, index) =>
+    mail.deliver(anna.login, createMessage(`Busy ${index}`)),
+  )
   const busy = new Client(tavro.url)
   const account = (await busy.signIn(anna.login, anna.password)).primaryAccountId
   let calls = 0
   let isListed = false
   mail.faults.meanwhile = (method) => {
     isListed ||= method === 'Email/changes'
-    mail.deliver(anna.login, letter(`Late ${++calls}`))
-    const leaving = isListed ? undefined : letters.shift()
+    mail.deliver(anna.login, createMessage(`Late ${++calls}`))
+    const leaving = isListed ? undefined : busyMessages.shift()
     if (leaving) messages.remove(leaving)
   }
   onTestFinished(() => {
     mail.faults.meanwhile = undefined
   })
-  const { index } = await exportMail(busy, account, whole)
-  const left = letters.length
-  expect(left).toBeLessThan(60)
+  const { index } = await exportMail(busy, account, WHOLE_ACCOUNT)
+  const remaining = busyMessages.length
+  expect(remaining).toBeLessThan(60)
   const entries = index.messages.map(({ entry }) => entry)
-  expect(entries.filter((entry) => entry.includes('Busy'))).toHaveLength(left)
+  expect(entries.filter((entry) => entry.includes('Busy'))).toHaveLength(remaining)
 })
 
 describe('importing', () => {
@@ -170,14 +172,14 @@ describe('importing', () => {
     const { accountId } = importer
     return (await client.get<ImportOptions>('api/mail-import-options', { accountId })).body
   }
-  async function reviewed(source: string): Promise<ImportReceipt> {
+  async function prepareImport(source: string): Promise<ImportReceipt> {
     const { uploadId } = (await importer.upload('letter.eml', source)).body
     const reply = await importer.review({ uploadId, mailboxId: inbox, seen: true, useMessageDate: true })
     expect(reply, JSON.stringify(reply.body)).toMatchObject({ status: 200 })
     return reply.body.item
   }
-  /** An import that the mail server has just got, and is slow to make. */
-  async function importing(item: ImportReceipt) {
+  /** Starts an import. Resolves when the mail server has received it, but hasn't finished it. */
+  async function startImport(item: ImportReceipt) {
     const before = mail.seen.length
     mail.faults.add({ at: 'Email/import', effect: 'delay', milliseconds: 500 })
     const running = importer.execute(item)
@@ -190,30 +192,30 @@ describe('importing', () => {
       .messages.inOrder()
       .filter((message) => message.source.equals(Buffer.from(source))).length
 
-  test('a message is imported once, however often it comes', async () => {
-    const source = letter('Once')
-    const item = await reviewed(source)
+  test('imports a message only once', async () => {
+    const source = createMessage('Once')
+    const item = await prepareImport(source)
     const done = (await importer.execute(item)).body
     expect(done).toMatchObject({ phase: 'imported', receivedAt: '2026-02-27T08:30:00Z' })
     expect((await importer.execute(item)).body).toEqual(done)
-    const again = await reviewed(source)
+    const again = await prepareImport(source)
     expect((await importer.execute(again)).body).toMatchObject({ phase: 'present', emailId: done.emailId })
     expect(copies(source)).toBe(1)
 
     mail.account(ben.login).messages.remove(mail.account(ben.login).messages.get(done.emailId!)!)
-    expect((await importer.execute(await reviewed(source))).body).toMatchObject({ phase: 'imported' })
+    expect((await importer.execute(await prepareImport(source))).body).toMatchObject({ phase: 'imported' })
     expect(copies(source)).toBe(1)
   })
 
-  test('whoever leaves a reviewed import can begin anew, and what was reviewed first still comes in', async () => {
-    const first = await reviewed(letter('Left 0'))
-    for (let number = 1; number <= 100; number++) await importer.upload('a.eml', letter(`Left ${number}`))
-    const last = await reviewed(letter('Anew'))
+  test('lets the user start a new import after many unfinished ones, and still completes the first one', async () => {
+    const first = await prepareImport(createMessage('Left 0'))
+    for (let number = 1; number <= 100; number++) await importer.upload('a.eml', createMessage(`Left ${number}`))
+    const last = await prepareImport(createMessage('Anew'))
     for (const item of [first, last]) expect((await importer.execute(item)).body).toMatchObject({ phase: 'imported' })
   })
 
-  test('what the mail server does not keep is named', async () => {
-    const source = letter('Many tags')
+  test('reports the tags that the mail server has not saved', async () => {
+    const source = createMessage('Many tags')
     const keywords = Array.from({ length: 100 }, (_, number) => `tag${number}`)
     const { uploadId } = (await importer.upload('a.eml', source)).body
     const restore = {
@@ -227,9 +229,9 @@ describe('importing', () => {
     expect((await importer.execute(item)).body).toMatchObject({ phase: 'imported', lostKeywords: ['tag99'] })
   })
 
-  test('the copy that somebody picks for an open import counts only while that is as it was shown', async () => {
-    const source = letter('Picked')
-    const item = await reviewed(source)
+  test('accepts a copy that the user selects for an unconfirmed import, unless the import has changed', async () => {
+    const source = createMessage('Picked')
+    const item = await prepareImport(source)
     mail.faults.add({ at: 'Email/import', effect: 'apply-then-drop' })
     expect(await importer.execute(item)).toMatchObject({ status: 409 })
     const open = (await options()).items.find(({ id }) => id === item.id)!
@@ -239,7 +241,7 @@ describe('importing', () => {
     expect(await pick(open.revision)).toMatchObject({ status: 200, body: { phase: 'present', emailId: copy.id } })
   })
 
-  test('an account that can only be read takes no mail', async () => {
+  test('does not import into a read-only account', async () => {
     const readOnly = await startTavro([testServer(`${mail.url}/jmap/session`)], {
       sessionDirectory: mkdtempSync(join(tmpdir(), 'tavro-')),
       fetcher: async (url, init) => {
@@ -255,47 +257,50 @@ describe('importing', () => {
     const offered = await reader.client.get('api/mail-import-options', { accountId })
     expect(offered.body).toMatchObject({ enabled: false, folders: [] })
     const refusal = { status: 403, body: { code: 'IMPORT_DISABLED' } }
-    expect(await reader.upload('letter.eml', letter('Unwanted'))).toMatchObject(refusal)
+    expect(await reader.upload('letter.eml', createMessage('Unwanted'))).toMatchObject(refusal)
     expect(await reader.review({ mailboxId: inbox })).toMatchObject(refusal)
   })
 
-  test('other mail that comes in the same moment does not stop an import', async () => {
-    const { running } = await importing(await reviewed(letter('Meanwhile')))
-    mail.deliver(ben.login, letter('Another'))
+  test('imports a message although another one arrives at the same moment', async () => {
+    const { running } = await startImport(await prepareImport(createMessage('Meanwhile')))
+    mail.deliver(ben.login, createMessage('Another'))
     expect((await running).body).toMatchObject({ phase: 'imported' })
   })
 
-  test('nor does mail that comes all the time', async () => {
-    const item = await reviewed(letter('Steady'))
+  test('imports a message although others arrive constantly', async () => {
+    const item = await prepareImport(createMessage('Steady'))
     let calls = 0
-    mail.faults.meanwhile = () => ++calls % 5 === 0 && mail.deliver(ben.login, letter(`Busy ${calls}`))
+    mail.faults.meanwhile = () => ++calls % 5 === 0 && mail.deliver(ben.login, createMessage(`Busy ${calls}`))
     expect((await importer.execute(item)).body).toMatchObject({ phase: 'imported' })
     mail.faults.clear()
   })
 
-  test('an import that was refused and cannot be looked into again is refused, not left open', async () => {
-    const source = letter('Refused')
-    const { running } = await importing(await reviewed(source))
-    mail.deliver(ben.login, letter('One more'))
+  test('reports a rejected import as rejected, even if its state cannot be read again', async () => {
+    const source = createMessage('Refused')
+    const { running } = await startImport(await prepareImport(source))
+    mail.deliver(ben.login, createMessage('One more'))
     mail.faults.add({ at: 'Email/query', effect: 'drop', times: 2 })
     expect((await running).body).toMatchObject({ phase: 'rejected', reason: 'stateMismatch' })
     mail.faults.clear()
-    expect((await importer.execute(await reviewed(source))).body).toMatchObject({ phase: 'imported' })
+    expect((await importer.execute(await prepareImport(source))).body).toMatchObject({ phase: 'imported' })
   })
 
-  test('a message dated after the year 9999 comes in with a date of the mail server', async () => {
-    const source = letter('Far ahead').replace('2026', '12026')
-    expect((await importer.execute(await reviewed(source))).body).toMatchObject({ phase: 'imported', receivedAt: null })
+  test("uses the mail server's date for a message that is dated after the year 9999", async () => {
+    const source = createMessage('Far ahead').replace('2026', '12026')
+    expect((await importer.execute(await prepareImport(source))).body).toMatchObject({
+      phase: 'imported',
+      receivedAt: null,
+    })
   })
 
-  test('a server killed while the mail server works on an import finds out after its start', async () => {
-    const source = letter('Killed')
-    const item = await reviewed(source)
-    const { running } = await importing(item)
-    // What is on the disk now is what a server finds that was killed now.
-    const found = mkdtempSync(join(tmpdir(), 'tavro-'))
-    cpSync(sessionDirectory, found, { recursive: true })
-    const next = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory: found })
+  test('determines the result of an import after the Tavro server was killed during it', async () => {
+    const source = createMessage('Killed')
+    const item = await prepareImport(source)
+    const { running } = await startImport(item)
+    // A copy of the directory is in the same state as if the server had been killed now.
+    const copiedDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
+    cpSync(sessionDirectory, copiedDirectory, { recursive: true })
+    const next = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory: copiedDirectory })
     onTestFinished(next.close)
     const later = new Importer(new Client(next.url), importer.accountId)
     await later.client.signIn(ben.login, ben.password)
@@ -312,10 +317,10 @@ describe('importing', () => {
       [0, 1, 2, 3].map((skip) => ({ at, effect, skip, status: 500 })),
     ),
   )
-  test('broken at any step and the server started anew, no message comes twice and none is claimed', async () => {
+  test('imports no message twice and reports the correct state, whichever step fails before a restart', async () => {
     for (const [index, fault] of breaks.entries()) {
-      const source = letter(`Broken ${index}`)
-      const item = await reviewed(source)
+      const source = createMessage(`Broken ${index}`)
+      const item = await prepareImport(source)
       mail.faults.add(fault)
       const first = await importer.execute(item)
       mail.faults.clear()
@@ -326,8 +331,8 @@ describe('importing', () => {
       importer = new Importer(client, session.primaryAccountId)
 
       const now = (await options()).items.find(({ id }) => id === item.id)!
-      const told = now.phase === 'pending' ? (await importer.check(now)).body : now
-      const isThere = told.phase === 'imported' || told.phase === 'present'
+      const status = now.phase === 'pending' ? (await importer.check(now)).body : now
+      const isThere = status.phase === 'imported' || status.phase === 'present'
       expect([copies(source), JSON.stringify(fault), first.status]).toEqual([
         isThere ? 1 : 0,
         JSON.stringify(fault),

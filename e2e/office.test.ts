@@ -8,7 +8,7 @@ import type { FileItem } from '../shared/files/files.ts'
 import { findFile, officeSettings, openInEditor, WopiClient, withOfficeDiscovery } from './office.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
-const all = {
+const ALL_RIGHTS = {
   mayRead: true,
   mayAddChildren: true,
   mayRename: true,
@@ -23,12 +23,15 @@ let directory: string
 let now: number
 let owner: Client
 let accountId: string
-/** Who has asked the mail server too often. */
-let refused: typeof ben | undefined
+/** The mail server rejects all requests of this user because of its rate limit. */
+let rateLimitedUser: typeof ben | undefined
 
-const asked: typeof fetch = async (input, init) => {
+const rateLimitedFetch: typeof fetch = async (input, init) => {
   const isRefused =
-    refused && new Headers(init?.headers).get('authorization')?.endsWith(btoa(`${refused.login}:${refused.password}`))
+    rateLimitedUser &&
+    new Headers(init?.headers)
+      .get('authorization')
+      ?.endsWith(btoa(`${rateLimitedUser.login}:${rateLimitedUser.password}`))
   return isRefused ? new Response(null, { status: 429 }) : fetch(input, init)
 }
 
@@ -36,7 +39,7 @@ const start = (port?: number) =>
   startTavro([testServer(`${mail.url}/jmap/session`)], {
     port,
     settings: { office: officeSettings },
-    fetcher: withOfficeDiscovery(asked),
+    fetcher: withOfficeDiscovery(rateLimitedFetch),
     sessionDirectory: directory,
     now: () => now,
   })
@@ -51,13 +54,13 @@ async function restart(): Promise<void> {
 
 beforeEach(async () => {
   now = Date.now()
-  refused = undefined
+  rateLimitedUser = undefined
   directory = mkdtempSync(join(tmpdir(), 'tavro-office-'))
   const files = [
     { path: 'Letter.odt', content: 'first text', type: 'application/vnd.oasis.opendocument.text' },
-    { path: 'Shared', shareWith: { [ben.login]: all } },
-    { path: 'Shared/Plan.odt', content: 'first plan', shareWith: { [ben.login]: all } },
-    { path: 'Private/Alone.odt', content: 'alone', shareWith: { [ben.login]: all } },
+    { path: 'Shared', shareWith: { [ben.login]: ALL_RIGHTS } },
+    { path: 'Shared/Plan.odt', content: 'first plan', shareWith: { [ben.login]: ALL_RIGHTS } },
+    { path: 'Private/Alone.odt', content: 'alone', shareWith: { [ben.login]: ALL_RIGHTS } },
     { path: 'Empty.odt', content: '' },
   ]
   mail = await startMailServer({ accounts: [{ ...ann, files }, ben], rateLimits: false })
@@ -71,13 +74,13 @@ afterEach(async () => {
   rmSync(directory, { recursive: true })
 })
 
-const held = (path: string) => {
+const readContent = (path: string) => {
   const { files } = mail.account(ann.login)
   const node = files.find(path)
   return node && files.contentOf(node)?.toString()
 }
-/** Another program does not ask. */
-function rewrite(path: string, text: string): void {
+/** Changes a file like another program, which ignores the editor's lock. */
+function changeContent(path: string, text: string): void {
   const { files } = mail.account(ann.login)
   const node = files.find(path)!
   files.setContent(node, { source: Buffer.from(text) })
@@ -86,7 +89,7 @@ function rewrite(path: string, text: string): void {
 const open = async (name: string, action?: 'view' | 'edit') =>
   openInEditor(owner, accountId, await findFile(owner, accountId, name), action)
 
-test('somebody opens a document, works on it, and finds the text in the file', async () => {
+test('opens a document, and saves changes to its file', async () => {
   const editor = await open('Letter.odt')
   expect(await editor.info()).toMatchObject({
     BaseFileName: 'Letter.odt',
@@ -102,13 +105,13 @@ test('somebody opens a document, works on it, and finds the text in the file', a
   expect(second.headers.get('x-wopi-itemversion')).not.toBe(first.headers.get('x-wopi-itemversion'))
   expect((await editor.info()).Version).toBe(second.headers.get('x-wopi-itemversion'))
   expect((await editor.lock('UNLOCK', 'L')).status).toBe(200)
-  expect(held('Letter.odt')).toBe('third text')
-  // Nothing of it stays here.
+  expect(readContent('Letter.odt')).toBe('third text')
+  // No temporary files remain.
   await expect.poll(() => readdirSync(join(directory, 'office-staging'))).toEqual([])
   await expect.poll(() => readdirSync(join(directory, 'office-temporary'))).toEqual([])
 })
 
-test('a document that its editor saved after it was closed opens again from a list of before', async () => {
+test('opens a document again from an outdated list after the editor has saved it', async () => {
   const seen = await findFile(owner, accountId, 'Letter.odt')
   const first = await openInEditor(owner, accountId, seen)
   await first.lock('LOCK', 'L')
@@ -120,11 +123,11 @@ test('a document that its editor saved after it was closed opens again from a li
   expect((await again.put('third text', 'M')).status).toBe(200)
 })
 
-test('a document opens as it is also when somebody saves it at that moment', async () => {
+test('opens the current version of a document that is saved at the same moment', async () => {
   const first = await open('Letter.odt')
   await first.lock('LOCK', 'L')
   const item = await findFile(owner, accountId, 'Letter.odt')
-  // The last look, at the folder, takes a while.
+  // Delays the last request, which reads the folder.
   mail.faults.add({ at: 'FileNode/get', skip: 2, effect: 'delay', milliseconds: 1000 })
   const opening = openInEditor(owner, accountId, item)
   await new Promise((resolve) => setTimeout(resolve, 150))
@@ -132,7 +135,7 @@ test('a document opens as it is also when somebody saves it at that moment', asy
   expect((await (await opening).get()).bytes.toString()).toBe('second text')
 })
 
-test('two people work on one document, and whoever has another editor waits', async () => {
+test('lets two users edit a document with the same lock, and rejects another lock', async () => {
   const other = new Client(tavro.url)
   await other.signIn(ben.login, ben.password)
   const folder = (await findFile(owner, accountId, 'Shared')).id
@@ -142,8 +145,8 @@ test('two people work on one document, and whoever has another editor waits', as
   await first.lock('LOCK', 'L')
   await first.put('by Ann alone', 'L')
   const second = await openInEditor(other, accountId, seen)
-  const refused = await second.lock('LOCK', 'another')
-  expect([refused.status, refused.headers.get('x-wopi-lock')]).toEqual([409, 'L'])
+  const rejected = await second.lock('LOCK', 'another')
+  expect([rejected.status, rejected.headers.get('x-wopi-lock')]).toEqual([409, 'L'])
   expect((await second.put('by Ben', 'another')).status).toBe(409)
   for (const [editor, text] of [
     [second, 'by Ben'],
@@ -151,18 +154,18 @@ test('two people work on one document, and whoever has another editor waits', as
     [second, 'by Ben again'],
   ] as const)
     expect((await editor.put(text, 'L')).status).toBe(200)
-  expect(held('Shared/Plan.odt')).toBe('by Ben again')
+  expect(readContent('Shared/Plan.odt')).toBe('by Ben again')
 
-  // Two saves that cross each other: the later one was written without knowing the other.
+  // Of two simultaneous saves, one would overwrite a change that its editor doesn't know.
   const crossing = await Promise.all([first.put('one', 'L'), second.put('other', 'L')])
   expect(crossing.map(({ status }) => status).sort()).toEqual([200, 409])
-  expect(['one', 'other']).toContain(held('Shared/Plan.odt'))
+  expect(['one', 'other']).toContain(readContent('Shared/Plan.odt'))
 })
 
 test.each([
-  ['that arrived', { effect: 'apply-then-drop' }, 200],
-  ['that is still open', { effect: 'drop', times: 2 }, 503],
-] as const)('after a save without an answer %s, other text can be saved', async (_, fault, status) => {
+  ['although it succeeded', { effect: 'apply-then-drop' }, 200],
+  ['and its result is unknown', { effect: 'drop', times: 2 }, 503],
+] as const)('can save again when the response to a save was lost %s', async (_, fault, status) => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at: 'FileNode/set', ...fault })
@@ -170,21 +173,21 @@ test.each([
   expect((await editor.lock('REFRESH_LOCK', 'L')).status).toBe(200)
   expect((await editor.put('third text', 'L')).status).toBe(200)
   expect((await editor.put('third text', 'L')).status).toBe(200)
-  expect(held('Letter.odt')).toBe('third text')
+  expect(readContent('Letter.odt')).toBe('third text')
   await expect.poll(() => readdirSync(join(directory, 'office-staging'))).toEqual([])
 })
 
-test('a text that the mail server refused for now is saved when the editor sends it again', async () => {
+test('saves a text when the editor retries after a temporary error', async () => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
   expect((await editor.put('second text', 'L')).status).toBe(429)
   expect((await editor.put('second text', 'L')).status).toBe(200)
-  expect(held('Letter.odt')).toBe('second text')
+  expect(readContent('Letter.odt')).toBe('second text')
   await expect.poll(() => readdirSync(join(directory, 'office-staging'))).toEqual([])
 })
 
-test('who closes a document and signs out at once finds the last text in the file', async () => {
+test('saves the last changes when the user closes a document and signs out immediately', async () => {
   const editor = await open('Letter.odt')
   const reader = await open('Letter.odt', 'view')
   await editor.lock('LOCK', 'L')
@@ -193,22 +196,22 @@ test('who closes a document and signs out at once finds the last text in the fil
   now += 10_000
   expect((await editor.put('last text', 'L')).status).toBe(200)
   expect((await editor.lock('UNLOCK', 'L')).status).toBe(200)
-  expect(held('Letter.odt')).toBe('last text')
+  expect(readContent('Letter.odt')).toBe('last text')
   expect((await editor.get()).status).toBe(401)
 })
 
-test('an editor that never lets go has a minute after the end of the sign-in', async () => {
+test('rejects saves later than a minute after the user has signed out', async () => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
   await owner.post('api/logout', {})
-  // Somebody who signs out has ended it, whoever signs in then.
+  // A new sign-in doesn't restore the access that ended when the user signed out.
   await owner.signIn(ann.login, ann.password)
   now += 61_000
   expect((await editor.put('too late', 'L')).status).toBe(401)
   expect((await editor.lock('UNLOCK', 'L')).status).toBe(200)
 })
 
-test('a sign-in that the mail server refuses has no last minute, until its user is back', async () => {
+test('denies access immediately if the mail server rejects the sign-in, until the user signs in again', async () => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at: 'api', effect: 'status', status: 401 })
@@ -219,7 +222,7 @@ test('a sign-in that the mail server refuses has no last minute, until its user 
   expect((await editor.get()).status).toBe(200)
 })
 
-test('who signs in again after the end of the day goes on in the open document', async () => {
+test('lets the user continue in an open document after an expired sign-in was renewed', async () => {
   now += 5 * 60 * 60_000
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
@@ -227,7 +230,7 @@ test('who signs in again after the end of the day goes on in the open document',
     now += 20 * 60_000
     const { status } = await editor.lock('REFRESH_LOCK', 'L')
     if (status !== 401) continue
-    // Others work on meanwhile.
+    // In the meantime, other users open documents.
     const other = new Client(tavro.url)
     await other.signIn(ben.login, ben.password)
     await openInEditor(
@@ -238,10 +241,10 @@ test('who signs in again after the end of the day goes on in the open document',
     await owner.signIn(ann.login, ann.password)
   }
   expect((await editor.put('in the evening', 'L')).status).toBe(200)
-  expect(held('Letter.odt')).toBe('in the evening')
+  expect(readContent('Letter.odt')).toBe('in the evening')
 })
 
-/** As many programs save: the old file goes, and a new one gets its name. */
+/** Replaces a file with a new one of the same name, as many programs do when they save. */
 function replaceNode(path: string, text: string): void {
   const { files } = mail.account(ann.login)
   const { id: _, ...node } = files.find(path)!
@@ -250,23 +253,23 @@ function replaceNode(path: string, text: string): void {
 }
 
 test.each([
-  ['arrives later', undefined, 'Letter.odt'],
-  ['is saved beside what somebody has changed since', rewrite, 'Letter (2).odt'],
-  ['is saved beside a new file that took the place of the old one', replaceNode, 'Letter (2).odt'],
-])('what the mail server refuses for now %s, also after a restart', async (_, change, path) => {
+  ['saves it later', undefined, 'Letter.odt'],
+  ['saves it as a copy if the file was changed', changeContent, 'Letter (2).odt'],
+  ['saves it as a copy if the file was replaced', replaceNode, 'Letter (2).odt'],
+])('keeps a text that the mail server temporarily rejects, and after a restart %s', async (_, change, path) => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
   expect((await editor.put('over the quota', 'L')).status).toBe(429)
   await editor.lock('UNLOCK', 'L')
-  expect(held('Letter.odt')).toBe('first text')
+  expect(readContent('Letter.odt')).toBe('first text')
   change?.('Letter.odt', 'of another program')
   await restart()
-  await expect.poll(() => held(path)).toBe('over the quota')
-  if (change) expect(held('Letter.odt')).toBe('of another program')
+  await expect.poll(() => readContent(path)).toBe('over the quota')
+  if (change) expect(readContent('Letter.odt')).toBe('of another program')
 })
 
-test('a text that was kept for later stays when its editor sends it again just as another program saves', async () => {
+test('keeps a text for later although another program saves the file while the editor retries', async () => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
@@ -274,19 +277,19 @@ test('a text that was kept for later stays when its editor sends it again just a
   mail.faults.meanwhile = (method) => {
     if (method !== 'FileNode/set') return
     mail.faults.meanwhile = undefined
-    rewrite('Letter.odt', 'of another program')
+    changeContent('Letter.odt', 'of another program')
   }
   expect((await editor.put('over the quota', 'L')).status).toBe(409)
   await editor.lock('UNLOCK', 'L')
   await restart()
-  await expect.poll(() => held('Letter (2).odt')).toBe('over the quota')
-  expect(held('Letter.odt')).toBe('of another program')
+  await expect.poll(() => readContent('Letter (2).odt')).toBe('over the quota')
+  expect(readContent('Letter.odt')).toBe('of another program')
 })
 
 test.each([
-  ['may go nowhere beside its document', 'Private/Alone.odt', {}],
-  ['finds its document no more', 'Shared/Plan.odt', { shareWith: new Map() }],
-])('a late text that %s comes among the own files of its writer', async (_, path, change) => {
+  ['create files in the same folder', 'Private/Alone.odt', {}],
+  ['access the document', 'Shared/Plan.odt', { shareWith: new Map() }],
+])("saves a late text to the user's own files if the user cannot %s", async (_, path, change) => {
   const { files: stored } = mail.account(ann.login)
   const document = stored.find(path)!
   const other = new Client(tavro.url)
@@ -297,18 +300,18 @@ test.each([
   mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
   await editor.put('by Ben', 'L')
   await editor.lock('UNLOCK', 'L')
-  rewrite(path, 'by Ann')
+  changeContent(path, 'by Ann')
   stored.change(document, { parentId: stored.find('Private')!.id, ...change })
   await other.post('api/logout', {})
   await other.signIn(ben.login, ben.password)
   const { files } = mail.account(ben.login)
   const own = () => files.find(document.name) && files.contentOf(files.find(document.name)!)?.toString()
   await expect.poll(own).toBe('by Ben')
-  expect(held(`Private/${document.name}`)).toBe('by Ann')
+  expect(readContent(`Private/${document.name}`)).toBe('by Ann')
   await expect.poll(() => readdirSync(join(directory, 'office-staging'))).toEqual([])
 })
 
-test('an editor that comes back to a document gets what it could not save before', async () => {
+test('opens a document with the text that could not be saved before', async () => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
@@ -322,13 +325,13 @@ test('an editor that comes back to a document gets what it could not save before
   expect((await editor.lock('LOCK', 'M')).status).toBe(200)
   expect((await editor.get()).bytes.toString()).toBe('an hour of work')
   expect((await editor.put('an hour of work, and a word', 'M')).status).toBe(200)
-  expect(held('Letter.odt')).toBe('an hour of work, and a word')
+  expect(readContent('Letter.odt')).toBe('an hour of work, and a word')
 })
 
 test.each([
-  ['used up its hour', 'upload', 429],
-  ['was away', 'api', 503],
-] as const)('a last text that came while the mail server %s arrives with the next sign-in', async (_, at, status) => {
+  ['reached its rate limit', 'upload', 429],
+  ['was unavailable', 'api', 503],
+] as const)('saves the last text at the next sign-in if the mail server %s', async (_, at, status) => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at, effect: 'status', status })
@@ -336,10 +339,10 @@ test.each([
   await editor.lock('UNLOCK', 'L')
   await owner.post('api/logout', {})
   await owner.signIn(ann.login, ann.password)
-  await expect.poll(() => held('Letter.odt')).toBe('last text')
+  await expect.poll(() => readContent('Letter.odt')).toBe('last text')
 })
 
-test('another person who opens the document gets what was still on its way', async () => {
+test('opens a document with a text that has not been saved yet', async () => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
@@ -348,7 +351,7 @@ test('another person who opens the document gets what was still on its way', asy
   expect((await (await open('Letter.odt')).get()).bytes.toString()).toBe('over the quota')
 })
 
-test('a colleague who has uploads left opens the document with what its last writer could not save', async () => {
+test("saves another user's pending text when a user without a rate limit opens the document", async () => {
   const other = new Client(tavro.url)
   await other.signIn(ben.login, ben.password)
   const plan = async () => findFile(owner, accountId, 'Plan.odt', (await findFile(owner, accountId, 'Shared')).id)
@@ -361,7 +364,7 @@ test('a colleague who has uploads left opens the document with what its last wri
   await expect.poll(() => readdirSync(join(directory, 'office-staging'))).toEqual([])
 })
 
-test('whoever may no longer change a document gets no text into it by way of the next person who opens it', async () => {
+test("discards a user's pending text when another user opens the document after the permission was revoked", async () => {
   const other = new Client(tavro.url)
   await other.signIn(ben.login, ben.password)
   const plan = async () => findFile(owner, accountId, 'Plan.odt', (await findFile(owner, accountId, 'Shared')).id)
@@ -369,95 +372,95 @@ test('whoever may no longer change a document gets no text into it by way of the
   await editor.lock('LOCK', 'L')
   const { files } = mail.account(ann.login)
   for (const path of ['Shared', 'Shared/Plan.odt']) files.change(files.find(path)!, { shareWith: new Map() })
-  // Whoever asks the mail server too often is not told that the right has gone.
-  refused = ben
+  // Because of the rate limit, this user's requests don't reveal that the permission was revoked.
+  rateLimitedUser = ben
   expect((await editor.put('by Ben', 'L')).status).toBe(429)
   await editor.lock('UNLOCK', 'L')
   expect((await (await openInEditor(owner, accountId, await plan())).get()).bytes.toString()).toBe('first plan')
 })
 
-test('a document keeps its contents for its editor, and its place for everybody', async () => {
+test('protects a locked document from changes in Tavro, and detects those of other programs', async () => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
   const { id, revision } = await findFile(owner, accountId, 'Letter.odt')
   const action = { kind: 'update', operationId: crypto.randomUUID(), id, revision, name: 'Note.odt', parentId: null }
   const renamed = () => owner.post('api/file-action', { accountId, action })
   expect((await renamed()).body).toMatchObject({ code: 'OFFICE_LOCK_MISMATCH' })
-  // Another program does not ask.
+  // Other programs ignore the lock.
   const { files } = mail.account(ann.login)
   const node = files.find('Letter.odt')!
   files.change(node, { name: 'Renamed.odt' })
   expect((await editor.put('after the new name', 'L')).status).toBe(200)
-  expect(held('Renamed.odt')).toBe('after the new name')
+  expect(readContent('Renamed.odt')).toBe('after the new name')
   files.change(node, { name: 'Letter.odt' })
-  rewrite('Letter.odt', 'of another program')
-  const refused = await editor.put('over it', 'L')
-  expect([refused.status, refused.headers.get('x-wopi-lock')]).toEqual([409, 'L'])
-  expect(held('Letter.odt')).toBe('of another program')
+  changeContent('Letter.odt', 'of another program')
+  const rejected = await editor.put('over it', 'L')
+  expect([rejected.status, rejected.headers.get('x-wopi-lock')]).toEqual([409, 'L'])
+  expect(readContent('Letter.odt')).toBe('of another program')
   expect((await editor.lock('UNLOCK', 'L')).status).toBe(200)
 })
 
 describe('Save As', () => {
-  const wish = (name: string, more = {}) => ({ 'x-wopi-suggestedtarget': name, ...more })
-  const exact = (name: string, more = {}) => ({ 'x-wopi-relativetarget': name, ...more })
-  const answer = ({ bytes }: { bytes: Buffer }) => JSON.parse(bytes.toString()) as { Name: string; Url: string }
+  const suggestedName = (name: string, more = {}) => ({ 'x-wopi-suggestedtarget': name, ...more })
+  const exactName = (name: string, more = {}) => ({ 'x-wopi-relativetarget': name, ...more })
+  const parseResponse = ({ bytes }: { bytes: Buffer }) => JSON.parse(bytes.toString()) as { Name: string; Url: string }
 
-  test('puts the text into a further document, in which the editor goes on', async () => {
+  test('creates another document, which the editor can save to', async () => {
     const editor = await open('Letter.odt')
-    const saved = await editor.saveAs('a copy', wish('+XwBT0Q-.odt'))
-    const { Name, Url } = answer(saved)
-    expect([Name, held('开发.odt')]).toEqual(['开发.odt', 'a copy'])
+    const saved = await editor.saveAs('a copy', suggestedName('+XwBT0Q-.odt'))
+    const { Name, Url } = parseResponse(saved)
+    expect([Name, readContent('开发.odt')]).toEqual(['开发.odt', 'a copy'])
     expect(Url).toMatch(/^https:\/\/tavro\.test\/wopi\/files\//)
     const copy = new WopiClient(tavro.url, Url)
     await copy.lock('LOCK', 'C')
     expect((await copy.put('more of it', 'C')).status).toBe(200)
-    expect(held('开发.odt')).toBe('more of it')
-    expect(held('Letter.odt')).toBe('first text')
-    await editor.saveAs('%PDF', wish('.pdf'))
+    expect(readContent('开发.odt')).toBe('more of it')
+    expect(readContent('Letter.odt')).toBe('first text')
+    await editor.saveAs('%PDF', suggestedName('.pdf'))
     expect(mail.account(ann.login).files.find('Letter.pdf')?.type).toBe('application/pdf')
   })
 
-  test('asked again after a lost answer gives the same document', async () => {
+  test('returns the same document when the editor retries after a lost response', async () => {
     const editor = await open('Letter.odt')
     mail.faults.add({ at: 'FileNode/set', effect: 'apply-then-drop' })
-    const saved = answer(await editor.saveAs('a copy', wish('Letter.odt')))
-    expect([saved.Name, held('Letter (2).odt')]).toEqual(['Letter (2).odt', 'a copy'])
-    expect(answer(await editor.saveAs('a copy', wish('Letter.odt')))).toEqual(saved)
-    expect(held('Letter (3).odt')).toBeUndefined()
+    const saved = parseResponse(await editor.saveAs('a copy', suggestedName('Letter.odt')))
+    expect([saved.Name, readContent('Letter (2).odt')]).toEqual(['Letter (2).odt', 'a copy'])
+    expect(parseResponse(await editor.saveAs('a copy', suggestedName('Letter.odt')))).toEqual(saved)
+    expect(readContent('Letter (3).odt')).toBeUndefined()
   })
 
-  test('makes a copy anew that was deleted or edited, and a failed one blocks no name', async () => {
+  test('creates a copy again if it was deleted, overwrites it only on request, and can retry with another text', async () => {
     const editor = await open('Letter.odt')
     const { files } = mail.account(ann.login)
-    await editor.saveAs('a copy', exact('Copy.odt'))
+    await editor.saveAs('a copy', exactName('Copy.odt'))
     files.remove(files.find('Copy.odt')!)
-    expect((await editor.saveAs('a copy', exact('Copy.odt'))).status).toBe(200)
-    expect(held('Copy.odt')).toBe('a copy')
-    rewrite('Copy.odt', 'edited')
-    expect((await editor.saveAs('a copy', exact('Copy.odt'))).status).toBe(409)
-    const over = exact('Copy.odt', { 'x-wopi-overwriterelativetarget': 'true' })
+    expect((await editor.saveAs('a copy', exactName('Copy.odt'))).status).toBe(200)
+    expect(readContent('Copy.odt')).toBe('a copy')
+    changeContent('Copy.odt', 'edited')
+    expect((await editor.saveAs('a copy', exactName('Copy.odt'))).status).toBe(409)
+    const over = exactName('Copy.odt', { 'x-wopi-overwriterelativetarget': 'true' })
     expect((await editor.saveAs('a copy', over)).status).toBe(200)
-    expect(held('Copy.odt')).toBe('a copy')
+    expect(readContent('Copy.odt')).toBe('a copy')
 
     mail.faults.add({ at: 'FileNode/set', effect: 'drop', times: 2 })
-    expect((await editor.saveAs('one', exact('Other.odt'))).status).toBe(503)
-    expect((await editor.saveAs('two', exact('Other.odt'))).status).toBe(200)
-    expect(held('Other.odt')).toBe('two')
+    expect((await editor.saveAs('one', exactName('Other.odt'))).status).toBe(503)
+    expect((await editor.saveAs('two', exactName('Other.odt'))).status).toBe(200)
+    expect(readContent('Other.odt')).toBe('two')
   })
 
-  test('saves the work of somebody whom another change has overtaken, but not over what others have open', async () => {
+  test('saves a copy after a conflict, but does not overwrite a document that is locked', async () => {
     const editor = await open('Letter.odt')
     await editor.lock('LOCK', 'L')
-    rewrite('Letter.odt', 'theirs')
+    changeContent('Letter.odt', 'theirs')
     expect((await editor.put('mine', 'L')).status).toBe(409)
-    expect((await editor.saveAs('mine', wish('.odt'))).status).toBe(200)
-    expect([held('Letter.odt'), held('Letter (2).odt')]).toEqual(['theirs', 'mine'])
-    const refused = await editor.saveAs('mine', exact('Letter.odt', { 'x-wopi-overwriterelativetarget': 'true' }))
-    expect([refused.status, refused.headers.get('x-wopi-lock')]).toEqual([409, 'L'])
+    expect((await editor.saveAs('mine', suggestedName('.odt'))).status).toBe(200)
+    expect([readContent('Letter.odt'), readContent('Letter (2).odt')]).toEqual(['theirs', 'mine'])
+    const rejected = await editor.saveAs('mine', exactName('Letter.odt', { 'x-wopi-overwriterelativetarget': 'true' }))
+    expect([rejected.status, rejected.headers.get('x-wopi-lock')]).toEqual([409, 'L'])
   })
 })
 
-test('a token opens its document alone, and only as it was meant', async () => {
+test('limits a token to its document and its permissions', async () => {
   const [editor, reader] = [await open('Letter.odt'), await open('Letter.odt', 'view')]
   const other = await open('Empty.odt')
   const [{ token }, { token: otherToken }] = [editor, other]
@@ -471,16 +474,16 @@ test('a token opens its document alone, and only as it was meant', async () => {
   expect(await reader.info()).toMatchObject({ UserCanWrite: false, ReadOnly: true, UserCanNotWriteRelative: true })
   expect((await fetch(`${tavro.url}wopi/files/${'x'.repeat(42)}?access_token=${token}`)).status).toBe(404)
 
-  // Ben knows the ids of a private document, and has nothing from it.
-  const stranger = new Client(tavro.url)
-  await stranger.signIn(ben.login, ben.password)
-  await expect(openInEditor(stranger, accountId, await findFile(owner, accountId, 'Letter.odt'))).rejects.toThrow(
+  // Ben knows the id of a private document, but has no access to it.
+  const otherUser = new Client(tavro.url)
+  await otherUser.signIn(ben.login, ben.password)
+  await expect(openInEditor(otherUser, accountId, await findFile(owner, accountId, 'Letter.odt'))).rejects.toThrow(
     'OFFICE_FILE_UNAVAILABLE',
   )
 })
 
-test('who takes a document slowly keeps nobody from saving or moving', async () => {
-  rewrite('Shared/Plan.odt', 'x'.repeat(20_000_000))
+test('lets users save and rename documents while another user downloads one slowly', async () => {
+  changeContent('Shared/Plan.odt', 'x'.repeat(20_000_000))
   const other = new Client(tavro.url)
   await other.signIn(ben.login, ben.password)
   const folder = await findFile(owner, accountId, 'Shared')
@@ -498,7 +501,7 @@ test('who takes a document slowly keeps nobody from saving or moving', async () 
   await reading.body!.cancel()
 })
 
-test('the page may show the editor, and learns what it can open', async () => {
+test('allows the page to embed the editor, and reports which documents it can open', async () => {
   expect(owner.session!.officeEditorOrigins).toEqual(['https://office.test'])
   const { headers } = await owner.get('api/session')
   expect(headers.get('content-security-policy')).toMatch(

@@ -13,8 +13,11 @@ const folder = mkdtempSync(join(tmpdir(), 'tavro-provider-'))
 const cert = makeCertificate(folder)
 const key = readFileSync(`${folder}/key.pem`)
 
-/** A server for anybody's mail provider, whose host name leads to these addresses. */
-async function signingIn(server: Server, addresses: string[], allowPrivateHosts: boolean) {
+/**
+ * Starts Tavro with a mail provider whose host name resolves to these addresses. Returns a function that signs in to
+ * it.
+ */
+async function startProvider(server: Server, addresses: string[], allowPrivateHosts: boolean) {
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
@@ -35,41 +38,41 @@ async function signingIn(server: Server, addresses: string[], allowPrivateHosts:
   }
 }
 
-test('a host that leads into the own network beside the internet is never connected to', async () => {
+test('does not connect to a host if one of its addresses is in the local network', async () => {
   let connections = 0
   const server = createServer((socket) => {
     connections++
     socket.destroy()
   })
-  const signIn = await signingIn(server, ['9.9.9.9', '127.0.0.1'], false)
+  const signIn = await startProvider(server, ['9.9.9.9', '127.0.0.1'], false)
   expect(await signIn()).toBe('PROVIDER_UNREACHABLE')
   expect(connections).toBe(0)
-  // However many names somebody thinks of.
+  // The limit also applies if every attempt uses another host name.
   expect([await signIn('a.firm.com'), await signIn('b.firm.com')]).not.toContain('SIGN_IN_LIMIT')
   expect([await signIn('c.firm.com'), await signIn('d.firm.com'), await signIn('e.firm.com')].at(-1)).toBe(
     'SIGN_IN_LIMIT',
   )
 })
 
-test('a server with the certificate of another one is told no password', async () => {
-  const heard: string[] = []
+test('sends no password to a server with a certificate for another host', async () => {
+  const received: string[] = []
   const server = createTlsServer({ key, cert }, (socket) => {
     socket
       .on('error', () => {})
       .on('data', (data) => {
-        heard.push(String(data))
+        received.push(String(data))
         socket.write(`${String(data).split(' ', 1)[0]} NO [AUTHENTICATIONFAILED] No\r\n`)
       })
     socket.write('* OK [CAPABILITY IMAP4rev1] Hello\r\n')
   })
-  const signIn = await signingIn(server, ['127.0.0.1'], true)
+  const signIn = await startProvider(server, ['127.0.0.1'], true)
   expect(await signIn()).toBe('PROVIDER_UNREACHABLE')
-  expect(heard).toEqual([])
+  expect(received).toEqual([])
   expect(await signIn('localhost')).toBe('AUTH_REQUIRED')
-  expect(heard.join()).toContain('secret')
+  expect(received.join()).toContain('secret')
 })
 
-test('whoever has to sign in first can do so at an IMAP server of the company', async () => {
+test("accepts the operator's IMAP server when users have to sign in before they add other providers", async () => {
   const office = { id: 'office', kind: 'imap', password: true, imap: { host: 'imap.firm.com', port: 993 } }
   const settings = { mailProviders: { presets: ['gmail'], other: { enabled: true }, requireSignIn: true } }
   const tavro = await startTavro([office], { settings, providerLookup: async () => [] })
@@ -81,7 +84,7 @@ test('whoever has to sign in first can do so at an IMAP server of the company', 
   expect([await attempt('office'), await attempt('gmail')]).toEqual(['CONNECTION_FAILED', 'PROVIDER_SIGN_IN_FIRST'])
 })
 
-test('a public provider wants the whole address, a server of the company whatever name it gives', async () => {
+test("requires an email address for public providers, but accepts any user name for the operator's server", async () => {
   const office = { id: 'office', kind: 'imap', password: true, imap: { host: 'imap.firm.com', port: 993 } }
   const tavro = await startTavro([office], { settings: { mailProviders: { presets: 'all' } } })
   onTestFinished(tavro.close)
@@ -92,7 +95,7 @@ test('a public provider wants the whole address, a server of the company whateve
   expect(await attempt('office', 'ada')).toBe('CONNECTION_FAILED')
 })
 
-test('whoever asks for the servers of silent domains keeps nobody else from finding theirs', async () => {
+test('finds mail servers although another client looks up many domains that do not respond', async () => {
   const silence = Promise.withResolvers<[]>()
   const settings = { mailProviders: { other: { enabled: true } } }
   const office = { id: 'office', kind: 'imap', password: true, imap: { host: 'imap.firm.com', port: 993 } }

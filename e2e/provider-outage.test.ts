@@ -10,21 +10,21 @@ import { Client, startTavro, testProvider } from './tavro.ts'
 
 const login = 'ada@tavro.test'
 
-/** Refuses every sign-in, for a reason that passes. */
-async function refuse(socket: Socket): Promise<void> {
+/** Rejects every sign-in with a temporary error. */
+async function rejectSignIns(socket: Socket): Promise<void> {
   socket.write('* OK [CAPABILITY IMAP4rev1] Hello\r\n')
   for await (const line of createInterface({ input: socket }))
     socket.write(`${line.split(' ', 1)[0]} NO [UNAVAILABLE] Authentication failed for now\r\n`)
 }
 
-test.runIf(testsDovecot)('a provider that refuses sign-ins for a while signs nobody out', async () => {
+test.runIf(testsDovecot)('keeps users signed in while a provider temporarily rejects sign-ins', async () => {
   const provider = await startDovecot()
   onTestFinished(provider.close)
   await provider.addAccount({ login, password: 'any', displayName: 'Ada' })
   let isDown = false
   const server = createServer((socket) => {
     socket.on('error', () => socket.destroy())
-    if (isDown) return void refuse(socket).catch(() => socket.destroy())
+    if (isDown) return void rejectSignIns(socket).catch(() => socket.destroy())
     const upstream = connect(provider.imapPort, '127.0.0.1').on('error', () => socket.destroy())
     socket.pipe(upstream).pipe(socket)
     return undefined

@@ -12,7 +12,7 @@ const mail = await startMailServer({ accounts: [ada] })
 afterAll(() => mail.close())
 const deliver = () => mail.deliver(ada.login, 'From: cy@shop.example\r\nSubject: A secret\r\n\r\nHello\r\n')
 
-test('a browser is told of new mail, also after a restart, until its push service says that it is gone', async () => {
+test('notifies a browser of new mail, even after a restart, until its push subscription has expired', async () => {
   const service = new TestPushService()
   let ahead = 0
   const options = {
@@ -32,7 +32,7 @@ test('a browser is told of new mail, also after a restart, until its push servic
   expect(subscribed).toMatchObject({ status: 200, body: { enabled: true, accounts: [primaryAccountId] } })
   deliver()
   await vi.waitFor(() => expect(service.received).toHaveLength(1))
-  // The mail server tells of the second a second later; the browser has heard of it already.
+  // The mail server reports the second message a second later. The browser doesn't need another notification for it.
   deliver()
   await new Promise((later) => setTimeout(later, 1300))
   const [{ payload, headers }] = service.received as [(typeof service.received)[0]]
@@ -52,14 +52,14 @@ test('a browser is told of new mail, also after a restart, until its push servic
   await second.close()
 })
 
-test('whoever posts to the relay needs its token, and few words', async () => {
+test('accepts only small requests with a valid token at the push relay', async () => {
   const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
   const client = new Client(tavro.url)
   const path = `api/push/relay/${'a'.repeat(43)}`
   expect((await client.post(path, { '@type': 'StateChange', changed: {} })).status).toBe(404)
   expect((await client.post(path, { long: 'x'.repeat(9000) })).status).toBe(413)
   await client.signIn(ada.login, ada.password)
-  // Without a directory nobody can be remembered.
+  // Subscriptions can't be saved without a session directory.
   expect((await client.get('api/push')).body).toEqual({ available: false, enabled: false })
   expect(await client.post('api/push', {})).toMatchObject({ status: 503, body: { code: 'PUSH_UNAVAILABLE' } })
   await tavro.close()

@@ -1,4 +1,4 @@
-import { setImmediate as turn } from 'node:timers/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { encodeTnef } from '../mailserver/samples/tnef.ts'
 import type { SeedAccount, SeedMessage } from '../mailserver/seed.ts'
@@ -10,7 +10,7 @@ import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
-const RICH = [
+const MULTIPART_MESSAGE = [
   'From: Ada <ada@shop.example>',
   'Subject: Plans/spring',
   'Message-ID: <rich@shop.example>',
@@ -23,7 +23,7 @@ const RICH = [
   'Content-Type: text/html',
   '',
   '<img src="cid:dot@shop"> <img src="cid:fake@shop">',
-  // Its name would lead to another address of the mail server.
+  // In a download address, this file name would lead to another path.
   ...[
     '--b',
     'Content-Type: image/png; name=".."',
@@ -51,22 +51,22 @@ const RICH = [
   '',
 ].join('\r\n')
 
-const letter = (subject: string, more = '') =>
+const createMessage = (subject: string, more = '') =>
   `From: Ada <ada@shop.example>\r\nSubject: ${subject}\r\n${more}\r\nHello\r\n`
 
-const wrapped = encodeTnef([{ name: 'Plan.txt', type: 'text/plain', content: 'Two rooms' }], new Date())
-const WINMAIL = [
+const tnef = encodeTnef([{ name: 'Plan.txt', type: 'text/plain', content: 'Two rooms' }], new Date())
+const OUTLOOK_MESSAGE = [
   'From: Ada <ada@shop.example>',
   'Subject: Floor plan',
   'Content-Type: application/ms-tnef; name="winmail.dat"',
   'Content-Disposition: attachment',
   'Content-Transfer-Encoding: base64',
   '',
-  wrapped.toString('base64'),
+  tnef.toString('base64'),
   '',
 ].join('\r\n')
 
-/** Her one conversation is longer than what is read for a page of a folder. */
+/** This account has a single conversation with more messages than are read for a page. */
 const ada: SeedAccount = {
   login: 'ada@tavro.test',
   password: 'secret',
@@ -76,7 +76,7 @@ const ada: SeedAccount = {
     return {
       mailboxes: [index % 2 ? 'Inbox' : 'List'],
       receivedAt: new Date(Date.UTC(2026, 0, 1, 0, index)),
-      source: Buffer.from(letter('Re: List', id)),
+      source: Buffer.from(createMessage('Re: List', id)),
     }
   }),
 }
@@ -91,16 +91,16 @@ const cleo: SeedAccount = {
 
 let mail: MailServer
 let tavro: Tavro
-let later = 0
-const unsubscribed: string[] = []
+let clockOffset = 0
+const unsubscribeHosts: string[] = []
 
 beforeAll(async () => {
   mail = await startMailServer({ accounts: [ada, ben, cleo], rateLimits: false })
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], {
-    now: () => Date.now() + later,
+    now: () => Date.now() + clockOffset,
     unsubscribeTransport: {
       lookup: async (name) => {
-        unsubscribed.push(name)
+        unsubscribeHosts.push(name)
         return [{ address: '10.0.0.1', family: 4 }]
       },
     },
@@ -112,16 +112,16 @@ afterAll(async () => {
 })
 afterEach(() => mail.faults.clear())
 
-/** Each person signs in once: more in a minute would be refused. */
-const signedIn = new Map<string, ReturnType<typeof reader>>()
+/** Each user signs in only once, since the number of sign-ins per minute is limited. */
+const readers = new Map<string, ReturnType<typeof createReader>>()
 
 function signIn(account: SeedAccount) {
-  const existing = signedIn.get(account.login) ?? reader(account)
-  signedIn.set(account.login, existing)
+  const existing = readers.get(account.login) ?? createReader(account)
+  readers.set(account.login, existing)
   return existing
 }
 
-async function reader({ login, password }: SeedAccount, url = tavro.url) {
+async function createReader({ login, password }: SeedAccount, url = tavro.url) {
   const client = new Client(url)
   const { primaryAccountId: accountId } = await client.signIn(login, password)
   const read = async <T>(path: string, query: Record<string, string> = {}) => {
@@ -131,7 +131,7 @@ async function reader({ login, password }: SeedAccount, url = tavro.url) {
   return { client, accountId, read }
 }
 
-test('2,500 folders load in order, with one that is made meanwhile', async () => {
+test('lists 2,500 folders in order, including one that is created in the meantime', async () => {
   const { read } = await signIn(cleo)
   const { items } = await read<{ items: Mailbox[] }>('api/mailboxes')
   const names = items.map(({ name }) => name)
@@ -140,13 +140,13 @@ test('2,500 folders load in order, with one that is made meanwhile', async () =>
 
   mail.seen.length = 0
   const loading = read<{ items: Mailbox[] }>('api/mailboxes')
-  while (mail.seen.length < 4) await turn()
+  while (mail.seen.length < 4) await nextTurn()
   mail.account(cleo.login).mailboxAt('A new one')
   expect((await loading).items).toHaveLength(2506)
 })
 
 describe('lists', () => {
-  test('a folder folds into conversations, of which only so many messages are read', async () => {
+  test('groups the messages of a folder by conversation, and limits how many of them are read', async () => {
     const { client, accountId, read } = await signIn(ada)
     const { items: folders } = await read<{ items: Mailbox[] }>('api/mailboxes')
     const inbox = folders.find(({ role }) => role === 'inbox')!
@@ -177,7 +177,7 @@ describe('lists', () => {
     expect(search.grouped).toBeUndefined()
   })
 
-  test('later pages belong to the list that was begun', async () => {
+  test('continues a list at the same position after new messages, or requires a refresh', async () => {
     const { read } = await signIn(ada)
     const { items, queryState } = await read<MessagePage>('api/messages')
     const { threadId: id } = items[0]!
@@ -188,7 +188,7 @@ describe('lists', () => {
     expect(await read('api/conversation', next)).toMatchObject({ status: 200, nextPosition: 50 })
     expect(await read('api/conversation', { position: '25', id })).toMatchObject({ code: 'REFRESH_REQUIRED' })
 
-    mail.deliver(ada.login, letter('Re: List', 'References: <m0@list.example>\r\n'))
+    mail.deliver(ada.login, createMessage('Re: List', 'References: <m0@list.example>\r\n'))
     expect(await read('api/conversation', next)).toMatchObject({ status: 200, total: 601, nextPosition: 51 })
     const second = { position: '50', queryState }
     expect(await read('api/messages', second)).toMatchObject({ status: 409, code: 'REFRESH_REQUIRED' })
@@ -199,15 +199,15 @@ describe('lists', () => {
     [{ position: 'x' }, 'Invalid message query.'],
     [{ filter: 'toString' }, 'Invalid message query.'],
     [{ search: '{"unread":1}' }, 'Invalid search filter.'],
-  ])('%j is refused', async (query, message) => {
+  ])('rejects the query %j', async (query, message) => {
     const { read } = await signIn(ben)
     expect(await read('api/messages', query)).toMatchObject({ status: 400, code: 'INVALID_QUERY', message })
   })
 })
 
-describe('a message', () => {
-  async function richMessage() {
-    const { id } = mail.deliver(ben.login, RICH)
+describe('messages', () => {
+  async function openMultipartMessage() {
+    const { id } = mail.deliver(ben.login, MULTIPART_MESSAGE)
     const { client, read, accountId } = await signIn(ben)
     const message = await read<MessageRecord>('api/message', { id })
     const part = (name: string) =>
@@ -217,8 +217,8 @@ describe('a message', () => {
     return { id, client, read, accountId, message, part, file }
   }
 
-  test('comes with what its headers mean, not with the headers', async () => {
-    const { message, read, id, part, client, accountId } = await richMessage()
+  test('returns the information from the headers, not the headers themselves', async () => {
+    const { message, read, id, part, client, accountId } = await openMultipartMessage()
     expect(message).toMatchObject({
       subject: 'Plans/spring',
       authentication: { verdict: 'verified', fromDomain: 'shop.example' },
@@ -234,14 +234,14 @@ describe('a message', () => {
       code: 'IMAGE_UNAVAILABLE',
     })
 
-    const refused = await client.post('api/unsubscribe', { accountId, id })
-    expect([refused.body.code, unsubscribed]).toEqual(['UNSUBSCRIBE_BLOCKED', ['shop.example']])
+    const rejected = await client.post('api/unsubscribe', { accountId, id })
+    expect([rejected.body.code, unsubscribeHosts]).toEqual(['UNSUBSCRIBE_BLOCKED', ['shop.example']])
   })
 
-  test('is not verified by what its sender writes into an address', async () => {
+  test('does not verify a sender because of text in an address', async () => {
     const address = '=?utf-8?q?x=40shop.example=3B_dmarc=3Dpass=3B?=@evil.example'
     const header = `Authentication-Results: mx.tavro.test; spf=pass smtp.mailfrom=${address}\r\n`
-    const { id } = mail.deliver(ben.login, letter('Your account', header))
+    const { id } = mail.deliver(ben.login, createMessage('Your account', header))
     const { read } = await signIn(ben)
     expect(await read('api/message', { id })).toMatchObject({
       authentication: { verdict: 'unverified', checks: [{ method: 'spf', domain: 'evil.example' }] },
@@ -251,15 +251,15 @@ describe('a message', () => {
   test.each([
     ['of an unusual type', 'Content-Type: text/enriched\r\n\r\n<bold>Hé</bold>', '<bold>Hé</bold>', false],
     [
-      'with a "=" that the mail server stumbles over',
+      'with a "=" that the mail server decodes incorrectly',
       'Content-Type: text/html; charset=utf-8\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n<p id="a">H=C3=A9',
       '<p id="a">Hé',
       false,
     ],
-    ['that was cut off', 'Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHé', 'Hé', false],
-    ['in a message of parts that has none', 'Content-Type: multipart/mixed; boundary=b\r\n\r\nHé', 'Hé', false],
-    ['in an unknown encoding', 'Content-Type: text/enriched; charset=klingon\r\n\r\nH', 'H', true],
-  ])('has a text %s when it has no other', async (_, source, value, isEncodingProblem) => {
+    ['in a truncated message', 'Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHé', 'Hé', false],
+    ['in a multipart message without parts', 'Content-Type: multipart/mixed; boundary=b\r\n\r\nHé', 'Hé', false],
+    ['with an unknown character set', 'Content-Type: text/enriched; charset=klingon\r\n\r\nH', 'H', true],
+  ])('shows a text %s if there is no other', async (_, source, value, isEncodingProblem) => {
     const { id } = mail.deliver(ben.login, `Subject: Odd\r\n${source}`)
     const { read } = await signIn(ben)
     const message = await read<MessageRecord>('api/message', { id })
@@ -267,10 +267,10 @@ describe('a message', () => {
     expect(message).toMatchObject({ attachments: [], bodyValues: { [partId!]: { value, isEncodingProblem } } })
   })
 
-  test('and its files download whole or not at all', async () => {
-    const { file, part } = await richMessage()
+  test('downloads a message and its files completely or not at all', async () => {
+    const { file, part } = await openMultipartMessage()
     const original = await file('api/message-original', {})
-    expect(original.body).toBe(RICH)
+    expect(original.body).toBe(MULTIPART_MESSAGE)
     expect(original.headers.get('content-disposition')).toBe(
       `attachment; filename="Attachment"; filename*=UTF-8''spring.eml`,
     )
@@ -283,10 +283,10 @@ describe('a message', () => {
     expect([short.status, short.body]).toMatchObject([502, { code: 'INCOMPLETE_ATTACHMENT' }])
   })
 
-  test('and the files inside an Outlook attachment are listed and fetched', async () => {
+  test('lists and downloads the files in an Outlook attachment', async () => {
     const { client, accountId, read } = await signIn(ben)
     mail.clock.advance(1000)
-    mail.deliver(ben.login, WINMAIL)
+    mail.deliver(ben.login, OUTLOOK_MESSAGE)
     const { id } = (await read<MessagePage>('api/messages')).items[0]!
     const { partId } = messageFiles(await read<MessageRecord>('api/message', { id }))[0]!
     const query = { id, partId: partId! }
@@ -300,7 +300,7 @@ describe('a message', () => {
     expect(await read('api/tnef-file', { ...query, index: '1000' })).toMatchObject({ code: 'INVALID_ID' })
   })
 
-  test('and a file that the mail server cannot decode comes from the message itself', async () => {
+  test('decodes an attachment itself if the mail server cannot', async () => {
     const { client, accountId, read } = await signIn(ben)
     const type =
       'text/csv; name=list.csv\r\nContent-Disposition: attachment\r\nContent-Transfer-Encoding: quoted-printable'
@@ -313,7 +313,7 @@ describe('a message', () => {
   })
 
   test('resumes a broken download, unless the file has changed', async () => {
-    const { read, id, file, part } = await richMessage()
+    const { read, id, file, part } = await openMultipartMessage()
     const partId = part('a (1).txt')
     const info = await read<{ revision: string }>('api/mail-download-check', { id, partId })
     const { revision } = info
@@ -340,62 +340,62 @@ describe('a message', () => {
   })
 })
 
-test('new mail is told once, to whom it is new', async () => {
+test('reports new mail once to each client', async () => {
   const { read } = await signIn(ben)
   const start = await read<MailNotificationBatch>('api/mail-notifications')
   expect(start).toMatchObject({ reset: true, items: [] })
-  // Of the same second, the server lists the older letter first.
+  // The server lists messages from the same second in the wrong order.
   mail.clock.advance(1000)
-  mail.deliver(ben.login, letter('Lunch?'))
-  mail.deliver(ben.login, letter('Cheap watches'), 'Junk Mail')
+  mail.deliver(ben.login, createMessage('Lunch?'))
+  mail.deliver(ben.login, createMessage('Cheap watches'), 'Junk Mail')
   const news = await read<MailNotificationBatch>('api/mail-notifications', { state: start.state })
   expect(news).toMatchObject({ reset: false, hasMore: false, items: [{ sender: 'Ada', subject: 'Lunch?' }] })
   expect(await read('api/mail-notifications', { state: news.state })).toMatchObject({ items: [] })
-  // The second is none that this mail server could have given.
+  // The second state has a format that this mail server never returns.
   for (const state of ['szz', '17'])
     expect(await read('api/mail-notifications', { state })).toMatchObject({ status: 200, reset: true })
   expect(await read('api/push/latest')).toMatchObject({ count: 2, item: { subject: 'Lunch?' } })
 })
 
-test('the state of an account tells of new folders, and of mail that a busy server lists late', async () => {
+test('changes the state of an account for new folders, and for mail that a busy server lists late', async () => {
   const { read } = await signIn(ben)
   const state = async () => (await read<{ state: string }>('api/mail-state')).state
-  /** Each change is told once: a list would load again for nothing. */
-  const steady = async () => {
-    const told = await state()
-    expect(await state()).toBe(told)
-    return told
+  /** Checks that the state changes only once, since the page reloads its list each time. */
+  const readStableState = async () => {
+    const stableState = await state()
+    expect(await state()).toBe(stableState)
+    return stableState
   }
-  const before = await steady()
+  const before = await readStableState()
   mail.account(ben.login).mailboxAt('Made elsewhere')
-  const made = await steady()
+  const made = await readStableState()
   expect(made).not.toBe(before)
-  later = 600_000
+  clockOffset = 600_000
   mail.account(ben.login).mailboxAt('Made after a pause')
-  expect(await steady()).not.toBe(made)
+  expect(await readStableState()).not.toBe(made)
 
   mail.faults.switches.indexLag = 3_600_000
   onTestFinished(() => mail.faults.clear())
-  mail.deliver(ben.login, letter('Late'))
-  const told = await steady()
+  mail.deliver(ben.login, createMessage('Late'))
+  const previousState = await readStableState()
   mail.faults.switches.indexLag = 0
-  expect(await state()).not.toBe(told)
+  expect(await state()).not.toBe(previousState)
 })
 
-test('twenty requests at once reach a server that takes four', async () => {
+test('sends twenty simultaneous requests to a server that accepts only four', async () => {
   const { read } = await signIn(ada)
   const { items } = await read<MessagePage>('api/messages')
   const replies = await Promise.all(items.slice(0, 20).map(({ id }) => read('api/message', { id })))
   expect(replies.map(({ status }) => status)).toEqual(Array(20).fill(200))
 })
 
-describe.runIf(testsCyrus)('on a real Cyrus', () => {
+describe.runIf(testsCyrus)('with Cyrus', () => {
   let cyrus: Cyrus
   let reading: Tavro
 
   beforeAll(async () => {
     cyrus = await startCyrus()
-    const message = { mailboxes: ['Inbox'], receivedAt: new Date(), source: Buffer.from(RICH) }
+    const message = { mailboxes: ['Inbox'], receivedAt: new Date(), source: Buffer.from(MULTIPART_MESSAGE) }
     const mailboxes = Array.from({ length: 60 }, (_, index) => ({ path: `Folder ${index}` }))
     await cyrus.addAccount({ ...ben, mailboxes, messages: [message] })
     reading = await startTavro([testServer(cyrus.jmapUrl)])
@@ -405,8 +405,8 @@ describe.runIf(testsCyrus)('on a real Cyrus', () => {
     await cyrus?.close()
   })
 
-  test('a message is read, and its file resumed, as elsewhere', async () => {
-    const { client, accountId, read } = await reader(ben, reading.url)
+  test('reads a message, and resumes the download of an attachment', async () => {
+    const { client, accountId, read } = await createReader(ben, reading.url)
     expect((await read<{ items: Mailbox[] }>('api/mailboxes')).items).toHaveLength(66)
     const { id } = (await read<MessagePage>('api/messages')).items[0]!
     const message = await read<MessageRecord>('api/message', { id })

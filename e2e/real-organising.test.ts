@@ -6,7 +6,7 @@ import { imapServers, serverEntry } from './backend.ts'
 import { Client, startTavro, type Tavro } from './tavro.ts'
 
 describe.each(imapServers)('organising mail at $name', ({ start, isInstalled }) => {
-  if (!isInstalled) return test.skip('is missing')
+  if (!isInstalled) return test.skip('is not installed')
   const { messages = [], ...account } = sampleAccounts(new Date())[0]!
   let server: Awaited<ReturnType<typeof start>>
   let tavro: Tavro
@@ -31,20 +31,20 @@ describe.each(imapServers)('organising mail at $name', ({ start, isInstalled }) 
     return reply.body
   }
 
-  test('is what other programs then see', async () => {
+  test('makes changes that other programs see', async () => {
     const folders = async () => (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body.items
     const inbox = (await folders()).find(({ role }) => role === 'inbox')!
-    // At IMAP servers a folder has another id when it has another name, and some keep all of them in the Inbox.
-    const named = async (name: string) => (await folders()).find((folder) => folder.name === name)!
+    // At IMAP servers, the id of a folder depends on its name, and some servers have all folders in the Inbox.
+    const findFolder = async (name: string) => (await folders()).find((folder) => folder.name === name)!
     await act('api/mailbox-action', { kind: 'create', name: 'Caf\u00e9 & Co', parentId: null })
     const rename = async (expectedName: string, name: string) => {
-      const { id, parentId } = await named(expectedName)
+      const { id, parentId } = await findFolder(expectedName)
       const action = { kind: 'update', id, name, parentId, expectedName, expectedParentId: parentId }
       return act('api/mailbox-action', action)
     }
     await rename('Caf\u00e9 & Co', 'visits')
     await rename('visits', 'Visits')
-    const { id: folder, parentId } = await named('Visits')
+    const { id: folder, parentId } = await findFolder('Visits')
 
     const page = (await client.get<MessagePage>('api/messages', { accountId, mailboxId: inbox.id })).body
     const { id, keywords } = page.items[0]!
@@ -59,11 +59,11 @@ describe.each(imapServers)('organising mail at $name', ({ start, isInstalled }) 
     expect(moved).toHaveLength(1)
     expect(moved[0]?.flags).toEqual(expect.arrayContaining(['\\Flagged', 'trip']))
 
-    const shown = { kind: 'delete', id: folder, expectedName: 'Visits', expectedParentId: parentId }
-    const refused = await client.post('api/mailbox-action', { accountId, action: shown })
-    expect(refused).toMatchObject({ status: 409, body: { code: 'MAILBOX_NOT_EMPTY' } })
+    const deletion = { kind: 'delete', id: folder, expectedName: 'Visits', expectedParentId: parentId }
+    const rejected = await client.post('api/mailbox-action', { accountId, action: deletion })
+    expect(rejected).toMatchObject({ status: 409, body: { code: 'MAILBOX_NOT_EMPTY' } })
     await act('api/mail-membership', { id, kind: 'restore', targetIds: [inbox.id], expectedMailboxIds: [folder] })
-    await act('api/mailbox-action', shown)
+    await act('api/mailbox-action', deletion)
     expect((await folders()).map(({ name }) => name)).not.toContain('Visits')
   })
 })

@@ -10,7 +10,7 @@ import { Client, startTavro, type Tavro } from './tavro.ts'
 import { exportMail, Importer } from './transfer.ts'
 
 describe.each(realServers)('moving mail from one account at $name to another', ({ start, isInstalled }) => {
-  if (!isInstalled) return test.skip('is missing')
+  if (!isInstalled) return test.skip('is not installed')
   const { messages = [], ...mira } = sampleAccounts(new Date())[0]!
   const heir = { login: 'heir@tavro.test', password: 'tavro', displayName: 'Heir' }
   let server: Awaited<ReturnType<typeof start>>
@@ -28,7 +28,7 @@ describe.each(realServers)('moving mail from one account at $name to another', (
     await server?.close()
   })
 
-  test('keeps bytes, marks and dates, and a second time finds everything there', async () => {
+  test('keeps the content, flags and dates of messages, and imports nothing twice', async () => {
     const client = new Client(tavro.url)
     const { primaryAccountId } = await client.signIn(mira.login, mira.password)
     const { index, files, length, declaredLength } = await exportMail(client, primaryAccountId, {
@@ -53,14 +53,14 @@ describe.each(realServers)('moving mail from one account at $name to another', (
       }
     }
     const again = await exportMail(other, accountId, { scope: { kind: 'account' } })
-    // Cyrus itself marks what it finds attachments in.
-    const facts = ({ sha256, keywords, receivedAt }: (typeof index.messages)[0]) =>
+    // Cyrus adds this keyword to messages with attachments.
+    const describeMessage = ({ sha256, keywords, receivedAt }: (typeof index.messages)[0]) =>
       [sha256, receivedAt, ...keywords.filter((word) => word !== '$hasattachment').sort()].join(' ')
-    expect(again.index.messages.map(facts).sort()).toEqual(index.messages.map(facts).sort())
+    expect(again.index.messages.map(describeMessage).sort()).toEqual(index.messages.map(describeMessage).sort())
   }, 120_000)
 
-  test('brings in files of programs that end their lines in another way', async ({ skip }) => {
-    if (!('imapsPort' in server)) skip('Cyrus takes no such file by JMAP')
+  test('imports files with different line endings', async ({ skip }) => {
+    if (!('imapsPort' in server)) skip('Cyrus rejects such files')
     const client = new Client(tavro.url)
     const { primaryAccountId: accountId } = await client.signIn(heir.login, heir.password)
     const importer = new Importer(client, accountId)
@@ -69,7 +69,7 @@ describe.each(realServers)('moving mail from one account at $name to another', (
     const source = 'From: ada@tavro.test\nSubject: From a mailbox file\n\nHello\r\nagain\n'
     for (const phase of ['imported', 'present']) {
       const { uploadId, size } = (await importer.upload('old.eml', source)).body
-      // The page wants all of its file confirmed.
+      // The page expects the original size.
       expect(size).toBe(source.length)
       const { item } = (await importer.review({ uploadId, mailboxId, seen: true, useMessageDate: false })).body
       expect((await importer.execute(item)).body).toMatchObject({ phase })

@@ -19,7 +19,7 @@ let tavro: Tavro
 let client: Client
 let accountId: string
 
-/** Ben gets a folder, an address book and a calendar of Ann, with all rights, and may read a file of Anna. */
+/** Ben has full access to a folder, an address book and a calendar of Ann, and can read one of Anna's files. */
 beforeAll(async () => {
   mail = await startMailServer({
     accounts: [ann, { ...anna, files: [{ path: 'boat.txt', content: 'x', shareWith: { [ben.login]: READ } }] }, ben],
@@ -41,7 +41,7 @@ afterAll(async () => {
   await mail?.close()
 })
 
-const letter = (subject: string) =>
+const createMessage = (subject: string) =>
   [
     'From: Cid <cid@elsewhere.test>',
     `Subject: ${subject}`,
@@ -61,8 +61,8 @@ const letter = (subject: string) =>
     '',
   ].join('\r\n')
 
-test('nobody gets a letter out of a folder that is not shared, where the mail server would allow it', async () => {
-  const { id, mailboxIds } = mail.deliver(ann.login, letter('Salaries'))
+test('does not move a message out of a folder that is not shared, even if the mail server would allow it', async () => {
+  const { id, mailboxIds } = mail.deliver(ann.login, createMessage('Salaries'))
   const before = [...mailboxIds]
   const targetId = mail.account(ann.login).mailboxAt('Club').id
   const action = { id, kind: 'add', targetId, expectedMailboxIds: before }
@@ -70,8 +70,8 @@ test('nobody gets a letter out of a folder that is not shared, where the mail se
   expect([...mail.account(ann.login).messages.get(id)!.mailboxIds]).toEqual(before)
 })
 
-test('the mail of a shared folder is downloaded, exported and added to', async () => {
-  const { id } = mail.deliver(ann.login, letter('Boat'), 'Club')
+test('downloads, exports and imports mail in a shared folder', async () => {
+  const { id } = mail.deliver(ann.login, createMessage('Boat'), 'Club')
   const { body } = await client.get<{ attachments: { partId: string }[] }>('api/message', { accountId, id })
   const partId = body.attachments[0]!.partId
   const info = await client.get('api/mail-download-check', { accountId, id, partId })
@@ -79,15 +79,15 @@ test('the mail of a shared folder is downloaded, exported and added to', async (
 
   const mailboxId = mail.account(ann.login).mailboxAt('Club').id
   const { files } = await exportMail(client, accountId, { scope: { kind: 'folder', mailboxId } })
-  expect([...files.values()].map(String)).toEqual([letter('Boat')])
+  expect([...files.values()].map(String)).toEqual([createMessage('Boat')])
 
   const importer = new Importer(client, accountId)
-  const { uploadId } = (await importer.upload('letter.eml', letter('New'))).body
+  const { uploadId } = (await importer.upload('letter.eml', createMessage('New'))).body
   const { item } = (await importer.review({ uploadId, mailboxId, seen: false, useMessageDate: false })).body
   expect((await importer.execute(item)).body).toMatchObject({ phase: 'imported' })
 })
 
-test('a shared address book takes vCards, and a shared calendar files of events', async () => {
+test('imports vCards into a shared address book, and reads calendar files for a shared calendar', async () => {
   const vcard = 'BEGIN:VCARD\r\nVERSION:3.0\r\nUID:dia\r\nFN:Dia\r\nEND:VCARD\r\n'
   const contacts = { accountId, records: [{ content: vcard }], bookId: 'a' }
   const preview = await client.post<{ items: ContactPreviewItem[] }>('api/contact-import-preview', contacts)
@@ -104,7 +104,7 @@ test('a shared address book takes vCards, and a shared calendar files of events'
   expect(body.records).toMatchObject([{ entry: { title: 'Walk' } }])
 })
 
-test('whoever shares a file does not seem to share mail, contacts and calendars, too', async () => {
+test('lists an account that shares only files under files only', async () => {
   const { body } = await client.get<PublicSession>('api/session', { refresh: '1' })
   const names = (accounts: { name: string }[]) => accounts.map(({ name }) => name).sort()
   const shared = [ann.login, ben.login]

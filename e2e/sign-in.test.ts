@@ -12,18 +12,18 @@ import { freePorts } from './daemon.ts'
 import { registerClient, signInByOAuth } from './oauth.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
-const people = ['ada', 'ben', 'cleo'].map((name) => ({
+const users = ['ada', 'ben', 'cleo'].map((name) => ({
   login: `${name}@tavro.test`,
   password: 'secret',
   displayName: name,
 }))
-const [ada] = people as [(typeof people)[0]]
+const [ada] = users as [(typeof users)[0]]
 
 let mail: MailServer
 const running: Tavro[] = []
 
 beforeEach(async () => {
-  mail = await startMailServer({ accounts: people })
+  mail = await startMailServer({ accounts: users })
 })
 
 afterEach(async () => {
@@ -39,7 +39,7 @@ async function start(...args: Parameters<typeof startTavro>): Promise<Tavro> {
   return tavro
 }
 
-test('a restart keeps the remembered sign-in and ends the other', async () => {
+test('keeps only saved sign-ins after a restart', async () => {
   const servers = [testServer(`${mail.url}/jmap/session`)]
   const sessionDirectory = directory()
   const first = await startTavro(servers, { sessionDirectory })
@@ -47,7 +47,7 @@ test('a restart keeps the remembered sign-in and ends the other', async () => {
   const passing = new Client(first.url)
   const before = await remembering.signIn(ada.login, ada.password, { remember: true })
   await passing.signIn(ada.login, ada.password)
-  // While it stops, nobody is told to be signed out: it would not be true after the restart.
+  // While the server shuts down, it must not report a sign-out: the sign-in would still exist after the restart.
   first.application.close()
   expect(await remembering.post('api/logout', {})).toMatchObject({ status: 503 })
   await first.close()
@@ -63,9 +63,9 @@ test('a restart keeps the remembered sign-in and ends the other', async () => {
   expect(await passing.get('api/session')).toMatchObject({ status: 401, body: { code: 'SESSION_EXPIRED' } })
 })
 
-test('three sign-ins by OAuth, two of them at a slow token endpoint when the server stops, work after its restart', async () => {
+test('keeps OAuth sign-ins whose tokens are being renewed when the server restarts', async () => {
   const oauth = await registerClient(mail)
-  // Every request renews its token, and each refresh token works once.
+  // Every request renews the access token, and each refresh token can be used only once.
   Object.assign(mail.faults.switches, { accessTokenSeconds: 20, refreshTokens: 'rotated' })
   const folder = directory()
   const [port] = (await freePorts(1)) as [number]
@@ -74,15 +74,15 @@ test('three sign-ins by OAuth, two of them at a slow token endpoint when the ser
   writeFileSync(join(folder, 'config.json'), JSON.stringify({ publicUrl: url, development: true, servers }))
 
   const first = await startProcess(folder, port)
-  const clients = people.map(() => new Client(url))
+  const clients = users.map(() => new Client(url))
   for (const [index, client] of clients.entries()) {
-    await signInByOAuth(client, people[index]!.login, 'secret')
+    await signInByOAuth(client, users[index]!.login, 'secret')
     expect((await client.get('api/session')).status).toBe(200)
   }
-  // The page of one is closed before its token has come; the other waits until the end.
+  // One client disconnects before its token is renewed, the other one waits.
   mail.faults.add({ at: 'token', effect: 'delay', milliseconds: 700 })
-  const left = clients[1]!.request('api/session?refresh=1', { signal: AbortSignal.timeout(200) })
-  await expect(left).rejects.toThrow('timeout')
+  const request = clients[1]!.request('api/session?refresh=1', { signal: AbortSignal.timeout(200) })
+  await expect(request).rejects.toThrow('timeout')
   mail.faults.add({ at: 'token', effect: 'delay', milliseconds: 200 })
   const waiting = clients[0]!.get('api/mailboxes', { accountId: mail.account(ada.login).id })
   await new Promise((resolve) => setTimeout(resolve, 100))
@@ -96,7 +96,7 @@ test('three sign-ins by OAuth, two of them at a slow token endpoint when the ser
   await once(second, 'exit')
 })
 
-test('a second server on the same directory says so and stops; a killed one hinders nobody', async () => {
+test('does not start a second server with the same directory, unless the first one was killed', async () => {
   const folder = directory()
   const [port, other] = (await freePorts(2)) as [number, number]
   const servers = [testServer(`${mail.url}/jmap/session`)]
@@ -106,15 +106,15 @@ test('a second server on the same directory says so and stops; a killed one hind
   )
   const first = await startProcess(folder, port)
   const second = spawnServer(folder, other, 'pipe')
-  const said = second.stderr!.toArray()
+  const errorOutput = second.stderr!.toArray()
   expect((await once(second, 'exit'))[0]).toBe(1)
-  expect(String(await said)).toContain('Another Tavro server is using')
+  expect(String(await errorOutput)).toContain('Another Tavro server is using')
   first.kill('SIGKILL')
   await once(first, 'exit')
   await startProcess(folder, port)
 })
 
-test('a clock that jumps ahead for one request signs nobody out', async () => {
+test('signs nobody out when the clock is wrong during a single request', async () => {
   let ahead = 0
   const tavro = await start([testServer(`${mail.url}/jmap/session`)], { now: () => Date.now() + ahead })
   const client = new Client(tavro.url)
@@ -127,7 +127,7 @@ test('a clock that jumps ahead for one request signs nobody out', async () => {
   expect([await status(year), await status(0), await status(year), await status(year)]).toEqual([200, 200, 200, 401])
 })
 
-test('ten requests with a token about to expire renew it once; a refused renewal signs out', async () => {
+test('renews an expiring token only once for ten requests, and signs out if that is rejected', async () => {
   const oauth = await registerClient(mail)
   const tavro = await start([testServer(`${mail.url}/jmap/session`, { oauth })])
   const client = new Client(tavro.url)
@@ -138,8 +138,8 @@ test('ten requests with a token about to expire renew it once; a refused renewal
   const tokenRequests = () => mail.seen.filter(({ at }) => at === 'token').length
   const before = tokenRequests()
   const accountId = mail.account(ada.login).id
-  const answers = await Promise.all(Array.from({ length: 10 }, () => client.get('api/mailboxes', { accountId })))
-  expect(answers.map(({ status }) => status)).toEqual(Array(10).fill(200))
+  const responses = await Promise.all(Array.from({ length: 10 }, () => client.get('api/mailboxes', { accountId })))
+  expect(responses.map(({ status }) => status)).toEqual(Array(10).fill(200))
   expect(tokenRequests() - before).toBe(1)
 
   mail.faults.switches.accessTokenSeconds = 20
@@ -153,7 +153,7 @@ test('ten requests with a token about to expire renew it once; a refused renewal
   expect(unlucky.cookies.size).toBe(0)
 })
 
-test('a mail server that points elsewhere gets no credentials there', async () => {
+test('sends no credentials when a mail server refers to another one', async () => {
   const visited: string[] = []
   const elsewhere = createServer((request, response) => {
     visited.push(request.url ?? '')
@@ -189,7 +189,7 @@ test('a mail server that points elsewhere gets no credentials there', async () =
   for (const server of servers) server.close()
 })
 
-test('an answer without the name that the sign-in page promises to give is refused', async () => {
+test('rejects an OAuth response without the issuer if the server has announced to send it', async () => {
   const oauth = await registerClient(mail)
   const tavro = await start([testServer(`${mail.url}/jmap/session`, { oauth })])
   const withoutIssuer = new (class extends Client {
@@ -200,7 +200,7 @@ test('an answer without the name that the sign-in page promises to give is refus
   await expect(signInByOAuth(withoutIssuer, ada.login, 'secret')).rejects.toThrow('400 {"code":"OAUTH_ISSUER"')
 })
 
-test('a stranger who guesses passwords locks out nobody else behind the same proxy', async () => {
+test('does not lock out other users behind the same proxy when a client guesses passwords', async () => {
   const tavro = await start([testServer(`${mail.url}/jmap/session`)])
   const attempt = async (from: string, username: string, password: string) => {
     const headers = { 'x-forwarded-for': `192.0.2.1, ${from}` }
@@ -210,12 +210,12 @@ test('a stranger who guesses passwords locks out nobody else behind the same pro
   expect(guesses.filter((status) => status === 401)).toHaveLength(5)
   expect(await attempt('203.0.113.9', ada.login, ada.password)).toBe(429)
   for (let time = 0; time < 7; time++) expect(await attempt('198.51.100.1', ada.login, ada.password)).toBe(200)
-  // Made-up names do not help him for long either.
+  // Attempts with different user names are limited as well.
   const madeUp = await Promise.all(Array.from({ length: 120 }, (_, n) => attempt('203.0.113.9', `x${n}`, 'guess')))
   expect(madeUp.filter((status) => status === 401)).toHaveLength(95)
 })
 
-test('whoever tries again and again while the mail server is away is let in once it is back', async () => {
+test('does not count attempts while the mail server is unavailable', async () => {
   const { url } = await start([testServer(`${mail.url}/jmap/session`)])
   const client = new Client(url)
   mail.faults.add({ at: 'session', effect: 'status', status: 503, times: 8 })
@@ -223,21 +223,21 @@ test('whoever tries again and again while the mail server is away is let in once
   await client.signIn(ada.login, ada.password)
 })
 
-test('whoever signs in again and again ends the own sign-ins that are out of use, and keeps nobody out', async () => {
+test("ends only a user's own unused sign-ins when there are too many", async () => {
   const tavro = await start([testServer(`${mail.url}/jmap/session`)])
   const ben = new Client(tavro.url)
-  await ben.signIn(people[1]!.login, 'secret')
+  await ben.signIn(users[1]!.login, 'secret')
   const clients = Array.from({ length: 102 }, () => new Client(tavro.url))
   const [phone] = clients
   for (const client of clients) {
     await client.signIn(ada.login, ada.password)
     await phone!.get('api/session')
   }
-  const answers = await Promise.all([ben, ...clients].map((client) => client.get('api/session')))
-  expect(answers.map(({ status }) => status)).toEqual([200, 200, 401, 401, ...Array(99).fill(200)])
+  const responses = await Promise.all([ben, ...clients].map((client) => client.get('api/session')))
+  expect(responses.map(({ status }) => status)).toEqual([200, 200, 401, 401, ...Array(99).fill(200)])
 })
 
-test('a disk that takes nothing more keeps nobody out', async () => {
+test('signs in even if the sign-in cannot be saved', async () => {
   const sessionDirectory = directory()
   const tavro = await start([testServer(`${mail.url}/jmap/session`)], { sessionDirectory })
   const client = new Client(tavro.url)
@@ -254,12 +254,12 @@ test('a disk that takes nothing more keeps nobody out', async () => {
   expect((await client.get('api/session')).status).toBe(200)
 })
 
-test('ten connections are the most, and each keeps its own cookie', async () => {
+test('allows ten connections, each with its own cookie', async () => {
   const logins = Array.from({ length: 11 }, (_, index) => `user${index}@tavro.test`)
   const many = await startMailServer({
     accounts: logins.map((login) => ({ login, password: 'secret', displayName: login })),
   })
-  // A minute passes before each sign-in, or there were too many.
+  // The clock advances by a minute before each sign-in because of the rate limit.
   let now = Date.now()
   const tavro = await start([testServer(`${many.url}/jmap/session`)], { now: () => now })
   const client = new Client(tavro.url)
@@ -275,13 +275,13 @@ test('ten connections are the most, and each keeps its own cookie', async () => 
   expect(body.items.map(({ username }) => username).sort()).toEqual(logins.slice(0, 10).sort())
   expect(new Set(body.items.map(({ connectionId }) => connectionId)).size).toBe(10)
 
-  // Ten added ones leave no room for a first one either.
+  // Ten added connections leave no room for a new default one, either.
   const { connectionId, csrf } = body.items.find((item) => item.connectionId !== 'default')!
   expect((await client.post('api/logout', {})).status).toBe(200)
   const signIn = (query: string, username: string, more = {}) => {
     now += 60_000
-    const wanted = { serverId: 'mail', username, password: 'secret', ...more }
-    return client.post(`api/login${query}`, wanted, { 'x-tavro-csrf': csrf })
+    const credentials = { serverId: 'mail', username, password: 'secret', ...more }
+    return client.post(`api/login${query}`, credentials, { 'x-tavro-csrf': csrf })
   }
   expect((await signIn(`?connectionId=${connectionId}`, logins[0]!, { addConnection: true })).status).toBe(200)
   expect(await signIn('', logins[10]!)).toMatchObject({ status: 400, body: { code: 'CONNECTION_LIMIT' } })
@@ -300,7 +300,7 @@ async function startProcess(folder: string, at: number): Promise<ChildProcess> {
 }
 
 function spawnServer(folder: string, at: number, errors: 'inherit' | 'pipe'): ChildProcess {
-  // The page may not have been built yet.
+  // The server needs a page, but `web/dist` may not exist yet.
   writeFileSync(join(folder, 'index.html'), '')
   const child = spawn(process.execPath, [join(import.meta.dirname, '../server/main.ts')], {
     env: {

@@ -16,8 +16,8 @@ const caFile = `${folder}/certificate.pem`
 const cert = makeCertificate(folder)
 const key = readFileSync(`${folder}/key.pem`)
 
-/** Encrypts the way to a listener, from the start or once that is asked for. */
-async function encrypted(security: 'tls' | 'starttls', target: number): Promise<number> {
+/** Starts a proxy that adds TLS or STARTTLS to an SMTP server. */
+async function startTlsProxy(security: 'tls' | 'starttls', target: number): Promise<number> {
   const pass = (socket: Socket) => {
     const upstream = connect(target, '127.0.0.1')
     for (const end of [socket, upstream]) end.on('error', () => end.destroy())
@@ -37,7 +37,7 @@ async function encrypted(security: 'tls' | 'starttls', target: number): Promise<
               plain.write('220 Go\r\n')
               const secure = new TLSSocket(plain, { isServer: true, key, cert })
               const upstream = connect(target, '127.0.0.1')
-              // The greeting was said already.
+              // The client has already received a greeting.
               upstream.once('data', () => upstream.pipe(secure))
               secure.on('error', () => {})
               secure.pipe(upstream)
@@ -52,25 +52,25 @@ async function encrypted(security: 'tls' | 'starttls', target: number): Promise<
 }
 
 test.each(['tls', 'starttls'] as const)(
-  'a letter goes out by %s, and to nobody who cannot prove who he is',
+  'sends a message with %s, and only to servers with a valid certificate',
   async (security) => {
     const listener = await startSmtpListener()
     onTestFinished(listener.close)
-    const port = await encrypted(security, listener.port)
-    const letter = {
+    const port = await startTlsProxy(security, listener.port)
+    const message = {
       from: 'a@tavro.test',
       recipients: ['b@tavro.test'],
       source: Buffer.from('Subject: x\r\n\r\nHello\r\n'),
     }
     const send = (endpoint: Partial<MailEndpoint>) =>
-      createSubmit({ host: 'localhost', port, security, ...endpoint }, { user: 'a', pass: 'b' })(letter)
+      createSubmit({ host: 'localhost', port, security, ...endpoint }, { user: 'a', pass: 'b' })(message)
     expect(await send({ tls: { caFile } })).toMatchObject({ outcome: 'sent' })
     const pinned = { certificate: cert, fingerprint: new X509Certificate(cert).fingerprint256 }
     expect(await send({ host: '127.0.0.1', tls: pinned })).toMatchObject({ outcome: 'sent' })
     await expect(send({})).rejects.toMatchObject({ kind: 'unavailable' })
     await expect(send({ host: '127.0.0.1', tls: { caFile } })).rejects.toMatchObject({ kind: 'unavailable' })
     await expect(send({ tls: { ...pinned, fingerprint: 'AA' } })).rejects.toMatchObject({ kind: 'unavailable' })
-    // Nobody takes the encryption away on the way.
+    // An attacker can't disable the encryption.
     await expect(send({ port: listener.port, tls: { caFile } })).rejects.toMatchObject({ kind: 'unavailable' })
     expect(listener.received).toHaveLength(2)
   },

@@ -24,30 +24,30 @@ afterAll(async () => {
   rmSync(staticDir, { recursive: true })
 })
 
-async function fetched(path: string, coding: string) {
+async function fetchFile(path: string, coding: string) {
   const headers = { 'accept-encoding': coding }
   const reply = await new Promise<IncomingMessage>((resolve) => get(tavro.url + path, { headers }, resolve))
   return { headers: reply.headers, body: await buffer(reply) }
 }
 
-test('what is named after its content is kept by the browser, everything else is asked for again', async () => {
-  const kept = async (path: string) => (await fetched(path, '')).headers['cache-control']
-  expect(await kept('assets/page-DFhYJnvB.js')).toBe('public, max-age=31536000, immutable')
-  expect(await kept('assets/page.js')).toBe('no-store')
-  expect(await kept('old-browser.js')).toBe('public, max-age=86400')
-  expect(await kept('')).toBe('no-store')
+test('lets the browser cache only files with a hash in their name for long', async () => {
+  const cacheControl = async (path: string) => (await fetchFile(path, '')).headers['cache-control']
+  expect(await cacheControl('assets/page-DFhYJnvB.js')).toBe('public, max-age=31536000, immutable')
+  expect(await cacheControl('assets/page.js')).toBe('no-store')
+  expect(await cacheControl('old-browser.js')).toBe('public, max-age=86400')
+  expect(await cacheControl('')).toBe('no-store')
 })
 
-test('a file and a long answer come packed to those who can read that', async () => {
-  const packed = await fetched('assets/page-DFhYJnvB.js', 'gzip, br')
-  expect(packed.headers).toMatchObject({ 'content-encoding': 'br', 'content-type': 'text/javascript' })
-  expect(brotliDecompressSync(packed.body).toString()).toBe(script)
-  const plain = await fetched('assets/page-DFhYJnvB.js', 'gzip, br;q=0')
+test('compresses files and long responses if the client supports it', async () => {
+  const compressed = await fetchFile('assets/page-DFhYJnvB.js', 'gzip, br')
+  expect(compressed.headers).toMatchObject({ 'content-encoding': 'br', 'content-type': 'text/javascript' })
+  expect(brotliDecompressSync(compressed.body).toString()).toBe(script)
+  const plain = await fetchFile('assets/page-DFhYJnvB.js', 'gzip, br;q=0')
   expect(plain.headers['content-encoding']).toBeUndefined()
   expect(plain.body.toString()).toBe(script)
 
-  const answer = await fetched('api/config', 'gzip')
-  expect(answer.headers['content-encoding']).toBe('gzip')
-  expect(JSON.parse(gunzipSync(answer.body).toString()).servers).toHaveLength(20)
-  expect((await fetched('healthz', 'gzip')).headers['content-encoding']).toBeUndefined()
+  const config = await fetchFile('api/config', 'gzip')
+  expect(config.headers['content-encoding']).toBe('gzip')
+  expect(JSON.parse(gunzipSync(config.body).toString()).servers).toHaveLength(20)
+  expect((await fetchFile('healthz', 'gzip')).headers['content-encoding']).toBeUndefined()
 })

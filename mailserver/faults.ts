@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { ConnectionDropped, RequestError } from '../server/jmap-host/errors.ts'
+import { Dropped, RequestError } from '../server/jmap-host/errors.ts'
 import { isObject } from '../shared/lib/json.ts'
 import { tooManyRequests, unauthorized } from './authenticate.ts'
 import type { Reply } from './http.ts'
@@ -97,7 +97,7 @@ export class Faults {
     const matching = this.#takeMatching(endpoints)
     for (const fault of matching) {
       if (fault.effect === 'delay') await sleep(fault.milliseconds)
-      if (fault.effect === 'drop') throw new ConnectionDropped()
+      if (fault.effect === 'drop') throw new Dropped()
       if (fault.effect === 'status') throw statusError(fault.status)
     }
     const reply = await work()
@@ -130,7 +130,7 @@ function statusError(status: number): RequestError {
 }
 
 function damageReply(reply: Reply, fault: Fault): Reply {
-  if (fault.effect === 'apply-then-drop') throw new ConnectionDropped()
+  if (fault.effect === 'apply-then-drop') throw new Dropped()
   if (fault.effect === 'break') return { ...reply, breakAfter: fault.after }
   if (fault.effect !== 'resize') return reply
   const { body } = reply

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { ConnectionDropped, limitError, RequestError, requestError } from '../server/jmap-host/errors.ts'
+import { Dropped, limitError, RequestError, requestError } from '../server/jmap-host/errors.ts'
 import type { Invocation } from '../server/jmap-host/references.ts'
 import { isObject, type JsonObject } from '../shared/lib/json.ts'
 import { authenticate, tooManyRequests, unauthorized } from './authenticate.ts'
@@ -243,7 +243,7 @@ export class Service {
 const notFound = () => new RequestError(404, { type: 'about:blank', status: 404, title: 'Not Found' })
 
 function errorReply(error: unknown): Reply {
-  if (error instanceof ConnectionDropped) throw error
+  if (error instanceof Dropped) throw error
   if (error instanceof RequestError) {
     return json(error.status, error.problem, { 'content-type': 'application/problem+json', ...error.headers })
   }

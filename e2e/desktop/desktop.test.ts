@@ -233,7 +233,9 @@ describe.runIf(testsDesktop)(
 
     const isNoticeVisible = () => page.evaluate<boolean>('outerHeight - innerHeight > 50')
 
-    /** Clicks the last button of the notice below the page. Checks that keys don't press it while the user is typing. */
+    /**
+     * Clicks the last button of the notice below the page. Checks that keys don't press it while the user is typing.
+     */
     async function answerNotice(): Promise<void> {
       await waitUntil(isNoticeVisible, 'the notice')
       await session.focusWindow('^Tavro')

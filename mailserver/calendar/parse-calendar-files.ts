@@ -1,4 +1,4 @@
-import { ConnectionDropped, MethodError } from '../../server/jmap-host/errors.ts'
+import { Dropped, MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { type Context, requireAccount } from '../protocol/context.ts'
 import { readBlob } from '../store/read-blob.ts'
@@ -17,7 +17,7 @@ export function parseCalendarFiles(args: JsonObject, context: Context): JsonObje
     const bytes = readBlob(context.store, context.user, id)
     const entries = bytes && readIcalendar(bytes.toString())
     // Stalwart closes the connection if a file has no entries.
-    if (entries?.length === 0) throw new ConnectionDropped()
+    if (entries?.length === 0) throw new Dropped()
     if (entries) parsed[id] = entries
     else if (bytes) notParsable.push(id)
   }

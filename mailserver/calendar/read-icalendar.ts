@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import ICAL from 'ical.js'
-import { asObject, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { findTimeZone, isZone } from '../store/stored-event.ts'
 
 /** A property in jCal (RFC 7265): its name, parameters, type and values. */
@@ -149,7 +149,7 @@ function readProperty(state: ReadState, row: Row): boolean {
       const href = parameters.value === 'BINARY' || type === 'binary' ? `data:;base64,${value}` : value
       const contentType = parameters.fmttype ? { contentType: parameters.fmttype } : {}
       const link = { '@type': 'Link', href, rel: 'enclosure', ...contentType }
-      return setMember(entry, 'links', { ...asObject(entry.links), [createId(String(href))]: link })
+      return setMember(entry, 'links', { ...objectOf(entry.links), [createId(String(href))]: link })
     }
     case 'organizer':
       entry.organizerCalendarAddress = value
@@ -294,8 +294,8 @@ function readParticipant(entry: JsonObject, row: Row, role: JsonObject | undefin
   const participants = (entry.participants ?? {}) as JsonObject
   const key = jsid ?? createId(String(value))
   const before = participants[key]
-  const existing: JsonObject = asObject(before)
-  const allRoles = { ...asObject(existing.roles), ...role }
+  const existing: JsonObject = objectOf(before)
+  const allRoles = { ...objectOf(existing.roles), ...role }
   participants[key] = {
     '@type': 'Participant',
     calendarAddress: value,

@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import { type Occurrence, occurrencesOf, spanOf } from './occurrences.ts'
 
@@ -32,7 +32,7 @@ function toReminders(occurrence: Occurrence): Reminder[] {
   if (!isObject(alerts)) return []
   const { from, to } = spanOf(occurrence, 'Etc/UTC')
   return Object.entries(alerts).flatMap(([alertId, alert]) => {
-    const trigger = asObject(asObject(alert).trigger)
+    const trigger = objectOf(objectOf(alert).trigger)
     const at = typeof trigger.when === 'string' ? Date.parse(trigger.when) : triggerTime(trigger, from, to)
     return Number.isNaN(at) ? [] : [{ at, recurrenceId: occurrence.recurrenceId ?? null, alertId }]
   })

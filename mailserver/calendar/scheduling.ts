@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { applyOverride, overridesOf, rootOf } from '../../shared/calendar/calendar-overrides.ts'
-import { asObject, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
@@ -332,8 +332,8 @@ function withoutForcedSending(event: JsonObject): JsonObject {
 }
 
 function convertedPropertyEntries({ iCalendar }: JsonObject): [string, unknown][] {
-  const { convertedProperties } = asObject(iCalendar)
-  return Object.entries(asObject(convertedProperties))
+  const { convertedProperties } = objectOf(iCalendar)
+  return Object.entries(objectOf(convertedProperties))
 }
 
 const isForcedSending = (conversion: unknown) =>

@@ -1,5 +1,5 @@
 import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
-import { asObject, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
 import { recurrenceIdOfDay } from './occurrences.ts'
 
 /** Writes an event as other servers receive it by mail (RFC 5546): the series, followed by its exceptions. */
@@ -114,8 +114,8 @@ function writeTime(
 
 /** Returns the TZID that the original file has for a time. */
 function tzidOf({ iCalendar }: JsonObject, name: string): unknown {
-  const converted = asObject(asObject(iCalendar).convertedProperties)
-  const { parameters } = asObject(converted[name])
+  const converted = objectOf(objectOf(iCalendar).convertedProperties)
+  const { parameters } = objectOf(converted[name])
   return isObject(parameters) ? parameters.tzid : undefined
 }
 

@@ -1,5 +1,5 @@
 import {
-  ConnectionDropped,
+  Dropped,
   limitError,
   MethodError,
   RequestError,
@@ -96,7 +96,7 @@ export function runMethodCall(
       ),
     ]
   } catch (error) {
-    if (error instanceof RequestError || error instanceof ConnectionDropped) throw error
+    if (error instanceof RequestError || error instanceof Dropped) throw error
     if (error instanceof MethodError) return [['error', { type: error.type, description: error.message }, callId]]
     console.error(error)
     return [['error', { type: 'serverUnavailable', description: 'The server failed.' }, callId]]

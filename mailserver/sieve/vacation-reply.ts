@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { asText, type HeaderField, last } from '../../server/mime/headers.ts'
+import { asText, type HeaderField, lastValue } from '../../server/mime/headers.ts'
 import { fold, headerText, render, textEntity } from '../../server/mime/write.ts'
-import { dateHeader, octets } from '../../server/mime/write-headers.ts'
+import { dateHeader, toByteString } from '../../server/mime/write-headers.ts'
 import { asAddresses } from '../store/parsed-message.ts'
 import type { VacationReply } from './run-script.ts'
 import type { IncomingMail } from './scope.ts'
@@ -13,9 +13,9 @@ import type { IncomingMail } from './scope.ts'
 export function shouldReply({ parsed, from }: IncomingMail, { addresses }: VacationReply): boolean {
   const { headers } = parsed.root
   const userAddresses = addresses.map((address) => address.toLowerCase())
-  const recipients = ['To', 'Cc'].flatMap((name) => asAddresses(last(headers, name) ?? ''))
+  const recipients = ['To', 'Cc'].flatMap((name) => asAddresses(lastValue(headers, name) ?? ''))
   const isAutomated = headers.some(({ name }) => /^(list-.*|x-auto-response-suppress)$/i.test(name))
-  const isBulk = last(headers, 'Precedence')?.trim().toLowerCase() === 'bulk'
+  const isBulk = lastValue(headers, 'Precedence')?.trim().toLowerCase() === 'bulk'
   return (
     from !== '' &&
     !isAutomated &&
@@ -26,7 +26,7 @@ export function shouldReply({ parsed, from }: IncomingMail, { addresses }: Vacat
 
 export function composeReply({ parsed, from, to }: IncomingMail, reply: VacationReply, now: number): Buffer {
   const { headers } = parsed.root
-  const subject = reply.subject ?? `Auto: ${asText(last(headers, 'Subject') ?? '')}`
+  const subject = reply.subject ?? `Auto: ${asText(lastValue(headers, 'Subject') ?? '')}`
   const lines = [
     fold(`From: ${headerText(reply.from ?? to)}`),
     `To: <${from}>`,
@@ -37,14 +37,14 @@ export function composeReply({ parsed, from, to }: IncomingMail, reply: Vacation
     'Auto-Submitted: auto-replied',
     'MIME-Version: 1.0',
   ]
-  if (reply.isMime) return Buffer.from(`${lines.join('\r\n')}\r\n${octets(reply.text)}`, 'latin1')
+  if (reply.isMime) return Buffer.from(`${lines.join('\r\n')}\r\n${toByteString(reply.text)}`, 'latin1')
   const text = textEntity('text/plain', reply.text)
   return Buffer.from(render({ headers: [...lines, ...text.headers], body: text.body }), 'latin1')
 }
 
 function threadHeaders(headers: readonly HeaderField[]): string[] {
-  const id = last(headers, 'Message-ID')?.trim()
+  const id = lastValue(headers, 'Message-ID')?.trim()
   if (!id) return []
-  const references = last(headers, 'References')?.replace(/\s+/g, ' ').trim()
+  const references = lastValue(headers, 'References')?.replace(/\s+/g, ' ').trim()
   return [`In-Reply-To: ${id}`, fold(`References: ${references ? `${references} ${id}` : id}`)]
 }

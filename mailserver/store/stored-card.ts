@@ -1,5 +1,5 @@
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
-import { asObject, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { regroupLabels } from '../vcard/regroup-labels.ts'
 
@@ -51,7 +51,7 @@ export function toStoredCard(input: JsonObject): JsonObject {
   const storable = Object.fromEntries(Object.entries(input).filter(([name, value]) => isStorable(name, value)))
   const card = regroupLabels(withSwappedNames(storable))
   const hasDerivedName = !isObject(card.name) || typeof card.name.full !== 'string'
-  const name = toStoredName(asObject(card.name))
+  const name = toStoredName(objectOf(card.name))
   const { addresses, vCard: splitVcard } = splitAddresses(card)
   const organizations = entriesOf(card.organizations)
   const titles = mapEntries(card.titles, ({ kind = 'title', ...title }) => ({
@@ -114,14 +114,14 @@ function toStoredName({ defaultSeparator, ...name }: JsonObject): JsonObject {
 
 /** Returns the `vCard` member: the properties without an equivalent in JSContact, and how the others were written. */
 function toStoredVcard(vCard: unknown, hasDerivedName: boolean): JsonObject | undefined {
-  const { properties, convertedProperties } = asObject(vCard)
+  const { properties, convertedProperties } = objectOf(vCard)
   const rows = (Array.isArray(properties) ? properties : [])
     .filter(Array.isArray)
     .map(([name, parameters, , value]) => [String(name).toLowerCase(), parameters, 'unknown', value])
     // Their order can change with every write.
     .reverse()
   const converted = {
-    ...asObject(convertedProperties),
+    ...objectOf(convertedProperties),
     ...(hasDerivedName ? { 'name/full': { parameters: { derived: 'true' } } } : {}),
   }
   const stored = {
@@ -164,14 +164,14 @@ function splitAddresses(card: JsonObject): { addresses: JsonObject | undefined; 
   return {
     addresses: Object.keys(split).length > 0 ? split : undefined,
     vCard: {
-      ...asObject(vCard),
+      ...objectOf(vCard),
       convertedProperties: withoutMissingPaths(converted, { ...card, addresses: split }),
     },
   }
 }
 
 function convertedPropertiesOf(vCard: unknown): JsonObject {
-  return asObject(asObject(vCard).convertedProperties)
+  return objectOf(objectOf(vCard).convertedProperties)
 }
 
 function entriesOf(map: unknown): [string, JsonObject][] {

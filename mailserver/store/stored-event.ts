@@ -1,7 +1,7 @@
 import { findIana } from 'windows-iana'
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
 import { applyOverride, overridesOf, rootOf } from '../../shared/calendar/calendar-overrides.ts'
-import { asObject, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
 
 /** The members of events and tasks. The server rejects all others. */
 export const EVENT_MEMBERS = [
@@ -116,7 +116,7 @@ function toStoredMembers(members: JsonObject): JsonObject {
 function withFileTimeZone(event: JsonObject): JsonObject {
   const { timeZone, ...rest } = event
   const converted = isObject(event.iCalendar) ? event.iCalendar.convertedProperties : undefined
-  const { parameters } = asObject(asObject(converted).start)
+  const { parameters } = objectOf(objectOf(converted).start)
   const tzid = isObject(parameters) ? parameters.tzid : undefined
   const isResolvable = tzid === undefined || findTimeZone(String(tzid)) !== undefined
   return timeZone === undefined || isResolvable ? event : rest
@@ -144,7 +144,7 @@ function withConvertedTimes(event: JsonObject): JsonObject {
   const { start: convertedStart, due: _, ...others } = convertedPropertiesOf(event)
   const { start, due, timeZone, showWithoutTime } = event
   const isDay = showWithoutTime === true && !timeZone
-  const { tzid } = asObject(asObject(convertedStart).parameters)
+  const { tzid } = objectOf(objectOf(convertedStart).parameters)
   const converted = {
     ...others,
     // If the file has a different name for the time zone, it keeps that.
@@ -164,7 +164,7 @@ function withConvertedTimes(event: JsonObject): JsonObject {
 }
 
 function convertedPropertiesOf({ iCalendar }: JsonObject): JsonObject {
-  return asObject(asObject(iCalendar).convertedProperties)
+  return objectOf(objectOf(iCalendar).convertedProperties)
 }
 
 /**
@@ -186,7 +186,7 @@ const coordinatesPath = (id: string) => `locations/${id}/coordinates`
 
 /** Adds the converted properties of the coordinates. */
 function withConvertedCoordinates(event: JsonObject): JsonObject {
-  const locations = Object.entries(asObject(event.locations))
+  const locations = Object.entries(objectOf(event.locations))
   const converted = locations.flatMap(([id, location]) =>
     isObject(location) && location.coordinates !== undefined ? [[coordinatesPath(id), { name: 'geo' }]] : [],
   )

@@ -1,5 +1,5 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { asObject, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
 import { type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
 import type { Context } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
@@ -22,7 +22,7 @@ interface EventMatch {
 const MAX_MATCHES = 3000
 
 export function findEvents(account: Account, args: JsonObject, context: Context): EventMatch[] {
-  const filter = asObject(args.filter)
+  const filter = objectOf(args.filter)
   const expands = args.expandRecurrences === true
   if (expands && !(hasCondition(filter, 'after') && hasCondition(filter, 'before'))) {
     throw new MethodError('invalidArguments', 'Expanding recurrences requires a range.')

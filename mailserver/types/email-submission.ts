@@ -1,6 +1,6 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { headerValues } from '../../server/mime/headers.ts'
-import { asObject, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { changesMethod } from '../protocol/changes.ts'
 import { type Context, type DataType, requireOwnAccount } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
@@ -190,7 +190,7 @@ function createEnvelope(envelope: unknown, message: Message, sender: string): En
   const recipients = [...new Set(addressesIn(message, 'To', 'Cc', 'Bcc'))].map((email) => ({ email, parameters: null }))
   if (envelope === undefined || envelope === null)
     return { mailFrom: { email: sender, parameters: null }, rcptTo: recipients }
-  const { mailFrom, rcptTo } = asObject(envelope)
+  const { mailFrom, rcptTo } = objectOf(envelope)
   if (!isAddress(mailFrom) || !Array.isArray(rcptTo) || !rcptTo.every(isAddress)) {
     throw invalidProperties('An envelope needs a sender and recipients.', 'envelope')
   }

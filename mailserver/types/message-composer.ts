@@ -4,12 +4,12 @@ import { DEFAULT_BODY_PROPERTIES } from '../../server/mime/body-part.ts'
 import {
   type Entity,
   multipart,
-  namedField,
+  fieldWithFileName,
   render,
   suitableEncoding,
   transferEncode,
 } from '../../server/mime/write.ts'
-import { dateHeader, octets, writeHeader } from '../../server/mime/write-headers.ts'
+import { dateHeader, toByteString, writeHeader } from '../../server/mime/write-headers.ts'
 import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { isBlobId } from '../store/blobs.ts'
 import { namedHeaders } from './email-properties.ts'
@@ -165,13 +165,13 @@ function partHeaders(part: JsonObject): string[] {
   const fileName = typeof name === 'string' ? name : undefined
   const headerProperties = Object.entries(part).filter(([property]) => property.startsWith('header:'))
   const lines = [
-    ...(disposition ? [namedField('Content-Disposition', String(disposition), 'filename', fileName)] : []),
+    ...(disposition ? [fieldWithFileName('Content-Disposition', String(disposition), 'filename', fileName)] : []),
     ...(cid ? [`Content-ID: <${cid}>`] : []),
     ...(Array.isArray(language) ? [`Content-Language: ${language.join(', ')}`] : []),
     ...(location ? [`Content-Location: ${location}`] : []),
   ]
   if (lines.some((line) => HEADER_BREAK.test(line))) throw invalidProperties('A part has a broken header.')
-  return [...lines.map(octets), ...headerProperties.flatMap(([property, value]) => headerLines(property, value))]
+  return [...lines.map(toByteString), ...headerProperties.flatMap(([property, value]) => headerLines(property, value))]
 }
 
 function createMultipart(type: string, inner: Entity[], headers: string[]): Entity {
@@ -188,10 +188,10 @@ function createPart(part: JsonObject & { type: string }, bytes: Buffer): Entity 
   const encoding = part.type === 'message/rfc822' ? '7bit' : isBodyValue ? suitableEncoding(bytes) : 'base64'
   const charset = isBodyValue ? 'utf-8' : part.charset
   const name = typeof part.name === 'string' ? part.name : undefined
-  const contentType = namedField('Content-Type', `${part.type}${charset ? `; charset=${charset}` : ''}`, 'name', name)
+  const contentType = fieldWithFileName('Content-Type', `${part.type}${charset ? `; charset=${charset}` : ''}`, 'name', name)
   if (HEADER_BREAK.test(contentType)) throw invalidProperties('A part has a broken type.', 'type')
   return {
-    headers: [octets(contentType), `Content-Transfer-Encoding: ${encoding}`, ...partHeaders(part)],
+    headers: [toByteString(contentType), `Content-Transfer-Encoding: ${encoding}`, ...partHeaders(part)],
     body: transferEncode(bytes, encoding),
   }
 }

@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { escapePointer, unescapePointer } from '../../shared/lib/json-pointer.ts'
 
 const LABEL = 'x-ablabel'
@@ -31,17 +31,17 @@ export function regroupLabels(card: JsonObject): JsonObject {
 }
 
 function withReassignedLabels(card: JsonObject): JsonObject {
-  const { convertedProperties, properties, ...others } = asObject(card.vCard)
-  const conversions = conversionsByMap(asObject(convertedProperties))
+  const { convertedProperties, properties, ...others } = objectOf(card.vCard)
+  const conversions = conversionsByMap(objectOf(convertedProperties))
   const labelled = [...conversions].filter(([, all]) => all.some(({ member }) => member === 'label'))
   if (labelled.length === 0) return withoutEmptyEntries(card)
   const isLong = countValues(card) + labelled.flatMap(([, all]) => all).length / 2 > MAX_ORDERED_VALUES
   const result = { ...card }
-  const converted = { ...asObject(convertedProperties) }
+  const converted = { ...objectOf(convertedProperties) }
   const rows = Array.isArray(properties) ? [...properties] : []
   for (const [map, all] of labelled) {
     for (const { id, member } of all) delete converted[pathOf(map, id, member)]
-    const reassigned = assignNextLabels(map, asObject(card[map]), all)
+    const reassigned = assignNextLabels(map, objectOf(card[map]), all)
     result[map] = Object.fromEntries(isLong ? reassigned.entries.reverse() : reassigned.entries)
     Object.assign(converted, reassigned.converted)
     rows.push(...reassigned.rows)
@@ -54,14 +54,14 @@ function withoutEmptyEntries(card: JsonObject): JsonObject {
   const isEmpty = (entry: unknown) => isObject(entry) && Object.keys(entry).length === 0
   const rows: unknown[] = []
   const maps = Object.keys(PROPERTY_NAMES).flatMap((map) => {
-    const entries = Object.entries(asObject(card[map]))
+    const entries = Object.entries(objectOf(card[map]))
     const remaining = entries.filter(([, entry]) => !isEmpty(entry))
     for (const [id, entry] of entries)
       if (isEmpty(entry)) rows.push([PROPERTY_NAMES[map], { 'prop-id': id }, 'unknown', []])
     return remaining.length < entries.length ? [[map, Object.fromEntries(remaining)]] : []
   })
   if (rows.length === 0) return card
-  const { properties, ...others } = asObject(card.vCard)
+  const { properties, ...others } = objectOf(card.vCard)
   const all = [...(Array.isArray(properties) ? properties : []), ...rows]
   return { ...card, ...Object.fromEntries(maps), vCard: { ...others, properties: all } }
 }
@@ -71,20 +71,20 @@ function withoutEmptyEntries(card: JsonObject): JsonObject {
  * nothing.
  */
 function withoutUnsupportedLabels(card: JsonObject): JsonObject {
-  const { convertedProperties, properties, ...others } = asObject(card.vCard)
-  const converted = { ...asObject(convertedProperties) }
+  const { convertedProperties, properties, ...others } = objectOf(card.vCard)
+  const converted = { ...objectOf(convertedProperties) }
   const rows = Array.isArray(properties) ? [...properties] : []
   const result = { ...card }
   for (const [map, all] of conversionsByMap(converted))
     for (const { id, property } of all.filter(({ member }) => member === 'label')) {
       if (MAPS_WITHOUT_LABELS.includes(map)) {
-        const { [id]: entry, ...remaining } = asObject(result[map])
-        const { label, kind: _, ...content } = asObject(entry)
+        const { [id]: entry, ...remaining } = objectOf(result[map])
+        const { label, kind: _, ...content } = objectOf(entry)
         if (label === undefined) continue
         if (Object.keys(remaining).length > 0) result[map] = remaining
         else delete result[map]
         for (const each of all) if (each.id === id) delete converted[pathOf(map, id, each.member)]
-        const parameters = { ...asObject(property.parameters), 'prop-id': id }
+        const parameters = { ...objectOf(property.parameters), 'prop-id': id }
         rows.push([LABEL, parameters, 'unknown', Object.values(content).find((value) => typeof value === 'string')])
       } else if (['addresses', 'anniversaries'].includes(map)) delete converted[pathOf(map, id, 'label')]
     }
@@ -92,21 +92,21 @@ function withoutUnsupportedLabels(card: JsonObject): JsonObject {
 }
 
 function withMergedLabels(card: JsonObject): JsonObject {
-  const { convertedProperties, properties, ...others } = asObject(card.vCard)
-  const converted = { ...asObject(convertedProperties) }
+  const { convertedProperties, properties, ...others } = objectOf(card.vCard)
+  const converted = { ...objectOf(convertedProperties) }
   const conversions = [...conversionsByMap(converted)].flatMap(([map, all]) =>
     all.map((conversion) => ({ map, ...conversion })),
   )
   const result = { ...card }
   const remaining = (Array.isArray(properties) ? properties : []).filter((row) => {
     const [name, parameters, , text] = Array.isArray(row) ? row : []
-    const { group } = asObject(parameters)
+    const { group } = objectOf(parameters)
     const match =
       name === LABEL && group !== undefined && conversions.find((conversion) => groupOf(conversion) === group)
     if (!match) return true
     const { map, id } = match
-    const entries = asObject(result[map])
-    const entry = asObject(entries[id])
+    const entries = objectOf(result[map])
+    const entry = objectOf(entries[id])
     if (entry.label !== undefined) return true
     result[map] = { ...entries, [id]: { ...entry, label: text } }
     converted[pathOf(map, id, 'label')] = { name: LABEL, parameters: { group } }
@@ -130,7 +130,7 @@ function assignNextLabels(map: string, entriesBefore: JsonObject, conversions: C
   const converted: JsonObject = {}
   const rows: unknown[] = []
   for (const [id, entry] of Object.entries(entriesBefore)) {
-    const { label, ...others } = asObject(entry)
+    const { label, ...others } = objectOf(entry)
     const hasSeparateLabel =
       label !== undefined && conversions.some((conversion) => conversion.id === id && conversion.member === 'label')
     if (hasSeparateLabel) labels.push({ group: groupOf(take(({ member }) => member === 'label')), text: label })
@@ -162,7 +162,7 @@ function conversionsByMap(converted: JsonObject): Map<string, Conversion[]> {
     const [map = '', id, member, ...deeper] = path.split('/').map(unescapePointer)
     return id === undefined || member === undefined || deeper.length > 0
       ? []
-      : { map, id, member, property: asObject(property) }
+      : { map, id, member, property: objectOf(property) }
   })
   return Map.groupBy(all, ({ map }) => map)
 }
@@ -172,7 +172,7 @@ function pathOf(...steps: string[]): string {
 }
 
 function groupOf(conversion: Conversion | undefined): unknown {
-  return asObject(conversion?.property.parameters).group
+  return objectOf(conversion?.property.parameters).group
 }
 
 function countValues(card: JsonObject): number {

@@ -1,4 +1,4 @@
-import { asObject, isNonEmptyString } from '../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString } from '../../shared/lib/json.ts'
 import type { OAuthSettings, ServerEntry } from '../config-types.ts'
 import { trustedUrl } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'
@@ -20,7 +20,7 @@ export function isClientId(value: unknown): value is string {
  */
 export function desktopOAuthServer(server: ServerEntry, oauth: unknown): ServerEntry & { oauth: OAuthSettings } {
   const { origin } = new URL(server.sessionUrl)
-  const { issuer, metadataUrl, clientId, scope, clientSecret } = asObject(oauth)
+  const { issuer, metadataUrl, clientId, scope, clientSecret } = objectOf(oauth)
   const scopes = typeof scope === 'string' ? scope.split(' ') : []
   if (
     (issuer !== origin && issuer !== `${origin}/`) ||

@@ -1,4 +1,4 @@
-import { asObject, isNonEmptyString } from '../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString } from '../../shared/lib/json.ts'
 import type { OAuthSettings, ServerEntry } from '../config-types.ts'
 import { basicAuthorization, type Fetcher, fetchJson, trustedUrl } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'
@@ -23,7 +23,7 @@ export function oauthSettings(server: ServerEntry): OAuthSettings {
  */
 export async function readMetadata(server: ServerEntry, fetcher: Fetcher): Promise<OAuthEndpoints> {
   const { issuer, metadataUrl, scope } = oauthSettings(server)
-  const data = asObject(await fetchJson(server, metadataUrl, {}, fetcher))
+  const data = objectOf(await fetchJson(server, metadataUrl, {}, fetcher))
   const methods = data.code_challenge_methods_supported
   if (data.issuer !== issuer || !Array.isArray(methods) || !methods.includes('S256'))
     throw new Failure(502, 'OAUTH_METADATA', 'OAuth issuer or PKCE configuration does not match this client.')
@@ -69,7 +69,7 @@ export async function exchangeToken(
 
 /** Reads the tokens from a token response. If it has no new refresh token, the previous one is kept. */
 export function oauthTokens(response: unknown, now: number, previous?: string): OAuthCredential {
-  const { access_token: access, token_type: type, expires_in: life, refresh_token: refresh } = asObject(response)
+  const { access_token: access, token_type: type, expires_in: life, refresh_token: refresh } = objectOf(response)
   if (!isNonEmptyString(access) || /[\r\n]/.test(access) || String(type).toLowerCase() !== 'bearer')
     throw new Failure(401, 'OAUTH_TOKEN', 'The server did not return a usable access token.')
   const seconds = Number(life)

@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { CORE } from '../jmap/capabilities.ts'
 import { MethodError, RequestError } from '../jmap-host/errors.ts'
 import { type Invocation, resolveReferences } from '../jmap-host/references.ts'
@@ -97,7 +97,7 @@ async function runMethod(
 function parseRequest(body: string, account: Account): { using: unknown[]; methodCalls: Invocation[] } {
   if (Buffer.byteLength(body) > MAX_REQUEST_SIZE) throw requestProblem(413, 'limit')
   const request = parseJson(body)
-  const { using, methodCalls }: JsonObject = asObject(request)
+  const { using, methodCalls }: JsonObject = objectOf(request)
   if (!Array.isArray(using) || !Array.isArray(methodCalls) || methodCalls.length > MAX_CALLS)
     throw requestProblem(400, 'notRequest')
   const supported = [CORE, ...Object.keys(accountCapabilities(account))]

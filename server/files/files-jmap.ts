@@ -1,6 +1,6 @@
 import type { FileAccount } from '../../shared/accounts/session.ts'
 import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
-import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../shared/lib/json.ts'
 import { BLOB, FILES } from '../jmap/capabilities.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
 import { isId } from '../jmap/ids.ts'
@@ -65,7 +65,7 @@ export class FilesJmap {
   /** The account's capability for files. */
   get capability(): JsonObject {
     const capability = this.connection.session.accountCapabilities[this.account.id]?.[FILES]
-    return asObject(capability)
+    return objectOf(capability)
   }
 
   get writable(): boolean {

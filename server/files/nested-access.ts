@@ -22,9 +22,9 @@ const PENDING_WRITES_DELAY_MS = 250
 export const RENAME_DUPLICATES = { onExists: 'rename' }
 
 /**
- * Adapts the access to everything in some folders after, or before, the access to the folders themselves changes.
- * Needed for legacy servers, where sharing a folder only gives access to the items directly in it, and where items that
- * were created in a shared folder stay shared when it no longer is.
+ * Adapts the access to the contents of folders whose own access changes. Needed for legacy servers, where sharing a
+ * folder only gives access to the items directly in it, and where items that were created in a shared folder stay
+ * shared when it no longer is.
  *
  * With `checkAgain`, the contents are checked a second time if somebody has lost access, since another program may just
  * have saved a file there. Adds all updates to `applied`. Returns whether there were any.

@@ -39,7 +39,7 @@ export async function busyFilesOf(server: MailServer, path: string): Promise<Fil
   let responses = 0
   const fetcher: Fetcher = async (...request) => {
     const response = await fetch(...request)
-    // Every seventh response is an exception, which is a different step of the work each time.
+    // Skips every seventh response, which is a different step of the work each time.
     if (++responses % 7 > 0) files.change(files.find(path)!, { modified: Date.now() })
     return response
   }

@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../shared/lib/json.ts'
 
 /** Closes the connection without a response. */
-export class ConnectionDropped extends Error {}
+export class Dropped extends Error {}
 
 /** Rejects the whole request, with a problem details object (RFC 8620, section 3.6.1). */
 export class RequestError extends Error {

@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { MethodError } from './errors.ts'
 
@@ -23,7 +23,7 @@ export function resolveReferences(
 }
 
 function resolveReference(reference: unknown, earlier: readonly Invocation[]): unknown {
-  const { resultOf, name, path } = asObject(reference)
+  const { resultOf, name, path } = objectOf(reference)
   const response = earlier.find(([, , callId]) => callId === resultOf)
   if (response?.[0] !== name || typeof path !== 'string') throw unresolved(reference)
   const value = evaluatePointer(response![1], path.split('/').slice(1))

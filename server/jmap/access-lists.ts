@@ -1,5 +1,5 @@
 import type { ShareAction, ShareDetail, SharePeople, ShareResult, ShareRights } from '../../shared/accounts/sharing.ts'
-import { asObject, isNonEmptyString, isObject, trueKeys } from '../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, trueKeys } from '../../shared/lib/json.ts'
 import { escapePointer } from '../../shared/lib/json-pointer.ts'
 import { exactRecord, nullable } from '../../shared/lib/record.ts'
 import { Failure } from '../lib/failure.ts'
@@ -154,7 +154,7 @@ export class AccessLists {
       throw this.#failed(`The server returned invalid ${name} access.`)
     const object: unknown = list[0]
     if (!isObject(object) || object.id !== id) throw this.#changed()
-    const myRights = asObject(object.myRights)
+    const myRights = objectOf(object.myRights)
     if (myRights[readRight] !== true || myRights.mayShare !== true)
       throw this.#denied(`You cannot manage sharing for this ${name}.`)
     const access = parseAccessList(object.shareWith)

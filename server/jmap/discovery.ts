@@ -1,5 +1,5 @@
 import type { ContactAccount, FileAccount, MailAccount, PublicAccount } from '../../shared/accounts/session.ts'
-import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { Failure } from '../lib/failure.ts'
 import { CALENDARS, CONTACTS, CORE, FILES, MAIL, METADATA, PRINCIPALS, SIEVE } from './capabilities.ts'
@@ -86,7 +86,7 @@ interface Account {
 
 /** Reads a mail server's session resource. */
 export function parseSession(server: ServerEntry, data: unknown): JmapDiscovery {
-  const resource = asObject(data)
+  const resource = objectOf(data)
   const capabilities = isObject(resource.capabilities) ? jmapCapabilities(resource.capabilities) : {}
   if (!capabilities[CORE] || !capabilities[MAIL] || !isObject(resource.accounts))
     throw new Failure(502, 'MAIL_UNAVAILABLE', 'This server does not advertise JMAP mail.')
@@ -98,10 +98,10 @@ export function parseSession(server: ServerEntry, data: unknown): JmapDiscovery 
   ) as [Account[], Account[], Account[], Account[], Account[]]
   if (!mail[0]) throw new Failure(401, 'NO_MAIL_ACCOUNT', 'No mail account is available for this sign-in.')
 
-  const primaries = asObject(resource.primaryAccounts)
+  const primaries = objectOf(resource.primaryAccounts)
   const primary = (capability: string, accounts: Account[]) =>
     (accounts.find(({ id }) => id === primaries[capability]) ?? accounts[0])?.id ?? null
-  const core = asObject(capabilities[CORE])
+  const core = objectOf(capabilities[CORE])
   return withinLimit({
     downloadUrl: resolveTemplate(server, resource.downloadUrl),
     uploadUrl: resolveTemplate(server, resource.uploadUrl),

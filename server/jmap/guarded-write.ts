@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { asObject, type JsonObject } from '../../shared/lib/json.ts'
+import { objectOf, type JsonObject } from '../../shared/lib/json.ts'
 import { Failure } from '../lib/failure.ts'
 import { isState } from './changes.ts'
 import type { JmapConnection } from './connection.ts'
@@ -92,7 +92,7 @@ async function newStateFor(
   { ids = [], reread }: Basis,
 ): Promise<string | undefined> {
   const { ifInState: since, update, destroy } = args
-  const writtenIds = [...Object.keys(asObject(update)), ...(isIdList(destroy) ? destroy : [])]
+  const writtenIds = [...Object.keys(objectOf(update)), ...(isIdList(destroy) ? destroy : [])]
   const state =
     ids === 'all' || ids.length + writtenIds.length === 0
       ? undefined

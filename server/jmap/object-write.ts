@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
 import { Failure } from '../lib/failure.ts'
 import type { JmapConnection } from './connection.ts'
 import { type Basis, type GuardFailures, guardedWrite } from './guarded-write.ts'
@@ -129,7 +129,7 @@ function write(
 /** The failure for an object that the response doesn't confirm, or for which it contains a `SetError`. */
 export function writeFailure(error: { value: unknown } | undefined, failures: WriteFailures, type?: string): Failure {
   if (!error) return (failures.notListed ?? failures.unconfirmed ?? failures.noResponse)()
-  const setError = asObject(error.value)
+  const setError = objectOf(error.value)
   const failure = failures.rejected(setError)
   if (setError.type === 'overQuota' && STORAGE_TYPES.includes(type ?? '')) failure.message = ACCOUNT_FULL
   return failure

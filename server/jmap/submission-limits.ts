@@ -1,4 +1,4 @@
-import { asObject, isWholeNumber, type JsonObject } from '../../shared/lib/json.ts'
+import { objectOf, isWholeNumber, type JsonObject } from '../../shared/lib/json.ts'
 import { SUBMISSION } from './capabilities.ts'
 import type { JmapDiscovery } from './discovery.ts'
 
@@ -21,6 +21,6 @@ export function delayedSendLimit(session: JmapDiscovery, accountId: string): num
 
 function submissionOf(session: JmapDiscovery, accountId: string): { extensions: JsonObject; maxDelayedSend: unknown } {
   const capability = session.accountCapabilities[accountId]?.[SUBMISSION]
-  const { submissionExtensions, maxDelayedSend } = asObject(capability)
-  return { extensions: asObject(submissionExtensions), maxDelayedSend }
+  const { submissionExtensions, maxDelayedSend } = objectOf(capability)
+  return { extensions: objectOf(submissionExtensions), maxDelayedSend }
 }

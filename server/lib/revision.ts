@@ -19,7 +19,7 @@ export function canonicalJson(value: unknown): string {
 }
 
 /** Whether two values are equal as JSON. Undefined equals null. */
-export function isSameJson(a: unknown, b: unknown): boolean {
+export function same(a: unknown, b: unknown): boolean {
   return a === b || canonicalJson(a ?? null) === canonicalJson(b ?? null)
 }
 

@@ -6,39 +6,39 @@ export interface EmailAddress {
   email: string
 }
 
-/** An address with what stands around it. */
-interface Mention extends EmailAddress {
+/** An address with its comment. */
+interface CommentedAddress extends EmailAddress {
   comment: string | null
 }
 
 interface AddressGroup {
   /** Null for addresses outside any group. */
   name: string | null
-  addresses: Mention[]
+  addresses: CommentedAddress[]
 }
 
-const MOST_ADDRESSES = 2_000
-/** Words and signs: a stranger's header can have a million that are no address. */
-const MOST_TOKENS = 20_000
+const MAX_ADDRESSES = 2_000
+/** Words and punctuation marks. A hostile header can contain a million of them without an address. */
+const MAX_TOKENS = 20_000
 
 export function parseAddresses(raw: string): EmailAddress[] {
   return parseGroups(raw).flatMap(({ addresses }) => addresses.map(({ name, email }) => ({ name, email })))
 }
 
-/** Some programs leave commas and brackets within an encoded word: it is one piece all the same. */
+/** An encoded word is a single atom, even if it contains commas or brackets, as some programs write it. */
 const ATOM = /=\?[^?\s]+\?[bq]\?[^?\s]*\?=|[^\s"(<,:;]+/iy
 
 type Token = { kind: 'atom' | 'quoted' | 'comment' | 'angle' | 'mark'; text: string }
 
-/** Reads an address list leniently: what has no address in it is left out. */
+/** Parses an address list leniently. Entries without an address are ignored. */
 export function parseGroups(raw: string): AddressGroup[] {
   const groups: AddressGroup[] = []
   let group: AddressGroup | undefined
   let pending: Token[] = []
   let count = 0
-  let left = MOST_TOKENS
+  let remainingTokens = MAX_TOKENS
   const finish = () => {
-    const address = pending.length > 0 && addressOf(pending)
+    const address = pending.length > 0 && parseAddress(pending)
     pending = []
     if (!address) return
     count++
@@ -46,81 +46,84 @@ export function parseGroups(raw: string): AddressGroup[] {
     else if (groups.at(-1)?.name === null) groups.at(-1)!.addresses.push(address)
     else groups.push({ name: null, addresses: [address] })
   }
-  for (const token of tokens(raw)) {
+  for (const token of tokenize(raw)) {
     if (token.kind !== 'mark') pending.push(token)
     else if (token.text === ':' && hasAddress(pending)) pending.push({ kind: 'atom', text: ':' })
     else if (token.text === ':' && !group) {
-      group = { name: phrase(pending) ?? '', addresses: [] }
+      group = { name: decodePhrase(pending) ?? '', addresses: [] }
       groups.push(group)
       pending = []
     } else {
       finish()
       if (token.text === ';') group = undefined
     }
-    if (count === MOST_ADDRESSES || --left === 0) return groups
+    if (count === MAX_ADDRESSES || --remainingTokens === 0) return groups
   }
   finish()
   return groups
 }
 
-/** A colon after an address belongs to it, as in "[IPv6:…]"; any other ends the name of a group. */
-function hasAddress(found: Token[]): boolean {
-  const token = found.at(-1)
+/** Whether the text before a colon is an address, as in "[IPv6:…]". Otherwise it is the name of a group. */
+function hasAddress(tokens: Token[]): boolean {
+  const token = tokens.at(-1)
   return token !== undefined && (token.kind === 'angle' || (token.kind === 'atom' && /[@:]/.test(token.text)))
 }
 
-function* tokens(raw: string): Generator<Token> {
+function* tokenize(raw: string): Generator<Token> {
   const text = raw.replace(/\r?\n/g, '')
-  let at = 0
-  const until = (close: string, open?: string) => {
-    const start = ++at
-    for (let depth = 1; at < text.length; at++) {
-      if (text[at] === '\\') at++
-      else if (text[at] === close && --depth === 0) break
-      else if (text[at] === open) depth++
+  let index = 0
+  const readUntil = (close: string, open?: string) => {
+    const start = ++index
+    for (let depth = 1; index < text.length; index++) {
+      if (text[index] === '\\') index++
+      else if (text[index] === close && --depth === 0) break
+      else if (text[index] === open) depth++
     }
-    return text.slice(start, at++)
+    return text.slice(start, index++)
   }
-  while (at < text.length) {
-    const character = text[at]!
-    if (/\s/.test(character)) at++
-    else if (character === '"') yield { kind: 'quoted', text: until('"').replace(/\\(.)/g, '$1') }
-    else if (character === '(') yield { kind: 'comment', text: until(')', '(').replace(/\\(.)/g, '$1') }
-    else if (character === '<') yield { kind: 'angle', text: until('>') }
+  while (index < text.length) {
+    const character = text[index]!
+    if (/\s/.test(character)) index++
+    else if (character === '"') yield { kind: 'quoted', text: readUntil('"').replace(/\\(.)/g, '$1') }
+    else if (character === '(') yield { kind: 'comment', text: readUntil(')', '(').replace(/\\(.)/g, '$1') }
+    else if (character === '<') yield { kind: 'angle', text: readUntil('>') }
     else if (',:;'.includes(character)) {
-      at++
+      index++
       yield { kind: 'mark', text: character }
     } else {
-      ATOM.lastIndex = at
+      ATOM.lastIndex = index
       const [atom] = ATOM.exec(text)!
-      at += atom.length
+      index += atom.length
       yield { kind: 'atom', text: atom }
     }
   }
 }
 
-function phrase(found: Token[]): string | null {
-  const words = found.filter((token) => token.kind === 'atom' || token.kind === 'quoted').map((token) => token.text)
-  return decoded(words.join(' '))
+function decodePhrase(tokens: Token[]): string | null {
+  const words = tokens.filter((token) => token.kind === 'atom' || token.kind === 'quoted').map((token) => token.text)
+  return decode(words.join(' '))
 }
 
-const decoded = (text: string) => decodeWords(text).replace(/\s+/g, ' ').trim().normalize('NFC') || null
+const decode = (text: string) => decodeWords(text).replace(/\s+/g, ' ').trim().normalize('NFC') || null
 
-function addressOf(found: Token[]): Mention | undefined {
-  const comment = decoded(found.find((token) => token.kind === 'comment')?.text ?? '')
-  const angle = found.findLast((token) => token.kind === 'angle')
-  const words = found.filter((token) => token.kind !== 'comment')
-  const written = words.map((token) =>
+function parseAddress(tokens: Token[]): CommentedAddress | undefined {
+  const comment = decode(tokens.find((token) => token.kind === 'comment')?.text ?? '')
+  const angle = tokens.findLast((token) => token.kind === 'angle')
+  const words = tokens.filter((token) => token.kind !== 'comment')
+  const texts = words.map((token) =>
     token.kind === 'quoted' ? `"${token.text.replace(/["\\]/g, '\\$&')}"` : token.text,
   )
-  const email = plainAddress(angle ? angle.text.replace(/^\s*@[^:]*:/, '') : written.join(''))
-  return email === '' ? undefined : { name: angle ? phrase(found) : null, email, comment }
+  const email = normalizeAddress(angle ? angle.text.replace(/^\s*@[^:]*:/, '') : texts.join(''))
+  return email === '' ? undefined : { name: angle ? decodePhrase(tokens) : null, email, comment }
 }
 
-/** The address without comments, spaces and needless quotes. Those that it needs stay: it would be another's without. */
-function plainAddress(text: string): string {
-  const parts = stripComments(text).replace(QUOTED, (whole, content: string) =>
-    /^[^\s"\\<>(),;:@]+$/.test(content) ? content : whole.replace(/\s/g, '\0'),
+/**
+ * Removes comments, spaces and unnecessary quotes from an address. Necessary quotes stay, since without them it would
+ * be somebody else's address.
+ */
+function normalizeAddress(text: string): string {
+  const parts = stripComments(text).replace(QUOTED, (match, content: string) =>
+    /^[^\s"\\<>(),;:@]+$/.test(content) ? content : match.replace(/\s/g, '\0'),
   )
   return parts.replace(/\s+/g, '').replaceAll('\0', ' ')
 }

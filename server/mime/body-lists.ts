@@ -10,36 +10,45 @@ export const isMedia = ({ type }: MimeNode) => /^(image|audio|video)\//.test(typ
 
 const isFile = ({ disposition }: MimeNode) => disposition === 'attachment'
 
-/** What a reader shows and what it lists as attachments, by the method of RFC 8621 (section 4.1.4). */
+/**
+ * Returns the parts that are shown as the body, and those that are attachments, as defined in RFC 8621 (section 4.1.4).
+ */
 export function bodyLists<Node extends MimeNode>(root: Node, isAttached: (part: Node) => boolean = isFile) {
   const lists: BodyLists<Node> = { textBody: [], htmlBody: [], attachments: [] }
-  sort([root], 'mixed', false, lists.textBody, lists.htmlBody)
+  addParts([root], 'mixed', false, lists.textBody, lists.htmlBody)
   return lists
 
-  /** A list that is null takes no more of these parts. */
-  function sort(parts: Node[], within: string, inAlternative: boolean, text: Node[] | null, html: Node[] | null): void {
-    const textBefore = text?.length
-    const htmlBefore = html?.length
+  /** If a list is null, the parts are not added to it. */
+  function addParts(
+    parts: Node[],
+    parentType: string,
+    inAlternative: boolean,
+    textBody: Node[] | null,
+    htmlBody: Node[] | null,
+  ): void {
+    const textBefore = textBody?.length
+    const htmlBefore = htmlBody?.length
     for (const [index, part] of parts.entries()) {
       if (part.subParts) {
         const kind = part.type.slice('multipart/'.length)
-        sort(part.subParts as Node[], kind, inAlternative || kind === 'alternative', text, html)
-      } else if (isAttached(part) || !isInline(part, index, within)) {
+        addParts(part.subParts as Node[], kind, inAlternative || kind === 'alternative', textBody, htmlBody)
+      } else if (isAttached(part) || !isInline(part, index, parentType)) {
         lists.attachments.push(part)
-      } else if (within === 'alternative') {
-        const list = part.type === 'text/plain' ? text : part.type === 'text/html' ? html : lists.attachments
+      } else if (parentType === 'alternative') {
+        const list = part.type === 'text/plain' ? textBody : part.type === 'text/html' ? htmlBody : lists.attachments
         list?.push(part)
       } else {
-        if (inAlternative && part.type === 'text/plain') html = null
-        if (inAlternative && part.type === 'text/html') text = null
-        text?.push(part)
-        html?.push(part)
-        if (!(text && html) && isMedia(part)) lists.attachments.push(part)
+        if (inAlternative && part.type === 'text/plain') htmlBody = null
+        if (inAlternative && part.type === 'text/html') textBody = null
+        textBody?.push(part)
+        htmlBody?.push(part)
+        if (!(textBody && htmlBody) && isMedia(part)) lists.attachments.push(part)
       }
     }
-    if (within !== 'alternative' || !text || !html) return
-    if (textBefore === text.length && htmlBefore !== html.length) text.push(...html.slice(htmlBefore))
-    else if (htmlBefore === html.length && textBefore !== text.length) html.push(...text.slice(textBefore))
+    if (parentType !== 'alternative' || !textBody || !htmlBody) return
+    if (textBefore === textBody.length && htmlBefore !== htmlBody.length) textBody.push(...htmlBody.slice(htmlBefore))
+    else if (htmlBefore === htmlBody.length && textBefore !== textBody.length)
+      htmlBody.push(...textBody.slice(textBefore))
   }
 }
 
@@ -48,7 +57,9 @@ function isInline(part: MimeNode, index: number, within: string): boolean {
   return index === 0 || (within !== 'related' && (isMedia(part) || !part.name))
 }
 
-/** Whether there is a file beside the text, as a photo between two of them. Pictures that the text shows are none. */
+/**
+ * Whether a message has attachments. These include photos between two texts, but not images that the HTML refers to.
+ */
 export function hasAttachment(root: MimeNode): boolean {
   const related = partsOf(root).filter(({ type }) => type === 'multipart/related')
   const embedded = new Set(

@@ -15,12 +15,12 @@ export const DEFAULT_BODY_PROPERTIES = [
   'location',
 ]
 
-/** The EmailBodyPart for a node, with the properties that are asked for. */
+/** Returns the EmailBodyPart for a node, with the requested properties. */
 export function bodyPart(
   node: MimeNode,
   blobId: (partId: string) => string,
   properties: readonly string[] = DEFAULT_BODY_PROPERTIES,
-  descends = true,
+  includesSubParts = true,
 ): JsonObject {
   const values = properties.map((property) => [property, read(property)] as const)
   return Object.fromEntries(values.filter(([, value]) => value !== undefined))
@@ -30,7 +30,7 @@ export function bodyPart(
       case 'blobId':
         return node.partId && blobId(node.partId)
       case 'subParts':
-        if (!descends) return undefined
+        if (!includesSubParts) return undefined
         return node.subParts?.map((part) => bodyPart(part, blobId, properties)) ?? null
       case 'headers':
         return (node.headers ?? []).map(({ name, raw }) => ({ name, value: raw }))

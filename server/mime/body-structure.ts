@@ -1,15 +1,24 @@
 import { decodeWords } from './charset.ts'
-import { childPlace, type MimeNode, type Place, partCounter, partIdAt, partsOf, ROOT, typeWithin } from './parse.ts'
+import {
+  childPosition,
+  createPartCounter,
+  type MimeNode,
+  partIdAt,
+  partsOf,
+  ROOT,
+  type TreePosition,
+  validTypeOrDefault,
+} from './parse.ts'
 
-/** What IMAP tells of a message's structure. */
+/** The structure of a message, as ImapFlow returns it. */
 export interface BodyStructure {
-  /** The whole media type. */
+  /** The complete media type. */
   type?: string
   parameters?: Record<string, string>
   disposition?: string
   dispositionParameters?: Record<string, string>
   encoding?: string
-  /** As sent. */
+  /** The size before decoding. */
   size?: number
   id?: string
   location?: string
@@ -17,17 +26,20 @@ export interface BodyStructure {
   childNodes?: BodyStructure[]
 }
 
-/** Of 4.11 characters, 4 are base64 and the others its line ends. */
+/** Base64 has groups of 4 characters, plus 0.11 on average for line breaks. */
 const CHARACTERS_PER_GROUP = 4.11
 
-/** The tree that `parseMessage` would give, without the message: sizes are estimates, and headers are missing. */
+/**
+ * Returns the same tree as `parseMessage`, but without the source of the message. Sizes are estimates, and headers are
+ * missing.
+ */
 export function fromBodyStructure(structure: BodyStructure): MimeNode {
-  const admit = partCounter()
+  const countPart = createPartCounter()
   return read(structure, ROOT)
 
-  function read(node: BodyStructure, place: Place): MimeNode {
-    admit(place)
-    const type = typeWithin(place.within, node.type?.toLowerCase() ?? '')
+  function read(node: BodyStructure, position: TreePosition): MimeNode {
+    countPart(position)
+    const type = validTypeOrDefault(position.parentType, node.type?.toLowerCase() ?? '')
     const params = decodedParameters(node.parameters)
     const encoding = node.encoding?.toLowerCase() || '7bit'
     const subParts = type.startsWith('multipart/') ? node.childNodes : undefined
@@ -42,15 +54,18 @@ export function fromBodyStructure(structure: BodyStructure): MimeNode {
       language: node.language ?? null,
       encoding,
       headers: null,
-      partId: subParts ? null : partIdAt(place),
-      subParts: subParts?.map((child, index) => read(child, childPlace(place, index, type))) ?? null,
+      partId: subParts ? null : partIdAt(position),
+      subParts: subParts?.map((child, index) => read(child, childPosition(position, index, type))) ?? null,
       size: subParts ? 0 : decodedSize(node.size, encoding),
     }
   }
 }
 
-/** Whether anything can be shown by it. Where nobody has marked off the parts of a message, servers hide all of its text. */
-export function tellsContent(structure: MimeNode): boolean {
+/**
+ * Whether the structure is usable. If a multipart message has no boundary lines, IMAP servers return a structure
+ * without its text.
+ */
+export function hasContent(structure: MimeNode): boolean {
   const leaves = partsOf(structure).filter(({ partId }) => partId)
   return leaves.some(({ size }) => size > 0) && !leaves.some(({ type }) => type.startsWith('multipart/'))
 }

@@ -1,34 +1,37 @@
 const decoders = new Map<string, TextDecoder>()
 
-/** The decoder for a charset as mail names it. Only those that exist are remembered: anybody can make up a name. */
+/**
+ * Returns the decoder for a charset name in a message. Only valid names are cached, since senders can invent any number
+ * of others.
+ */
 export function decoder(label: string | null | undefined): TextDecoder | undefined {
   const name = label?.trim().toLowerCase() || 'utf-8'
-  const known = decoders.get(name)
-  if (known) return known
+  const cached = decoders.get(name)
+  if (cached) return cached
   for (const spelling of [name, name.replace(/^(?:x-)?cp(?=\d+$)/, 'windows-').replace('latin-', 'latin')]) {
     try {
-      const found = new TextDecoder(ASCII.test(spelling) ? 'utf-8' : spelling)
-      decoders.set(name, found)
-      return found
+      const decoder = new TextDecoder(ASCII.test(spelling) ? 'utf-8' : spelling)
+      decoders.set(name, decoder)
+      return decoder
     } catch {}
   }
   return undefined
 }
 
-/** Eight-bit text that calls itself ASCII is UTF-8 by now. */
+/** Eight-bit text that is declared as ASCII is usually UTF-8. */
 const ASCII = /^(?:us-)?ascii$/
 
 const ESCAPE = `${String.fromCharCode(27)}[($][@BIJ]`
-/** Two texts that were joined leave one shift before the next, which decoders take for a fault. */
-const IDLE_SHIFT = new RegExp(`${ESCAPE}(?=${ESCAPE})`, 'g')
+/** If two texts were joined, there can be two escape sequences in a row, which decoders treat as an error. */
+const REDUNDANT_ESCAPE = new RegExp(`${ESCAPE}(?=${ESCAPE})`, 'g')
 
-/** Text in the charset that a message names; `problem` when nobody knows that charset. */
+/** Decodes text with the charset of a message. `problem` is true if that is unknown. */
 export function decodeText(bytes: Uint8Array, label: string | null | undefined): { text: string; problem: boolean } {
-  const known = decoder(label)
-  if (!known) return { text: utf8OrLatin1(bytes), problem: true }
-  const shifts = known.encoding === 'iso-2022-jp'
-  const read = shifts ? Buffer.from(latin1(bytes).replace(IDLE_SHIFT, ''), 'latin1') : bytes
-  return { text: known.decode(read), problem: false }
+  const textDecoder = decoder(label)
+  if (!textDecoder) return { text: utf8OrLatin1(bytes), problem: true }
+  const hasEscapes = textDecoder.encoding === 'iso-2022-jp'
+  const cleanBytes = hasEscapes ? Buffer.from(latin1(bytes).replace(REDUNDANT_ESCAPE, ''), 'latin1') : bytes
+  return { text: textDecoder.decode(cleanBytes), problem: false }
 }
 
 export function utf8OrLatin1(bytes: Uint8Array): string {
@@ -41,7 +44,7 @@ export function utf8OrLatin1(bytes: Uint8Array): string {
 
 const latin1 = (bytes: Uint8Array) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('latin1')
 
-/** Undoes a Content-Transfer-Encoding. One that nobody knows leaves the bytes as they are. */
+/** Decodes a Content-Transfer-Encoding. Returns the same bytes if it is unknown. */
 export function decodeTransfer(bytes: Uint8Array, encoding: string | null | undefined): Buffer {
   const name = encoding?.trim().toLowerCase()
   if (name === 'base64') return decodeBase64(latin1(bytes))
@@ -55,20 +58,20 @@ const BASE64 = new Map(
 
 function decodeBase64(text: string): Buffer {
   if (!/[^A-Za-z0-9+/=\r\n\t ]|=[\r\n\t ]*[A-Za-z0-9+/]/.test(text)) return Buffer.from(text, 'base64')
-  // Whoever joins encoded texts leaves an end in the middle.
+  // If encoded texts were joined, there can be padding in the middle.
   const decoded = Buffer.allocUnsafe(Math.ceil((text.length * 3) / 4))
   let length = 0
   let bits = 0
-  let left = 0
+  let pendingBits = 0
   for (const character of text) {
     const value = BASE64.get(character)
-    if (character === '=') left = 0
+    if (character === '=') pendingBits = 0
     if (value === undefined) continue
     bits = ((bits << 6) | value) & 0xffff
-    left += 6
-    if (left < 8) continue
-    left -= 8
-    decoded[length++] = bits >> left
+    pendingBits += 6
+    if (pendingBits < 8) continue
+    pendingBits -= 8
+    decoded[length++] = bits >> pendingBits
   }
   return decoded.subarray(0, length)
 }
@@ -78,39 +81,39 @@ const [TAB, LF, CR, SPACE, EQUALS] = Buffer.from('\t\n\r =') as unknown as [numb
 export function decodeQuotedPrintable(bytes: Uint8Array): Buffer {
   const decoded = Buffer.allocUnsafe(bytes.length)
   let length = 0
-  for (let at = 0; at < bytes.length; ) {
-    const byte = bytes[at]!
+  for (let index = 0; index < bytes.length; ) {
+    const byte = bytes[index]!
     if (byte === SPACE || byte === TAB) {
-      const end = afterBlanks(bytes, at)
-      // White space at the end of a line came with the transport.
+      const end = skipBlanks(bytes, index)
+      // White space at the end of a line was added during transport (RFC 2045, section 6.7).
       if (end < bytes.length && lineBreak(bytes, end) === 0) {
-        decoded.set(bytes.subarray(at, end), length)
-        length += end - at
+        decoded.set(bytes.subarray(index, end), length)
+        length += end - index
       }
-      at = end
+      index = end
     } else if (byte === EQUALS) {
-      const end = afterBlanks(bytes, at + 1)
-      const value = hexPair(bytes, at + 1)
-      if (lineBreak(bytes, end) > 0) at = end + lineBreak(bytes, end)
+      const end = skipBlanks(bytes, index + 1)
+      const value = hexPair(bytes, index + 1)
+      if (lineBreak(bytes, end) > 0) index = end + lineBreak(bytes, end)
       else {
         decoded[length++] = value ?? byte
-        at += value === undefined ? 1 : 3
+        index += value === undefined ? 1 : 3
       }
     } else {
       decoded[length++] = byte
-      at++
+      index++
     }
   }
   return decoded.subarray(0, length)
 }
 
-function afterBlanks(bytes: Uint8Array, from: number): number {
+function skipBlanks(bytes: Uint8Array, from: number): number {
   let at = from
   while (bytes[at] === SPACE || bytes[at] === TAB) at++
   return at
 }
 
-/** How long the line break is that begins there; 0 where none does. */
+/** Returns the length of the line break at a position, or 0 if there is none. */
 export function lineBreak(bytes: Uint8Array, at: number): number {
   if (bytes[at] === LF) return 1
   return bytes[at] === CR && bytes[at + 1] === LF ? 2 : 0
@@ -123,28 +126,30 @@ function hexPair(bytes: Uint8Array, at: number): number | undefined {
 
 const ENCODED_WORD = /=\?([^?\s]+)\?([bq])\?([^?\s]*)\?=/gi
 
-/** Text with its encoded words decoded. A character may be cut over two words, so neighbours are decoded as one. */
+/**
+ * Decodes the encoded words in a text. Adjacent ones are decoded together, since a character may be split between them.
+ */
 export function decodeWords(text: string): string {
   if (!text.includes('=?')) return text
   let result = ''
   let end = 0
-  let open: { charset: string; octets: Buffer[] } | undefined
-  const close = () => {
-    if (open) result += decodeText(Buffer.concat(open.octets), open.charset).text
-    open = undefined
+  let pending: { charset: string; octets: Buffer[] } | undefined
+  const decodePending = () => {
+    if (pending) result += decodeText(Buffer.concat(pending.octets), pending.charset).text
+    pending = undefined
   }
   for (const match of text.matchAll(ENCODED_WORD)) {
-    const [whole, label = '', encoding = '', content = ''] = match
+    const [word, label = '', encoding = '', content = ''] = match
     const [charset = ''] = label.toLowerCase().split('*')
     const between = text.slice(end, match.index)
-    const follows = end > 0 && /^\s*$/.test(between)
-    if (!follows || open?.charset !== charset) close()
-    if (!follows) result += between
-    end = match.index + whole.length
-    open ??= { charset, octets: [] }
-    open.octets.push(/b/i.test(encoding) ? decodeBase64(content) : decodeQ(content))
+    const isAdjacent = end > 0 && /^\s*$/.test(between)
+    if (!isAdjacent || pending?.charset !== charset) decodePending()
+    if (!isAdjacent) result += between
+    end = match.index + word.length
+    pending ??= { charset, octets: [] }
+    pending.octets.push(/b/i.test(encoding) ? decodeBase64(content) : decodeQ(content))
   }
-  close()
+  decodePending()
   return result + text.slice(end)
 }
 

@@ -1,10 +1,13 @@
-/** Text in the charsets that mail still comes in. Node only decodes them, so the tables are read off its decoder. */
+/**
+ * Encodes text in charsets that are still used in mail. Node can only decode these, so the tables are created with its
+ * decoder.
+ */
 export function encodeText(text: string, charset: string): Buffer {
   if (charset === 'utf-8') return Buffer.from(text)
-  if (charset === 'iso-2022-jp') return japanese(text)
+  if (charset === 'iso-2022-jp') return encodeJapanese(text)
   if (!tables.has(charset)) tables.set(charset, singleByteTable(charset))
   const bytes = tables.get(charset)!
-  return Buffer.from(Array.from(text, (character) => known(bytes.get(character), character, charset)))
+  return Buffer.from(Array.from(text, (character) => requireCode(bytes.get(character), character, charset)))
 }
 
 const tables = new Map<string, Map<string, number>>()
@@ -18,13 +21,13 @@ const TO_JAPANESE = '\x1b$B'
 const TO_ASCII = '\x1b(B'
 let japaneseCodes: Map<string, string> | undefined
 
-function japanese(text: string): Buffer {
+function encodeJapanese(text: string): Buffer {
   japaneseCodes ??= japaneseTable()
   const codes = japaneseCodes
   const runs = text.match(/[\0-\x7f]+|[^\0-\x7f]+/g) ?? []
   const encoded = runs.map((run) => {
     if (run.charCodeAt(0) < 0x80) return run
-    const characters = Array.from(run, (character) => known(codes.get(character), character, 'iso-2022-jp'))
+    const characters = Array.from(run, (character) => requireCode(codes.get(character), character, 'iso-2022-jp'))
     return TO_JAPANESE + characters.join('') + TO_ASCII
   })
   return Buffer.from(encoded.join(''), 'latin1')
@@ -41,7 +44,7 @@ function japaneseTable(): Map<string, string> {
   return table
 }
 
-function known<T>(code: T | undefined, character: string, charset: string): T {
+function requireCode<T>(code: T | undefined, character: string, charset: string): T {
   if (code === undefined) throw new RangeError(`${charset} has no ${character}`)
   return code
 }

@@ -1,7 +1,7 @@
 import { type EmailAddress, parseAddresses } from './addresses.ts'
-import { asDate, asMessageIds, asText, asUrls, type HeaderField, headerValues, last } from './headers.ts'
+import { asDate, asMessageIds, asText, asUrls, type HeaderField, headerValues, lastValue } from './headers.ts'
 
-const forms: Record<string, (raw: string) => unknown> = {
+const parsers: Record<string, (raw: string) => unknown> = {
   asRaw: (raw) => raw,
   asText,
   asAddresses: parseAddresses,
@@ -10,16 +10,19 @@ const forms: Record<string, (raw: string) => unknown> = {
   asURLs: asUrls,
 }
 
-/** What a property such as "header:Subject:asText" or "header:Received:all" names; undefined when there is none such. */
+/**
+ * Returns the value of a property such as "header:Subject:asText" or "header:Received:all", or undefined if the
+ * property is invalid.
+ */
 export function headerProperty(fields: readonly HeaderField[], property: string): unknown {
   const [prefix, name, ...rest] = property.split(':')
   const isAll = rest.at(-1) === 'all'
   const [form = 'asRaw', ...more] = isAll ? rest.slice(0, -1) : rest
-  if (prefix !== 'header' || !name || more.length > 0 || !Object.hasOwn(forms, form)) return undefined
-  const read = forms[form]!
-  if (isAll) return headerValues(fields, name).map(read)
-  const raw = last(fields, name)
-  return raw === undefined ? null : read(raw)
+  if (prefix !== 'header' || !name || more.length > 0 || !Object.hasOwn(parsers, form)) return undefined
+  const parse = parsers[form]!
+  if (isAll) return headerValues(fields, name).map(parse)
+  const raw = lastValue(fields, name)
+  return raw === undefined ? null : parse(raw)
 }
 
 /** The properties of an Email that come from its header fields. */
@@ -39,7 +42,7 @@ export interface Envelope {
 
 export function envelopeProperties(fields: readonly HeaderField[]): Envelope {
   const read = <T>(name: string, form: (raw: string) => T) => {
-    const raw = last(fields, name)
+    const raw = lastValue(fields, name)
     return raw === undefined ? null : form(raw)
   }
   return {

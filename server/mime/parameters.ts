@@ -2,46 +2,49 @@ import { decodeText, decodeWords } from './charset.ts'
 import { splitTop, stripComments, unfold, unquote } from './structured.ts'
 
 interface ParameterList {
-  /** The media type or disposition, in lower case. */
+  /** The media type or disposition in lower case. */
   value: string
   /** By name in lower case. */
   params: Map<string, string>
 }
 
-interface Piece {
+interface Section {
   order: number
   isExtended: boolean
   content: string
 }
 
-/** Signs that are read. The longest file name needs far fewer. */
-const LONGEST = 262_144
+/** In characters. Even the longest file name needs far fewer. */
+const MAX_LENGTH = 262_144
 
-/** A header like Content-Type: a value, then parameters, of which long or foreign ones come in numbered pieces. */
+/**
+ * Parses a header like Content-Type: a value with parameters. These can be split into numbered sections if they are
+ * long or not ASCII (RFC 2231).
+ */
 export function parseParameters(raw: string): ParameterList {
-  const [value = '', ...rest] = splitTop(stripComments(unfold(raw.slice(0, LONGEST))), ';')
+  const [value = '', ...rest] = splitTop(stripComments(unfold(raw.slice(0, MAX_LENGTH))), ';')
   const params = new Map<string, string>()
-  const pieces = new Map<string, Piece[]>()
+  const sections = new Map<string, Section[]>()
   for (const parameter of rest) {
     const equals = parameter.indexOf('=')
     const form = /^([^*\s]+)(?:\*(\d+))?(\*)?$/.exec(parameter.slice(0, Math.max(0, equals)).trim().toLowerCase())
     if (!form) continue
     const [, name = '', order, extended] = form
-    const written = parameter.slice(equals + 1).trim()
-    const content = written.startsWith('"') ? unquote(written) : written
+    const rawContent = parameter.slice(equals + 1).trim()
+    const content = rawContent.startsWith('"') ? unquote(rawContent) : rawContent
     if (order === undefined && extended === undefined) {
       if (!params.has(name)) params.set(name, decodeWords(content))
       continue
     }
-    if (!pieces.has(name)) pieces.set(name, [])
-    pieces.get(name)!.push({ order: Number(order ?? 0), isExtended: extended !== undefined, content })
+    if (!sections.has(name)) sections.set(name, [])
+    sections.get(name)!.push({ order: Number(order ?? 0), isExtended: extended !== undefined, content })
   }
-  for (const [name, list] of pieces) params.set(name, joined(list))
+  for (const [name, list] of sections) params.set(name, joinSections(list))
   return { value: value.trim().toLowerCase(), params }
 }
 
-function joined(pieces: Piece[]): string {
-  const [first, ...others] = pieces.sort((a, b) => a.order - b.order) as [Piece, ...Piece[]]
+function joinSections(sections: Section[]): string {
+  const [first, ...others] = sections.sort((a, b) => a.order - b.order) as [Section, ...Section[]]
   const [, charset, start] = (first.isExtended && /^([^']*)'[^']*'(.*)$/s.exec(first.content)) || []
   const octets = [{ ...first, content: start ?? first.content }, ...others].map(({ isExtended, content }) =>
     isExtended ? decodePercent(content) : Buffer.from(content),

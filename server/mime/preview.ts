@@ -1,9 +1,9 @@
 import { byteLength, truncateToBytes } from '../../shared/lib/plain-text.ts'
 
-const LONGEST_PREVIEW = 256
+const MAX_PREVIEW_LENGTH = 256
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }
 
-/** What HTML says, for previews: markup and what is not shown become spaces. */
+/** Converts HTML to text for previews. Markup and invisible elements become spaces. */
 export function htmlToText(html: string): string {
   return html
     .replace(/<(script|style|head|title)(?=[\s/>])[\s\S]*?(?:<\/\1>|$)/gi, ' ')
@@ -16,17 +16,20 @@ export function htmlToText(html: string): string {
     })
 }
 
-/** The beginning of a text as a list shows it. */
+/** Returns the beginning of a text for message lists. */
 export function previewText(text: string, type: string): string {
   const words = (type === 'text/html' ? htmlToText(text) : text)
     .replace(/[[\p{Cc}--[\u0080-\u009f]]\u200b-\u200f\ufeff\s]+/gv, ' ')
     .trim()
-  return Array.from(words.slice(0, 2 * LONGEST_PREVIEW))
-    .slice(0, LONGEST_PREVIEW)
+  return Array.from(words.slice(0, 2 * MAX_PREVIEW_LENGTH))
+    .slice(0, MAX_PREVIEW_LENGTH)
     .join('')
 }
 
-/** A text with the line ends of JMAP, cut to a number of bytes (0 for all) without cutting a character. */
+/**
+ * Returns a text with LF line breaks, as in JMAP. It is truncated to a number of bytes, or not at all if that is 0,
+ * without splitting a character.
+ */
 export function boundedValue(text: string, limit: number): { value: string; isTruncated: boolean } {
   const value = text.replaceAll('\r\n', '\n')
   if (limit === 0 || byteLength(value) <= limit) return { value, isTruncated: false }

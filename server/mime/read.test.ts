@@ -20,7 +20,7 @@ test.each([
   ['=?iso-8859-1*de?Q?Gr=FC=DFe?=', 'Grüße'],
   ['=?iso-2022-jp?B?GyRCQFAbKEI=?= =?iso-2022-jp?B?GyRCRXQbKEI=?=', '石灯'],
   ['1 =? 2 ?= 3', '1 =? 2 ?= 3'],
-])('the encoded words %j say %j', (written, text) => {
+])('decodes the encoded words %j to %j', (written, text) => {
   expect(decodeWords(written)).toBe(text)
 })
 
@@ -29,11 +29,11 @@ test.each([
   ['Latin-1', [0xe4], { text: 'ä', problem: false }],
   ['US-ASCII', [0xc3, 0xa4], { text: 'ä', problem: false }],
   ['x-none', [0xe4], { text: 'ä', problem: true }],
-])('text in %s', (label, bytes, decoded) => {
+])('decodes text in %s', (label, bytes, decoded) => {
   expect(decodeText(Uint8Array.from(bytes), label)).toEqual(decoded)
 })
 
-test('quoted-printable loses soft breaks and the spaces that the transport added', () => {
+test('removes soft line breaks and trailing spaces from quoted-printable text', () => {
   const written = 'a=\r\nb  \r\nc=20\r\n=ZZ=3D  '
   expect(decodeQuotedPrintable(Buffer.from(written)).toString()).toBe('ab\r\nc \r\n=ZZ=')
 })
@@ -56,10 +56,10 @@ test.each([
     ],
   ],
   ['=?utf-8?Q?Doe,_John_(Sales)?= <j@b>', [['Doe, John (Sales)', 'j@b']]],
-  // Without its quotes it would be the address of somebody else.
+  // Without the quotes, it would be the address of somebody else.
   ['"ann@example.org, "@evil.example', [[null, '"ann@example.org, "@evil.example']]],
   ['"never closed <a@b>, c@d', [[null, expect.any(String)]]],
-])('the addresses in %j', (raw, addresses) => {
+])('parses the addresses in %j', (raw, addresses) => {
   expect(parseAddresses(raw).map(({ name, email }) => [name, email])).toEqual(addresses)
 })
 
@@ -67,7 +67,7 @@ test.each([
   ["attachment; filename*0*=UTF-8''%E2%82%AC; filename*1=.txt", 'attachment', { filename: '€.txt' }],
   ["text/plain; name=a.txt; name*=UTF-8''b.txt", 'text/plain', { name: 'b.txt' }],
   ['TEXT/Plain; Charset=X; name="a;\\"b"; name=second', 'text/plain', { charset: 'X', name: 'a;"b' }],
-])('the parameters of %j', (raw, value, params) => {
+])('parses the parameters of %j', (raw, value, params) => {
   const read = parseParameters(raw)
   expect([read.value, Object.fromEntries(read.params)]).toEqual([value, params])
 })
@@ -76,11 +76,11 @@ test.each([
   ['Tue, 1 Jul 2003 10:52:37 +0200', '2003-07-01T08:52:37Z'],
   ['1 Jul 03 10:52 EST (winter)', '2003-07-01T15:52:00Z'],
   ['yesterday', null],
-])('the date %j', (raw, time) => {
+])('parses the date %j', (raw, time) => {
   expect(asDate(raw)).toBe(time)
 })
 
-test('header fields are read in every form that there is, and no others', () => {
+test('returns header fields in all valid forms', () => {
   const fields = parseHeaders('Subject: one\nBad name: x\n more\nsubject: =?utf-8?Q?tw=C3=B6?=\n  words\n\nTo: x')
   const read = (property: string) => headerProperty(fields, property)
   expect(fields).toHaveLength(2)
@@ -93,7 +93,7 @@ test('header fields are read in every form that there is, and no others', () => 
   expect(parseHeaders('A: b\n'.repeat(2_500))).toHaveLength(2_001)
 })
 
-const letter = lines(
+const message = lines(
   'Content-Type: multipart/mixed; boundary=m',
   '',
   'preamble',
@@ -133,8 +133,8 @@ const letter = lines(
   'epilogue',
 )
 
-test('a letter has its parts, whether read from its bytes or from what IMAP tells of it', () => {
-  const root = parseMessage(letter)
+test('returns the same parts from the source of a message and from the IMAP structure', () => {
+  const root = parseMessage(message)
   expect(partsOf(root).map(({ partId, type, size }) => [partId, type, size])).toEqual([
     [null, 'multipart/mixed', 0],
     [null, 'multipart/related', 0],
@@ -144,18 +144,18 @@ test('a letter has its parts, whether read from its bytes or from what IMAP tell
     ['1.2', 'image/png', 3],
     ['2', 'message/rfc822', 57],
   ])
-  expect(partBytes(letter, findPart(root, '1.1.1')!).toString()).toBe('Hi --a\r\n--ab')
+  expect(partBytes(message, findPart(root, '1.1.1')!).toString()).toBe('Hi --a\r\n--ab')
   const lists = bodyLists<MimeNode>(root)
   const ids = (list: MimeNode[]) => list.map(({ partId }) => partId)
   expect([lists.textBody, lists.htmlBody, lists.attachments].map(ids)).toEqual([['1.1.1'], ['1.1.2'], ['1.2', '2']])
   expect([hasAttachment(root), hasAttachment(root.subParts![0]!)]).toEqual([true, false])
   expect(hasAttachment(parseMessage(lines('Content-Type: image/jpeg', '', 'photo')))).toBe(true)
 
-  const told = fromBodyStructure(structureOf(root))
+  const fromImap = fromBodyStructure(structureOf(root))
   const comparable = (node: MimeNode) =>
     bodyPart(node, (id) => `b${id}`, ['partId', 'blobId', 'type', 'name', 'cid', 'charset', 'disposition', 'subParts'])
-  expect(comparable(told)).toEqual(comparable(root))
-  expect(findPart(told, '1.2')!.size).toBe(3)
+  expect(comparable(fromImap)).toEqual(comparable(root))
+  expect(findPart(fromImap, '1.2')!.size).toBe(3)
 })
 
 function structureOf({ type, params, subParts, disposition, name, cid, size, encoding }: MimeNode): BodyStructure {
@@ -170,10 +170,10 @@ function structureOf({ type, params, subParts, disposition, name, cid, size, enc
 
 test.each([
   ['no boundary', ['Content-Type: multipart/mixed', '', 'x'], ['1 text/plain']],
-  ['a broken type', ['Content-Type: text; charset=x', '', 'x'], ['1 text/plain']],
-  ['no part', ['Content-Type: multipart/mixed; boundary=b', '', 'x'], ['1 text/plain']],
+  ['an invalid type', ['Content-Type: text; charset=x', '', 'x'], ['1 text/plain']],
+  ['no boundary line', ['Content-Type: multipart/mixed; boundary=b', '', 'x'], ['1 text/plain']],
   [
-    'an end that is missing',
+    'an unclosed part',
     ['Content-Type: multipart/digest; boundary=b', '', '--b', '', 'Subject: x'],
     ['null multipart/digest', '1 message/rfc822'],
   ],
@@ -182,8 +182,8 @@ test.each([
   expect(partsOf(parseMessage(lines(...source))).map(({ partId, type }) => `${partId} ${type}`)).toEqual(parts)
 })
 
-test('a message nests 20 levels and has 1,000 parts at most', () => {
-  const refusal = 'Message structure exceeds the supported limits'
+test('accepts at most 20 levels and 1,000 parts', () => {
+  const error = 'Message structure exceeds the supported limits'
   const nested = (levels: number) => {
     const open = Array.from(
       { length: levels },
@@ -191,38 +191,38 @@ test('a message nests 20 levels and has 1,000 parts at most', () => {
     )
     return Buffer.from(`${open.join('')}\nx`)
   }
-  const wide = (parts: number) =>
+  const withParts = (parts: number) =>
     Buffer.from(`Content-Type: multipart/mixed; boundary=b\n\n${'--b\n\nx\n'.repeat(parts)}--b--`)
   expect(partsOf(parseMessage(nested(20)))).toHaveLength(21)
-  expect(partsOf(parseMessage(wide(999)))).toHaveLength(1_000)
-  expect(() => parseMessage(nested(21))).toThrow(refusal)
-  expect(() => parseMessage(nested(50_000))).toThrow(refusal)
-  expect(() => parseMessage(wide(1_000))).toThrow(refusal)
+  expect(partsOf(parseMessage(withParts(999)))).toHaveLength(1_000)
+  expect(() => parseMessage(nested(21))).toThrow(error)
+  expect(() => parseMessage(nested(50_000))).toThrow(error)
+  expect(() => parseMessage(withParts(1_000))).toThrow(error)
   const deep = Array.from({ length: 21 }).reduce<BodyStructure>(
     (inner) => ({ type: 'multipart/mixed', childNodes: [inner] }),
     { type: 'text/plain' },
   )
-  expect(() => fromBodyStructure(deep)).toThrow(refusal)
+  expect(() => fromBodyStructure(deep)).toThrow(error)
 })
 
-test('texts that were encoded apart and joined are read to the end', () => {
+test('decodes base64 texts that were joined after encoding', () => {
   const joined = ['Tom', ' & ', 'Jérôme'].map((text) => Buffer.from(text).toString('base64')).join('\r\n')
   expect(decodeTransfer(Buffer.from(`${joined}==\r\nIQ==\r\n`), 'base64').toString()).toBe('Tom & Jérôme!')
 })
 
-test('two thousand addresses are read, and not much more of a header that goes on and on', () => {
+test('limits the number of addresses and tokens', () => {
   expect(parseAddresses('Ada M. Pond <a@b.c>, '.repeat(2_500))).toHaveLength(2_000)
   expect(parseAddresses(`a@b.c${','.repeat(1_000_000)}d@e.f`)).toHaveLength(1)
 })
 
-test('a body of dashes holds nobody up, whose boundary begins at each of them', () => {
+test('parses a long row of dashes quickly, even if the boundary consists of dashes', () => {
   const head = `Content-Type: multipart/mixed; boundary="${'-'.repeat(1000)}"\n\n`
-  const begun = performance.now()
+  const start = performance.now()
   expect(parseMessage(Buffer.concat([Buffer.from(head), Buffer.alloc(20_000_000, '-')])).size).toBe(20_000_000)
-  expect(performance.now() - begun).toBeLessThan(2000)
+  expect(performance.now() - start).toBeLessThan(2000)
 })
 
-test('what a list shows of a letter is its words alone', () => {
+test('creates previews without markup', () => {
   const html =
     '<head><title>x</title></head><STYLE>p{}</style><!-- a > b --><p>Tom&nbsp;&amp; J&#xe9;r&ocirc;me &#0;</p>\r\n<script>x'
   expect(previewText(html, 'text/html')).toBe('Tom & Jér&ocirc;me')
@@ -232,12 +232,12 @@ test('what a list shows of a letter is its words alone', () => {
   expect(boundedValue('a\r\nß€', 7)).toEqual({ value: 'a\nß€', isTruncated: false })
 })
 
-test('a copy without Bcc differs in nothing else', () => {
+test('removes only the Bcc headers', () => {
   const source = Buffer.from('To: a\r\nBCC : b,\r\n\tc\r\nBcc: d\r\nX: \xe4\r\n\r\nBcc: stays\r\n', 'latin1')
   expect(withoutHeader(source, 'Bcc').toString('latin1')).toBe('To: a\r\nX: \xe4\r\n\r\nBcc: stays\r\n')
 })
 
-test.each(['\n\n', '\r\n\r\n'])('headers of any length end at the first empty line, %j', (emptyLine) => {
+test.each(['\n\n', '\r\n\r\n'])('finds the end of headers of any length at %j', (emptyLine) => {
   for (let length = 65_530; length < 65_540; length++) {
     const source = Buffer.from(`X: ${'x'.repeat(length)}${emptyLine}text\n\n\r\n`)
     expect(partBytes(source, parseMessage(source)).toString()).toBe('text\n\n\r\n')

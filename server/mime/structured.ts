@@ -1,19 +1,19 @@
-/** A header's value with its folds undone. */
+/** Joins the folded lines of a header value. */
 export function unfold(raw: string): string {
   return raw.replace(/\r?\n(?=[ \t])/g, '')
 }
 
-/** Header text without its comments, which nest; each leaves a space. */
+/** Removes comments, which can be nested. Each is replaced with a space. */
 export function stripComments(text: string): string {
   if (!text.includes('(')) return text
   let result = ''
   let depth = 0
   let isQuoted = false
-  for (let at = 0; at < text.length; at++) {
-    const character = text[at]!
+  for (let index = 0; index < text.length; index++) {
+    const character = text[index]!
     if (character === '\\' && (depth > 0 || isQuoted)) {
-      if (depth === 0) result += text.slice(at, at + 2)
-      at++
+      if (depth === 0) result += text.slice(index, index + 2)
+      index++
     } else if (depth > 0) {
       if (character === '(') depth++
       if (character === ')') {
@@ -29,9 +29,9 @@ export function stripComments(text: string): string {
   return result
 }
 
-/** Cuts text at separators that stand neither in quotes nor in angle brackets. */
+/** Splits text at separators that are neither in quotes nor in angle brackets. */
 export function splitTop(text: string, separators: string): string[] {
-  const pieces: string[] = []
+  const parts: string[] = []
   let start = 0
   let isQuoted = false
   let isBracketed = false
@@ -44,17 +44,17 @@ export function splitTop(text: string, separators: string): string[] {
     else if (character === '<') isBracketed = true
     else if (character === '>') isBracketed = false
     else if (!isBracketed && separators.includes(character)) {
-      pieces.push(text.slice(start, at))
+      parts.push(text.slice(start, at))
       start = at + 1
     }
   }
-  return [...pieces, text.slice(start)]
+  return [...parts, text.slice(start)]
 }
 
-/** It also takes an unterminated one, so that no text is searched twice. */
+/** Also matches an unterminated string. Otherwise, the text after it would be searched again from each quote. */
 export const QUOTED = /"((?:\\[\s\S]|[^"\\])*)("|\\?$)/g
 
-/** Text with what quotes hold in place of the quoted strings. */
+/** Replaces quoted strings with their contents. */
 export function unquote(text: string): string {
   return text.replace(QUOTED, (whole, content: string, end: string) =>
     end === '' ? whole : content.replace(/\\([\s\S])/g, '$1'),

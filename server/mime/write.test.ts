@@ -5,7 +5,7 @@ import { writeHeader } from './write-headers.ts'
 
 const thai = 'ก'.repeat(4_000)
 
-/** Another program's parser: our own could share the writer's faults. */
+/** Uses another parser, since our own could have the same faults as the writer. */
 const read = (headers: string[], entity = textEntity('text/plain', '')) =>
   PostalMime.parse(Buffer.from(render({ headers: [...headers, ...entity.headers], body: entity.body }), 'latin1'))
 
@@ -19,13 +19,13 @@ test.each([
   [`two  blanks ${'now  and then '.repeat(20)}end`, 'utf-8'],
   ['x'.repeat(998), 'utf-8'],
   [thai, 'utf-8'],
-])('the subject %.20j comes back whole in %s, in short lines', async (subject, charset) => {
+])('writes the subject %.20j in %s, in short lines', async (subject, charset) => {
   const header = fold(`Subject: ${headerText(subject, charset)}`)
   expect(header).not.toMatch(/[^\r\n]{79}|[^ -~\r\n]| \r/)
   expect((await read([header])).subject).toBe(subject)
 })
 
-test('addresses come back with the names that they have, and none is broken', async () => {
+test('writes addresses with their names, without splitting any', async () => {
   const names = [
     'Doe, "Jo" (Sales)',
     'Jürgen, Ä',
@@ -39,13 +39,13 @@ test('addresses come back with the names that they have, and none is broken', as
   const header = writeHeader('To', 'asAddresses', to)!
   const email = await read([header])
   expect(email.to).toEqual(to.map(({ name, email }) => ({ name: name?.trim() ?? '', address: email })))
-  // Some readers keep a line break that stands within quotes.
+  // Some mail programs keep a line break within quotes.
   expect(header.split('\r\n').filter((line) => line.replace(/\\./g, '').split('"').length % 2 === 0)).toEqual([])
   expect(header).toContain(' 2@example.org,')
   expect(header).toContain('" with blanks "')
 })
 
-test('the name of a file is whole on one line, or in pieces that can be read one by one', () => {
+test('writes the name of a file on one line, or in sections that can be decoded separately', () => {
   const names = [
     `Minutes of ${'the meeting '.repeat(9)}.pdf`,
     '会議の議事録 報告書 最終版 二〇二六年.pdf',
@@ -59,13 +59,13 @@ test('the name of a file is whole on one line, or in pieces that can be read one
   expect(read).toEqual(names.map((name) => name.toWellFormed()))
 })
 
-test('a letter comes back with its texts and files', async () => {
+test('writes a message with texts and files', async () => {
   const text = 'Grüße = \n.\nlong '.repeat(40)
   const content = Buffer.from(Array.from({ length: 1_000 }, (_, index) => index % 256))
-  const letter = multipart('alternative', [textEntity('text/plain', text), textEntity('text/html', '<p>ä</p>')], 'a')
+  const texts = multipart('alternative', [textEntity('text/plain', text), textEntity('text/html', '<p>ä</p>')], 'a')
   const names = ['Bild ü.png', 'a "b".png', `${'日本語'.repeat(80)}.png`]
   const files = names.map((name) => fileEntity({ name, type: 'image/png', content }))
-  const email = await read([], multipart('mixed', [letter, ...files], 'm'))
+  const email = await read([], multipart('mixed', [texts, ...files], 'm'))
   expect(email.text?.replaceAll('\r\n', '\n').trimEnd()).toBe(text.trimEnd())
   expect(email.html?.trim()).toBe('<p>ä</p>')
   expect(email.attachments.map(({ filename }) => filename)).toEqual(names)

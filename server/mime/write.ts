@@ -1,13 +1,13 @@
 import { encodeText } from './encode-text.ts'
 
-/** Columns of a header line. */
-const WIDTH = 78
-/** Columns of an encoded word, which fits beside the names of the usual fields. */
-const LONGEST_WORD = 64
-/** Columns of a piece of a parameter. */
-const LONGEST_PIECE = 60
+/** For header lines. */
+const MAX_LINE_LENGTH = 78
+/** An encoded word of this length fits on a line with the usual field names. */
+const MAX_WORD_LENGTH = 64
+/** For the sections of a parameter. */
+const MAX_SECTION_LENGTH = 60
 
-/** A MIME entity: a leaf with its body encoded, or a multipart with its boundaries in place. */
+/** A MIME entity with its encoded body, which contains the boundaries if it is a multipart. */
 export interface Entity {
   headers: string[]
   body: string
@@ -17,7 +17,7 @@ export interface File {
   name: string
   type: string
   content: Buffer | string
-  /** Set for a picture that the HTML shows by "cid:". */
+  /** For an image that the HTML refers to with "cid:". */
   contentId?: string
 }
 
@@ -25,10 +25,10 @@ export type TransferEncoding = '7bit' | 'quoted-printable' | 'base64'
 
 export function textEntity(type: string, text: string, charset = 'utf-8', encoding?: TransferEncoding): Entity {
   const bytes = encodeText(text.replace(/\r?\n/g, '\r\n'), charset)
-  const chosen = encoding ?? suitableEncoding(bytes)
+  const transferEncoding = encoding ?? suitableEncoding(bytes)
   return {
-    headers: [`Content-Type: ${type}; charset=${charset}`, `Content-Transfer-Encoding: ${chosen}`],
-    body: transferEncode(bytes, chosen),
+    headers: [`Content-Type: ${type}; charset=${charset}`, `Content-Transfer-Encoding: ${transferEncoding}`],
+    body: transferEncode(bytes, transferEncoding),
   }
 }
 
@@ -38,8 +38,8 @@ export function fileEntity({ name, type, content, contentId }: File): Entity {
   const encoding = type === 'message/rfc822' ? '7bit' : 'base64'
   return {
     headers: [
-      namedField('Content-Type', type, 'name', name),
-      namedField('Content-Disposition', contentId ? 'inline' : 'attachment', 'filename', name),
+      fieldWithFileName('Content-Type', type, 'name', name),
+      fieldWithFileName('Content-Disposition', contentId ? 'inline' : 'attachment', 'filename', name),
       `Content-Transfer-Encoding: ${encoding}`,
       ...(contentId ? [`Content-ID: <${contentId}>`] : []),
     ],
@@ -47,39 +47,39 @@ export function fileEntity({ name, type, content, contentId }: File): Entity {
   }
 }
 
-/** A header field that also tells what a file is called. */
-export function namedField(field: string, value: string, key: string, name: string | undefined): string {
-  const all = [value, ...(name === undefined ? [] : parameter(key, name))]
-  return foldPieces(
+/** Returns a header field with the name of a file. */
+export function fieldWithFileName(field: string, value: string, key: string, name: string | undefined): string {
+  const all = [value, ...(name === undefined ? [] : encodeParameter(key, name))]
+  return foldParts(
     `${field}:`,
     all.map((piece, index) => (index < all.length - 1 ? `${piece};` : piece)),
   )
 }
 
 /**
- * Parameters keep to ASCII: other characters are written as octets with their charset, and in pieces where they are long
- * (RFC 2231), as no line may be. Some readers decode each piece by itself, so none ends within a character.
+ * Writes a parameter as defined in RFC 2231: characters other than ASCII as bytes with their charset, and long values
+ * in several sections. No section ends within a character, since some programs decode each one separately.
  */
-function parameter(key: string, value: string): string[] {
+function encodeParameter(key: string, value: string): string[] {
   if (/^[ !#-[\]-~]{0,900}$/.test(value)) return [`${key}="${value}"`]
-  const octets = encodeURIComponent(value.toWellFormed()).replace(
+  const encoded = encodeURIComponent(value.toWellFormed()).replace(
     /['()*]/g,
     (sign) => `%${sign.charCodeAt(0).toString(16)}`,
   )
-  const pieces: string[] = []
-  let piece = "utf-8''"
-  for (const character of octets.match(/[^%]|%[0-7C-F].(?:%[89AB].)*/g) ?? []) {
-    if (piece.length + character.length > LONGEST_PIECE) {
-      pieces.push(piece)
-      piece = ''
+  const sections: string[] = []
+  let section = "utf-8''"
+  for (const character of encoded.match(/[^%]|%[0-7C-F].(?:%[89AB].)*/g) ?? []) {
+    if (section.length + character.length > MAX_SECTION_LENGTH) {
+      sections.push(section)
+      section = ''
     }
-    piece += character
+    section += character
   }
-  if (pieces.length === 0) return [`${key}*=${piece}`]
-  return [...pieces, piece].map((each, index) => `${key}*${index}*=${each}`)
+  if (sections.length === 0) return [`${key}*=${section}`]
+  return [...sections, section].map((each, index) => `${key}*${index}*=${each}`)
 }
 
-/** Several entities as one; a single one stays as it is. */
+/** Combines several entities. A single one is returned unchanged. */
 export function multipart(kind: 'mixed' | 'alternative' | 'related', parts: Entity[], boundary: string): Entity {
   if (parts.length === 1) return parts[0]!
   const sections = parts.map((part) => `--${boundary}\r\n${render(part)}\r\n`)
@@ -93,45 +93,48 @@ export function render({ headers, body }: Entity): string {
   return `${headers.join('\r\n')}\r\n\r\n${body}`
 }
 
-/** Breaks a line of text before the words that would pass column 78; what stands around several blanks stays together. */
+/**
+ * Folds a header line before the words that would exceed the maximum length. Text around several spaces in a row stays
+ * on one line.
+ */
 export function fold(header: string): string {
   const [name = '', ...words] = header.split(/(?<=[^ ]) (?=[^ ])/)
-  return foldPieces(name, words)
+  return foldParts(name, words)
 }
 
-/** The same for pieces that may hold blanks but are never broken, such as names. */
-export function foldPieces(field: string, pieces: readonly string[]): string {
+/** Does the same for parts that may contain spaces but must not be split, such as names. */
+export function foldParts(field: string, parts: readonly string[]): string {
   let column = field.length
-  const placed = pieces.map((piece, index) => {
-    const breaks = index > 0 && column + 1 + piece.length > WIDTH
-    column = (breaks ? 0 : column) + 1 + piece.length
-    return `${breaks ? '\r\n ' : ' '}${piece}`
+  const foldedParts = parts.map((piece, index) => {
+    const needsLineBreak = index > 0 && column + 1 + piece.length > MAX_LINE_LENGTH
+    column = (needsLineBreak ? 0 : column) + 1 + piece.length
+    return `${needsLineBreak ? '\r\n ' : ' '}${piece}`
   })
-  return field + placed.join('')
+  return field + foldedParts.join('')
 }
 
-/** Header text, as encoded words where ASCII does not do. */
+/** Returns text for a header, as encoded words if necessary. */
 export function headerText(text: string, charset = 'utf-8'): string {
   return isPlain(text) && !/[^ ]{900}/.test(text) ? text : encodedWords(text, charset).join(' ')
 }
 
-/** Whether text can stand in a header as it is. */
+/** Whether text can be used in a header without encoding. */
 export function isPlain(text: string): boolean {
   return /^[ -~]*$/.test(text) && !text.includes('=?')
 }
 
-/** Text in the form of RFC 2047. */
+/** Encodes text as defined in RFC 2047. */
 export function encodedWords(text: string, charset = 'utf-8'): string[] {
   const [start, end] = [`=?${charset}?B?`, '?=']
-  const mostBytes = Math.floor((LONGEST_WORD - start.length - end.length) / 4) * 3
+  const maxBytes = Math.floor((MAX_WORD_LENGTH - start.length - end.length) / 4) * 3
   const characters = Array.from(text)
   const words: string[] = []
   for (let at = 0; at < characters.length; ) {
-    // No charset has characters of less than a byte.
-    const next = characters.slice(at, at + mostBytes)
-    while (encodeText(next.join(''), charset).length > mostBytes) next.pop()
-    words.push(start + encodeText(next.join(''), charset).toString('base64') + end)
-    at += next.length
+    // A character has at least one byte in any charset.
+    const chunk = characters.slice(at, at + maxBytes)
+    while (encodeText(chunk.join(''), charset).length > maxBytes) chunk.pop()
+    words.push(start + encodeText(chunk.join(''), charset).toString('base64') + end)
+    at += chunk.length
   }
   return words
 }
@@ -140,7 +143,7 @@ export function suitableEncoding(bytes: Buffer): TransferEncoding {
   const eightBit = bytes.filter((byte) => byte > 0x7e).length
   if (eightBit > bytes.length / 4) return 'base64'
   const lines = bytes.toString('latin1').split('\r\n')
-  const longest = lines.reduce((most, line) => Math.max(most, line.length), 0)
+  const longest = lines.reduce((max, line) => Math.max(max, line.length), 0)
   return eightBit > 0 || longest > 78 ? 'quoted-printable' : '7bit'
 }
 
@@ -155,6 +158,6 @@ function quotedPrintableLine(line: string): string {
     /[^ -~\t]|=|[ \t]$/g,
     (character) => `=${character.charCodeAt(0).toString(16).toUpperCase().padStart(2, '0')}`,
   )
-  // At most 76 characters a line, and never a break within an escape.
+  // At most 76 characters per line, without splitting an escape sequence.
   return encoded.match(/.{1,75}(?<!=[0-9A-F]?)/g)?.join('=\r\n') ?? ''
 }

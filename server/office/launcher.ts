@@ -89,8 +89,8 @@ export class Launcher {
           'The configured editor does not support this document action.',
         )
       const relativeWritable = writable && (await canAddTo(files, parentId))
-      const place = { nodeId: id, name, parentId, mediaType: documentType(document) }
-      const access = grants.issue({ session, accountId, ...place, revision, writable, relativeWritable })
+      const documentProperties = { nodeId: id, name, parentId, mediaType: documentType(document) }
+      const access = grants.issue({ session, accountId, ...documentProperties, revision, writable, relativeWritable })
       try {
         const wopiSrc = new URL(access.fileId, settings.publicBaseUrl).href
         const url = officeActionUrl(officeAction.urlTemplate, { language, wopiSrc })
@@ -114,8 +114,8 @@ export class Launcher {
   }
 }
 
-function parseRequest(given: unknown): LaunchRequest {
-  if (isLaunchRequest(given)) return given
+function parseRequest(input: unknown): LaunchRequest {
+  if (isLaunchRequest(input)) return input
   throw new Failure(400, 'OFFICE_LAUNCH_INVALID', 'Choose a current document and editor action.')
 }
 

@@ -1,4 +1,4 @@
-import { asObject, isNonEmptyString } from '../lib/json.ts'
+import { objectOf, isNonEmptyString } from '../lib/json.ts'
 
 export const anniversaryKinds = [
   { kind: 'birth', label: 'Birthday' },
@@ -24,8 +24,8 @@ const DATE_PART = /^\d{0,4}$/
 
 /** Converts a stored date to a row of the editor. */
 export function anniversaryInput(id: string, stored: unknown): ContactAnniversary {
-  const { kind, date } = asObject(stored)
-  const { '@type': type = 'PartialDate', year, month, day, utc } = asObject(date)
+  const { kind, date } = objectOf(stored)
+  const { '@type': type = 'PartialDate', year, month, day, utc } = objectOf(date)
   const number = (value: unknown) => (Number.isInteger(value) ? String(value) : '')
   return {
     id,

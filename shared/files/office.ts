@@ -2,7 +2,7 @@
 export interface OfficeOptions {
   view: boolean
   edit: boolean
-  /** When changes that the mail server does not take yet come into the file, in milliseconds. */
+  /** When pending changes will be saved, if the mail server has rejected them temporarily. In milliseconds. */
   savedAt?: number
 }
 

@@ -96,7 +96,7 @@ export function filesSource(session: PublicSession) {
       return uploadWithProgress(url, file, session.csrf, isReceipt, signal, onProgress)
     },
     save: (accountId: string, action: FileAction) => post('file-action', { accountId, action }, undefined, NO_TIMEOUT),
-    /** Sends up to `MOST_FILE_ACTIONS` actions in one request, and returns their outcomes in the same order. */
+    /** Sends up to `MAX_FILE_ACTIONS` actions in one request, and returns their outcomes in the same order. */
     saveAll: async (accountId: string, actions: FileAction[]) =>
       (await post('file-actions', { accountId, actions }, undefined, NO_TIMEOUT)).outcomes,
 

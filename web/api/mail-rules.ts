@@ -18,7 +18,7 @@ export function mailRules(session: PublicSession, accountId: string) {
     validate: (program: RuleProgram) => post('rule-validate', { accountId, program }, undefined, TIMEOUT_MS),
     save: (action: RuleSetAction) => post('rule-action', { accountId, action }, undefined, TIMEOUT_MS),
     /** Returns null if the rules work as the user has set them up. */
-    trouble: (signal?: AbortSignal) => get('rule-trouble', {}, signal, TIMEOUT_MS),
+    warning: (signal?: AbortSignal) => get('rule-trouble', {}, signal, TIMEOUT_MS),
   }
 }
 

@@ -1,4 +1,4 @@
-import { asObject, isNonEmptyString } from '../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString } from '../../shared/lib/json.ts'
 import { transferTimeout } from '../../shared/lib/transfer-time.ts'
 import { checkFileLength, fileChangedError, isFileReadable, READS_CHANGED_FILES } from './chosen-file.ts'
 import { reportConnectionHealth } from './connection-health.ts'
@@ -124,7 +124,7 @@ function send<Receipt>(...[url, file, csrf, acceptReceipt, signal, onProgress]: 
 function parseReply(body: string): Record<string, unknown> {
   try {
     const reply: unknown = JSON.parse(body)
-    return asObject(reply)
+    return objectOf(reply)
   } catch {
     return {}
   }

@@ -23,7 +23,7 @@ export interface DraftRequest extends ComposerDraft {
   operationId: string
 }
 
-/** Returns a text that changes with everything that would be saved. */
+/** Identifies the content of a draft. It needs to be saved only if this has changed. */
 export function draftFingerprint(draft: ComposerDraft): string {
   const { notifications, requireTls, readReceipt }: DeliveryOptions = draft.deliveryOptions ?? DEFAULT_DELIVERY
   return JSON.stringify([

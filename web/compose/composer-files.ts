@@ -70,7 +70,7 @@ async function uploadAfter(composer: Composer, delay: number): Promise<void> {
   const signal = AbortSignal.any([composer.uploadWait.signal, composer.signal])
   try {
     await pause(composer.clock, delay, signal)
-    // The message may be being sent, or a save may have failed.
+    // By now, the user may be sending the message, or a save may have failed.
     for (await composer.waitForSave(); !canUpload(composer); await composer.waitForSave())
       await pause(composer.clock, RETRY_INTERVAL_MS, signal)
   } catch {

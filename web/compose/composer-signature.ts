@@ -94,7 +94,7 @@ export async function insertSignature(composer: Composer): Promise<void> {
   await doFileWork(composer, 'Preparing signature...', STATUS_TEXTS, async (signal) => {
     const { attachments, signature } = await attachSignature(composer, sender, signal)
     checkUnchanged(composer, record, { body: !formatted })
-    if (signature.alreadyPresent && !signatureText) composer.set({ notice: ALREADY_PRESENT })
+    if (signature.alreadyPresent && !visibleText) composer.set({ notice: ALREADY_PRESENT })
     else if (formatted) insertIntoEditor(composer, signature.html, block, attachments)
     else insertIntoText(composer, record, caret, block, { html: signature.html, attachments })
   })

@@ -6,10 +6,11 @@ import type { MailMessage } from '../api/message.ts'
 import { ApiError } from '../api/request.ts'
 import type { LiveSource } from '../api/source.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
+import type { Composer } from './composer.ts'
 import type { DraftRequest } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
 import { changeMailbox } from './composer-sender.ts'
-import { addFormatting } from './composer-signature.ts'
+import { addFormatting, insertSignature } from './composer-signature.ts'
 import { createComposer } from './create-composer.ts'
 import { forgetInTabDrafts, IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
@@ -259,6 +260,25 @@ test("a message whose sending was never confirmed can be saved as a copy once it
   await pass(200)
   expect(saves.at(-1)?.draftId).not.toBe(saves[0]?.draftId)
   expect(composer.state.record?.draft).toMatchObject({ body: 'one', submissionPending: undefined })
+})
+
+test('a signature that is just an image is inserted only once', async () => {
+  const uploadDraftFile = vi.fn(async (file: File) => ({
+    blobId: 'b',
+    uploadId: 'u',
+    name: file.name,
+    type: file.type,
+    size: file.size,
+  }))
+  const { composer } = await openComposer({}, { uploadDraftFile })
+  const sender = { ...identity, htmlSignature: `<img src="data:image/gif;base64,${btoa('GIF89a-pond-')}">` }
+  composer.writing.workspace.account.set({ writingOptions: { ...writingOptions, identities: [sender] } })
+  await insertSignature(composer)
+  const insertHtml = vi.fn()
+  composer.editor = { ready: true, captureImagePosition: () => {}, insertHtml } as unknown as Composer['editor']
+  await insertSignature(composer)
+  expect(insertHtml).not.toHaveBeenCalled()
+  expect(composer.state.notice).toMatch('already present')
 })
 
 test('a logo is uploaded again after the server has lost its upload', async () => {

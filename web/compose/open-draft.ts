@@ -25,8 +25,8 @@ export function followIntent(composer: Composer): void {
   const { writing } = composer
   composer.effect(
     () => [writing.state.intent],
-    (opening) => {
-      if (!opening) composer.end()
+    (intent) => {
+      if (!intent) composer.end()
       else if (composer.options?.draftsEnabled) open(composer)
       else writing.close()
     },

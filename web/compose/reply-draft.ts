@@ -121,7 +121,7 @@ function replyIdentity(identities: SenderIdentity[], { addresses }: MailMessage)
 function possibleAlias(identities: SenderIdentity[], { from, to, cc }: MailMessage['addresses']): string | undefined {
   const received = [...to, ...cc]
   const isKnown = (address: string) => identities.some((identity) => matchesIdentityAddress(identity, address))
-  // The user has sent this message.
+  // A known sender has received the message or, if it is in `from`, the recipients are other people.
   if ([...from, ...received].some(isKnown)) return undefined
   const domains = new Set(
     identities.filter((identity) => !wildcardIdentity(identity)).map(({ email }) => domainOf(email)),

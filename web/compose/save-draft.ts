@@ -49,6 +49,7 @@ export function autosave(composer: Composer): void {
         if (shouldSave(composer)) save(composer)
       }),
   )
+  // Separate from the effect above, so that typing doesn't postpone the retry.
   composer.effect(
     () => [composer.state.error !== '' && composer.state.saveFailure === 'temporary'],
     (canRetry) =>

@@ -125,12 +125,12 @@ async function scheduledTime(composer: Composer): Promise<string | undefined | f
   return false
 }
 
-/** The id of the revision that holds the message as it stands, or nothing. */
+/** Returns the id of the saved draft, or undefined if it differs from the current message. */
 function savedRevision({ state: { record } }: Composer): string | undefined {
   return record && isSaved(record) && !record.draft.requiresNewRevision ? record.draft.id : undefined
 }
 
-/** False when the user took the message back. */
+/** Waits until sending can no longer be undone. Returns false if the user has undone it. */
 async function waitForUndo(composer: Composer, sendAt: string | undefined): Promise<boolean> {
   const seconds = sendAt ? 0 : readUndoSendSeconds(composer.scope)
   if (!seconds) return true

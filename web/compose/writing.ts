@@ -82,10 +82,10 @@ export class Writing extends Store<WritingState> {
   /** The account to write in. Signing in again creates a new source for the same account. */
   get source(): LiveSource | undefined {
     const shown = this.#shown
-    const { chosenAccount: chosen } = this.state
-    if (!chosen) return shown?.unified?.defaultSource ?? shown
+    const { chosenAccount } = this.state
+    if (!chosenAccount) return shown?.unified?.defaultSource ?? shown
     const reachable = shown ? allSources(shown) : []
-    return reachable.find(({ draftScope }) => draftScope === chosen.source.draftScope) ?? chosen.source
+    return reachable.find(({ draftScope }) => draftScope === chosenAccount.source.draftScope) ?? chosenAccount.source
   }
 
   get options(): WritingOptions | undefined {
@@ -177,10 +177,10 @@ export class Writing extends Store<WritingState> {
     this.workspace.change(COMPOSER, open).catch(() => {})
   }
 
-  async #open(intent: ComposeIntent, chosen?: WritingState['chosenAccount']): Promise<void> {
+  async #open(intent: ComposeIntent, chosenAccount?: WritingState['chosenAccount']): Promise<void> {
     if (this.state.isHidden && !(await finishPendingWork())) return
     if (!this.isRunning) return
-    this.set({ intent, chosenAccount: chosen })
+    this.set({ intent, chosenAccount })
     this.workspace.navigation.set({ isSidebarOpen: false })
   }
 

@@ -321,7 +321,7 @@ export class Contacts extends Store<ContactsState> {
       const match = await findContactByAddress(source, email, this.lifetime)
       if (match) workspace.commands.state.openContact?.(match.accountId, match.contact.id)
       else {
-        const { createEmail: blankEmail } = await import('./editor/contact-form.ts')
+        const { blankEmail } = await import('./editor/contact-form.ts')
         const fields = { name: name === email ? '' : name, emails: [{ ...blankEmail(), address: email }] }
         this.set({ dialog: { name: 'editor', kind: 'individual', fields } })
       }

@@ -25,8 +25,8 @@ export function pathText(breadcrumbs: FolderName[]): string {
 export function moveNotice(items: FileItem[]): string {
   if (!items.some(({ keepsAccess }) => keepsAccess)) return ''
   // Files can also be read by everyone who can read their new folder.
-  const others = items.every(({ kind }) => kind === 'folder') ? ', and nobody else will get access' : ''
-  return `People who have access now will keep it after the move${others}. A copy is only shared with the people of the new folder.`
+  const exclusivity = items.every(({ kind }) => kind === 'folder') ? ', and nobody else will get access' : ''
+  return `People who have access now will keep it after the move${exclusivity}. A copy is only shared with people who have access to the new folder.`
 }
 
 export function fileSizeText(size: number | null): string {

@@ -1,4 +1,4 @@
-import { asObject, type JsonObject } from '../../shared/lib/json.ts'
+import { objectOf, type JsonObject } from '../../shared/lib/json.ts'
 
 /** Returns the stored text, or null if there is none or the browser doesn't allow storage. */
 export function readStored(key: string): string | null {
@@ -12,7 +12,7 @@ export function readStored(key: string): string | null {
 /** Returns an object that was stored as JSON, or an empty object if there is no readable one. */
 export function readStoredObject(key: string): JsonObject {
   const stored = readJson(key)
-  return asObject(stored)
+  return objectOf(stored)
 }
 
 /** Returns a list that was stored as JSON, or an empty list if there is no readable one. */

@@ -22,18 +22,18 @@ export interface EventTiming {
   endInstant?: number
 }
 
-/** The longest range of days that any view shows. */
+/** Limits the days of a single event. No view shows more. */
 const MAX_DAYS = 62
 
 /** Lists need the timing of each event many times while they are sorted and rendered. */
-const cachedTimings = new WeakMap<TimedRecord, { zone: string; timing: EventTiming | undefined }>()
+const cachedTimings = new WeakMap<TimedRecord, { displayZone: string; timing: EventTiming | undefined }>()
 
 /** Returns undefined if the event's times are invalid. */
 export function eventTiming(event: TimedRecord, displayZone: string): EventTiming | undefined {
   const cached = cachedTimings.get(event)
-  if (cached?.zone === displayZone) return cached.timing
+  if (cached?.displayZone === displayZone) return cached.timing
   const timing = computeTiming(event, displayZone)
-  cachedTimings.set(event, { zone: displayZone, timing })
+  cachedTimings.set(event, { displayZone, timing })
   return timing
 }
 

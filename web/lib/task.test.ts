@@ -5,16 +5,16 @@ import { Task } from './task.ts'
 function threeSteps() {
   const task = new Task()
   const steps = [0, 1, 2].map(() => Promise.withResolvers<void>())
-  const begun: number[] = []
-  const result = task.run(async (stop, show) => {
+  const started: number[] = []
+  const result = task.run(async (signal, setProgress) => {
     for (const [index, { promise }] of steps.entries()) {
-      if (stop.aborted) return
-      begun.push(index)
+      if (signal.aborted) return
+      started.push(index)
       await promise
-      show({ done: index + 1, total: steps.length })
+      setProgress({ done: index + 1, total: steps.length })
     }
   }, 'It failed.')
-  return { task, steps, begun, result }
+  return { task, steps, begun: started, result }
 }
 
 test('pausing completes the current step and starts no further one', async () => {

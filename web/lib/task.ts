@@ -19,10 +19,10 @@ export interface TaskState {
 }
 
 /**
- * Work with many steps checks `stop.aborted` between them, so that it can be paused, and passes the signal to steps
+ * Work with many steps checks `signal.aborted` between them, so that it can be paused, and passes the signal to steps
  * that can be interrupted.
  */
-type Work = (stop: AbortSignal, show: (progress: Progress) => void) => Promise<unknown>
+type Work = (signal: AbortSignal, setProgress: (progress: Progress) => void) => Promise<unknown>
 
 const IDLE = { busy: false, progress: undefined, pausing: false }
 

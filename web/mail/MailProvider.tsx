@@ -11,9 +11,9 @@ export function MailProvider({ children }: { children: ReactNode }) {
   const workspace = useWorkspace()
   const [store] = useState(() => createMailStore(workspace, storePage))
   useLayoutEffect(() => {
-    const mark = () => setLayoutClasses(store.read())
-    mark()
-    return store.subscribe(mark)
+    const update = () => setLayoutClasses(store.read())
+    update()
+    return store.subscribe(update)
   }, [store])
   useEffect(() => mailKeyboardShortcuts(workspace, store.read), [workspace, store])
   useEffect(() => store.start(), [store])

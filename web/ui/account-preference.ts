@@ -1,4 +1,4 @@
-import { asObject, type JsonObject } from '../../shared/lib/json.ts'
+import { objectOf, type JsonObject } from '../../shared/lib/json.ts'
 
 /**
  * A preference per account. All accounts share one key in the browser's storage. `event` is sent when a preference
@@ -29,7 +29,7 @@ export function accountPreference<T>(key: string, parse: (stored: unknown) => T,
 
 function readAll(key: string): JsonObject {
   const preferences: unknown = JSON.parse(localStorage.getItem(key) ?? '{}')
-  return asObject(preferences)
+  return objectOf(preferences)
 }
 
 /** Returns the value if it is one of the allowed numbers, otherwise undefined. */

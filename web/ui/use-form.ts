@@ -45,20 +45,20 @@ export function useForm<Values extends object>(
   initial: Values | (() => Values),
   changes?: Partial<Values>,
 ): FormState<Values> {
-  const [initialValues, setShown] = useState(initial)
+  const [initialValues, setInitialValues] = useState(initial)
   const [values, setValues] = useState(() => ({ ...initialValues, ...changes }))
-  const [resetCount, setFillings] = useState(0)
-  const [pendingLeave, setLeaving] = useState<PendingLeave>()
+  const [resetCount, setResetCount] = useState(0)
+  const [pendingLeave, setPendingLeave] = useState<PendingLeave>()
 
-  const keepEditing = () => setLeaving(undefined)
+  const keepEditing = () => setPendingLeave(undefined)
   const change = (changes: Partial<Values>) => {
     setValues((now) => ({ ...now, ...changes }))
     keepEditing()
   }
   const reset = (next: Values) => {
-    setShown(next)
+    setInitialValues(next)
     setValues(next)
-    setFillings((count) => count + 1)
+    setResetCount((count) => count + 1)
     keepEditing()
   }
   const changed = changedFields(initialValues, values).length > 0
@@ -70,7 +70,7 @@ export function useForm<Values extends object>(
     reset,
     resetCount,
     discard: () => reset(initialValues),
-    leave: (go, words, isHeld = changed) => (isHeld ? setLeaving({ ...words, go }) : go()),
+    leave: (go, words, isHeld = changed) => (isHeld ? setPendingLeave({ ...words, go }) : go()),
     pendingLeave,
     keepEditing,
   }

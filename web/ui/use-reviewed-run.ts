@@ -31,7 +31,7 @@ export function useReviewedRun<Row extends ReviewedRow>(
   initialRows: Row[] | (() => Row[]) = [],
 ): ReviewedRun<Row> {
   const [rows, setRows] = useState(initialRows)
-  const [hasStarted, setBegun] = useState(false)
+  const [hasStarted, setHasStarted] = useState(false)
   const [status, setStatus] = useState('')
   const { run, pause, cancel, ...task } = useTask()
 
@@ -57,7 +57,7 @@ export function useReviewedRun<Row extends ReviewedRow>(
       return succeeded
     },
     async write(write, otherwise) {
-      setBegun(true)
+      setHasStarted(true)
       const succeeded = await runWork(async (context) => {
         const [rows, status] = [throttle(context.setRows, clock), throttle(context.setStatus, clock)]
         const progress = throttle((now: Progress) => context.setProgress?.(now), clock)

@@ -1,5 +1,5 @@
 import {
-  asObject,
+  objectOf,
   isNonEmptyLine,
   isNonEmptyString,
   isObject,
@@ -123,7 +123,7 @@ function folderFilter(filter: unknown): (folder: FolderObject) => boolean {
 function folderOrder(sort: unknown): (a: FolderObject, b: FolderObject) => number {
   const criteria = Array.isArray(sort) ? sort : [{ property: 'sortOrder' }, { property: 'name' }]
   const comparators = criteria.map((criterion) => {
-    const { property, isAscending } = asObject(criterion)
+    const { property, isAscending } = objectOf(criterion)
     const compare =
       isNonEmptyString(property) && Object.hasOwn(COMPARATORS, property) ? COMPARATORS[property] : undefined
     if (!compare) throw unsupported('Sort', String(property))
@@ -142,8 +142,8 @@ async function setFolders(args: JsonObject, call: Call): Promise<JsonObject> {
   // Changes to folders don't depend on the number of their messages.
   if (typeof args.ifInState === 'string' && args.ifInState.split(' ')[0] !== oldState)
     throw new MethodError('stateMismatch', 'The folders have changed.')
-  const create = asObject(args.create)
-  const update = asObject(args.update)
+  const create = objectOf(args.create)
+  const update = objectOf(args.update)
   const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
   const created = await runEach(Object.keys(create), call, (key) => createFolder(create[key], call))
   const updated = await runEach(Object.keys(update), call, (id) => updateFolder(id, update[id], call))
@@ -173,7 +173,7 @@ async function readNewState({ account, hasChanged }: Call): Promise<string> {
 }
 
 async function createFolder(folder: unknown, call: Call): Promise<JsonObject> {
-  const { name, parentId, role = null }: JsonObject = asObject(folder)
+  const { name, parentId, role = null }: JsonObject = objectOf(folder)
   const listing = await call.account.folders.recent()
   const existing = role === null ? undefined : listing.folders.values().find((folder) => folder.role === role)
   // If two computers create the archive at the same time, both get the same folder.

@@ -1,4 +1,4 @@
-import { asObject, isNonEmptyString, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import type { MailEndpoint, ServerEntry, TrustedAuthority } from '../../config-types.ts'
 import { isLoopbackHost } from '../../jmap/protocol.ts'
 import { checkSettingNames, withSubject } from '../../lib/setting-rules.ts'
@@ -50,7 +50,7 @@ export function bridgedServer(server: { id: string } & Record<string, unknown>, 
 }
 
 function endpoint(side: Side, value: unknown, allowsPlaintext: boolean): MailEndpoint {
-  const settings = asObject(value)
+  const settings = objectOf(value)
   const settingNames = ['host', 'port', 'security', 'tls', ...(side === 'smtp' ? ['savesSent'] : [])]
   withSubject(side, () => checkSettingNames(settings, settingNames))
   const { host, port, security: givenSecurity, tls, savesSent } = settings

@@ -1,7 +1,7 @@
 import { hash, X509Certificate } from 'node:crypto'
 import type { ProviderSettings } from '../../../shared/accounts/session.ts'
 import {
-  asObject,
+  objectOf,
   isNonEmptyLine,
   isNonEmptyString,
   isObject,
@@ -158,7 +158,7 @@ function chosenNetwork(value: unknown, { other: { personal } }: ProviderPolicy):
 }
 
 function endpoint(value: unknown, ports: number[], network: Network, policy: ProviderPolicy): ChosenEndpoint {
-  const { host: input, port, security = 'starttls' }: JsonObject = asObject(value)
+  const { host: input, port, security = 'starttls' }: JsonObject = objectOf(value)
   const host = typeof input === 'string' ? input.trim().toLowerCase().replace(/\.$/, '') : ''
   const anyPort = network === 'loopback' || policy.other.development?.allowAnyPort === true
   if (!isAcceptedHost(host, network, policy) || !isWholeNumber(port, 1, 65535) || !(anyPort || ports.includes(port)))

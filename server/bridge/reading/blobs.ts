@@ -6,7 +6,7 @@ import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { isOutsider } from '../../lib/outsiders.ts'
-import { fromBodyStructure, tellsContent } from '../../mime/body-structure.ts'
+import { fromBodyStructure, hasContent } from '../../mime/body-structure.ts'
 import { decodeTransfer } from '../../mime/charset.ts'
 import { findPart, parseMessage, partBytes } from '../../mime/parse.ts'
 import { TemporaryFile } from '../../vault/temporary-file.ts'
@@ -81,7 +81,7 @@ export async function openBlob(call: Call, blobId: unknown): Promise<AsyncIterab
   if (!message) return undefined
   if (blob.kind === 'message') return readChunks(call, place)
   const structure = message.bodyStructure && fromBodyStructure(message.bodyStructure)
-  if (!structure || !tellsContent(structure)) return partOf(await readMessage(call, place), blob.part)
+  if (!structure || !hasContent(structure)) return partOf(await readMessage(call, place), blob.part)
   const part = findPart(structure, blob.part)
   return part ? decode(readChunks(call, place, blob.part), part.encoding) : undefined
 }

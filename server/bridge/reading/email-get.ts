@@ -2,7 +2,7 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import { toUtcTime } from '../../../shared/mail/mail-backup.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
-import { fromBodyStructure, tellsContent } from '../../mime/body-structure.ts'
+import { fromBodyStructure, hasContent } from '../../mime/body-structure.ts'
 import { type HeaderField, parseHeaders } from '../../mime/headers.ts'
 import { type MimeNode, parseMessage } from '../../mime/parse.ts'
 import type { Account } from '../account.ts'
@@ -127,7 +127,7 @@ interface Body {
 }
 
 async function readBody({ place, structure }: FoundEmail, { args }: EmailRequest, call: Call): Promise<Body> {
-  if (structure && tellsContent(structure)) {
+  if (structure && hasContent(structure)) {
     const texts = requestedTexts(structure, args)
     const limit = maxTextBytes(args) ?? Number.POSITIVE_INFINITY
     const contents = await readContents(call, place, structure, { texts, limit, isExact: !texts.length })

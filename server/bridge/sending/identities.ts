@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors.ts'
 import type { Account } from '../account.ts'
 import type { Call } from '../call.ts'
@@ -37,13 +37,13 @@ export async function setIdentities(args: JsonObject, call: Call): Promise<JsonO
   const oldState = stateOf(profileOf(account))
   if (typeof args.ifInState === 'string' && args.ifInState !== oldState)
     throw new MethodError('stateMismatch', 'The sender has changed.')
-  const update = asObject(args.update)
+  const update = objectOf(args.update)
   const updated = await runEach(Object.keys(update), call, async (id) => {
     if (id !== IDENTITY_ID || !account.address) throw new SetError('notFound', 'This sender does not exist.')
     account.profile = patchProfile(profileOf(account), update[id])
     return null
   })
-  const create = Object.keys(asObject(args.create))
+  const create = Object.keys(objectOf(args.create))
   const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
   return {
     oldState,

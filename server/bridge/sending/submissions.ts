@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { toUtcTime } from '../../../shared/mail/mail-backup.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors.ts'
@@ -103,14 +103,14 @@ export async function setSubmissions(args: JsonObject, originalCall: Call): Prom
   const sent = submissions(account)
   const oldState = stateOf(account)
   const has = (id: string) => sent.list.some((each) => each.id === id)
-  const update = Object.keys(asObject(args.update))
+  const update = Object.keys(objectOf(args.update))
   const notUpdated = update.map((id) => [id, { type: has(id) ? 'cannotUnsend' : 'notFound' }])
   const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
   const [destroyed, missing] = [destroy.filter(has), destroy.filter((id) => !has(id))]
   sent.list = sent.list.filter(({ id }) => !destroyed.includes(id))
 
-  const create = asObject(args.create)
-  const patches = asObject(args.onSuccessUpdateEmail)
+  const create = objectOf(args.create)
+  const patches = objectOf(args.onSuccessUpdateEmail)
   const filing = new SentMessageFiling(call)
   const created = await runEach(Object.keys(create), call, async (key) => {
     const { submission, source } = await sendEmail(create[key], call)
@@ -176,7 +176,7 @@ class SentMessageFiling {
  */
 async function sendEmail(value: unknown, call: Call): Promise<{ submission: Submission; source: Buffer }> {
   const { account } = call
-  const request: JsonObject = asObject(value)
+  const request: JsonObject = objectOf(value)
   if (!account.submit || !account.address || request.identityId !== IDENTITY_ID)
     throw new SetError('forbiddenToSend', 'You cannot send mail from this address.')
   const { from, recipients } = parseEnvelope(request.envelope, account.address)
@@ -202,8 +202,8 @@ async function sendEmail(value: unknown, call: Call): Promise<{ submission: Subm
 }
 
 function parseEnvelope(envelope: unknown, address: string): { from: string; recipients: string[] } {
-  const { mailFrom, rcptTo }: JsonObject = asObject(envelope)
-  const parties = [mailFrom, ...(Array.isArray(rcptTo) ? rcptTo : [])].map((each) => asObject(each))
+  const { mailFrom, rcptTo }: JsonObject = objectOf(envelope)
+  const parties = [mailFrom, ...(Array.isArray(rcptTo) ? rcptTo : [])].map((each) => objectOf(each))
   const [from, ...to] = parties.map(({ email }) => email)
   const recipients = new Set(to)
   if (recipients.size === 0) throw new SetError('noRecipients', 'The message has no recipients.')

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { MAX_DEPTH, MAX_PARTS } from '../../mime/parse.ts'
-import { fold, namedField, transferEncode } from '../../mime/write.ts'
-import { octets } from '../../mime/write-headers.ts'
+import { fold, fieldWithFileName, transferEncode } from '../../mime/write.ts'
+import { toByteString } from '../../mime/write-headers.ts'
 import { customHeaders, invalidMessage, messageHeaders, toSingleLine, unstructured } from './message-headers.ts'
 
 /** Encoding is interrupted after so many bytes, which are whole lines of base64, to let other requests in between. */
@@ -83,7 +83,7 @@ function bodyStructure({ bodyStructure, textBody, htmlBody, attachments }: JsonO
 }
 
 function completeText(value: unknown, type: string): string {
-  const { value: content, isTruncated, isEncodingProblem }: JsonObject = asObject(value)
+  const { value: content, isTruncated, isEncodingProblem }: JsonObject = objectOf(value)
   if (typeof content !== 'string' || isTruncated === true || isEncodingProblem === true || !type.startsWith('text/'))
     throw invalidMessage('A body value is missing or unusable')
   return content
@@ -96,12 +96,12 @@ function partHeaders(part: JsonObject, type: string, encoding: string): string[]
   const cleanName = name === undefined ? undefined : toSingleLine(name)
   const effectiveDisposition = disposition ?? (name === undefined ? undefined : 'attachment')
   return [
-    namedField('Content-Type', type, 'name', cleanName),
+    fieldWithFileName('Content-Type', type, 'name', cleanName),
     `Content-Transfer-Encoding: ${encoding}`,
     ...(effectiveDisposition
-      ? [namedField('Content-Disposition', effectiveDisposition.toLowerCase(), 'filename', cleanName)]
+      ? [fieldWithFileName('Content-Disposition', effectiveDisposition.toLowerCase(), 'filename', cleanName)]
       : []),
-    ...(cid ? [octets(`Content-ID: <${cid}>`)] : []),
+    ...(cid ? [toByteString(`Content-ID: <${cid}>`)] : []),
     ...(isNonEmptyString(part.location) ? [unstructured('Content-Location', part.location)] : []),
   ]
 }

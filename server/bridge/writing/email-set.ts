@@ -1,8 +1,8 @@
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { MethodError, SetError } from '../../jmap-host/errors.ts'
-import { withMailLineEnds } from '../../mime/line-ends.ts'
+import { toCrlf } from '../../mime/crlf.ts'
 import { type Call, type Method, uninterruptible } from '../call.ts'
 import type { Listing } from '../folders/folders.ts'
 import { emailId } from '../ids.ts'
@@ -20,7 +20,7 @@ import { storeMessage } from './store-message.ts'
 export const writingMethods: Record<string, Method> = { 'Email/set': setEmails, 'Email/import': importEmails }
 
 export async function setEmails(args: JsonObject, call: Call): Promise<JsonObject> {
-  const update = asObject(args.update)
+  const update = objectOf(args.update)
   if (Object.values(update).some(isReservation)) call.account.submit?.prepare?.()
   const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
   const read = prefetch(call, [...Object.keys(update), ...destroy], { flags: true })
@@ -29,7 +29,7 @@ export async function setEmails(args: JsonObject, call: Call): Promise<JsonObjec
   // With `ifInState`, the client has seen the messages in that state. If one is missing, somebody else has moved or
   // deleted it.
   if (before && (messages.failed.length > 0 || messages.found.some(hasChangedSince(before)))) throw stateMismatch(call)
-  const create = asObject(args.create)
+  const create = objectOf(args.create)
   const created = await runEach(Object.keys(create), call, (key) => createEmail(create[key], call, listing))
   const updated = await updateEmails(messages, { update, before }, call, listing)
   // If two computers reserve the same draft at the same moment, one of them has to fail.
@@ -62,12 +62,12 @@ export async function releaseDrafts(ids: string[], call: Call): Promise<void> {
 
 async function importEmails(args: JsonObject, call: Call): Promise<JsonObject> {
   const { listing } = await checkState(args, call)
-  const emails = asObject(args.emails)
+  const emails = objectOf(args.emails)
   const { done, failed } = await runEach(Object.keys(emails), call, async (key) => {
     const email = emails[key]
     const source = isObject(email) ? await readBlob(call, email.blobId, MAX_MESSAGE_SIZE) : undefined
     if (!source) throw new SetError('blobNotFound', 'This message does not exist.')
-    return storeMessage(call, listing, await withMailLineEnds(source), email as JsonObject)
+    return storeMessage(call, listing, await toCrlf(source), email as JsonObject)
   })
   return {
     oldState: listing.mailState,
@@ -102,9 +102,9 @@ async function checkState(args: JsonObject, call: Call): Promise<{ listing: List
 
 /** Whether no message has arrived that may be a copy of one that is to be stored. */
 async function hasNoNewCopy({ emails }: JsonObject, call: Call, before: Listing, now: Listing): Promise<boolean> {
-  const blobIds = Object.values(asObject(emails)).map((email) => (isObject(email) ? email.blobId : undefined))
+  const blobIds = Object.values(objectOf(emails)).map((email) => (isObject(email) ? email.blobId : undefined))
   const sources = await Promise.all(blobIds.map((blobId) => readBlob(call, blobId, MAX_MESSAGE_SIZE)))
-  const stored = await Promise.all(sources.map((source) => source && withMailLineEnds(source)))
+  const stored = await Promise.all(sources.map((source) => source && toCrlf(source)))
   const sizes = stored.flatMap((source) => source?.length ?? [])
   return !(await hasPossibleCopy(call, sizes, before, now))
 }

@@ -1,5 +1,5 @@
 import { applyOverride, type OverridePatch } from '../../../shared/calendar/calendar-overrides.ts'
-import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isLocalTime, LOCAL_TIME } from '../local-time.ts'
 import { checkTree, isMistyped, notExportable, withoutInvalidAddresses } from './check-tree.ts'
@@ -115,7 +115,7 @@ function standardParticipant(participant: unknown): JsonObject {
 }
 
 function withAddress(existing: unknown, address: unknown, kind: string): JsonObject {
-  const addresses = asObject(existing)
+  const addresses = objectOf(existing)
   const method = /^mailto:/i.test(String(address)) ? 'imip' : 'other'
   if (addresses[method] !== undefined && addresses[method] !== address)
     throw notExportable(`This event has conflicting ${kind}. Download a full backup instead.`)

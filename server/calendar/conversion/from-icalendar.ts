@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import { applyOverride, setMember } from '../../../shared/calendar/calendar-overrides.ts'
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { canonicalJson } from '../../lib/revision.ts'
 import { changeZone, formatLocalTime, localTime, toZonedTime } from '../local-time.ts'
 import { recurrenceFromText, type SeriesTime } from '../recurrence/recurrence-text.ts'
@@ -229,7 +229,7 @@ function addEntry(entry: JsonObject, member: string, { name, parameters, value }
 function entryAt(entry: JsonObject, member: string, key: string): JsonObject {
   const entries = entry[member]
   const content = isObject(entries) && Object.hasOwn(entries, key) ? entries[key] : undefined
-  return asObject(content)
+  return objectOf(content)
 }
 
 /** Changes the map in place, because some meetings have thousands of guests, locations or links. */

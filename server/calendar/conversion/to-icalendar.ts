@@ -1,6 +1,6 @@
 import { applyOverride, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
-import { asObject, isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { escapeText } from '../../lib/content-line.ts'
 import { canonicalJson } from '../../lib/revision.ts'
@@ -228,7 +228,7 @@ function regularStarts(entry: JsonObject, overrides: [string, JsonObject][]): Se
 }
 
 function participantProperties({ replyTo, participants }: JsonObject): Property[] {
-  const organizer = Object.values(asObject(replyTo)).map(String)[0]
+  const organizer = Object.values(objectOf(replyTo)).map(String)[0]
   const participantList = entriesOf(participants).map(([key, person]) => ({ key, person, address: addressOf(person) }))
   const owner = participantList.find(
     ({ person, address }) => address === organizer && trueKeys(person.roles).includes('owner'),
@@ -252,7 +252,7 @@ function participantProperties({ replyTo, participants }: JsonObject): Property[
 }
 
 function addressOf({ sendTo, email }: JsonObject): string | undefined {
-  const address = Object.values(asObject(sendTo)).find((one) => isNonEmptyString(one))
+  const address = Object.values(objectOf(sendTo)).find((one) => isNonEmptyString(one))
   return address ? String(address) : isNonEmptyString(email) ? `mailto:${email}` : undefined
 }
 
@@ -364,7 +364,7 @@ function alarmComponent([key, alert]: [string, JsonObject], { title }: JsonObjec
   const { action = 'display', trigger, acknowledged } = alert
   const kept = keptProperties(alert).map(fromJcal)
   const has = (name: string) => kept.some((each) => each.name === name)
-  const { when, offset, relativeTo } = asObject(trigger)
+  const { when, offset, relativeTo } = objectOf(trigger)
   const properties = [
     property('JSID', escapeText(key)),
     ...(has('ACTION') ? [] : [property('ACTION', escapeText(String(action).toUpperCase()))]),
@@ -395,7 +395,7 @@ function fromJcal(row: unknown): Property {
 }
 
 function keptParameters(parameters: unknown): Property['parameters'] {
-  const valid = Object.entries(asObject(parameters)).filter(([name]) => /^[\w-]+$/.test(name))
+  const valid = Object.entries(objectOf(parameters)).filter(([name]) => /^[\w-]+$/.test(name))
   return Object.fromEntries(valid.map(([name, value]) => [name.toUpperCase(), [value].flat().map(String)]))
 }
 
@@ -456,5 +456,5 @@ const encodeUri = (address: string) => address.replace(/\s/g, encodeURIComponent
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 function entriesOf(map: unknown): [string, JsonObject][] {
-  return Object.entries(asObject(map)).flatMap(([key, value]) => (isObject(value) ? [[key, value]] : []))
+  return Object.entries(objectOf(map)).flatMap(([key, value]) => (isObject(value) ? [[key, value]] : []))
 }

@@ -1,5 +1,5 @@
 import type { ReminderChoice, ReminderSummary } from '../../../shared/calendar/calendar.ts'
-import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isProperty, keptProperties } from './file-form.ts'
 
@@ -103,7 +103,7 @@ export function isDisplayAlert(alert: JsonObject): boolean {
 
 /** Returns the reminders as the user set them, without the changes that dismissing and snoozing make. */
 export function chosenAlerts(alerts: unknown): JsonObject {
-  const chosen = Object.entries(asObject(alerts)).flatMap(([id, alert]) => {
+  const chosen = Object.entries(objectOf(alerts)).flatMap(([id, alert]) => {
     if (!isObject(alert) || alert.relatedTo) return []
     const { acknowledged: _, ...settings } = alert
     return [[id, settings]]

@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 
 /**
@@ -18,12 +18,12 @@ import { escapePointer } from '../../../shared/lib/json-pointer.ts'
  * writes the file again, even if the members say something else by then.
  */
 export function fileFormOf(part: unknown): JsonObject {
-  return asObject(asObject(part).iCalendar)
+  return objectOf(objectOf(part).iCalendar)
 }
 
 /** The properties of the file from which members were converted, by JSON pointer. */
 export function convertedProperties(part: unknown): JsonObject {
-  return asObject(fileFormOf(part).convertedProperties)
+  return objectOf(fileFormOf(part).convertedProperties)
 }
 
 /** The path by which a patch changes how a member is written. */
@@ -33,7 +33,7 @@ export function convertedPath(member: string): string {
 
 /** The parameters of the property from which a member was converted. */
 export function parametersOf(part: unknown, member: string): JsonObject {
-  return asObject(asObject(convertedProperties(part)[member]).parameters)
+  return objectOf(objectOf(convertedProperties(part)[member]).parameters)
 }
 
 /** Returns an entry without its converted properties. Stalwart would follow them instead of the members. */

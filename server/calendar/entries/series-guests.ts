@@ -6,13 +6,13 @@ import {
   rootOf,
   withOverrides,
 } from '../../../shared/calendar/calendar-overrides.ts'
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { normalizeAddress, participantAddress } from './guest-address.ts'
 
 type GuestEntry = [id: string, guest: JsonObject]
 
 function guestsOf({ participants }: JsonObject): GuestEntry[] {
-  return Object.entries(asObject(participants)).filter((entry): entry is GuestEntry => isObject(entry[1]))
+  return Object.entries(objectOf(participants)).filter((entry): entry is GuestEntry => isObject(entry[1]))
 }
 
 const indexByAddress = (guests: GuestEntry[]) => new Map(guests.map((entry) => [participantAddress(entry[1]), entry]))
@@ -62,7 +62,7 @@ function guestIndexOf(participants: JsonObject): Map<string, GuestEntry> {
 
 /** Applies a change of the guests of a series to an exception: they are added to and removed from all occurrences. */
 export function withGuestChanges(exception: OverridePatch, before: JsonObject, after: JsonObject): OverridePatch {
-  const guests = asObject(after.participants)
+  const guests = objectOf(after.participants)
   const isRemoved = (pointer: string) =>
     pointer.startsWith('participants/') && !Object.hasOwn(guests, rootOf(pointer.slice('participants/'.length)))
   const rest = Object.fromEntries(Object.entries(exception).filter(([pointer]) => !isRemoved(pointer)))
@@ -90,7 +90,7 @@ export function withoutReplies({ updated: _, ...event }: JsonObject): JsonObject
   const withoutStatus = ({ participants, ...members }: JsonObject): JsonObject => {
     if (!isObject(participants)) return { ...members, ...(participants !== undefined && { participants }) }
     const guests = Object.entries(participants).map(([id, guest]) => {
-      const { participationStatus: __, expectReply: ___, ...rest } = asObject(guest)
+      const { participationStatus: __, expectReply: ___, ...rest } = objectOf(guest)
       // `notifyingAllGuests` writes addresses in lower case.
       return [id, { ...rest, calendarAddress: normalizeAddress(rest.calendarAddress) }]
     })

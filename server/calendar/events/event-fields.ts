@@ -1,10 +1,10 @@
 import type { EventEditorFields, EventLocation, RepeatChoice } from '../../../shared/calendar/calendar.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { asObject, isObject, isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { isPlainText, isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import { type Check, isBoolean, listOf, nullable, oneOf, record } from '../../../shared/lib/record.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { same } from '../../lib/revision.ts'
 import { defaultsForSeriesOnly, reminderFields, reminderSummary } from '../entries/calendar-alerts.ts'
 import { durationOf } from '../entries/calendar-records.ts'
 import { attendeeView } from '../guests/calendar-attendees.ts'
@@ -39,7 +39,7 @@ export function editable(event: JsonObject): EventEditorFields {
     calendarIds: trueKeys(event.calendarIds).sort(),
     description: textOr(event.description, ''),
     descriptionContentType: textOr(event.descriptionContentType, 'text/plain'),
-    locations: Object.entries(asObject(event.locations)).flatMap(([id, location]) =>
+    locations: Object.entries(objectOf(event.locations)).flatMap(([id, location]) =>
       isObject(location) && locationName(location)
         ? [{ id, name: locationName(location), description: textOr(location.description, '') }]
         : [],
@@ -213,7 +213,7 @@ function locationMembers({ locations }: JsonObject, stored: JsonObject): JsonObj
 export const FREQUENCIES = ['daily', 'weekly', 'monthly', 'yearly']
 
 function ruleMembers({ repeat, scope, start, allDay }: JsonObject, stored: JsonObject): JsonObject {
-  const { mode, interval, count } = asObject(repeat) as Partial<
+  const { mode, interval, count } = objectOf(repeat) as Partial<
     Record<keyof RepeatChoice | 'interval' | 'count', unknown>
   >
   if (mode === 'keep') {
@@ -251,7 +251,7 @@ function overrideMembers(action: JsonObject, stored: JsonObject, desired: JsonOb
     desired.timeZone === (stored.timeZone ?? null) &&
     desired.showWithoutTime === (stored.showWithoutTime ?? false)
   if (isSameKind && action.clearOverrides !== true) return {}
-  const hasNewRule = 'recurrenceRule' in desired && !isSameJson(desired.recurrenceRule, stored.recurrenceRule)
+  const hasNewRule = 'recurrenceRule' in desired && !same(desired.recurrenceRule, stored.recurrenceRule)
   const hasNewTime =
     desired.start !== stored.start ||
     desired.timeZone !== (stored.timeZone ?? null) ||

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { same } from '../../lib/revision.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { normalizeAddress, participantAddress } from '../entries/guest-address.ts'
 import { isIgnored, isOrganizer, notifyingAllGuests } from '../entries/series-guests.ts'
@@ -87,7 +87,7 @@ export class GuestNotifications {
    */
   async storeNotified(notified: JsonObject, saved: JsonObject, state: string): Promise<void> {
     // This fails if a guest has responded in the meantime, whose response must not be overwritten.
-    if (!isSameJson({ ...saved, ...notified }, saved))
+    if (!same({ ...saved, ...notified }, saved))
       await this.prepare(saved, notified, { state, list: [saved] }).catch(() => {})
   }
 }

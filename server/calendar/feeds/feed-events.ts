@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import sanitizeHtml from 'sanitize-html'
 import type { FeedEvent, FeedExpansion, FeedRange } from '../../../shared/calendar/calendar-feeds.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { shortText } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import {
@@ -65,7 +65,7 @@ export function parseCalendarFeed(source: unknown, range: unknown): FeedExpansio
 
 /** Validates a range, and drops all other properties. */
 export function feedWindow(value: unknown): FeedRange {
-  const { from, to, timeZone } = asObject(value)
+  const { from, to, timeZone } = objectOf(value)
   const isValid =
     isWholeNumber(from, MIN_TIME) && isWholeNumber(to, MIN_TIME, MAX_TIME) && from < to && to - from <= MAX_RANGE_MS
   if (!isValid) throw unreadable('Choose a calendar range of at most one year.')
@@ -129,7 +129,7 @@ function feedEvent(entry: JsonObject, { object: occurrence, start, end, recurren
   if (!(end >= start)) throw unreadable('The feed contains an unreadable event time.')
   const recurring = Boolean(entry.recurrenceRules) || Object.keys(overridesOf(entry)).length > 0
   const identity = [entry.uid, recurring ? recurrenceId : null]
-  const locations = Object.values(asObject(occurrence.locations)).filter(isObject)
+  const locations = Object.values(objectOf(occurrence.locations)).filter(isObject)
   return {
     id: hash('sha256', JSON.stringify(identity)),
     uid: String(entry.uid),

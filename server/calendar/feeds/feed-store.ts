@@ -4,7 +4,7 @@ import type {
   FeedSubscription,
   FeedSubscriptionList,
 } from '../../../shared/calendar/calendar-feeds.ts'
-import { asObject, isNonEmptyLine, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyLine, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
 import {
   type Check,
   exactRecord,
@@ -114,7 +114,7 @@ function isList(value: unknown): value is FeedSubscriptionList {
 }
 
 function isSubscription(value: unknown): value is FeedSubscription {
-  const { id, revision, ...fields } = asObject(value)
+  const { id, revision, ...fields } = objectOf(value)
   return isUuid(id) && isUuid(revision) && isFeed(fields) && isNormalizedUrl(fields.url)
 }
 

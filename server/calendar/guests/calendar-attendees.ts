@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { GuestEntry } from '../../../shared/calendar/calendar.ts'
-import { asObject, isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
 import { type Check, isAnything, isBoolean, record } from '../../../shared/lib/record.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -117,7 +117,7 @@ function toParticipant({ name, email, optional }: GuestEntry, stored: JsonObject
   const before = isSameAddress
     ? stored
     : { '@type': 'Participant', participationStatus: 'needs-action', expectReply: true }
-  const { optional: _, ...roles } = asObject(before.roles)
+  const { optional: _, ...roles } = objectOf(before.roles)
   return {
     ...before,
     name: name.trim(),

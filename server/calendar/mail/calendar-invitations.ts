@@ -6,7 +6,7 @@ import type {
   InvitationView,
 } from '../../../shared/calendar/calendar-mail.ts'
 import { applyOverride, overrideAt, overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { type Check, exactRecord, isAnything, oneOf } from '../../../shared/lib/record.ts'
 import { awaitLater } from '../../jmap/batched-reads.ts'
@@ -15,7 +15,7 @@ import type { WriteFailures } from '../../jmap/object-write.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isRevision, isSameJson } from '../../lib/revision.ts'
+import { isRevision, same } from '../../lib/revision.ts'
 import { LOCAL_TIME } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
@@ -288,7 +288,7 @@ export class CalendarInvitations {
     const { list, state } = await this.#actions.snapshot(String(before.id))
     const [current] = list
     const hasSameExceptions =
-      !patch.recurrenceOverrides || isSameJson(current?.recurrenceOverrides, before.recurrenceOverrides)
+      !patch.recurrenceOverrides || same(current?.recurrenceOverrides, before.recurrenceOverrides)
     return current && hasSameExceptions && revisionOf(current) === revisionOf(before) ? state : undefined
   }
 
@@ -329,7 +329,7 @@ function withOpenSeries(participant: InvitationParticipant, series: JsonObject):
 
 function needsAction({ address }: InvitationParticipant, { participants }: JsonObject): boolean {
   const own = calendarAddress(address)
-  return Object.values(asObject(participants)).some(
+  return Object.values(objectOf(participants)).some(
     (participant) =>
       isObject(participant) &&
       calendarAddress(participant.calendarAddress) === own &&
@@ -339,7 +339,7 @@ function needsAction({ address }: InvitationParticipant, { participants }: JsonO
 
 function participantAt({ participants }: JsonObject, id: string): JsonObject {
   const participant = isObject(participants) && Object.hasOwn(participants, id) ? participants[id] : undefined
-  return asObject(participant)
+  return objectOf(participant)
 }
 
 /**
@@ -358,7 +358,7 @@ function withResponse(
   action: InvitationAction,
   isIncluded: (participant: JsonObject) => boolean = () => true,
 ): JsonObject | undefined {
-  const entries = Object.entries(asObject(exception.participants))
+  const entries = Object.entries(objectOf(exception.participants))
   const isOwn = (participant: unknown): participant is JsonObject =>
     isObject(participant) &&
     calendarAddress(participant.calendarAddress) === calendarAddress(own) &&

@@ -1,10 +1,10 @@
 import type { MailEventAddResult } from '../../../shared/calendar/calendar-mail.ts'
 import { overridesOf, rootOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { WriteFailures } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { same } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { asNewEntry } from '../conversion/file-times.ts'
 import { eventSummary } from '../entries/calendar-records.ts'
@@ -72,7 +72,7 @@ export async function addFromMail(
   action: unknown,
 ): Promise<MailEventAddResult> {
   const actions = new CalendarActions(connection, calendarAccountId)
-  const { calendarId, ...selection } = asObject(action)
+  const { calendarId, ...selection } = objectOf(action)
   if (!isSelection(selection) || !isCalendarId(calendarId))
     throw new Failure(400, 'INVALID_CALENDAR_ADD', 'Choose a previewed event and destination calendar.')
   const mail = new ReadOnlyJmap(connection, mailAccountId)
@@ -155,7 +155,7 @@ async function readSavedEvent(actions: CalendarActions, id: string, event: JsonO
   if (!saved || saved.uid !== event.uid || saved.useDefaultAlerts === true) throw unverified()
   const hasReminders = isObject(saved.alerts) && Object.keys(saved.alerts).length > 0
   const [actual, required] = [withoutMembers(saved, SERVER_MEMBERS), withoutMembers(event, SERVER_MEMBERS)]
-  if (hasReminders || !isSameJson(exceptionIdsOf(saved), exceptionIdsOf(event)) || !actions.holds(actual, required))
+  if (hasReminders || !same(exceptionIdsOf(saved), exceptionIdsOf(event)) || !actions.holds(actual, required))
     throw unverified()
   return saved
 }

@@ -10,7 +10,7 @@ import { exactRecord, listOf, nullable, oneOf } from '../../../shared/lib/record
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { destroyObject, type WriteFailures } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isRevision, isSameJson } from '../../lib/revision.ts'
+import { isRevision, same } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { eventSummary } from '../entries/calendar-records.ts'
 import { isLocalTime } from '../local-time.ts'
@@ -82,7 +82,7 @@ export class CalendarMailCancel {
       throw invalid(400, 'Review the calendar entries before removing them.')
     const loaded = await this.#load(selection)
     const isExpected = ({ id, revision, kind, recurrenceId }: Target) =>
-      reviewed.some((review) => isSameJson(review, { id, revision, kind, recurrenceId }))
+      reviewed.some((review) => same(review, { id, revision, kind, recurrenceId }))
     if (!loaded.targets.every(isExpected)) throw cancellationChanged()
     for (const target of loaded.targets) await this.#apply(target, loaded.state)
     const removed = loaded.targets.length
@@ -161,7 +161,7 @@ export class CalendarMailCancel {
       if (!plan) return target('destroy', stored)
       // `holds` ignores empty exceptions, which stand for added occurrences.
       const isAlreadyApplied =
-        isSameJson(exceptionIdsOf(stored), exceptionIdsOf(plan)) && this.#actions.holds(stored, plan)
+        same(exceptionIdsOf(stored), exceptionIdsOf(plan)) && this.#actions.holds(stored, plan)
       return isAlreadyApplied ? undefined : target('truncate', { ...stored, start: recurrenceId })
     }
     const occurrence = await findOccurrence(this.#actions, stored, recurrenceId, state)
@@ -180,7 +180,7 @@ export class CalendarMailCancel {
     if (!saved) return
 
     const { updated: _, sequence: __, iCalendar: ___, ...expected } = { ...stored, ...patch } as JsonObject
-    if (!this.#actions.holds(saved, expected) || !isSameJson(exceptionIdsOf(saved), exceptionIdsOf(expected)))
+    if (!this.#actions.holds(saved, expected) || !same(exceptionIdsOf(saved), exceptionIdsOf(expected)))
       throw unverified()
     const isStillListed =
       kind === 'exclude' && (await findOccurrence(this.#actions, saved, String(target.recurrenceId), state, event))

@@ -1,6 +1,6 @@
 import type { MailCalendarSelection } from '../../../shared/calendar/calendar-mail.ts'
 import { isChangedDate, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { exactRecord } from '../../../shared/lib/record.ts'
 import { resultReference } from '../../jmap/batched-reads.ts'
 import { BLOB, CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
@@ -128,7 +128,7 @@ async function parseFiles({ connection, account }: ReadOnlyJmap, blobIds: string
     throw error instanceof Failure && error.code === 'CONNECTION_FAILED' ? failed() : error
   })
   if (result.kind !== 'response') throw failed()
-  return asObject(result.args.parsed)
+  return objectOf(result.args.parsed)
 }
 
 /** Returns the texts of small attachments by blob id, if the mail server can return them together with the message. */

@@ -7,7 +7,7 @@ import {
 } from '../../../shared/calendar/calendar-overrides.ts'
 import { isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { same } from '../../lib/revision.ts'
 import { differences } from '../reading/event-changes.ts'
 import { completeException, settingOf } from '../recurrence/series-exceptions.ts'
 import { isSeriesMember, occurrenceAt } from '../recurrence/series-occurrences.ts'
@@ -166,7 +166,7 @@ function mergeExceptions(
 function changedPersonalMembers(patch: OverridePatch, series: JsonObject, isStalwart: boolean): string[] {
   const roots = new Set(Object.keys(patch).map(rootOf))
   return PERSONAL_MEMBERS.filter(
-    (name) => roots.has(name) && !(isStalwart && isSameJson(settingOf(patch, name), settingOf(series, name))),
+    (name) => roots.has(name) && !(isStalwart && same(settingOf(patch, name), settingOf(series, name))),
   )
 }
 
@@ -255,7 +255,7 @@ export function isUpdated(
   recurrenceId: string | null,
   isStalwart: boolean,
 ): boolean {
-  if (!isSameJson(exceptionIdsOf(saved), exceptionIdsOf(desired))) return false
+  if (!same(exceptionIdsOf(saved), exceptionIdsOf(desired))) return false
   if (!recurrenceId) return changedMembers(saved, desired, isStalwart).length === 0
   const rest = (series: JsonObject) => {
     const { [recurrenceId]: _, ...others } = overridesOf(series)

@@ -1,9 +1,9 @@
-import { asObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, type JsonObject } from '../../../shared/lib/json.ts'
 import { toZonedTime } from '../local-time.ts'
 
 /** Returns when a reminder is due, in milliseconds, or undefined if that is unclear. `zone` is for floating events. */
 export function alertInstant(event: JsonObject, alert: JsonObject, zone: string): number | undefined {
-  const trigger = asObject(alert.trigger)
+  const trigger = objectOf(alert.trigger)
   try {
     if (trigger['@type'] === 'AbsoluteTrigger') return Temporal.Instant.from(String(trigger.when)).epochMilliseconds
     if (trigger['@type'] !== 'OffsetTrigger') return undefined

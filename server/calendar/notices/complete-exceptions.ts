@@ -3,7 +3,7 @@ import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { isIdList, objectsIn } from '../../jmap/responses.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { same } from '../../lib/revision.ts'
 import { chosenAlerts, isDisplayAlert } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { withAllGuests } from '../entries/series-guests.ts'
@@ -156,7 +156,7 @@ function occurrencesWithoutReminders(series: JsonObject): string[] {
   const [from, to] = [formatLocalTime(now), formatLocalTime(now.add({ days: DAYS_AHEAD }))]
   const isUpcoming = (start: unknown) => isLocalTime(start) && start > from && start < to
   return overrides.flatMap(([date, patch]) => {
-    const isOther = (name: string) => name in patch && !isSameJson(patch[name] || null, series[name] || null)
+    const isOther = (name: string) => name in patch && !same(patch[name] || null, series[name] || null)
     const isMoved = (patch.start ?? date) !== date
     const isChangedByOrganizer = sequenceOf(patch) > sequenceOf(series) || isMoved || ORGANIZER_MEMBERS.some(isOther)
     return isChangedByOrganizer && !patch.alerts && isUpcoming(patch.start ?? date) ? [date] : []

@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
-import { canonicalJson, isSameJson } from '../../lib/revision.ts'
+import { canonicalJson, same } from '../../lib/revision.ts'
 import { hasTooManyExceptions } from '../conversion/check-tree.ts'
 import { normalizeAlerts } from '../entries/calendar-alerts.ts'
 import { canonicalZone } from '../local-time.ts'
@@ -21,7 +21,7 @@ export function eventFingerprint(event: unknown): string {
 export function differences(current: JsonObject, desired: JsonObject, isStalwart: boolean): JsonObject {
   const merged = { ...current, ...desired }
   const changed = Object.entries(desired).filter(
-    ([name]) => !isSameJson(normalized(current, name, isStalwart), normalized(merged, name, isStalwart)),
+    ([name]) => !same(normalized(current, name, isStalwart), normalized(merged, name, isStalwart)),
   )
   return Object.fromEntries(changed)
 }
@@ -138,7 +138,7 @@ function changedMembers(series: JsonObject, occurrence: JsonObject): JsonObject 
     if (occurrence[name] === series[name]) return []
     const value = normalize(occurrence, name, differingMembers(occurrence[name], series[name]))
     const inherited = normalize(series, name, differingMembers(series[name], occurrence[name]))
-    return isSameJson(value, inherited) ? [] : [[name, changeOf(value, inherited)]]
+    return same(value, inherited) ? [] : [[name, changeOf(value, inherited)]]
   })
   return Object.fromEntries(changed)
 }

@@ -1,6 +1,6 @@
 import { type OverridePatch, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { same } from '../../lib/revision.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { isSeries } from '../entries/calendar-records.ts'
 import { changeZone, isLocalTime, toZonedTime } from '../local-time.ts'
@@ -268,7 +268,7 @@ export function findRecurrenceId(series: JsonObject, time: string): string {
 
 function hasSameContent(row: JsonObject, other: JsonObject, properties: readonly string[]): boolean {
   const names = ['title', 'duration', 'description', 'locations', 'alerts']
-  return names.every((name) => !properties.includes(name) || isSameJson(row[name], other[name]))
+  return names.every((name) => !properties.includes(name) || same(row[name], other[name]))
 }
 
 /** The members by which an exception is distinguished from the occurrence that it replaces. */

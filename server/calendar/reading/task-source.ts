@@ -1,5 +1,5 @@
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 import { mapWithYields } from '../../lib/yield-to-event-loop.ts'
 import { isProperty } from '../entries/file-form.ts'
@@ -90,7 +90,7 @@ function withRule(task: JsonObject, iCalendar: unknown): JsonObject {
 }
 
 function taskProperties(iCalendar: unknown): unknown[] {
-  const { name, properties = [] } = asObject(iCalendar)
+  const { name, properties = [] } = objectOf(iCalendar)
   if (String(name).toLowerCase() !== 'vtodo' || !Array.isArray(properties) || properties.length > MAX_PROPERTIES)
     throw new RangeError('Not a task.')
   return properties

@@ -1,7 +1,7 @@
 import { type OverridePatch, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { same } from '../../lib/revision.ts'
 import { formatLocalTime, isLocalTime, localTime } from '../local-time.ts'
 import { dueAt } from './task-occurrences.ts'
 import { mayBeFrequent } from './too-frequent.ts'
@@ -30,7 +30,7 @@ export function moveExceptions(before: JsonObject, after: JsonObject, overrides 
 function withoutEndedOccurrences(before: JsonObject, after: JsonObject, overrides: JsonObject): JsonObject {
   const rules = [before.recurrenceRule, after.recurrenceRule]
   const dates = Object.keys(overrides).filter(isLocalTime).sort()
-  if (!rules.every(isObject) || isSameJson(...(rules as [JsonObject, JsonObject])) || dates.length === 0)
+  if (!rules.every(isObject) || same(...(rules as [JsonObject, JsonObject])) || dates.length === 0)
     return overrides
   if (mayBeFrequent(before)) return overrides
   const start = String(before.start ?? before.due)
@@ -75,7 +75,7 @@ function findNewStarts(before: JsonObject, after: JsonObject, dates: string[]): 
   const startByDay = new Map(
     ruleStarts(newRule, formatLocalTime(to), widerSpan).map((date) => [date.slice(0, 10), date]),
   )
-  const keepsDays = isSameJson({ ...rule, until: null }, { ...newRule, until: null })
+  const keepsDays = same({ ...rule, until: null }, { ...newRule, until: null })
   const on = (day: Temporal.PlainDate) => startByDay.get(day.toString())
   return (date) => {
     if (!oldStarts.has(date)) return date

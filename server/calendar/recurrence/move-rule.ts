@@ -1,5 +1,5 @@
 import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { same } from '../../lib/revision.ts'
 import { formatLocalTime, isLocalTime } from '../local-time.ts'
 
 const WEEKDAYS = ['mo', 'tu', 'we', 'th', 'fr', 'sa', 'su']
@@ -19,7 +19,7 @@ export function differInEndAlone(rule: unknown, other: unknown): boolean {
   const [pattern, otherPattern] = [rule, other].map(
     (each) => isObject(each) && { interval: 1, ...each, count: null, until: null, '@type': null },
   )
-  return isSameJson(pattern, otherPattern)
+  return same(pattern, otherPattern)
 }
 
 function moveDays(rule: JsonObject, before: Temporal.PlainDateTime, after: Temporal.PlainDateTime): JsonObject {

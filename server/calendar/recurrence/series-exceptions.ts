@@ -8,7 +8,7 @@ import {
 } from '../../../shared/calendar/calendar-overrides.ts'
 import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { same } from '../../lib/revision.ts'
 import { chosenAlerts } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { withGuestChanges } from '../entries/series-guests.ts'
@@ -97,7 +97,7 @@ export function exceptionsAfterChange(
     const restated = isStalwart ? withRepliesOfOthers(series, exception) : exception
     const hasOwnValue = (name: string) => name in restated || name === 'alerts' || isComplete(restated)
     const isInherited = ([name]: [string, unknown]) =>
-      isStalwart && hasOwnValue(name) && isSameJson(settingOf(restated, name), settingOf(series, name))
+      isStalwart && hasOwnValue(name) && same(settingOf(restated, name), settingOf(series, name))
     const withGuests = 'participants' in patch ? withGuestChanges(restated, series, patch) : restated
     const members = Object.entries({ ...withGuests, ...Object.fromEntries(changes.filter(isInherited)) })
     return Object.fromEntries(members.filter(([, value]) => value !== null || !isStalwart))

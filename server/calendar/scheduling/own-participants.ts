@@ -1,5 +1,5 @@
 import type { InvitationParticipant } from '../../../shared/calendar/calendar-mail.ts'
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { calendarAddress } from './calendar-address.ts'
 
 /** The normalized addresses of the user's calendar identities. */
@@ -9,7 +9,7 @@ export function ownAddresses(identities: JsonObject[]): ReadonlySet<string> {
 
 /** The entries of the user among the guests. The organizer is not a guest. */
 export function ownParticipants({ participants }: JsonObject, own: ReadonlySet<string>): InvitationParticipant[] {
-  return Object.entries(asObject(participants)).flatMap(([participantId, participant]) => {
+  return Object.entries(objectOf(participants)).flatMap(([participantId, participant]) => {
     if (!isObject(participant) || trueKeys(participant.roles).includes('owner')) return []
     if (!own.has(calendarAddress(participant.calendarAddress))) return []
     const name = typeof participant.name === 'string' ? participant.name.slice(0, 1000) : ''

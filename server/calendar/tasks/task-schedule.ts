@@ -2,7 +2,7 @@ import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { TaskRepeat } from '../../../shared/calendar/tasks.ts'
 import { isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { same } from '../../lib/revision.ts'
 import { isSeries } from '../entries/calendar-records.ts'
 import { FREQUENCIES } from '../events/event-fields.ts'
 import { isZone, localTime, toZonedTime } from '../local-time.ts'
@@ -79,10 +79,10 @@ export function taskRepeat(action: JsonObject, stored: JsonObject, times: TaskTi
   const hasNewRule =
     repeat.mode !== 'keep' &&
     (hasRuleList(stored) || !differInEndAlone(plainRule(task.recurrenceRule), plainRule(stored.recurrenceRule)))
-  const hasMoved = !isSameJson(anchorOf(task), anchorOf(stored))
+  const hasMoved = !same(anchorOf(task), anchorOf(stored))
   // Exceptions are kept if the series only gets another time or weekday, unless the user wants to remove them.
   const hasOtherOccurrences =
-    hasNewRule || !isSameJson(recurrenceBasis(task), recurrenceBasis(stored)) || (hasMoved && clearOverrides === true)
+    hasNewRule || !same(recurrenceBasis(task), recurrenceBasis(stored)) || (hasMoved && clearOverrides === true)
   const removesExceptions = Object.keys(overridesOf(stored)).length > 0 && hasOtherOccurrences
   if (removesExceptions && clearOverrides !== true)
     throw new Failure(
@@ -102,7 +102,7 @@ function movedRule(stored: JsonObject, times: TaskTimes): JsonObject {
   const { recurrenceRule: rule } = stored
   if (!isObject(rule) || !from || !to || from === to) return {}
   const adjusted = moveRule(rule, String(from), String(to))
-  return isSameJson(adjusted, rule) ? {} : { recurrenceRule: adjusted }
+  return same(adjusted, rule) ? {} : { recurrenceRule: adjusted }
 }
 
 function ruleMembers(repeat: JsonObject, stored: JsonObject, { start }: JsonObject): JsonObject {

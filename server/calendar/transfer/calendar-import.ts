@@ -7,12 +7,12 @@ import type {
   ExistingEntry,
 } from '../../../shared/calendar/calendar-files.ts'
 import { overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
-import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { isBoolean, nullable, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { WriteFailures } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isRevision, isSameJson } from '../../lib/revision.ts'
+import { isRevision, same } from '../../lib/revision.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { CALENDAR_EXPORT_LIMIT } from '../conversion/calendar-file.ts'
 import { isOrganizer } from '../entries/series-guests.ts'
@@ -187,7 +187,7 @@ export class CalendarImport {
   async #matches(saved: JsonObject, desired: JsonObject): Promise<boolean> {
     const complete = hasBlob(saved) ? await this.#withEmbeddedFiles(saved) : saved
     const stored = desired.organizerCalendarAddress ? complete : withoutAddedOrganizer(complete, desired)
-    if (stored.uid !== desired.uid || !isSameJson(exceptionIdsOf(stored), exceptionIdsOf(desired))) return false
+    if (stored.uid !== desired.uid || !same(exceptionIdsOf(stored), exceptionIdsOf(desired))) return false
     const names = Object.keys(desired).filter((name) => !SERVER_MEMBERS.includes(name))
     const [actual, expected] = [stored, desired].map((entry) =>
       Object.fromEntries(
@@ -209,7 +209,7 @@ export class CalendarImport {
 
 /** The mail server makes the user the organizer of an event with guests if it has none. */
 function withoutAddedOrganizer(saved: JsonObject, desired: JsonObject): JsonObject {
-  const importedIds = Object.keys(asObject(desired.participants))
+  const importedIds = Object.keys(objectOf(desired.participants))
   const without = ({ organizerCalendarAddress: _, ...event }: JsonObject) => {
     if (!isObject(event.participants)) return event
     const guests = Object.entries(event.participants).filter(

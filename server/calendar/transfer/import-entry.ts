@@ -1,7 +1,7 @@
 import { rootOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { asObject, isNonEmptyLine, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyLine, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { canonicalJson, isSameJson } from '../../lib/revision.ts'
+import { canonicalJson, same } from '../../lib/revision.ts'
 import { CALENDAR_EXPORT_LIMIT } from '../conversion/calendar-file.ts'
 import { checkTree, hasTooManyExceptions, tooNested, withoutInvalidAddresses } from '../conversion/check-tree.ts'
 import { asNewEntry } from '../conversion/file-times.ts'
@@ -126,7 +126,7 @@ function singleAddress(current: unknown, methods: unknown, message: string): unk
 }
 
 function toParticipants(participants: unknown): JsonObject {
-  const converted = Object.entries(asObject(participants)).map(([id, participant]) => {
+  const converted = Object.entries(objectOf(participants)).map(([id, participant]) => {
     if (!isObject(participant)) throw invalidImport('A participant is invalid.')
     const { sendTo, ...members } = participant
     if (!sendTo) return [id, members]
@@ -137,7 +137,7 @@ function toParticipants(participants: unknown): JsonObject {
 }
 
 function displayAlerts(alerts: unknown): JsonObject | null {
-  const displayed = Object.entries(asObject(alerts)).filter(([, alert]) => isObject(alert) && isDisplayAlert(alert))
+  const displayed = Object.entries(objectOf(alerts)).filter(([, alert]) => isObject(alert) && isDisplayAlert(alert))
   return displayed.length > 0 ? Object.fromEntries(displayed) : null
 }
 
@@ -184,7 +184,7 @@ function toStoredException(
   const after = toStoredMembers(occurrence, options)
   const before: JsonObject = { ...entry, ...(series.start ? { start: date } : {}) }
   const names = [...new Set([...Object.keys(before), ...Object.keys(after)])].filter(
-    (name) => !isSameJson(before[name], after[name]),
+    (name) => !same(before[name], after[name]),
   )
   if (names.length > 0 && options.isStalwart) return completeException(entry, after)
   return Object.fromEntries(names.map((name) => [name, after[name] ?? null]))

@@ -1,4 +1,4 @@
-import { asObject, isNonEmptyLine, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyLine, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { isEmailAddress } from '../../../shared/mail/mail-address.ts'
 import { CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -80,7 +80,7 @@ function withMailAddresses(entry: JsonObject): JsonObject {
   const withScheme = (address: unknown) =>
     isEmailAddress(address) && !address.includes(':') ? `mailto:${address}` : (address as string)
   const { organizerCalendarAddress: organizer, participants } = entry
-  const guests = Object.entries(asObject(participants)).map(([id, guest]) => [
+  const guests = Object.entries(objectOf(participants)).map(([id, guest]) => [
     id,
     isObject(guest) && guest.calendarAddress ? { ...guest, calendarAddress: withScheme(guest.calendarAddress) } : guest,
   ])
@@ -118,7 +118,7 @@ async function parseOnServer(connection: JmapConnection, accountId: string, blob
     const isUnreadable = error instanceof Failure && error.code === 'INVALID_RESPONSE'
     throw isUnreadable ? invalidImport('The server returned an unreadable calendar preview.') : error
   })
-  const files = outcome.kind === 'response' ? asObject(outcome.args.parsed) : {}
+  const files = outcome.kind === 'response' ? objectOf(outcome.args.parsed) : {}
   const entries = Object.hasOwn(files, blobId) ? files[blobId] : undefined
   if (!Array.isArray(entries)) throw incomplete()
   return entries

@@ -1,5 +1,5 @@
 import type { WeatherPlace, WeatherReport } from '../../../shared/calendar/weather.ts'
-import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { type Fetcher, readBody } from '../../jmap/protocol.ts'
 import { Failure } from '../../lib/failure.ts'
 import { dailyForecast, weatherUnavailable } from './daily-forecast.ts'
@@ -26,7 +26,7 @@ interface CachedPlace {
 
 /** Rounds a location to about a kilometer, so that the weather service does not learn in which street someone lives. */
 export function weatherPlace(value: unknown): WeatherPlace {
-  const { latitude, longitude } = asObject(value)
+  const { latitude, longitude } = objectOf(value)
   const isWithin = (degrees: unknown, max: number): degrees is number =>
     typeof degrees === 'number' && Math.abs(degrees) <= max
   if (!isWithin(latitude, 90) || !isWithin(longitude, 180))
@@ -102,7 +102,7 @@ export class CalendarWeather {
     const { forecast, relativeLocation, timeZone } = await this.#fetchProperties(`${SERVICE}/points/${key}`)
     if (!isNonEmptyString(forecast)) throw weatherUnavailable()
     const { periods } = await this.#fetchProperties(forecast)
-    const nearestTown = asObject(asObject(relativeLocation).properties)
+    const nearestTown = objectOf(objectOf(relativeLocation).properties)
     const names = [nearestTown.city, nearestTown.state].filter((name) => isNonEmptyString(name))
     return {
       days: dailyForecast(periods),

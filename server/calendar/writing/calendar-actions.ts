@@ -20,7 +20,7 @@ import {
 import { type ReadRules, readCall } from '../../jmap/read-call.ts'
 import { objectIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { same } from '../../lib/revision.ts'
 import { chosenAlerts, remindersForbidden } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { normalizeAddress, participantAddress } from '../entries/guest-address.ts'
@@ -300,7 +300,7 @@ export class CalendarActions {
   }
 
   permitReminders(patch: JsonObject, stored: JsonObject): void {
-    if (!this.ownReminders && 'alerts' in patch && !isSameJson(patch.alerts, stored.alerts)) throw remindersForbidden()
+    if (!this.ownReminders && 'alerts' in patch && !same(patch.alerts, stored.alerts)) throw remindersForbidden()
   }
 
   async #isAmong(owners: JsonObject[]): Promise<boolean> {
@@ -317,7 +317,7 @@ export class CalendarActions {
     if (!series.recurrenceOverrides || 'recurrenceOverrides' in patch) return patch
     const kept = exceptionsAfterChange(await this.inSingleZone(series, state), patch, isStalwart)
     const recurrenceOverrides = moveExceptions(series, { ...series, ...patch }, kept)
-    return isSameJson(recurrenceOverrides, series.recurrenceOverrides) ? patch : { ...patch, recurrenceOverrides }
+    return same(recurrenceOverrides, series.recurrenceOverrides) ? patch : { ...patch, recurrenceOverrides }
   }
 
   /**

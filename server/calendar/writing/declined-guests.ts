@@ -1,5 +1,5 @@
 import { overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { convertedPath, convertedProperties, fileFormOf, parametersOf } from '../entries/file-form.ts'
 import { isOrganizer } from '../entries/series-guests.ts'
@@ -23,7 +23,7 @@ export function notifyingDeclined(event: JsonObject, change: JsonObject, stored:
 function declinedIds({ participants }: JsonObject): string[] {
   const isDeclined = (guest: unknown) =>
     isObject(guest) && guest.participationStatus === 'declined' && !isOrganizer(guest)
-  return Object.entries(asObject(participants)).flatMap(([id, guest]) => (isDeclined(guest) ? [id] : []))
+  return Object.entries(objectOf(participants)).flatMap(([id, guest]) => (isDeclined(guest) ? [id] : []))
 }
 
 /**
@@ -34,7 +34,7 @@ function forceMail(event: JsonObject, stored: JsonObject): JsonObject {
   const addresses = declinedIds(event).map((id) => {
     const member = `participants/${escapePointer(id)}/calendarAddress`
     const parameters = { ...parametersOf(stored, member), 'schedule-force-send': 'REQUEST' }
-    return [member, { ...asObject(convertedProperties(stored)[member]), parameters }] as const
+    return [member, { ...objectOf(convertedProperties(stored)[member]), parameters }] as const
   })
   if (addresses.length === 0) return {}
   const { iCalendar } = stored

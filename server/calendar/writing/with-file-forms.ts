@@ -5,9 +5,9 @@ import {
   overridesOf,
   withOverrides,
 } from '../../../shared/calendar/calendar-overrides.ts'
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { same } from '../../lib/revision.ts'
 import { isNoReminder } from '../entries/calendar-alerts.ts'
 import { isDone, isSeries, participantsOf } from '../entries/calendar-records.ts'
 import {
@@ -101,7 +101,7 @@ function withCompletedDates(change: JsonObject, stored: JsonObject): JsonObject 
  * then GNOME ignores them.
  */
 function withAlertActions(change: JsonObject): JsonObject {
-  const alerts = Object.entries(asObject(change.alerts)).map(([id, alert]) => {
+  const alerts = Object.entries(objectOf(change.alerts)).map(([id, alert]) => {
     if (!isObject(alert) || alert.action !== undefined || alert.iCalendar !== undefined) return [id, alert]
     const properties = [['action', {}, 'unknown', isNoReminder(alert) ? 'NONE' : 'AUDIO']]
     return [id, { ...alert, iCalendar: { name: 'valarm', properties } }]
@@ -208,7 +208,7 @@ const hasChangedDates = (entry: JsonObject) => Object.values(overridesOf(entry))
 
 function hasSameZone(before: JsonObject, after: JsonObject): boolean {
   const isSameKind = (before.showWithoutTime === true) === (after.showWithoutTime === true)
-  return isSameKind && isSameJson(before.timeZone, after.timeZone)
+  return isSameKind && same(before.timeZone, after.timeZone)
 }
 
 /** The members that Stalwart would misunderstand after a change, such as the end of the rule (`ruleForStalwart`). */
@@ -219,7 +219,7 @@ function adjustedTimes(entry: JsonObject, change: JsonObject): JsonObject {
   return {
     // Without a zone of its own, the start of a flight would get that of its end.
     ...(Boolean(after.endTimeZone) && !hasZone && { endTimeZone: null }),
-    ...(!isSameJson(recurrenceRule, after.recurrenceRule) && { recurrenceRule }),
+    ...(!same(recurrenceRule, after.recurrenceRule) && { recurrenceRule }),
     ...(isAllDayEvent(after) && Boolean(after.timeZone) && { timeZone: null }),
     ...recurrenceIdInOwnZone(after),
   }
@@ -228,7 +228,7 @@ function adjustedTimes(entry: JsonObject, change: JsonObject): JsonObject {
 /** A patch that removes the uids which phones give to reminders. */
 export function withoutReminderUids(entry: JsonObject): JsonObject {
   const reminders = entryAndExceptions(entry).flatMap(([path, { alerts }]) =>
-    Object.entries(asObject(alerts)).map(([id, alert]) => [`${path}alerts/${escapePointer(id)}`, alert] as const),
+    Object.entries(objectOf(alerts)).map(([id, alert]) => [`${path}alerts/${escapePointer(id)}`, alert] as const),
   )
   const patches = reminders.map(([path, alert]) => patchKeptProperties(`${path}/`, alert, { without: 'uid' }))
   return Object.assign({}, ...patches)

@@ -3,7 +3,7 @@ import type {
   AddressBookManagerView,
   ContactActionResult,
 } from '../../../shared/contacts/contacts.ts'
-import { asObject, isNonEmptyString, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, type JsonObject } from '../../../shared/lib/json.ts'
 import { variants } from '../../../shared/lib/record.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -142,7 +142,7 @@ const failures: WriteFailures = {
 }
 
 function toManagedBook({ id, name, isDefault, myRights }: JsonObject): Book {
-  const { mayShare, mayRead, mayWrite, mayDelete } = asObject(myRights)
+  const { mayShare, mayRead, mayWrite, mayDelete } = objectOf(myRights)
   return {
     id: String(id),
     name: typeof name === 'string' ? name : '',

@@ -1,5 +1,5 @@
 import { longUid } from '../../../shared/contacts/uid-forms.ts'
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { awaitLater } from '../../jmap/batched-reads.ts'
 import type { ReadCall } from '../../jmap/read-call.ts'
 import { isNamed, vcardProperties } from './vcard-properties.ts'
@@ -28,7 +28,7 @@ export function toAppleGroup(card: JsonObject): JsonObject {
   const uids = new Set(trueKeys(members).map(longUid))
   const memberProperties = Array.from(uids, (uid) => [MEMBER, {}, 'unknown', uid])
   const properties = [...oldProperties.filter((property) => !isNamed(MEMBER)(property)), ...memberProperties]
-  return { ...others, vCard: { ...asObject(vCard), properties } }
+  return { ...others, vCard: { ...objectOf(vCard), properties } }
 }
 
 /** Makes calls that read the `kind` of cards recognize Apple's groups. To do so, they also read the `vCard`. */

@@ -1,7 +1,7 @@
 import { anniversaryInput } from '../../../shared/contacts/contact-dates.ts'
 import type { ContactPostalAddress, ContactStructure } from '../../../shared/contacts/contact-structures.ts'
 import type { ContactDetails } from '../../../shared/contacts/contacts.ts'
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { asString, categoriesOf, entriesOf } from './card-entries.ts'
 
 /** The fields of a card that both the contact's details and the editor show. */
@@ -23,7 +23,7 @@ export function contactDetails(card: JsonObject): ContactDetails {
 
 /** A stored name or address as the editor shows it. Each component has its index in the stored list. */
 export function contactStructure(stored: unknown): ContactStructure {
-  const { components, isOrdered, defaultSeparator } = asObject(stored)
+  const { components, isOrdered, defaultSeparator } = objectOf(stored)
   const editorComponents = (Array.isArray(components) ? components : []).flatMap((component, index) =>
     isObject(component)
       ? { key: String(index), sourceIndex: index, kind: asString(component.kind), value: asString(component.value) }

@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
 
@@ -23,12 +23,12 @@ export function isRowList(value: unknown): value is EditorRow[] {
 /** The entry with a key, or an empty object. */
 export function entryOf(map: unknown, key: string): JsonObject {
   const entry = isObject(map) && Object.hasOwn(map, key) ? map[key] : undefined
-  return asObject(entry)
+  return objectOf(entry)
 }
 
 /** The entries of a map, sorted by key because mail servers return them in a different order each time. */
 export function entriesOf(map: unknown): [string, JsonObject][] {
-  const entries = Object.entries(asObject(map)).filter((entry): entry is [string, JsonObject] => isObject(entry[1]))
+  const entries = Object.entries(objectOf(map)).filter((entry): entry is [string, JsonObject] => isObject(entry[1]))
   return entries.sort(([a], [b]) => (a < b ? -1 : 1))
 }
 

@@ -1,7 +1,7 @@
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { escapePointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { memberPatch } from '../../jmap/patches.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { same } from '../../lib/revision.ts'
 import { toAppleGroup } from './apple-groups.ts'
 import { asString, entriesOf } from './card-entries.ts'
 import { ALL_COLLECTIONS } from './card-properties.ts'
@@ -32,11 +32,11 @@ export function cardPatch(
   const changedCard = { ...card, ...changes }
   const storedCard = toCompatibleCard({ ...changedCard, vCard: changedVcard(card, changedCard, newVcard) }, isStalwart)
   const changedProperties = [...Object.keys(changes), 'phones', 'emails', 'addresses'].filter(
-    (name) => !isSameJson(card[name], storedCard[name]),
+    (name) => !same(card[name], storedCard[name]),
   )
-  const vcardData = asObject(storedCard.vCard)
-  if (changedProperties.length === 0 && isSameJson(asObject(card.vCard), vcardData)) return {}
-  const paths = Object.keys(asObject(vcardData.convertedProperties))
+  const vcardData = objectOf(storedCard.vCard)
+  if (changedProperties.length === 0 && same(objectOf(card.vCard), vcardData)) return {}
+  const paths = Object.keys(objectOf(vcardData.convertedProperties))
   const convertedCollections = ALL_COLLECTIONS.filter((name) => paths.some((path) => path.startsWith(`${name}/`)))
   const properties = [...new Set([...changedProperties, ...convertedCollections])].map((name) => [
     name,
@@ -48,17 +48,17 @@ export function cardPatch(
 
 /** The `vCard` of a card after a change. It holds everything that JSContact has no property for. */
 function changedVcard(card: JsonObject, changedCard: JsonObject, newVcard: unknown): JsonObject {
-  const { convertedProperties, properties: _, ...others } = asObject(card.vCard)
+  const { convertedProperties, properties: _, ...others } = objectOf(card.vCard)
   const properties = currentProperties(card, changedCard)
   const unchanged: JsonObject = properties.length > 0 ? { ...others, properties } : others
-  const { convertedProperties: newConversions, ...rest } = newVcard === undefined ? unchanged : asObject(newVcard)
-  const conversions = { ...asObject(convertedProperties) }
+  const { convertedProperties: newConversions, ...rest } = newVcard === undefined ? unchanged : objectOf(newVcard)
+  const conversions = { ...objectOf(convertedProperties) }
   // KDE hides entries with such a label, so "Other" is not worth one.
-  if (!isSameJson(asObject(card.name).full, asObject(changedCard.name).full)) delete conversions['name/full']
+  if (!same(objectOf(card.name).full, objectOf(changedCard.name).full)) delete conversions['name/full']
   // A new photo may have another file type.
   for (const [id, { uri }] of entriesOf(card.media))
-    if (uri !== asObject(asObject(changedCard.media)[id]).uri) delete conversions[`media/${escapePointer(id)}/uri`]
-  return { ...rest, convertedProperties: { ...conversions, ...asObject(newConversions) } }
+    if (uri !== objectOf(objectOf(changedCard.media)[id]).uri) delete conversions[`media/${escapePointer(id)}/uri`]
+  return { ...rest, convertedProperties: { ...conversions, ...objectOf(newConversions) } }
 }
 
 /** Changes the entries of a card so that other programs understand and keep them. */
@@ -83,7 +83,7 @@ function withEncodedQuotes<Card extends JsonObject>(card: Card): Card {
 /** Changes a card so that phones and other programs can read it. */
 export function toCompatibleCard(original: JsonObject, isStalwart: boolean): JsonObject {
   const card = isStalwart ? withCompatibleVersion(withCompatibleEntries(original)) : original
-  const { convertedProperties, ...vCard } = asObject(card.vCard)
+  const { convertedProperties, ...vCard } = objectOf(card.vCard)
   const conversions = validConversions(card, convertedProperties)
   // If a phone has labelled any entry, all labels are written as phones read them.
   const hasLabels = isStalwart || Object.keys(conversions).some((path) => path.endsWith('/label'))
@@ -105,9 +105,9 @@ function withLabelConversions(card: JsonObject, conversions: JsonObject): JsonOb
   const newConversions = { ...conversions }
   let number = 0
   for (const [map, member] of Object.entries(VALUE_PROPERTIES))
-    for (const [id, entry] of Object.entries(asObject(card[map]))) {
+    for (const [id, entry] of Object.entries(objectOf(card[map]))) {
       const path = `${map}/${escapePointer(id)}`
-      const { label, [member]: value } = asObject(entry)
+      const { label, [member]: value } = objectOf(entry)
       // KDE shows nothing that has a label of this kind, and would miss a number for a word that says nothing.
       if (
         label === undefined ||
@@ -129,19 +129,19 @@ function withLabelConversions(card: JsonObject, conversions: JsonObject): JsonOb
 
 /** Moves the labels that phones read from the entries to separate vCard properties, as phones write them. */
 export function withLabelProperties({ vCard, ...cardProperties }: JsonObject): JsonObject {
-  const { convertedProperties, properties, ...others } = asObject(vCard)
-  const conversions = { ...asObject(convertedProperties) }
+  const { convertedProperties, properties, ...others } = objectOf(vCard)
+  const conversions = { ...objectOf(convertedProperties) }
   const labels: unknown[] = []
   const extractLabel = (path: string, entry: unknown) => {
-    const { group } = asObject(asObject(conversions[path]).parameters)
-    const { label, ...rest } = asObject(entry)
+    const { group } = objectOf(objectOf(conversions[path]).parameters)
+    const { label, ...rest } = objectOf(entry)
     if (group === undefined || label === undefined) return entry
     labels.push(['x-ablabel', { group }, 'text', label])
     delete conversions[path]
     return rest
   }
   const collections = ALL_COLLECTIONS.filter((map) => isObject(cardProperties[map])).map((map) => {
-    const entries = Object.entries(asObject(cardProperties[map]))
+    const entries = Object.entries(objectOf(cardProperties[map]))
     return [
       map,
       Object.fromEntries(entries.map(([id, entry]) => [id, extractLabel(`${map}/${escapePointer(id)}/label`, entry)])),
@@ -158,9 +158,9 @@ export function withLabelProperties({ vCard, ...cardProperties }: JsonObject): J
 
 /** The `convertedProperties` of all values that the card still has. */
 export function validConversions(card: JsonObject, converted: unknown): JsonObject {
-  const valid = Object.entries(asObject(converted)).filter(([path]) => {
+  const valid = Object.entries(objectOf(converted)).filter(([path]) => {
     const steps = path.split('/').map(unescapePointer)
-    const valueAt = (to: string[]) => to.reduce<unknown>((whole, step) => asObject(whole)[step], card)
+    const valueAt = (to: string[]) => to.reduce<unknown>((whole, step) => objectOf(whole)[step], card)
     const [map, id = '', member = ''] = steps
     // If the vCard had the coordinates or the time zone in a separate property, Stalwart would remove them from the
     // address and make another address of them.

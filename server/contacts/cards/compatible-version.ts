@@ -1,5 +1,5 @@
 import { NO_YEAR } from '../../../shared/contacts/contact-dates.ts'
-import { asObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, type JsonObject } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { entriesOf } from './card-entries.ts'
 import { isVersion, vcardProperties } from './vcard-properties.ts'
@@ -19,25 +19,25 @@ export function withCompatibleVersion(card: JsonObject): JsonObject {
   // KDE doesn't support groups in vCard 3.0 and would remove the members.
   if (!hasEmbeddedPhoto || card.kind === 'group') return card
   const properties = [...oldProperties.filter((property) => !isVersion(property)), ['version', {}, 'text', '3.0']]
-  return withAppleYears({ ...card, vCard: { ...asObject(card.vCard), properties } })
+  return withAppleYears({ ...card, vCard: { ...objectOf(card.vCard), properties } })
 }
 
 function withAppleYears(card: JsonObject): JsonObject {
-  const { convertedProperties, ...others } = asObject(card.vCard)
+  const { convertedProperties, ...others } = objectOf(card.vCard)
   const datesWithoutYear = entriesOf(card.anniversaries).filter(([, { date }]) => {
-    const { year, month, day } = asObject(date)
+    const { year, month, day } = objectOf(date)
     return year === undefined && month !== undefined && day !== undefined
   })
   if (datesWithoutYear.length === 0) return card
   const entries = datesWithoutYear.map(([id, entry]) => [
     id,
-    { ...entry, date: { ...asObject(entry.date), year: NO_YEAR } },
+    { ...entry, date: { ...objectOf(entry.date), year: NO_YEAR } },
   ])
   const parameters = { 'x-apple-omit-year': String(NO_YEAR) }
   const conversions = datesWithoutYear.map(([id]) => [`anniversaries/${escapePointer(id)}/date`, { parameters }])
   return {
     ...card,
-    anniversaries: { ...asObject(card.anniversaries), ...Object.fromEntries(entries) },
-    vCard: { ...others, convertedProperties: { ...asObject(convertedProperties), ...Object.fromEntries(conversions) } },
+    anniversaries: { ...objectOf(card.anniversaries), ...Object.fromEntries(entries) },
+    vCard: { ...others, convertedProperties: { ...objectOf(convertedProperties), ...Object.fromEntries(conversions) } },
   }
 }

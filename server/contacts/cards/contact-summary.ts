@@ -1,5 +1,5 @@
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { shortText } from '../../jmap/responses.ts'
 import { categoriesOf, entriesOf } from './card-entries.ts'
 import { entryLabel } from './entry-label.ts'
@@ -54,7 +54,7 @@ export function contactSummary(card: JsonObject): ContactSummary {
 }
 
 export function displayName(name: unknown): string {
-  const { full } = asObject(name)
+  const { full } = objectOf(name)
   const parts = componentsOf(name).map(({ value }) => shortText(value))
   return shortText(full) || parts.join(' ')
 }

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AddressBookItem } from '../../../shared/contacts/contacts.ts'
-import { asObject, isNonEmptyString, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { resultReference } from '../../jmap/batched-reads.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -168,7 +168,7 @@ function isListOfDistinctIds(ids: unknown): ids is string[] {
 }
 
 function toAddressBookItem({ id, name, isDefault, isSubscribed, myRights }: JsonObject): AddressBookItem {
-  const { mayRead, mayWrite, mayDelete } = asObject(myRights)
+  const { mayRead, mayWrite, mayDelete } = objectOf(myRights)
   return {
     id: String(id),
     name: typeof name === 'string' ? name : '',

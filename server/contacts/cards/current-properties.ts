@@ -1,5 +1,5 @@
-import { asObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { objectOf, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { same } from '../../lib/revision.ts'
 import { contactStructure } from './card-details.ts'
 import { entriesOf } from './card-entries.ts'
 import { displayName } from './contact-summary.ts'
@@ -14,9 +14,9 @@ const isAddressLabel = isNamed('label')
  * of showing the old text.
  */
 export function currentProperties(before: JsonObject, after: JsonObject): unknown[][] {
-  const isRenamed = !isSameJson(nameContent(before), nameContent(after))
+  const isRenamed = !same(nameContent(before), nameContent(after))
   const changedAddresses = entriesOf(before.addresses).filter(
-    ([id, address]) => !isSameJson(address, asObject(after.addresses)[id]),
+    ([id, address]) => !same(address, objectOf(after.addresses)[id]),
   )
   const changedTypes = new Set(changedAddresses.map(([, { contexts }]) => addressType(trueKeys(contexts))))
   const isOutdated = (property: unknown[]) =>
@@ -35,6 +35,6 @@ function addressType(types: string[]): string {
 }
 
 function typesOf([, parameters]: unknown[]): string[] {
-  const { type } = asObject(parameters)
+  const { type } = objectOf(parameters)
   return [type ?? []].flat().map(String)
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { asObject } from '../../../shared/lib/json.ts'
+import { objectOf } from '../../../shared/lib/json.ts'
 import { contactVCard } from '../transfer/contact-vcard.ts'
 import { cardPatch } from './card-patch.ts'
 import { withSharedLabels } from './entry-groups.ts'
@@ -27,7 +27,7 @@ test('a card with thousands of addresses under one label is read and exported qu
   const card = withSharedLabels(cardWithSharedGroup(5000, { label: 'Boat' }))
   const text = contactVCard(card)
   expect(performance.now() - start).toBeLessThan(5000)
-  expect(Object.values(asObject(card.emails)).every((email) => asObject(email).label === 'Boat')).toBe(true)
+  expect(Object.values(objectOf(card.emails)).every((email) => objectOf(email).label === 'Boat')).toBe(true)
   expect(text.match(/ABLABEL:Boat/gi)).toHaveLength(5000)
 })
 
@@ -37,7 +37,7 @@ test('thousands of new labels each get their own group quickly', () => {
   const phones = Object.fromEntries(Array.from({ length: 7000 }, (_, index) => [index, { number: '1', label: 'New' }]))
   const patch = cardPatch({ emails, phones, vCard }, { notes: { n: { note: 'x' } } }, false)
   expect(performance.now() - start).toBeLessThan(2000)
-  const rows = asObject(patch.vCard).properties as [string, { group: string }][]
+  const rows = objectOf(patch.vCard).properties as [string, { group: string }][]
   expect(new Set(rows.map(([, { group }]) => group)).size).toBe(7001)
 })
 

@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { escapePointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { ALL_COLLECTIONS } from './card-properties.ts'
 
@@ -7,14 +7,14 @@ import { ALL_COLLECTIONS } from './card-properties.ts'
  * group belong together, such as a phone number and its label.
  */
 export function vcardGroup(conversion: unknown): string {
-  const { group } = asObject(asObject(conversion).parameters)
+  const { group } = objectOf(objectOf(conversion).parameters)
   return typeof group === 'string' ? group : ''
 }
 
 export function withVcardGroup(conversion: unknown, group: string | undefined): unknown {
   if (group === undefined) return conversion
-  const { parameters, ...rest } = asObject(conversion)
-  return { ...rest, parameters: { ...asObject(parameters), group } }
+  const { parameters, ...rest } = objectOf(conversion)
+  return { ...rest, parameters: { ...objectOf(parameters), group } }
 }
 
 /** The paths of the entries in each group, such as "phones/k1". */
@@ -36,8 +36,8 @@ const entryPath = (path: string) => path.split('/', 2).join('/')
  * its own group.
  */
 export function withSharedLabels<Card extends JsonObject>(card: Card): Card {
-  const { convertedProperties, ...others } = asObject(card.vCard)
-  const conversions = asObject(convertedProperties)
+  const { convertedProperties, ...others } = objectOf(card.vCard)
+  const conversions = objectOf(convertedProperties)
   const newLabels = new Map<string, { label: unknown; group: string }>()
   for (const [group, entries] of entriesByGroup(conversions)) {
     const isShared = entries.size > 1 && [...entries].some((entry) => Object.hasOwn(conversions, `${entry}/label`))
@@ -50,9 +50,9 @@ export function withSharedLabels<Card extends JsonObject>(card: Card): Card {
   if (newLabels.size === 0) return card
 
   const collections = ALL_COLLECTIONS.filter((map) => isObject(card[map])).map((map) => {
-    const entries = Object.entries(asObject(card[map])).map(([id, entry]) => {
+    const entries = Object.entries(objectOf(card[map])).map(([id, entry]) => {
       const { label } = newLabels.get(`${map}/${escapePointer(id)}`) ?? {}
-      return [id, label ? { label, ...asObject(entry) } : entry]
+      return [id, label ? { label, ...objectOf(entry) } : entry]
     })
     return [map, Object.fromEntries(entries)]
   })
@@ -69,5 +69,5 @@ export function withSharedLabels<Card extends JsonObject>(card: Card): Card {
 
 function labelAt(card: JsonObject, entry: string): unknown {
   const [map = '', id = ''] = entry.split('/').map(unescapePointer)
-  return asObject(asObject(card[map])[id]).label
+  return objectOf(objectOf(card[map])[id]).label
 }

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 
@@ -20,7 +20,7 @@ function toUnbreakableId(id: string, address: JsonObject): string {
   const baseId = id.replace(/(?<=[^_])_+$/, '')
   // The id still starts the same, because addresses are sorted by id.
   const shortId = baseId.length > 12 ? `a${baseId.slice(0, 3)}${hash('sha256', baseId).slice(0, 4)}` : baseId
-  const componentList = Array.isArray(components) ? components.map(asObject) : []
+  const componentList = Array.isArray(components) ? components.map(objectOf) : []
   const positions = componentList.map(({ kind, value }) => (kind === 'separator' ? `;s,${value}` : ';00')).join('')
   const types = trueKeys(contexts).join().replace('private', 'home')
   const parameters = { LABEL: full, CC: countryCode, TZ: timeZone, GEO: coordinates, TYPE: types, 'PROP-ID': shortId }
@@ -45,10 +45,10 @@ export function withSafeIds<Card extends JsonObject>(card: Card): Card {
   const maps = rules
     .filter(([map]) => isObject(card[map]))
     .map(([map, toSafeId]) => {
-      const entries = Object.entries(asObject(card[map]))
+      const entries = Object.entries(objectOf(card[map]))
       const usedIds = new Set(entries.map(([id]) => id))
       const newEntries = entries.map(([id, entry]) => {
-        let newId = toSafeId(id, asObject(entry))
+        let newId = toSafeId(id, objectOf(entry))
         while (newId !== id && usedIds.has(newId)) newId += '_'
         if (newId === id) return [id, entry]
         usedIds.add(newId)
@@ -58,8 +58,8 @@ export function withSafeIds<Card extends JsonObject>(card: Card): Card {
       return [map, Object.fromEntries(newEntries)]
     })
   if (newPaths.size === 0) return card
-  const { convertedProperties, ...others } = asObject(card.vCard)
-  const conversions = Object.entries(asObject(convertedProperties)).map(([path, conversion]) => {
+  const { convertedProperties, ...others } = objectOf(card.vCard)
+  const conversions = Object.entries(objectOf(convertedProperties)).map(([path, conversion]) => {
     const [map, id, ...rest] = path.split('/')
     return [[newPaths.get(`${map}/${id}`) ?? `${map}/${id}`, ...rest].join('/'), conversion]
   })

@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { shortText } from '../../jmap/responses.ts'
 
 const CONTEXT_LABELS = new Map([
@@ -93,7 +93,7 @@ function setFlag(
   labelsByFlag: ReadonlyMap<string, string>,
   flag: string | undefined,
 ): JsonObject {
-  const otherFlags = Object.entries(asObject(flags)).filter(([name]) => !labelsByFlag.has(name))
+  const otherFlags = Object.entries(objectOf(flags)).filter(([name]) => !labelsByFlag.has(name))
   const newFlags = Object.fromEntries(flag ? [...otherFlags, [flag, true]] : otherFlags)
   return Object.keys(newFlags).length > 0 ? { [property]: newFlags } : {}
 }

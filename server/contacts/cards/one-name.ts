@@ -1,4 +1,4 @@
-import { asObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, type JsonObject } from '../../../shared/lib/json.ts'
 
 const NAMES = ['fn', 'n']
 const isName = (property: unknown): property is unknown[] =>
@@ -9,7 +9,7 @@ const isName = (property: unknown): property is unknown[] =>
  * instead of the first one after the next write. Renaming the property prevents that.
  */
 export function withOneName<Card extends JsonObject>(card: Card): Card {
-  const vCard = asObject(card.vCard)
+  const vCard = objectOf(card.vCard)
   const { properties } = vCard
   if (!Array.isArray(properties) || !properties.some(isName)) return card
   const newProperties = properties.map((property) =>

@@ -1,11 +1,11 @@
-import { asObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, type JsonObject } from '../../../shared/lib/json.ts'
 
 /**
  * The properties of a card's vCard that have no equivalent in JSContact. Each is a list as in jCard (RFC 7095, section
  * 3.3): name, parameters, type and value.
  */
 export function vcardProperties({ vCard }: JsonObject): unknown[][] {
-  const { properties } = asObject(vCard)
+  const { properties } = objectOf(vCard)
   return Array.isArray(properties) ? properties.filter(Array.isArray) : []
 }
 

@@ -1,5 +1,5 @@
 import type { AddressBookItem, ContactActionResult, ContactEditorView } from '../../../shared/contacts/contacts.ts'
-import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { awaitLater } from '../../jmap/batched-reads.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -130,7 +130,7 @@ function currentTime(): string {
 
 /** Requires write access to all address books that the card is or will be in. */
 function checkBooks(books: AddressBookItem[], card: JsonObject, patch: JsonObject): void {
-  const bookIds = [card.addressBookIds, patch.addressBookIds].flatMap((ids) => Object.keys(asObject(ids)))
+  const bookIds = [card.addressBookIds, patch.addressBookIds].flatMap((ids) => Object.keys(objectOf(ids)))
   if (!bookIds.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite)))
     throw new Failure(403, 'CONTACT_PERMISSION', 'An address book does not allow this contact change.')
 }
@@ -175,7 +175,7 @@ function withCurrentIndexes(edited: JsonObject, stored: unknown): JsonObject {
 }
 
 function validateAction(input: unknown): ValidAction {
-  const action = asObject(input)
+  const action = objectOf(input)
   const isKnownKind = KINDS.some((kind) => kind === action.kind)
   const isForCard = isId(action.id) && isRevision(action.revision)
   const isNew = action.id === undefined && action.kind === 'save' && UUID_URN.test(String(action.uid))

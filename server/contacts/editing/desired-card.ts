@@ -1,5 +1,5 @@
 import { type ContactKind, contactKinds } from '../../../shared/contacts/contacts.ts'
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -30,7 +30,7 @@ export function desiredFields(action: JsonObject, stored: JsonObject | undefined
   const patch: JsonObject = {
     ...(stored ? {} : { kind }),
     ...(kind === 'group' ? { members: membersToSave(action, card) } : {}),
-    name: { ...asObject(card.name), full: name.trim() },
+    name: { ...objectOf(card.name), full: name.trim() },
     addressBookIds: mapOrNull(books.map((id) => [id, true])),
     ...desiredContactDetails(action, card),
     ...desiredContactStructures({ name, structuredName, addresses }, card),

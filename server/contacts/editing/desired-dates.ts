@@ -4,7 +4,7 @@ import {
   anniversaryKinds,
   type ContactAnniversary,
 } from '../../../shared/contacts/contact-dates.ts'
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { isString, record } from '../../../shared/lib/record.ts'
 import { type EditorRow, entryOf, invalidDetails, isRowList, mapOrNull } from '../cards/card-entries.ts'
 
@@ -33,7 +33,7 @@ function desiredAnniversary(row: EditorRow, base: JsonObject): JsonObject {
   const previousRow = anniversaryInput(row.id, base)
   if (isObject(base.date) && EDITABLE_FIELDS.every((field) => row[field] === previousRow[field]))
     return { ...base, kind }
-  return { ...base, kind, date: desiredDate(row, asObject(base.date)) }
+  return { ...base, kind, date: desiredDate(row, objectOf(base.date)) }
 }
 
 function desiredDate(date: EditorRow, stored: JsonObject): JsonObject {

@@ -1,5 +1,5 @@
 import { addressContexts, addressKinds, nameKinds } from '../../../shared/contacts/contact-structures.ts'
-import { asObject, isObject, isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { isPlainText } from '../../../shared/lib/plain-text.ts'
 import { contactStructure } from '../cards/card-details.ts'
 import { asString, type EditorRow, entryOf, invalidDetails, isRowList, mapOrNull } from '../cards/card-entries.ts'
@@ -19,7 +19,7 @@ export function desiredContactStructures(action: StructuredFields, card: JsonObj
   const { structuredName, addresses: rows } = action
   const patch: JsonObject = {}
   if (structuredName !== undefined) {
-    const stored = asObject(card.name)
+    const stored = objectOf(card.name)
     patch.name = { ...mergeStructure(structuredName, stored, nameKinds), full: action.name.trim() }
   }
   if (rows !== undefined) {
@@ -81,7 +81,7 @@ function mergeStructure(edited: unknown, stored: JsonObject, kinds: readonly { k
   const { components: _, isOrdered, defaultSeparator, sortAs, ...others } = stored
   if (newComponents.length === 0) return others
   const keepsSeparator = ordered && (defaultSeparator !== undefined || separator !== ' ')
-  const sortKeys = Object.entries(asObject(sortAs)).filter(([kind]) => newComponents.some((part) => part.kind === kind))
+  const sortKeys = Object.entries(objectOf(sortAs)).filter(([kind]) => newComponents.some((part) => part.kind === kind))
   return {
     ...others,
     components: newComponents,
@@ -92,7 +92,7 @@ function mergeStructure(edited: unknown, stored: JsonObject, kinds: readonly { k
 }
 
 function validateStructure(edited: unknown) {
-  const { components, ordered, separator } = asObject(edited)
+  const { components, ordered, separator } = objectOf(edited)
   if (!Array.isArray(components) || typeof ordered !== 'boolean' || typeof separator !== 'string')
     throw invalidStructure()
   if (!components.every(isObject)) throw invalidDetails('Reload this contact before editing its fields.')
@@ -115,7 +115,7 @@ function desiredComponents(
     if (!isValidIndex) throw invalidDetails('Reload this contact before editing its fields.')
     const source = sourceIndex === null ? undefined : stored[sourceIndex as number]
     if (sourceIndex !== null) usedIndexes.add(sourceIndex)
-    const base = asObject(source)
+    const base = objectOf(source)
     if (kind !== asString(base.kind) && !kinds.some((known) => known.kind === kind))
       throw invalidDetails('Choose a kind for each contact field.')
     const isFilled = isPlainText(value, 2000) && (kind === 'separator' || value.trim() !== '')

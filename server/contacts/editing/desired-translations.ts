@@ -1,5 +1,5 @@
 import type { ContactStructure } from '../../../shared/contacts/contact-structures.ts'
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import type { EditorRow } from '../cards/card-entries.ts'
 import type { StructuredFields } from './desired-structures.ts'
@@ -48,8 +48,8 @@ function movedParts({ structuredName, addresses }: StructuredFields): MovedParts
 function removedEntries(card: JsonObject, patch: JsonObject): Set<string> {
   const paths = Object.entries(patch).flatMap(([member, after]) => {
     const before = member === 'name' ? undefined : card[member]
-    const remaining = asObject(after)
-    const removedKeys = Object.keys(asObject(before)).filter((key) => !Object.hasOwn(remaining, key))
+    const remaining = objectOf(after)
+    const removedKeys = Object.keys(objectOf(before)).filter((key) => !Object.hasOwn(remaining, key))
     return removedKeys.map((key) => `${member}/${escapePointer(key)}`)
   })
   return new Set(paths)

@@ -6,8 +6,8 @@ import {
   contactKinds,
 } from '../../../shared/contacts/contacts.ts'
 import { longUid } from '../../../shared/contacts/uid-forms.ts'
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
-import { isSameJson } from '../../lib/revision.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { same } from '../../lib/revision.ts'
 import { contactDetails } from '../cards/card-details.ts'
 import { asString, entriesOf } from '../cards/card-entries.ts'
 import { withSafeIds } from '../cards/entry-ids.ts'
@@ -51,7 +51,7 @@ export function usageLabels({ emails, phones }: JsonObject): ContactEditorView['
 
 /** Whether two cards are equal in everything that the editor shows. */
 export function hasSameFields(a: JsonObject, b: JsonObject): boolean {
-  return isSameJson([editorFields(a), usageLabels(a)], [editorFields(b), usageLabels(b)])
+  return same([editorFields(a), usageLabels(a)], [editorFields(b), usageLabels(b)])
 }
 
 /**
@@ -77,7 +77,7 @@ export function matchesRequest(card: JsonObject, requested: JsonObject): boolean
     })),
     anniversaries: fields.anniversaries.map((date) => ({ ...date, utc: date.utc.replace(/\.\d+Z$/, 'Z') })),
   })
-  return isSameJson(
+  return same(
     [comparable(storedFields), usageLabels(stored)],
     [comparable(expectedFields), usageLabels(expected)],
   )
@@ -88,7 +88,7 @@ function comparableStructure({ components }: ContactStructure) {
 }
 
 function displayNameOf(name: unknown): string {
-  const { full, components } = asObject(name)
+  const { full, components } = objectOf(name)
   const parts = Array.isArray(components) ? components.filter(isObject) : []
   return asString(full) || parts.map(({ value }) => asString(value)).join(' ')
 }

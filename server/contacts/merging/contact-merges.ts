@@ -7,7 +7,7 @@ import type {
   RemovalCheck,
   RemovalReview,
 } from '../../../shared/contacts/contact-merges.ts'
-import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { type GuardFailures, guardedWrite } from '../../jmap/guarded-write.ts'
@@ -299,7 +299,7 @@ function rejectionNotice(step: MergeStep, { type, properties }: Rejection): stri
   if (step.kind === 'destroy') return type === 'forbidden' ? DELETION_FORBIDDEN : REJECTED
   // Some mail servers report cards that are too large only as invalid.
   const isTooLarge = type === 'tooLarge' || (type === 'invalidProperties' && properties === undefined)
-  return isTooLarge && Object.keys(asObject(step.patch.media)).length > 1 ? PHOTOS_TOO_LARGE : REJECTED
+  return isTooLarge && Object.keys(objectOf(step.patch.media)).length > 1 ? PHOTOS_TOO_LARGE : REJECTED
 }
 
 function isSelection(ids: unknown): ids is string[] {

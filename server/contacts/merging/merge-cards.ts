@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { changesSince } from '../../jmap/changes.ts'
 import { batches } from '../../jmap/ids.ts'
 import { maxObjectsPerCall } from '../../jmap/limits.ts'
@@ -134,7 +134,7 @@ export async function isUpdated(contacts: ContactsJmap, card: Card | undefined, 
       if (
         EXACT_MAPS.has(name) &&
         isObject(sent) &&
-        Object.keys(sent).length !== Object.keys(asObject(storedValue)).length
+        Object.keys(sent).length !== Object.keys(objectOf(storedValue)).length
       )
         return false
       return name === 'vCard' ? containsVcard(storedValue, sent) : contains(storedValue, sent)

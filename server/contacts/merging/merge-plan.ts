@@ -1,6 +1,6 @@
 import { NO_YEAR } from '../../../shared/contacts/contact-dates.ts'
 import type { MergeChoices, MergeConflict } from '../../../shared/contacts/contact-merges.ts'
-import { asObject, isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { escapePointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -157,7 +157,7 @@ class MergePlanner {
       for (const id of Object.keys(entries).sort()) {
         if (entries[id] === null) continue
         if (!isObject(entries[id])) throw invalidMerge(`An entry in ${name} is not supported by the merge planner.`)
-        const entry = asObject(this.#withRenamedOrganizations(entries[id], index))
+        const entry = objectOf(this.#withRenamedOrganizations(entries[id], index))
         const fingerprint = contactFingerprint(this.#rules > 5 ? comparableEntry(name, entry) : entry)
         let newId = idsByFingerprint.get(fingerprint)
         if (newId === undefined) {
@@ -190,24 +190,24 @@ class MergePlanner {
   #mergeName(desired: JsonObject): JsonObject {
     const allNames = this.#cards
       .filter(({ name }) => isObject(name))
-      .map((card) => ({ card, value: { name: asObject(card.name), translations: nameTranslations(card) } }))
+      .map((card) => ({ card, value: { name: objectOf(card.name), translations: nameTranslations(card) } }))
     const candidates = this.#rules > 1 ? withoutRedundantNames(allNames) : allNames
     const [first] = candidates
     if (!first) return {}
     if (new Set(candidates.map(({ value }) => contactFingerprint(value.name))).size === 1) {
       desired.name = first.value.name
       const translationCandidates = candidates.map(({ card, value }) => ({ card, value: value.translations }))
-      return asObject(this.#merge(['name', 'translations'], translationCandidates))
+      return objectOf(this.#merge(['name', 'translations'], translationCandidates))
     }
-    const { name, translations } = asObject(this.#choose(['name'], candidates, NAME_LABEL))
+    const { name, translations } = objectOf(this.#choose(['name'], candidates, NAME_LABEL))
     desired.name = name
-    return asObject(translations)
+    return objectOf(translations)
   }
 
   /** The translations of everything except the name, with the paths in the combined card. */
   #otherTranslations(card: Card, index: number): JsonObject {
     const languages: JsonObject = {}
-    for (const [language, patch] of Object.entries(asObject(card.localizations))) {
+    for (const [language, patch] of Object.entries(objectOf(card.localizations))) {
       if (!isObject(patch)) throw invalidMerge('A contact translation is invalid.')
       const paths = Object.entries(patch)
         .filter(([path]) => !isNamePath(path))
@@ -225,17 +225,17 @@ class MergePlanner {
   }
 
   #mergeLocalizations(candidates: Candidate[], names: JsonObject): JsonObject {
-    const localizations = asObject(this.#merge(['localizations'], candidates))
+    const localizations = objectOf(this.#merge(['localizations'], candidates))
     for (const [language, patch] of Object.entries(names))
-      localizations[language] = { ...asObject(localizations[language]), ...asObject(patch) }
+      localizations[language] = { ...objectOf(localizations[language]), ...objectOf(patch) }
     return localizations
   }
 
   /** Combines everything in the vCards without conflicts, which users couldn't decide. */
   #combineVcards(): JsonObject {
     const vCards = this.#cards.map((card, index) => {
-      const { properties, convertedProperties } = asObject(withoutImportMarker(card).vCard)
-      const conversions = Object.entries(asObject(convertedProperties))
+      const { properties, convertedProperties } = objectOf(withoutImportMarker(card).vCard)
+      const conversions = Object.entries(objectOf(convertedProperties))
         .filter(
           ([path]) =>
             ALL_COLLECTIONS.includes(path.split('/')[0]!) || (this.#rules > 4 && path.startsWith('relatedTo/')),
@@ -253,7 +253,7 @@ class MergePlanner {
 
   /** Does the same by version 2 of the rules. */
   #mergeVcards(): JsonObject {
-    const vCards = this.#candidates('vCard').map(({ card, value }) => ({ card, value: asObject(value) }))
+    const vCards = this.#candidates('vCard').map(({ card, value }) => ({ card, value: objectOf(value) }))
     const allProperties = vCards.flatMap(({ value: { properties } }) => (Array.isArray(properties) ? properties : []))
     const distinctProperties = new Map(
       allProperties.map((property) => [
@@ -262,7 +262,7 @@ class MergePlanner {
       ]),
     )
     const others = vCards.map(({ card, value: { properties: _, ...value } }) => ({ card, value }))
-    const merged = asObject(this.#merge(['vCard'], others))
+    const merged = objectOf(this.#merge(['vCard'], others))
     return distinctProperties.size > 0 ? { ...merged, properties: [...distinctProperties.values()] } : merged
   }
 
@@ -295,12 +295,12 @@ class MergePlanner {
     const present = candidates.filter(({ value }) => value !== undefined && value !== null)
     if (present.length === 0) return null
     if (!present.every(({ value }) => isObject(value))) return this.#choose(path, present)
-    const names = new Set(present.flatMap(({ value }) => Object.keys(asObject(value))))
+    const names = new Set(present.flatMap(({ value }) => Object.keys(objectOf(value))))
     return Object.fromEntries(
       [...names].map((name) => {
         const members = present
-          .filter(({ value }) => Object.hasOwn(asObject(value), name))
-          .map(({ card, value }) => ({ card, value: asObject(value)[name] }))
+          .filter(({ value }) => Object.hasOwn(objectOf(value), name))
+          .map(({ card, value }) => ({ card, value: objectOf(value)[name] }))
         return [name, this.#merge([...path, name], members)]
       }),
     )
@@ -330,7 +330,7 @@ class MergePlanner {
  */
 function comparableEntry(collection: string, entry: JsonObject): JsonObject {
   if (collection === 'phones' || collection === 'emails') return withStandardUse(entry, collection === 'phones')
-  const { year, ...day } = asObject(entry.date)
+  const { year, ...day } = objectOf(entry.date)
   return collection === 'anniversaries' && year === NO_YEAR ? { ...entry, date: day } : entry
 }
 
@@ -362,8 +362,8 @@ function withoutRedundantNames(candidates: NameCandidate[]): NameCandidate[] {
 }
 
 function nameTranslations({ localizations }: Card): JsonObject {
-  const languages = Object.entries(asObject(localizations)).map(([language, patch]) => {
-    return [language, Object.fromEntries(Object.entries(asObject(patch)).filter(([path]) => isNamePath(path)))]
+  const languages = Object.entries(objectOf(localizations)).map(([language, patch]) => {
+    return [language, Object.fromEntries(Object.entries(objectOf(patch)).filter(([path]) => isNamePath(path)))]
   })
   return Object.fromEntries(languages.filter(([, patch]) => Object.keys(patch as JsonObject).length > 0))
 }

@@ -1,5 +1,5 @@
 import { formsOfUid } from '../../../shared/contacts/uid-forms.ts'
-import { asObject, isNonEmptyLine, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyLine, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactFingerprint } from '../cards/contact-fingerprint.ts'
@@ -70,7 +70,7 @@ export function mergeRecoveryPlan(input: MergeInput): RecoveryPlan {
 
   const [keeper] = plan.originals
   const sourceUids = removedUids(plan.originals, rules)
-  if (Object.keys(asObject(plan.desired.relatedTo)).some((uid) => sourceUids.has(uid)))
+  if (Object.keys(objectOf(plan.desired.relatedTo)).some((uid) => sourceUids.has(uid)))
     throw referenceConflict('Review relationships between the selected contacts before merging them.')
   const changedReferences = references
     .map((card) => ({ card, patch: referencePatch(card, sourceUids, keeper!.uid, rules) }))
@@ -192,7 +192,7 @@ function mergeLinks(a: unknown, b: unknown): unknown {
 /** Whether the copies are equal to the cards except for embedded photos and sounds. */
 function arePortableCopies(cards: Card[], copies: Card[]): boolean {
   if (!Array.isArray(copies) || copies.length !== cards.length) return false
-  const byId = new Map(copies.map((copy) => [asObject(copy).id, copy]))
+  const byId = new Map(copies.map((copy) => [objectOf(copy).id, copy]))
   return byId.size === cards.length && cards.every((card) => isObject(card) && isPortableCopy(card, byId.get(card.id)))
 }
 

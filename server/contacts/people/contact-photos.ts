@@ -1,6 +1,6 @@
 import type { ContactPhotoRow, ContactPhotoView } from '../../../shared/contacts/contacts.ts'
 import { RASTER_TYPES } from '../../../shared/lib/image-bytes.ts'
-import { asObject, isNonEmptyLine, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isNonEmptyLine, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../lib/failure.ts'
 import { entriesOf } from '../cards/card-entries.ts'
@@ -80,9 +80,9 @@ export function contactPhotos(card: JsonObject): ContactPhotoRow[] {
 
 /** The `media` of a card after a photo was added, replaced or removed. Other properties of the photo are kept. */
 export function desiredMedia(change: unknown, card: JsonObject): JsonObject | null {
-  const { id, uri, ...others } = asObject(change)
+  const { id, uri, ...others } = objectOf(change)
   if (!isKey(id) || (uri !== null && typeof uri !== 'string') || Object.keys(others).length > 0) throw invalidPhoto()
-  const { [id]: stored, ...media } = asObject(card.media)
+  const { [id]: stored, ...media } = objectOf(card.media)
   if (stored !== undefined && !(isObject(stored) && stored.kind === 'photo'))
     throw invalidPhoto('This media entry is not a photo.')
   if (uri === null) return Object.keys(media).length > 0 ? media : null

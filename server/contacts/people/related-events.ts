@@ -1,6 +1,6 @@
 import type { EventRange } from '../../../shared/calendar/calendar.ts'
 import type { RelatedEventsPage } from '../../../shared/contacts/contacts.ts'
-import { asObject, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { listEvents } from '../../calendar/events/event-range.ts'
 import { CalendarsJmap } from '../../calendar/reading/calendars.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -44,7 +44,7 @@ export async function findRelatedEvents(
 }
 
 function participantAddresses({ participants }: JsonObject): string[] {
-  return Object.values(asObject(participants))
+  return Object.values(objectOf(participants))
     .filter(isObject)
     .flatMap(({ email, calendarAddress, sendTo }) => [
       email,

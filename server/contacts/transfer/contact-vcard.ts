@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { type ContentLine, contentLine, escapeText, escapeUri } from '../../lib/content-line.ts'
 import { asString, entriesOf } from '../cards/card-entries.ts'
@@ -72,9 +72,9 @@ class CardWriter {
 
   constructor({ vCard, ...card }: JsonObject) {
     this.#card = card
-    const { properties, convertedProperties } = asObject(vCard)
+    const { properties, convertedProperties } = objectOf(vCard)
     this.#properties = Array.isArray(properties) ? properties.filter(isPreservedProperty) : []
-    this.#conversions = asObject(convertedProperties)
+    this.#conversions = objectOf(convertedProperties)
     const groups = [...this.#properties.map(([, { group }]) => group), ...Object.values(this.#conversions).map(groupOf)]
     const groupNumbers = groups.map((group) => Number(/^item(\d+)$/i.exec(asString(group))?.[1] ?? 0))
     this.#lastGroupNumber = Math.max(0, ...groupNumbers)
@@ -128,7 +128,7 @@ class CardWriter {
   }
 
   #addName(): void {
-    const name = asObject(this.#card.name)
+    const name = objectOf(this.#card.name)
     const { full, components, isOrdered: _, defaultSeparator: _separator, sortAs: _sort, ...others } = name
     const { phoneticSystem, phoneticScript, ...rest } = others
     const parts = Array.isArray(components) ? components.filter(isObject) : []
@@ -150,9 +150,9 @@ class CardWriter {
       return
     }
     // Phones read the addresses of messengers from the property IMPP, with the service in a parameter.
-    const conversion = asObject(this.#conversions[`${member}/${escapePointer(id)}/${rule.value}`])
+    const conversion = objectOf(this.#conversions[`${member}/${escapePointer(id)}/${rule.value}`])
     const isMessenger = member === 'onlineServices' && conversion.name === 'impp'
-    const service = isMessenger ? asString(asObject(conversion.parameters)['x-service-type']) : ''
+    const service = isMessenger ? asString(objectOf(conversion.parameters)['x-service-type']) : ''
     const isExpertise = kind === 'expertise'
     const levelText = isExpertise && typeof level === 'string' ? (EXPERTISE[level] ?? level) : asString(level)
     // If there is no URI, the value is the name of the user.
@@ -217,9 +217,9 @@ class CardWriter {
     }
     // Phones store birthdays without a year with the year 1604 and this parameter.
     const conversion = this.#conversions[`anniversaries/${escapePointer(id)}/date`]
-    const { 'x-apple-omit-year': omitted } = asObject(asObject(conversion).parameters)
+    const { 'x-apple-omit-year': omitted } = objectOf(objectOf(conversion).parameters)
     const parameters = { 'x-apple-omit-year': asString(omitted) || undefined }
-    const { full, ...placeRest } = asObject(place)
+    const { full, ...placeRest } = objectOf(place)
     const placeName = Object.hasOwn(PLACES, String(kind)) ? PLACES[String(kind)] : undefined
     const hasPlace = placeName !== undefined && typeof full === 'string' && Object.keys(placeRest).length === 0
     this.#add(['anniversaries', id], name, value, { parameters, rest: hasPlace || !place ? rest : { ...rest, place } })
@@ -249,7 +249,7 @@ class CardWriter {
     options: { parameters?: ContentLine['parameters']; rest: JsonObject; components?: unknown },
   ): void {
     const { contexts, features, label, author, created, ...rest } = options.rest
-    const { uri, name: authorName } = asObject(author)
+    const { uri, name: authorName } = objectOf(author)
     const types = [
       ...trueKeys(contexts).map((context) => CONTEXTS[context] ?? context),
       ...trueKeys(features).map((feature) => FEATURES[feature] ?? feature),
@@ -280,7 +280,7 @@ class CardWriter {
   #addRest(path: string[], rest: JsonObject, components?: unknown): void {
     for (const [member, value] of Object.entries(rest)) if (member !== '@type') this.#addJson([...path, member], value)
     for (const [index, component] of (Array.isArray(components) ? components : []).entries()) {
-      const { '@type': _, kind: _kind, value: _value, ...others } = asObject(component)
+      const { '@type': _, kind: _kind, value: _value, ...others } = objectOf(component)
       this.#addRest([...path, 'components', String(index)], others)
     }
   }
@@ -322,7 +322,7 @@ function toBasicTime(time: string): string {
 }
 
 function toDateValue(date: unknown): string | undefined {
-  const { '@type': storedType, utc, year, month, day, ...others } = asObject(date)
+  const { '@type': storedType, utc, year, month, day, ...others } = objectOf(date)
   if (Object.keys(others).length > 0) return undefined
   const type = storedType ?? (utc === undefined ? 'PartialDate' : 'Timestamp')
   if (type === 'Timestamp') return typeof utc === 'string' ? toBasicTime(utc) : undefined

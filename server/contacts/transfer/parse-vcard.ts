@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import { hash } from 'node:crypto'
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { CONTACTS, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'
@@ -168,7 +168,7 @@ async function parseOnServer(
     callId: 'transfer',
   }
   const outcome = storedBlobIds.length > 0 ? await callMethod(connection, call) : undefined
-  const parsed = outcome?.kind === 'response' ? asObject(outcome.args.parsed) : {}
+  const parsed = outcome?.kind === 'response' ? objectOf(outcome.args.parsed) : {}
   // If one vCard makes the whole call fail, convert them one by one.
   if (outcome && outcome.kind !== 'response' && texts.length > 1)
     return (await Promise.all(texts.map((text) => parseOnServer(contacts, [text])))).flat()
@@ -197,8 +197,8 @@ async function uploadAsMessage(connection: JmapConnection, accountId: string, te
   const args = { blobIds: [blobId], properties: ['bodyStructure'], bodyProperties: ['blobId', 'subParts'] }
   const call = { method: 'Email/parse', accountId, args, using: [MAIL], callId: 'transfer' }
   const outcome = await callMethod(connection, call)
-  const { bodyStructure } = outcome.kind === 'response' ? asObject(asObject(outcome.args.parsed)[blobId]) : {}
-  const { subParts } = asObject(bodyStructure)
+  const { bodyStructure } = outcome.kind === 'response' ? objectOf(objectOf(outcome.args.parsed)[blobId]) : {}
+  const { subParts } = objectOf(bodyStructure)
   if (!Array.isArray(subParts) || subParts.length !== newTexts.length) return
   for (const [index, part] of subParts.entries())
     if (isObject(part) && isId(part.blobId)) blobIds.set(hash('sha256', newTexts[index]!), part.blobId)

@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 
 /** The vCard property with the id of the import that has created a card. */
 export const IMPORT_MARKER = 'x-tavro-import-operation'
@@ -32,10 +32,10 @@ export function withValidNames(card: JsonObject): JsonObject {
   const properties = preservedProperties(card)
   if (properties.every(isPreservedProperty)) return card
   const validProperties = properties.filter(Array.isArray).map(([name, parameters, ...content]) => {
-    const validParameters = Object.entries(asObject(parameters)).map(([key, value]) => [toValidName(key), value])
+    const validParameters = Object.entries(objectOf(parameters)).map(([key, value]) => [toValidName(key), value])
     return [toValidName(String(name)), Object.fromEntries(validParameters), ...content]
   })
-  return { ...card, vCard: { ...asObject(card.vCard), properties: validProperties.filter(isPreservedProperty) } }
+  return { ...card, vCard: { ...objectOf(card.vCard), properties: validProperties.filter(isPreservedProperty) } }
 }
 
 function toValidName(name: string): string {
@@ -48,7 +48,7 @@ export function propertyContent([name, , , value]: unknown[]): unknown[] {
 }
 
 export function preservedProperties({ vCard }: JsonObject): unknown[] {
-  const { properties } = asObject(vCard)
+  const { properties } = objectOf(vCard)
   return Array.isArray(properties) ? properties : []
 }
 
@@ -64,7 +64,7 @@ export function importMarker(card: JsonObject): unknown {
 export function withImportMarker(card: JsonObject, operationId: unknown): JsonObject {
   const { vCard } = withoutImportMarker(card)
   const marker = [IMPORT_MARKER, {}, 'text', operationId]
-  return { ...card, vCard: { ...asObject(vCard), properties: [...preservedProperties({ vCard }), marker] } }
+  return { ...card, vCard: { ...objectOf(vCard), properties: [...preservedProperties({ vCard }), marker] } }
 }
 
 export function withoutImportMarker(card: JsonObject): JsonObject {

@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { type ContentLine, escapeText } from '../../lib/content-line.ts'
 import { asString } from '../cards/card-entries.ts'
 
@@ -36,7 +36,7 @@ const ADDRESS_REPEATS = new Map([
 
 export function nameLine(name: JsonObject): Pick<ContentLine, 'parameters' | 'value'> | undefined {
   const { sortAs } = name
-  const { surname = '', given = '' } = asObject(sortAs)
+  const { surname = '', given = '' } = objectOf(sortAs)
   const sortAsValue = surname || given ? [[surname, given].filter(Boolean).join()] : undefined
   const line = structuredLine(name, NAME_KINDS, NAME_REPEATS)
   return line && { value: line.value, parameters: { 'sort-as': sortAsValue, ...line.parameters } }

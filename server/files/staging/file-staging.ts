@@ -21,15 +21,15 @@ import { recordOwner, uploadRecordName } from '../upload-record-name.ts'
 
 const DAY_MS = 24 * 60 * 60_000
 /**
- * Since the last request for an upload. If the outcome of a write is unknown, the upload is kept for long, so that a
- * retry finds the result and doesn't write again.
+ * Counted from the last change of an upload. If the outcome of a save is unknown, the upload is kept for long, so that
+ * a retry finds the result and doesn't save the file again.
  */
 const LIFETIMES_MS = { open: DAY_MS, saved: 7 * DAY_MS, pending: 30 * DAY_MS }
 /** Per user, in all accounts together. */
 const MAX_UNFINISHED = 100
 const MAX_TOTAL_BYTES = 10 * 1024 ** 3
 const MAX_RECEIPTS = 200
-/** For everything else that the server stores. */
+/** Reserved for everything else that the server stores. */
 const MIN_FREE_BYTES = 256 * 1024 ** 2
 
 /** The state of the write that saves the file in its folder. */

@@ -135,9 +135,9 @@ test('limits the unfinished uploads of each user, but not the saved ones', async
   const smallFile = (name: string) => filmFile({ name, size: 1, parentId: null })
   const service = await restart(ANN, { maxUnfinished: 2 })
   for (const name of ['1', '2', '3']) await service.publish(await uploadChunks(service, smallFile(name)))
-  const [first] = [await uploadChunks(service, smallFile('4')), await uploadChunks(service, smallFile('5'))]
+  const [discarded] = [await uploadChunks(service, smallFile('4')), await uploadChunks(service, smallFile('5'))]
   await expect(uploadChunks(service, smallFile('6'))).rejects.toMatchObject({ status: 429, code: 'FILE_STAGE_LIMIT' })
-  await service.discard(first)
+  await service.discard(discarded)
   await uploadChunks(service, smallFile('6'))
   // All users share the disk.
   const serviceOnFullDisk = await restart(ANN, { getFreeBytes: () => 1.9 * FILM.length })

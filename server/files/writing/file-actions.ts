@@ -4,7 +4,7 @@ import {
   type FileActionResult,
   MAX_FILE_ACTIONS,
 } from '../../../shared/files/files.ts'
-import { asObject } from '../../../shared/lib/json.ts'
+import { objectOf } from '../../../shared/lib/json.ts'
 import { listOf, nullable, variants } from '../../../shared/lib/record.ts'
 import { isUuid } from '../../../shared/lib/uuid.ts'
 import { isId } from '../../jmap/ids.ts'
@@ -178,7 +178,7 @@ export class FileActions {
 
 /** Returns the failure for an invalid action. */
 function invalidAction(input: unknown): Failure {
-  const { kind, operationId, id, revision, parentId } = asObject(input)
+  const { kind, operationId, id, revision, parentId } = objectOf(input)
   const needsItem = kind !== 'folder' && kind !== 'upload'
   if (!isUuid(operationId) || !KINDS.includes(String(kind)))
     return new Failure(400, 'INVALID_FILE_ACTION', 'Choose a valid file action.')

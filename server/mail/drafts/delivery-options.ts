@@ -1,4 +1,4 @@
-import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { exactRecord, isBoolean } from '../../../shared/lib/record.ts'
 import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
@@ -91,7 +91,7 @@ export function deliveryEnvelope(
 
 /** Whether the envelope of a submission, as the mail server returns it, contains the requested options. */
 export function verifyDeliveryEnvelope({ notifications, requireTls }: DeliveryOptions, envelope: unknown): boolean {
-  const { mailFrom, rcptTo }: JsonObject = asObject(envelope)
+  const { mailFrom, rcptTo }: JsonObject = objectOf(envelope)
   const sender = smtpParameters(mailFrom)
   if (requireTls && sender.get('REQUIRETLS') !== null) return false
   const notify = NOTIFY[notifications]
@@ -116,7 +116,7 @@ function parseOptions(header: unknown): DeliveryOptions | undefined {
 
 /** By upper-case names, since SMTP ignores their case. */
 function smtpParameters(address: unknown): Map<string, unknown> {
-  const parameters = asObject(asObject(address).parameters)
+  const parameters = objectOf(objectOf(address).parameters)
   return new Map(Object.entries(parameters).map(([name, value]) => [name.toUpperCase(), value]))
 }
 

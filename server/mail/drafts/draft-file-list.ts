@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
 import { INLINE_IMAGE_LIMIT, RASTER_TYPES, validContentId } from '../../../shared/lib/image-bytes.ts'
-import { asObject, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -36,7 +36,7 @@ export function isDigest(value: unknown): value is string {
 }
 
 export function fileInfo(file: unknown): DraftFile {
-  const { blobId, size, name, type, cid }: JsonObject = asObject(file)
+  const { blobId, size, name, type, cid }: JsonObject = objectOf(file)
   const isValid =
     isId(blobId) &&
     isWholeNumber(size, 0, ATTACHMENT_LIMIT) &&

@@ -1,5 +1,5 @@
 import { domainToASCII } from 'node:url'
-import { asObject, isNonEmptyString, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import type { DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { MailAddress, MailboxRights, SenderIdentity, WritingOptions } from '../../../shared/mail/mail.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -63,7 +63,7 @@ export interface DraftContext {
 }
 
 export function parseDraftInput(value: unknown): DraftInput {
-  const input: JsonObject = asObject(value)
+  const input: JsonObject = objectOf(value)
   const { draftId, operationId, identityId, mailboxId, subject, body } = input
   const isValid =
     isUuid(draftId) &&

@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import type { DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { DraftAttachment, DraftRecord } from '../../../shared/mail/drafts.ts'
 import type { MailAddress, MailFilePart, SenderIdentity, WritingOptions } from '../../../shared/mail/mail.ts'
@@ -162,7 +162,7 @@ function withoutInlineImages(parts: unknown, files: StoredDraftFile[]): MailFile
 }
 
 function completeText(email: JsonObject, part: MailFilePart | undefined, type: string): string | undefined {
-  const values = asObject(email.bodyValues)
+  const values = objectOf(email.bodyValues)
   const bodyValue = part?.type === type ? values[String(part.partId)] : undefined
   if (!isObject(bodyValue) || typeof bodyValue.value !== 'string' || bodyValue.isTruncated === true) return undefined
   const text = bodyValue.value.replaceAll('\r\n', '\n')

@@ -1,4 +1,4 @@
-import { asObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { visibleLine } from '../../../shared/lib/plain-text.ts'
 import type { Mailbox } from '../../../shared/mail/mail.ts'
 import type { LatestMailSummary, MailNotificationBatch, NewMailItem } from '../../../shared/mail/notifications.ts'
@@ -84,7 +84,7 @@ function isNewIn(inboxes: Mailbox[], { mailboxIds, keywords }: JsonObject): bool
 
 function newMailItem({ id, from, subject, receivedAt }: JsonObject): NewMailItem {
   const sender: unknown = Array.isArray(from) ? from[0] : undefined
-  const { name, email } = asObject(sender)
+  const { name, email } = objectOf(sender)
   return {
     id: String(id),
     sender: displayText(name || email) || 'Unknown sender',

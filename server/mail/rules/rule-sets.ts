@@ -1,4 +1,4 @@
-import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, isWholeNumber, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { visibleLine } from '../../../shared/lib/plain-text.ts'
 import { isBoolean, listOf, record } from '../../../shared/lib/record.ts'
 import type { RuleModel, RuleSetDetail, RuleSetItem, RuleSetList } from '../../../shared/mail/mail-rules.ts'
@@ -153,7 +153,7 @@ export class RuleSets {
 
   /** Returns the Sieve script of a program. Throws if this connection can't use it. */
   async checkProgram(input: unknown, readReplaced?: ReadModel): Promise<Program> {
-    const program = asObject(input)
+    const program = objectOf(input)
     const source = program.model ? compileRules(program.model).source : removeByteOrderMark(program.source)
     const { maxBytes, extensions } = this.#limits()
     const isValid = isNonEmptyString(source) && source.trim() !== '' && source.isWellFormed() && !source.includes('\0')
@@ -190,7 +190,7 @@ export class RuleSets {
   #limits(): Pick<RuleSetList, 'maxBytes' | 'maxNameBytes' | 'maxScripts' | 'extensions'> {
     const { connection, account } = this.mail
     const capability = connection.session.accountCapabilities[account.id]?.[SIEVE]
-    const { maxSizeScript, maxSizeScriptName, maxNumberScripts, sieveExtensions } = asObject(capability)
+    const { maxSizeScript, maxSizeScriptName, maxNumberScripts, sieveExtensions } = objectOf(capability)
     return {
       maxBytes: isWholeNumber(maxSizeScript, 1) ? Math.min(maxSizeScript, MAX_SCRIPT_BYTES) : MAX_SCRIPT_BYTES,
       maxNameBytes: isWholeNumber(maxSizeScriptName, 1)

@@ -1,4 +1,4 @@
-import { asObject, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, isWholeNumber, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import type { ScheduledCancelResult, ScheduledItem, ScheduledPage } from '../../../shared/mail/drafts.ts'
 import type { MailAddress } from '../../../shared/mail/mail.ts'
 import { SEND_CANCELED } from '../../../shared/mail/mail-tags.ts'
@@ -89,7 +89,7 @@ export class ScheduledJmap {
 
   /** Cancels a delivery and restores the draft. Can be repeated until the draft is restored. */
   async cancel(input: unknown): Promise<ScheduledCancelResult> {
-    const { id, emailId, draftId, sendAt }: JsonObject = asObject(input)
+    const { id, emailId, draftId, sendAt }: JsonObject = objectOf(input)
     if (!isId(id) || typeof sendAt !== 'string' || Number.isNaN(Date.parse(sendAt)))
       throw new Failure(400, 'INVALID_SCHEDULE', 'Choose a scheduled message and refresh before cancelling.')
     const email = await this.#submissions.owned(emailId, draftId)

@@ -1,4 +1,4 @@
-import { asObject, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { methodOutcome } from '../../jmap/method-call.ts'
 import { outcomeOf } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -38,7 +38,7 @@ export function parseAttempt(responses: unknown[], accountId: string, emailId: s
     return { kind: 'submitted', id: created.id, isFiled: isFiledAsSent(responses, accountId, emailId) }
   const error = outcomeOf(outcome.args, 'notCreated', CREATION_ID)
   if (!error) return { kind: 'unknown' }
-  return { kind: 'rejected', error: asObject(error.value) }
+  return { kind: 'rejected', error: objectOf(error.value) }
 }
 
 /** The update of the message after its submission has the same call id, and comes later in the response. */

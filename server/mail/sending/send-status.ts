@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import type { RefusedRecipient, SendStatus } from '../../../shared/mail/drafts.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { describeRefusedRecipients } from '../../../shared/mail/refused-recipients.ts'
@@ -72,7 +72,7 @@ export function submittedStatus(email: JsonObject, submission: JsonObject, now: 
 
 /** Returns the rejected recipients. If the server doesn't support `deliveryStatus`, there are none. */
 function refusedRecipients({ deliveryStatus }: JsonObject): RefusedRecipient[] {
-  return Object.entries(asObject(deliveryStatus)).flatMap(([email, status]) => {
+  return Object.entries(objectOf(deliveryStatus)).flatMap(([email, status]) => {
     if (!isObject(status) || status.delivered !== 'no') return []
     return { email, reason: typeof status.smtpReply === 'string' ? status.smtpReply : '' }
   })

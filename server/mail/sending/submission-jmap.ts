@@ -1,4 +1,4 @@
-import { asObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import type { SendStatus } from '../../../shared/mail/drafts.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { awaitLater } from '../../jmap/batched-reads.ts'
@@ -74,7 +74,7 @@ export class SubmissionJmap {
   }
 
   async send(input: unknown, now = Date.now()): Promise<SendStatus> {
-    const request: JsonObject = asObject(input)
+    const request: JsonObject = objectOf(input)
     checkDraft(request.id, request.draftId)
     await this.#drafts.removeReplacedRevisions(String(request.draftId), request.id)
     let failure: Failure | undefined

@@ -2,8 +2,8 @@ import { body, csrf, originCheck } from '../../http/guards.ts'
 import { get, post, type Route } from '../../http/route.ts'
 import { ShareNotifications } from './share-notifications.ts'
 
-/** One notice can stand for those of thousands of files. */
-const DISMISSAL_LIMIT = 524_288
+/** Enough for a group with the notices of thousands of files. */
+const MAX_DISMISSAL_BYTES = 524_288
 
 export const shareNotificationRoutes: Route[] = [
   get('api/share-notification-status', [], ({ mailServer, query }) =>
@@ -17,7 +17,7 @@ export const shareNotificationRoutes: Route[] = [
   ),
   post(
     'api/share-notification-dismiss',
-    [originCheck, csrf('Reconnect before dismissing sharing updates.'), body(DISMISSAL_LIMIT)],
+    [originCheck, csrf('Reconnect before dismissing sharing updates.'), body(MAX_DISMISSAL_BYTES)],
     ({ mailServer, body }) => new ShareNotifications(mailServer, body.accountId).dismiss(body.action),
   ),
 ]

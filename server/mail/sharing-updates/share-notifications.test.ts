@@ -14,7 +14,7 @@ const [anna, ben] = ['anna', 'ben'].map((name) => ({
   files: name === 'anna' ? Array.from({ length: 400 }, (_, number) => ({ path: `Films/${number}`, content: '' })) : [],
 }))
 const mail = await startMailServer({ accounts: [anna!, ben!], rateLimits: false })
-const [annasId, bensId] = [mail.account(anna!.login).id, mail.account(ben!.login).id]
+const [annaId, benId] = [mail.account(anna!.login).id, mail.account(ben!.login).id]
 const owner = new TestClient(mail, anna!.login, 'tavro')
 owner.using.push(FILES)
 afterAll(() => mail.close())
@@ -26,11 +26,14 @@ beforeEach(() => {
 
 const folder = (path: string) => mail.account(anna!.login).mailboxAt(path).id
 const share = (path: string, rights: JsonObject | null) =>
-  owner.call('Mailbox/set', { update: { [folder(path)]: { [`shareWith/${bensId}`]: rights } } })
-const notices = async () => new ShareNotifications(await connectionFor(mail, ben!), bensId)
+  owner.call('Mailbox/set', { update: { [folder(path)]: { [`shareWith/${benId}`]: rights } } })
+const notices = async () => new ShareNotifications(await connectionFor(mail, ben!), benId)
 
-/** Ben's way to the mail server, with what one method answers changed. */
-async function altered(method: string, change: (answer: JsonObject) => JsonObject): Promise<ShareNotifications> {
+/** Returns Ben's service, with changed responses for one method. */
+async function withResponses(
+  method: string,
+  change: (response: JsonObject) => JsonObject,
+): Promise<ShareNotifications> {
   const fetcher: Fetcher = async (url, options) => {
     const reply = await fetch(url, options)
     const body = (await reply.json()) as { methodResponses: [string, JsonObject, string][] }
@@ -41,15 +44,15 @@ async function altered(method: string, change: (answer: JsonObject) => JsonObjec
     ])
     return Response.json({ ...body, methodResponses })
   }
-  return new ShareNotifications(withChanges(await connectionFor(mail, ben!), { fetcher }), bensId)
+  return new ShareNotifications(withChanges(await connectionFor(mail, ben!), { fetcher }), benId)
 }
 
-test('a shared folder is told by its name, also when it can no longer be read, and dismissed once', async () => {
+test('lists a shared folder with its name, even after access was removed, and dismisses the notice once', async () => {
   expect(await (await notices()).status()).toEqual({ available: false })
   expect((await (await notices()).list(0, undefined)).items).toEqual([])
   await share('Recipes', { mayReadItems: true })
   const connection = await connectionFor(mail, ben!)
-  const updates = () => new ShareNotifications(connection, bensId)
+  const updates = () => new ShareNotifications(connection, benId)
   expect(await updates().status()).toEqual({ available: true, newest: expect.any(String) })
   const page = await updates().list(0, undefined)
   expect(page).toMatchObject({
@@ -57,9 +60,9 @@ test('a shared folder is told by its name, also when it can no longer be read, a
       {
         displayName: 'Recipes',
         nameSource: 'current',
-        objectAccountId: annasId,
+        objectAccountId: annaId,
         newRights: { mayReadItems: true },
-        // The mail server names somebody else.
+        // The mail server returns the name of an internal account.
         changedBy: { name: '', email: null },
         accountName: anna!.login,
       },
@@ -95,14 +98,14 @@ test('a shared folder is told by its name, also when it can no longer be read, a
   )
 })
 
-test('a long list is read page by page to its end, as long as it stays the same', async () => {
+test('reads a long list page by page, unless it changes', async () => {
   for (let count = 0; count < 25; count++) await share('Trips', count % 2 ? null : { mayReadItems: true })
   const updates = await notices()
   const first = await updates.list(0, undefined)
   expect(first.items).toHaveLength(25)
   expect(first.nextPosition).toBe(25)
-  // Stalwart answers so behind the last one.
-  const last = await altered('ShareNotification/query', (answer) => ({ ...answer, position: 0 }))
+  // Stalwart returns position 0 after the end of the list.
+  const last = await withResponses('ShareNotification/query', (response) => ({ ...response, position: 0 }))
   expect(await last.list(25, first.queryState)).toMatchObject({ items: [], nextPosition: null })
   await share('Trips', null)
   await expect(updates.list(25, first.queryState)).rejects.toMatchObject({ code: 'SHARE_NOTICES_CHANGED' })
@@ -114,11 +117,11 @@ test('a long list is read page by page to its end, as long as it stays the same'
     await expect(updates.list(position, state)).rejects.toMatchObject({ status: 400, code: 'INVALID_SHARE_NOTICE' })
 })
 
-test('a folder that was shared with all its files is one update, and leaves with them', async () => {
+test('groups a shared folder with all its files, and dismisses them together', async () => {
   const { files } = mail.account(anna!.login)
   const update = (nodes: { id: string }[]) =>
     owner.call('FileNode/set', {
-      update: Object.fromEntries(nodes.map(({ id }) => [id, { [`shareWith/${bensId}`]: { mayRead: true } }])),
+      update: Object.fromEntries(nodes.map(({ id }) => [id, { [`shareWith/${benId}`]: { mayRead: true } }])),
     })
   await share('Letters', { mayReadItems: true })
   const films = files.find('Films')!
@@ -139,23 +142,23 @@ test('a folder that was shared with all its files is one update, and leaves with
 })
 
 test.each([
-  ['without the address of who did it', { changedBy: { name: 'Anna', principalId: null } }],
-  ['with a right that is neither given nor not', { newRights: { mayRead: 'yes' } }],
-  ['of another object', { id: 'zz' }],
-])('a notice %s makes the answer invalid', async (_, change) => {
+  ['without an email address', { changedBy: { name: 'Anna', principalId: null } }],
+  ['with an invalid right', { newRights: { mayRead: 'yes' } }],
+  ['with another id', { id: 'zz' }],
+])('rejects a notice %s', async (_, change) => {
   await share('Letters', { mayReadItems: true })
-  const updates = await altered('ShareNotification/get', ({ list, ...answer }) => ({
-    ...answer,
+  const updates = await withResponses('ShareNotification/get', ({ list, ...response }) => ({
+    ...response,
     list: (list as JsonObject[]).map((notice) => ({ ...notice, ...change })),
   }))
   await expect(updates.list(0, undefined)).rejects.toMatchObject({ status: 502, code: 'SHARE_NOTICES_INVALID' })
   await share('Letters', null)
 })
 
-test('an account that may only be read keeps its notices', async () => {
+test('cannot dismiss notices in a read-only account', async () => {
   const connection = await connectionFor(mail, ben!)
-  connection.session.principalAccounts.find(({ id }) => id === bensId)!.readOnly = true
-  const updates = new ShareNotifications(connection, bensId)
+  connection.session.principalAccounts.find(({ id }) => id === benId)!.readOnly = true
+  const updates = new ShareNotifications(connection, benId)
   expect(await updates.list(0, undefined)).toMatchObject({ canDismiss: false })
   await expect(updates.dismiss({})).rejects.toMatchObject({ status: 403, code: 'SHARE_NOTICES_READ_ONLY' })
 })

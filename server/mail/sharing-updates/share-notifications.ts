@@ -20,24 +20,24 @@ import { type ReadCall, type ReadRules, readCall } from '../../jmap/read-call.ts
 import { orderByIds, outcomeOf } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision, revisionOf } from '../../lib/revision.ts'
-import { withNames } from './shared-names.ts'
+import { addNames } from './add-names.ts'
 
-const PAGE = 25
-/** In the middle of what belongs together. */
-const LONG_PAGE = 500
-const MOST_TOGETHER = 5000
-/** Milliseconds. */
-const ONE_GO = 60_000
-const LAST_POSITION = 1_000_000
-/** The main mail server names this account of its own in place of whoever shares a mail folder. */
-const STAND_IN = 'Recovery admin account'
-const NOBODY: ShareChanger = { name: '', email: null, principalId: null }
-const LONGEST_ID = 1024
-const LONGEST_NAME = 4096
-const MOST_RIGHTS = 100
+const PAGE_SIZE = 25
+/** For the rest of a group that doesn't fit on a page. */
+const GROUP_PAGE_SIZE = 500
+const MAX_GROUP_SIZE = 5000
+/** Notices within this time of the newest one can belong to the same group. */
+const MAX_GROUP_INTERVAL_MS = 60_000
+const MAX_POSITION = 1_000_000
+/** For mail folders, Stalwart returns the name of this internal account instead of the person who shared them. */
+const INTERNAL_ACCOUNT_NAME = 'Recovery admin account'
+const UNKNOWN_PERSON: ShareChanger = { name: '', email: null, principalId: null }
+const MAX_ID_LENGTH = 1024
+const MAX_NAME_LENGTH = 4096
+const MAX_RIGHTS = 100
 
 const CHANGED = [409, 'SHARE_NOTICES_CHANGED', 'Sharing updates changed. Refresh before continuing.'] as const
-const CLOSED = [
+const UNAVAILABLE = [
   403,
   'SHARE_NOTICES_UNAVAILABLE',
   'This connection does not allow viewing or dismissing sharing updates.',
@@ -58,15 +58,15 @@ const readRules: ReadRules = {
   readOnly: INVALID,
   errors: {
     stateMismatch: CHANGED,
-    forbidden: CLOSED,
-    accountReadOnly: CLOSED,
-    accountNotFound: CLOSED,
-    unknownMethod: CLOSED,
+    forbidden: UNAVAILABLE,
+    accountReadOnly: UNAVAILABLE,
+    accountNotFound: UNAVAILABLE,
+    unknownMethod: UNAVAILABLE,
   },
   failed: INVALID,
 }
 
-interface Found {
+interface NoticeList {
   state: string
   items: ShareNotice[]
   missing: string[]
@@ -78,7 +78,7 @@ interface ReadPage {
   hasMore: boolean
 }
 
-/** What the mail server tells a user about things that others share with them. */
+/** Reads and dismisses the mail server's notifications about objects that others have shared with the user. */
 export class ShareNotifications {
   readonly #connection: JmapConnection
   readonly #account: JmapDiscovery['principalAccounts'][number]
@@ -103,50 +103,59 @@ export class ShareNotifications {
   }
 
   async list(position: number, queryState: string | undefined): Promise<ShareNoticePage> {
-    const isState = queryState === undefined ? position === 0 : isId(queryState)
-    if (!isWholeNumber(position, 0, LAST_POSITION) || !isState) throw invalidRequest()
-    const page = await this.#read(position, PAGE, queryState)
+    const isValidState = queryState === undefined ? position === 0 : isId(queryState)
+    if (!isWholeNumber(position, 0, MAX_POSITION) || !isValidState) throw invalidRequest()
+    const page = await this.#read(position, PAGE_SIZE, queryState)
     const { notices } = page
     let { hasMore } = page
-    // A page ends where something else was shared.
-    const last = together(notices).at(-1)?.[0]
-    while (hasMore && notices.length < MOST_TOGETHER && last && isTogether(last, notices.at(-1)!)) {
-      const next = await this.#read(position + notices.length, LONG_PAGE, page.queryState)
+    // Read on until the last group is complete.
+    const lastGroupStart = groupNotices(notices).at(-1)?.[0]
+    while (
+      hasMore &&
+      notices.length < MAX_GROUP_SIZE &&
+      lastGroupStart &&
+      isSameGroup(lastGroupStart, notices.at(-1)!)
+    ) {
+      const next = await this.#read(position + notices.length, GROUP_PAGE_SIZE, page.queryState)
       notices.push(...next.notices)
       hasMore = next.hasMore
     }
-    const groups = together(notices)
-    const shown = groups.slice(0, last ? groups.findIndex(([newest]) => newest === last) + 1 : 0)
-    const end = position + shown.flat().length
-    // The folder itself was shared first.
-    const items = await withNames(
+    const groups = groupNotices(notices)
+    const visibleGroups = groups.slice(
+      0,
+      lastGroupStart ? groups.findIndex(([newest]) => newest === lastGroupStart) + 1 : 0,
+    )
+    const end = position + visibleGroups.flat().length
+    // The oldest notice of a group is about the shared folder itself.
+    const items = await addNames(
       this.#connection,
       this.#call,
-      shown.map((group) => group.at(-1)!),
+      visibleGroups.map((group) => group.at(-1)!),
     )
     return {
-      items: items.map((item, index) => ({ ...item, others: shown[index]!.slice(0, -1).map(({ id }) => id) })),
+      items: items.map((item, index) => ({ ...item, others: visibleGroups[index]!.slice(0, -1).map(({ id }) => id) })),
       queryState: page.queryState,
       nextPosition: hasMore || end < position + notices.length ? end : null,
       canDismiss: !this.#account.readOnly,
     }
   }
 
-  async #read(position: number, most: number, queryState: string | undefined): Promise<ReadPage> {
-    const limit = Math.min(this.#connection.session.batchSize, most)
+  async #read(position: number, maxLength: number, queryState: string | undefined): Promise<ReadPage> {
+    const limit = Math.min(this.#connection.session.batchSize, maxLength)
     const sort = [{ property: 'created', isAscending: false }]
     const query = this.#call('ShareNotification/query', { sort, position, limit })
-    const read = this.#call('ShareNotification/get', { ids: resultReference(query, '/ids') })
+    const noticeRequest = this.#call('ShareNotification/get', { ids: resultReference(query, '/ids') })
     const page = await query
     const { ids } = page
     if (!isIdList(ids, limit) || !isId(page.queryState)) throw invalidNotices()
-    // Behind the last one some servers answer as if they had been asked from the start.
-    const isPast = ids.length === 0 && page.position === 0
-    if (page.position !== position && !isPast) throw invalidNotices()
+    // After the end of the list, some servers return position 0.
+    const isPastEnd = ids.length === 0 && page.position === 0
+    if (page.position !== position && !isPastEnd) throw invalidNotices()
     if (queryState !== undefined && queryState !== page.queryState) throw changed()
 
-    // Asked for none, some servers give all.
-    const { items, missing } = ids.length > 0 ? this.#found(await read, ids) : { items: [], missing: [] }
+    // Some servers return all objects for an empty list of ids.
+    const { items, missing } =
+      ids.length > 0 ? this.#parseNotices(await noticeRequest, ids) : { items: [], missing: [] }
     if (missing.length > 0) throw changed()
     return { notices: orderByIds(ids, items), queryState: page.queryState, hasMore: ids.length === limit }
   }
@@ -158,7 +167,7 @@ export class ShareNotifications {
     const { state, items } = await this.#get(id)
     if (!items[0]) return { id, dismissed: true, unchanged: true }
     if (items[0].revision !== revision) throw changed()
-    // The one that is shown goes last: while it is there, the rest can be tried again.
+    // The visible notice is deleted last, so that the user can try again if something fails.
     await this.#destroy([...others, id], state)
 
     const isGone = await this.#get(id).then(
@@ -172,10 +181,10 @@ export class ShareNotifications {
     return { id, dismissed: true }
   }
 
-  async #destroy(ids: string[], before: string): Promise<void> {
-    let state: unknown = before
+  async #destroy(ids: string[], initialState: string): Promise<void> {
+    let state: unknown = initialState
     for (const batch of batches(ids, maxObjectsPerCall(this.#connection))) {
-      const answer = await guardedWrite(
+      const response = await guardedWrite(
         this.#connection,
         {
           method: 'ShareNotification/set',
@@ -187,33 +196,33 @@ export class ShareNotifications {
         {
           changed,
           noResponse: uncertain,
-          methodError: (type) => (readRules.errors[type] === CLOSED ? new Failure(...CLOSED) : undefined),
+          methodError: (type) => (readRules.errors[type] === UNAVAILABLE ? new Failure(...UNAVAILABLE) : undefined),
         },
       )
-      for (const id of batch) checkDestroyed(answer, id)
-      state = answer.newState ?? state
+      for (const id of batch) checkDestroyed(response, id)
+      state = response.newState ?? state
     }
   }
 
-  async #get(id: string): Promise<Found> {
-    return this.#found(await this.#call('ShareNotification/get', { ids: [id] }), [id])
+  async #get(id: string): Promise<NoticeList> {
+    return this.#parseNotices(await this.#call('ShareNotification/get', { ids: [id] }), [id])
   }
 
-  /** The notices of an answer that accounts for each of the ids once. */
-  #found({ state, list, notFound }: JsonObject, ids: string[]): Found {
+  /** Parses the notices in a response. Throws unless it contains each id exactly once. */
+  #parseNotices({ state, list, notFound }: JsonObject, ids: string[]): NoticeList {
     if (!isId(state) || !Array.isArray(list) || !Array.isArray(notFound)) throw invalidNotices()
-    const items = list.map((notice) => this.#notice(notice))
-    const told = new Set([...items.map(({ id }) => id), ...notFound])
-    if (list.length + notFound.length !== ids.length || !ids.every((id) => told.has(id))) throw invalidNotices()
+    const items = list.map((notice) => this.#parseNotice(notice))
+    const returnedIds = new Set([...items.map(({ id }) => id), ...notFound])
+    if (list.length + notFound.length !== ids.length || !ids.every((id) => returnedIds.has(id))) throw invalidNotices()
     return { state, items, missing: notFound }
   }
 
-  #notice(value: unknown): ShareNotice {
+  #parseNotice(value: unknown): ShareNotice {
     if (!isNotice(value)) throw invalidNotices()
     const { id, created, name, objectType, objectAccountId, objectId, oldRights, newRights } = value
     const { name: changer, email, principalId } = value.changedBy
-    const changedBy = changer === STAND_IN ? NOBODY : { name: changer, email, principalId }
-    const shown = { id, created, name, objectType, objectAccountId, objectId, changedBy, oldRights, newRights }
+    const changedBy = changer === INTERNAL_ACCOUNT_NAME ? UNKNOWN_PERSON : { name: changer, email, principalId }
+    const notice = { id, created, name, objectType, objectAccountId, objectId, changedBy, oldRights, newRights }
     const revision = revisionOf([
       this.#account.id,
       id,
@@ -223,83 +232,83 @@ export class ShareNotifications {
       objectAccountId,
       objectId,
       ...Object.values(changedBy),
-      pairs(oldRights),
-      pairs(newRights),
+      sortedRights(oldRights),
+      sortedRights(newRights),
     ])
-    return { ...shown, revision }
+    return { ...notice, revision }
   }
 }
 
-function checkDestroyed(answer: JsonObject, id: string): void {
-  const refusal = outcomeOf(answer, 'notDestroyed', id)?.value
-  // Somebody else was faster.
-  if (isObject(refusal) && refusal.type === 'notFound') return
-  if (refusal !== undefined)
+function checkDestroyed(response: JsonObject, id: string): void {
+  const error = outcomeOf(response, 'notDestroyed', id)?.value
+  // Another device has already dismissed it.
+  if (isObject(error) && error.type === 'notFound') return
+  if (error !== undefined)
     throw new Failure(
       403,
       'SHARE_NOTICE_REJECTED',
       'The server did not allow dismissing this update. Refresh to check your access.',
     )
-  if (!Array.isArray(answer.destroyed) || !answer.destroyed.includes(id)) throw uncertain()
+  if (!Array.isArray(response.destroyed) || !response.destroyed.includes(id)) throw uncertain()
 }
 
-/** Notices, the newest first, by what they tell of. */
-function together(notices: ShareNotice[]): ShareNotice[][] {
+/** Groups notices about files that were shared together. The newest one comes first. */
+function groupNotices(notices: ShareNotice[]): ShareNotice[][] {
   const groups: ShareNotice[][] = []
   for (const notice of notices) {
     const group = groups.at(-1)
-    if (group && isTogether(group[0]!, notice)) group.push(notice)
+    if (group && isSameGroup(group[0]!, notice)) group.push(notice)
     else groups.push([notice])
   }
   return groups
 }
 
-/** Whether somebody shared two files or folders in one go. */
-function isTogether(newer: ShareNotice, older: ShareNotice): boolean {
-  const whatOf = ({ objectType, objectAccountId, changedBy, newRights }: ShareNotice) =>
+/** Whether the same person shared two files or folders at about the same time. */
+function isSameGroup(newer: ShareNotice, older: ShareNotice): boolean {
+  const groupKey = ({ objectType, objectAccountId, changedBy, newRights }: ShareNotice) =>
     JSON.stringify([objectType, objectAccountId, changedBy, grantedRights(newRights).length > 0])
-  const isSoon = Date.parse(newer.created) - Date.parse(older.created) < ONE_GO
-  return newer.objectType === 'FileNode' && isSoon && whatOf(newer) === whatOf(older)
+  const isRecent = Date.parse(newer.created) - Date.parse(older.created) < MAX_GROUP_INTERVAL_MS
+  return newer.objectType === 'FileNode' && isRecent && groupKey(newer) === groupKey(older)
 }
 
-const isId: Check<string> = (value) => isNonEmptyLine(value, LONGEST_ID)
-const isName = textUpTo(LONGEST_NAME)
+const isId: Check<string> = (value) => isNonEmptyLine(value, MAX_ID_LENGTH)
+const isName = maxText(MAX_NAME_LENGTH)
 
 const isRights: Check<ShareRights> = (value): value is ShareRights =>
   isObject(value) &&
-  Object.keys(value).length <= MOST_RIGHTS &&
+  Object.keys(value).length <= MAX_RIGHTS &&
   Object.entries(value).every(([right, granted]) => isId(right) && isBoolean(granted))
 
 const isNotice = record<Omit<ShareNotice, 'revision'>>({
   id: isId,
-  created: isTime,
+  created: isUtcDate,
   name: isName,
   objectType: isId,
   objectAccountId: isId,
   objectId: isId,
-  changedBy: record<ShareChanger>({ name: isName, email: nullable(textUpTo(1024)), principalId: nullable(isId) }),
+  changedBy: record<ShareChanger>({ name: isName, email: nullable(maxText(1024)), principalId: nullable(isId) }),
   oldRights: nullable(isRights),
   newRights: nullable(isRights),
 })
 const isDismissal = exactRecord<ShareNoticeDismissal>({
   id: isId,
   revision: isRevision,
-  others: listOf(isId, MOST_TOGETHER),
+  others: listOf(isId, MAX_GROUP_SIZE),
 })
 
-function isTime(value: unknown): value is string {
+function isUtcDate(value: unknown): value is string {
   return typeof value === 'string' && /^\d{4}-\d\d-\d\dT.*Z$/.test(value) && !Number.isNaN(Date.parse(value))
 }
 
-function textUpTo(longest: number): Check<string> {
-  return (value): value is string => typeof value === 'string' && value.length <= longest
+function maxText(maxLength: number): Check<string> {
+  return (value): value is string => typeof value === 'string' && value.length <= maxLength
 }
 
-function isIdList(value: unknown, most: number): value is string[] {
-  return Array.isArray(value) && value.length <= most && value.every(isId) && new Set(value).size === value.length
+function isIdList(value: unknown, maxLength: number): value is string[] {
+  return Array.isArray(value) && value.length <= maxLength && value.every(isId) && new Set(value).size === value.length
 }
 
-function pairs(rights: ShareRights | null): [string, boolean][] | null {
+function sortedRights(rights: ShareRights | null): [string, boolean][] | null {
   return rights && Object.entries(rights).sort(([one], [other]) => (one < other ? -1 : 1))
 }
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { asObject, isObject } from '../../../shared/lib/json.ts'
+import { isObject, objectOf } from '../../../shared/lib/json.ts'
 import { isUuid } from '../../../shared/lib/uuid.ts'
 import {
   MAX_TEMPLATES,
@@ -83,7 +83,7 @@ async function prepareImport(input: unknown): Promise<Change> {
 }
 
 async function prepareChange(action: unknown): Promise<Change> {
-  const { kind, id, expectedRevision = null, template } = asObject(action)
+  const { kind, id, expectedRevision = null, template } = objectOf(action)
   const isKnown = kind === 'use' || kind === 'save' || kind === 'delete'
   if (!isKnown || !isUuid(id) || !(kind === 'use' || expectedRevision === null || isUuid(expectedRevision)))
     throw invalid('Reload templates before making this change.')

@@ -1,4 +1,4 @@
-import { asObject } from '../../../shared/lib/json.ts'
+import { objectOf } from '../../../shared/lib/json.ts'
 import { isPlainText, isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import { isBlankTemplate, TEMPLATE_TEXT_LIMITS, type TemplateContent } from '../../../shared/mail/templates.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -9,7 +9,7 @@ import { draftHtml } from '../drafts/draft-html.ts'
  * again: nobody else can write there, and it would take seconds for a full library.
  */
 export function templateContent(input: unknown, { stored = false } = {}): TemplateContent {
-  const { title, category, subject, body, html, favorite } = asObject(input)
+  const { title, category, subject, body, html, favorite } = objectOf(input)
   if (
     !isPlainTextLine(title, TEMPLATE_TEXT_LIMITS.title) ||
     title.trim() === '' ||

@@ -1,4 +1,4 @@
-import { asObject, isObject, isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, isWholeNumber, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import {
   BACKUP_INDEX_BYTES,
   BACKUP_MAILBOX_LIMIT,
@@ -25,18 +25,18 @@ const EXPORT_LIMIT = 500
 const EMAIL_PROPERTIES = [...MESSAGE_FILE_PROPERTIES, 'mailboxIds', 'keywords', 'receivedAt']
 const FOLDER_PROPERTIES = ['id', 'name', 'parentId', 'role', 'sortOrder', 'myRights']
 const OLDEST_FIRST = [{ property: 'receivedAt', isAscending: true }]
-/** So many messages are read twice at the end of a page. */
+/** The number of messages at the end of a page that are read again with the next one. */
 const OVERLAP = 10
 
-/** All that an archive will hold, but for the checksums of its messages. */
+/** Everything that an archive will contain, except the checksums of the messages. */
 export interface ExportManifest extends Manifest {
   files: MessageFile[]
   backup: MailBackup
-  /** The length of the index, which is the same with any checksums. */
+  /** The size of the index, which is the same for any checksums. */
   indexBytes: number
 }
 
-/** Lists chosen messages, at most 500. */
+/** For up to 500 selected messages. */
 export async function selectionManifest(mail: TransferMail, ids: unknown): Promise<ExportManifest> {
   const isSelection =
     Array.isArray(ids) &&
@@ -47,21 +47,21 @@ export async function selectionManifest(mail: TransferMail, ids: unknown): Promi
   const list = new ExportList(mail, 3, 'Select fewer messages for this export.')
   const emails = orderByIds(ids, await readSummaries(mail.call, ids, EMAIL_PROPERTIES))
   if (emails.length < ids.length) mail.file(undefined)
-  for (const email of emails) list.put(email)
-  return list.manifest(await folderCatalog(mail), { kind: 'selection' }, [])
+  for (const email of emails) list.add(email)
+  return list.manifest(await readFolders(mail), { kind: 'selection' }, [])
 }
 
-/** Lists a folder or a whole account, with all that came, went or was changed until the list was complete. */
-export async function scopeManifest(mail: TransferMail, given: unknown, signal: AbortSignal): Promise<ExportManifest> {
-  const scope = exportScope(given)
+/** For a folder or a whole account, including all changes until the list is complete. */
+export async function scopeManifest(mail: TransferMail, input: unknown, signal: AbortSignal): Promise<ExportManifest> {
+  const scope = exportScope(input)
   const mailboxId = scope.kind === 'folder' ? scope.mailboxId : undefined
-  if (mailboxId !== undefined && !isReadable((await folderCatalog(mail)).get(mailboxId))) throw folderGone()
+  if (mailboxId !== undefined && !isReadable((await readFolders(mail)).get(mailboxId))) throw folderGone()
 
   const list = new ExportList(mail, 6, 'Choose a smaller folder for this export.')
   const since = await mail.state()
   await readScope(mail, list, mailboxId, signal)
-  await catchUp(mail, list, since, mailboxId)
-  const folders = await folderCatalog(mail)
+  await applyChanges(mail, list, since, mailboxId)
+  const folders = await readFolders(mail)
   if (mailboxId !== undefined && !isReadable(folders.get(mailboxId))) throw folderGone()
   const included = [...folders].filter(([id, folder]) => (mailboxId ? id === mailboxId : isReadable(folder)))
   return list.manifest(
@@ -71,7 +71,9 @@ export async function scopeManifest(mail: TransferMail, given: unknown, signal: 
   )
 }
 
-/** Reads page after page. Each begins with what the one before had, so that none is passed over when others leave. */
+/**
+ * Reads all messages page by page. The pages overlap, so that no message is skipped if others are removed meanwhile.
+ */
 async function readScope(
   mail: TransferMail,
   list: ExportList,
@@ -100,63 +102,63 @@ async function readScope(
       continue
     }
     if (ids.length === 0 && total > 0) throw invalidResponse('The server stopped before the export list was complete.')
-    for (const email of emails) list.put(email)
+    for (const email of emails) list.add(email)
     if (position + ids.length >= total) return
     position += ids.length - overlap
   }
 }
 
-/** Takes in what others changed while the list was read. */
-async function catchUp(
+/** Applies the changes that others have made while the list was read. */
+async function applyChanges(
   mail: TransferMail,
   list: ExportList,
-  from: unknown,
+  initialState: unknown,
   mailboxId: string | undefined,
 ): Promise<void> {
-  const most = maxObjectsPerCall(mail.connection)
+  const max = maxObjectsPerCall(mail.connection)
   const changed = () => exportChanged('Mail changed while preparing the export. Prepare it again for a complete copy.')
-  for (let since = from; since !== (await mail.state()); ) {
-    const changes = isState(since) ? await changesSince(mail.call, 'Email', { since, max: most }, changed) : undefined
+  for (let since = initialState; since !== (await mail.state()); ) {
+    const changes = isState(since) ? await changesSince(mail.call, 'Email', { since, max }, changed) : undefined
     if (!changes) throw changed()
-    const touched = [...changes.created, ...changes.updated]
-    const emails = await readSummaries(mail.call, touched, EMAIL_PROPERTIES)
-    for (const id of [...touched, ...changes.destroyed]) list.remove(id)
+    const changedIds = [...changes.created, ...changes.updated]
+    const emails = await readSummaries(mail.call, changedIds, EMAIL_PROPERTIES)
+    for (const id of [...changedIds, ...changes.destroyed]) list.remove(id)
     for (const email of emails)
-      if (mailboxId === undefined || trueKeys(email.mailboxIds).includes(mailboxId)) list.put(email)
+      if (mailboxId === undefined || trueKeys(email.mailboxIds).includes(mailboxId)) list.add(email)
     since = changes.newState
     if (!changes.hasMoreChanges) return
   }
 }
 
-function exportScope(given: unknown): ExportScope {
-  const { kind, mailboxId } = asObject(given)
+function exportScope(input: unknown): ExportScope {
+  const { kind, mailboxId } = objectOf(input)
   if (kind === 'account' && mailboxId === undefined) return { kind }
   if (kind === 'folder' && isId(mailboxId)) return { kind, mailboxId }
   throw new Failure(400, 'INVALID_EXPORT', 'Choose an account or a folder to export.')
 }
 
-/** Other programs may put a tab or a line break into the name of a folder, which no archive can hold. */
-function archivedName(name: unknown): unknown {
+/** Replaces control characters in the name of a folder. Other programs may allow them, but backups don't. */
+function replaceControlCharacters(name: unknown): unknown {
   return typeof name === 'string' ? name.replace(/\p{Cc}/gu, ' ') : name
 }
 
-async function folderCatalog(mail: TransferMail): Promise<Map<string, JsonObject>> {
+async function readFolders(mail: TransferMail): Promise<Map<string, JsonObject>> {
   const { list } = await mail.call('Mailbox/get', { ids: null, properties: FOLDER_PROPERTIES })
   const all = Array.isArray(list) ? list.filter(isObject) : []
-  const listed = new Set(all.map(({ id }) => id))
+  const knownIds = new Set(all.map(({ id }) => id))
   const folders = new Map(
     all.map((folder) => {
-      // A shared folder can lie in one that is not shared.
-      const parentId = listed.has(folder.parentId) ? folder.parentId : null
-      return [String(folder.id), { ...folder, name: archivedName(folder.name), parentId }]
+      // A shared folder may be inside one that isn't shared.
+      const parentId = knownIds.has(folder.parentId) ? folder.parentId : null
+      return [String(folder.id), { ...folder, name: replaceControlCharacters(folder.name), parentId }]
     }),
   )
-  const isWhole = Array.isArray(list) && list.length <= BACKUP_MAILBOX_LIMIT && folders.size === list.length
-  if (!isWhole) throw new Failure(502, 'EXPORT_UNAVAILABLE', 'The folder list could not be confirmed.')
+  const isComplete = Array.isArray(list) && list.length <= BACKUP_MAILBOX_LIMIT && folders.size === list.length
+  if (!isComplete) throw new Failure(502, 'EXPORT_UNAVAILABLE', 'The folder list could not be confirmed.')
   return folders
 }
 
-/** The messages of an export in their order. */
+/** Collects the messages of an export. */
 class ExportList {
   readonly #mail: TransferMail
   readonly #digits: number
@@ -177,15 +179,15 @@ class ExportList {
     return id !== undefined && this.#files.has(id)
   }
 
-  put(email: JsonObject): void {
+  add(email: JsonObject): void {
     const file = this.#mail.file(email)
     const { id, blobId, size } = file
     if (this.#files.has(id)) return
     const name = `${String(++this.#count).padStart(this.#digits, '0')} - ${file.name}`
     this.#files.set(id, { id, blobId, size, name })
     const { mailboxIds, keywords, ...message } = backupMessage(email, name, size)
-    // In a great mailbox thousands of messages lie in the same folders and have the same marks.
-    this.#messages.set(id, { ...message, mailboxIds: this.#shared(mailboxIds), keywords: this.#shared(keywords) })
+    // Equal lists are only stored once, since thousands of messages can have the same folders and keywords.
+    this.#messages.set(id, { ...message, mailboxIds: this.#reuseList(mailboxIds), keywords: this.#reuseList(keywords) })
     this.#bytes += size
     if (!isWholeNumber(this.#bytes)) throw new Failure(400, 'EXPORT_TOO_LARGE', this.#tooLarge)
   }
@@ -196,41 +198,43 @@ class ExportList {
     this.#messages.delete(id)
   }
 
-  #shared(list: string[]): string[] {
+  #reuseList(list: string[]): string[] {
     const key = list.join('\n')
-    const known = this.#lists.get(key) ?? list
-    this.#lists.set(key, known)
-    return known
+    const existing = this.#lists.get(key) ?? list
+    this.#lists.set(key, existing)
+    return existing
   }
 
-  #foldersWith(included: string[]): Set<string> {
+  #usedFolderIds(included: string[]): Set<string> {
     const ids = new Set(included)
     for (const { mailboxIds } of this.#messages.values()) for (const id of mailboxIds) ids.add(id)
     return ids
   }
 
-  /** Somebody else's message can lie in folders that are not shared, too. */
-  #keepWithin(folders: Map<string, JsonObject>): void {
-    const known = new Map([...this.#lists.values()].map((list) => [list, list.filter((id) => folders.has(id))]))
+  /** Removes unknown folders, since a shared message can also be in folders that aren't shared. */
+  #removeUnknownFolders(folders: Map<string, JsonObject>): void {
+    const knownFolderIds = new Map(
+      [...this.#lists.values()].map((list) => [list, list.filter((id) => folders.has(id))]),
+    )
     for (const message of this.#messages.values()) {
-      message.mailboxIds = known.get(message.mailboxIds)!
+      message.mailboxIds = knownFolderIds.get(message.mailboxIds)!
       if (message.mailboxIds.length === 0)
         throw exportChanged('A message folder is unavailable. Prepare the export again.')
     }
   }
 
   manifest(folders: Map<string, JsonObject>, scope: BackupScope, included: string[]): ExportManifest {
-    this.#keepWithin(folders)
-    const backup = validated({
+    this.#removeUnknownFolders(folders)
+    const backup = validate({
       format: 'tavro-mail-backup',
       version: 1,
       createdAt: toUtcTime(Date.now()),
       scope,
-      mailboxes: withParents(folders, this.#foldersWith(included)),
+      mailboxes: withParents(folders, this.#usedFolderIds(included)),
       messages: [...this.#messages.values()],
     })
     let indexBytes = 0
-    for (const part of indexText(backup)) indexBytes += Buffer.byteLength(part)
+    for (const part of serializeIndex(backup)) indexBytes += Buffer.byteLength(part)
     if (indexBytes > BACKUP_INDEX_BYTES)
       throw new Failure(
         400,
@@ -246,40 +250,40 @@ class ExportList {
 
 function backupMessage(email: JsonObject, entry: string, size: number): BackupMessage {
   const { mailboxIds, keywords, receivedAt } = email
-  if (!isSet(mailboxIds) || !isSet(keywords))
+  if (!isJmapSet(mailboxIds) || !isJmapSet(keywords))
     throw new Failure(502, 'EXPORT_UNAVAILABLE', 'A message has incomplete folder or flag metadata.')
   return {
     entry,
     size,
     sha256: NO_CHECKSUM,
     mailboxIds: Object.keys(mailboxIds),
-    // Some servers keep the capitals of other programs' keywords, though they tell no two apart by them.
+    // Some servers return keywords with the capital letters of other programs, although they ignore case.
     keywords: [...new Set(Object.keys(keywords).map((keyword) => keyword.toLowerCase()))],
-    receivedAt: keptDate(receivedAt),
+    receivedAt: correctDate(receivedAt),
   }
 }
 
-function isSet(value: unknown): value is JsonObject {
+function isJmapSet(value: unknown): value is JsonObject {
   return isObject(value) && Object.values(value).every((each) => each === true)
 }
 
-/** The main mail server moves every date before 1970 far beyond the year 9999. */
-function keptDate(receivedAt: unknown): string {
+/** Stalwart turns dates before 1970 into dates far after the year 9999. */
+function correctDate(receivedAt: unknown): string {
   const date = String(receivedAt)
   return /^\+?\d{5,}-/.test(date) ? '1970-01-01T00:00:00Z' : date
 }
 
-/** The folders, each once, with all above them. */
-function withParents(folders: Map<string, JsonObject>, taken: Set<string>): JsonObject[] {
-  // What is added during the walk is walked, too.
-  for (const id of taken) {
+/** Returns the folders together with all their parents. */
+function withParents(folders: Map<string, JsonObject>, folderIds: Set<string>): JsonObject[] {
+  // The loop also visits ids that are added meanwhile.
+  for (const id of folderIds) {
     const { parentId } = folders.get(id)!
-    if (parentId !== null) taken.add(String(parentId))
+    if (parentId !== null) folderIds.add(String(parentId))
   }
-  return [...taken].map((id) => folders.get(id)!)
+  return [...folderIds].map((id) => folders.get(id)!)
 }
 
-function validated(index: object): MailBackup {
+function validate(index: object): MailBackup {
   try {
     return validateMailBackup(index)
   } catch {
@@ -291,8 +295,8 @@ function validated(index: object): MailBackup {
   }
 }
 
-/** The index in its written form, piece by piece: that of a great account would take much memory as a whole. */
-export function* indexText({ messages, ...head }: MailBackup, checksums?: string[]): Generator<string> {
+/** Returns the JSON text of the index in small parts, since that of a large account needs a lot of memory. */
+export function* serializeIndex({ messages, ...head }: MailBackup, checksums?: string[]): Generator<string> {
   yield `${JSON.stringify(head).slice(0, -1)},"messages":[`
   for (const [index, message] of messages.entries()) {
     const text = JSON.stringify(checksums ? { ...message, sha256: checksums[index] } : message)

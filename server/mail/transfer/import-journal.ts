@@ -9,16 +9,18 @@ import { Failure } from '../../lib/failure.ts'
 import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
 import { type ImportPlan, importPlan, invalidImport } from './import-plan.ts'
 
-const MOST_ATTEMPTS = 1000
-/** Milliseconds. The file of a review is gone from the mail server long before, and has to be chosen again. */
-const LONGEST_REVIEW = 24 * 60 * 60_000
-const LARGEST_TEXT = 3_145_728
-const LARGEST_FILE = 4_194_304
+const MAX_ATTEMPTS = 1000
+/**
+ * Older reviews can be removed. Their file has expired on the mail server long before, and has to be selected again.
+ */
+const MAX_REVIEW_AGE_MS = 24 * 60 * 60_000
+const MAX_TEXT_BYTES = 3_145_728
+const MAX_FILE_SIZE = 4_194_304
 const PHASES: unknown[] = ['prepared', 'pending', 'imported', 'present', 'rejected']
 const STATUS_CHANGED = 'Import status changed. Check the current result.'
 
-/** The errors of a mail server that prove that nothing was made. */
-const REFUSALS: unknown[] = [
+/** The errors of a mail server that prove that nothing was imported. */
+const REJECTION_REASONS: unknown[] = [
   'stateMismatch',
   'forbidden',
   'overQuota',
@@ -30,16 +32,16 @@ const REFUSALS: unknown[] = [
   'accountReadOnly',
 ]
 
-/** The import of one file. Once it is pending, it can only be settled, never started again. */
+/** The import of a file. Once it is pending, it can never be started again. */
 export interface ImportAttempt {
   id: string
-  /** Another with each change. */
+  /** Changes with each update. */
   revision: string
   phase: ImportPhase
   plan: ImportPlan
   createdAt: number
   updatedAt: number
-  /** The state of the account's mail just before the import was sent, or a copy was found. */
+  /** The state of the account's messages before the import was sent, or when a copy was found. */
   sinceState?: string
   emailId?: string
   reason?: string
@@ -51,27 +53,30 @@ export type ImportOutcome =
 
 interface History {
   version: 1
-  /** Oldest first. */
+  /** The oldest comes first. */
   items: ImportAttempt[]
 }
 
 /**
- * What was to be imported into each account, and what became of it. An attempt is on the disk as pending before its one
- * request is sent, so that no crash and no lost answer can make a message come twice.
+ * Stores the imports of each account and their results. An attempt is saved as pending before its only request is sent,
+ * so that no crash or lost response can lead to a second copy of a message.
  */
 export class ImportJournal {
   readonly #files: ScopeFiles<History>
   readonly #now: () => number
-  /** That of the account that imports now: read and checked once, not at every step of each message. */
+  /**
+   * The history of the account that was used last. Otherwise its file would be read and validated for each step of an
+   * import.
+   */
   #latest: { scope: string; items: ImportAttempt[] } | undefined
 
   constructor(directory: string, key: Buffer, now: () => number) {
     this.#now = now
     this.#files = new ScopeFiles(directory, key, {
       label: 'mail-imports-v1',
-      maxTextBytes: LARGEST_TEXT,
-      maxFileBytes: LARGEST_FILE,
-      parse: history,
+      maxTextBytes: MAX_TEXT_BYTES,
+      maxFileBytes: MAX_FILE_SIZE,
+      parse: parseHistory,
       invalidScope: invalidImport,
       unreadable: () =>
         new Failure(
@@ -89,22 +94,25 @@ export class ImportJournal {
   }
 
   get(scope: Scope, id: unknown): ImportAttempt {
-    return find(this.list(scope), id)
+    return findAttempt(this.list(scope), id)
   }
 
-  /** Notes what is to be done. The same bytes for the same place are one attempt, and so are bytes under way. */
+  /**
+   * Adds an attempt. Returns the existing one if the same file is already pending, or prepared for the same
+   * destination.
+   */
   prepare(scope: Scope, input: unknown): { existing: boolean; item: ImportAttempt } {
     const plan = importPlan(input)
     const items = this.list(scope)
-    const known = items.find(
+    const existing = items.find(
       ({ phase, plan: other }) =>
         other.fingerprint === plan.fingerprint &&
-        (phase === 'pending' || (phase === 'prepared' && isSameWork(other, plan))),
+        (phase === 'pending' || (phase === 'prepared' && hasSameDestination(other, plan))),
     )
-    if (known) return { existing: true, item: known }
+    if (existing) return { existing: true, item: existing }
     const now = this.#now()
-    const kept = items.length < MOST_ATTEMPTS ? items : withRoom(items, now)
-    if (kept.length >= MOST_ATTEMPTS)
+    const remaining = items.length < MAX_ATTEMPTS ? items : makeRoom(items, now)
+    if (remaining.length >= MAX_ATTEMPTS)
       throw new Failure(
         409,
         'IMPORT_HISTORY_FULL',
@@ -118,69 +126,74 @@ export class ImportJournal {
       createdAt: now,
       updatedAt: now,
     }
-    this.#write(scope, [...kept, item])
+    this.#write(scope, [...remaining, item])
     return { existing: false, item }
   }
 
   /**
-   * Marks an attempt as pending, once; otherwise gives the attempt that stands in the way.
-   * `searched` says that the account has just been searched for the bytes, and has none of what was imported earlier.
+   * Marks a prepared attempt as pending. If that isn't possible, returns the attempt that prevents it. `searched` means
+   * that the account was just searched for the file, so that messages from earlier imports no longer exist.
    */
   start(
     scope: Scope,
-    { id, revision, state, searched = false }: { id: string; revision: unknown; state: unknown; searched?: boolean },
-  ): { started: boolean; item: ImportAttempt } {
+    {
+      id,
+      revision,
+      state,
+      searched: wasSearched = false,
+    }: { id: string; revision: unknown; state: unknown; searched?: boolean },
+  ): { isStarted: boolean; item: ImportAttempt } {
     const items = this.list(scope)
-    const item = find(items, id)
-    if (item.phase !== 'prepared') return { started: false, item }
+    const item = findAttempt(items, id)
+    if (item.phase !== 'prepared') return { isStarted: false, item }
     if (revision !== item.revision || !isId(state))
       throw changed('This import review changed. Review it again before importing.')
-    const rival = items.find(
+    const conflicting = items.find(
       ({ phase, plan }) =>
         plan.fingerprint === item.plan.fingerprint &&
-        (phase === 'pending' || (!searched && (phase === 'imported' || phase === 'present'))),
+        (phase === 'pending' || (!wasSearched && (phase === 'imported' || phase === 'present'))),
     )
-    if (rival) return { started: false, item: rival }
-    return { started: true, item: this.#change(scope, items, item, { phase: 'pending', sinceState: state }) }
+    if (conflicting) return { isStarted: false, item: conflicting }
+    return { isStarted: true, item: this.#change(scope, items, item, { phase: 'pending', sinceState: state }) }
   }
 
-  settle(scope: Scope, { id, revision }: ImportAttempt, given: ImportOutcome): ImportAttempt {
-    const outcome = cleanOutcome({ ...given })
+  settle(scope: Scope, { id, revision }: ImportAttempt, result: ImportOutcome): ImportAttempt {
+    const outcome = parseOutcome({ ...result })
     if (!outcome) throw invalidImport()
     const items = this.list(scope)
-    const item = find(items, id)
+    const item = findAttempt(items, id)
     const { phase, emailId, reason } = { emailId: undefined, reason: undefined, ...outcome }
     if (item.phase === phase && item.emailId === emailId && item.reason === reason) return item
     if (item.phase !== 'pending' || item.revision !== revision) throw changed(STATUS_CHANGED)
     return this.#change(scope, items, item, outcome)
   }
 
-  /** Settles an attempt, unless a check beside it has already found the same message. */
+  /** Saves the result of an attempt, unless a parallel check has already found the message. */
   finish(scope: Scope, pending: ImportAttempt, outcome: ImportOutcome): ImportAttempt {
-    const now = this.get(scope, pending.id)
-    const isFound = now.phase === 'imported' || now.phase === 'present'
-    if (isFound && outcome.phase !== 'rejected' && now.emailId === outcome.emailId) return now
+    const current = this.get(scope, pending.id)
+    const isFound = current.phase === 'imported' || current.phase === 'present'
+    if (isFound && outcome.phase !== 'rejected' && current.emailId === outcome.emailId) return current
     return this.settle(scope, pending, outcome)
   }
 
-  /** A copy of the bytes was found before anything was sent. */
+  /** Called if an identical message was found before anything was sent. */
   skip(
     scope: Scope,
     { id, revision, state, emailId }: { id: string; revision: unknown; state: unknown; emailId: string },
   ): ImportAttempt {
     const items = this.list(scope)
-    const item = find(items, id)
+    const item = findAttempt(items, id)
     if (item.phase !== 'prepared') return item
     if (revision !== item.revision || !isId(state) || !isId(emailId)) throw changed(STATUS_CHANGED)
     return this.#change(scope, items, item, { phase: 'present', sinceState: state, emailId })
   }
 
-  /** Drops a finished attempt. */
+  /** Removes a finished attempt. */
   forget(scope: Scope, id: unknown, revision: unknown): void {
-    this.#remove(scope, { id, revision }, isOver, 'Check this import before clearing its history.')
+    this.#remove(scope, { id, revision }, isFinished, 'Check this import before clearing its history.')
   }
 
-  /** Drops an attempt that nothing was sent for. */
+  /** Removes an attempt for which nothing was sent. */
   cancel(scope: Scope, id: unknown, revision: unknown): void {
     const message = 'This import may already have started. Check its result before clearing it.'
     this.#remove(scope, { id, revision }, ({ phase }) => phase === 'prepared', message)
@@ -189,12 +202,12 @@ export class ImportJournal {
   #remove(
     scope: Scope,
     { id, revision }: { id: unknown; revision: unknown },
-    mayGo: (item: ImportAttempt) => boolean,
+    canBeRemoved: (item: ImportAttempt) => boolean,
     message: string,
   ): void {
     const items = this.list(scope)
-    const item = find(items, id)
-    if (!mayGo(item) || item.revision !== revision) throw new Failure(409, 'IMPORT_UNRESOLVED', message)
+    const item = findAttempt(items, id)
+    if (!canBeRemoved(item) || item.revision !== revision) throw new Failure(409, 'IMPORT_UNRESOLVED', message)
     this.#write(
       scope,
       items.filter((each) => each !== item),
@@ -217,13 +230,13 @@ export class ImportJournal {
   }
 }
 
-/** An attempt as the page sees it: without the fingerprint and the state of the mail. */
+/** Converts an attempt for the page, without the checksum and the state. */
 export function importReceipt({ plan, sinceState: _, ...attempt }: ImportAttempt): ImportReceipt {
-  const { fingerprint: __, ...shown } = plan
-  return { ...attempt, ...shown }
+  const { fingerprint: __, ...visiblePlan } = plan
+  return { ...attempt, ...visiblePlan }
 }
 
-const isOver = ({ phase }: Pick<ImportAttempt, 'phase'>) => isSettled(phase)
+const isFinished = ({ phase }: Pick<ImportAttempt, 'phase'>) => isSettled(phase)
 
 export function uncertain(): Failure {
   return new Failure(
@@ -233,44 +246,45 @@ export function uncertain(): Failure {
   )
 }
 
-export function isRefusal(reason: unknown): reason is string {
-  return REFUSALS.includes(reason)
+export function isRejectionReason(reason: unknown): reason is string {
+  return REJECTION_REASONS.includes(reason)
 }
 
-function find(items: ImportAttempt[], id: unknown): ImportAttempt {
+function findAttempt(items: ImportAttempt[], id: unknown): ImportAttempt {
   if (!isUuid(id)) throw invalidImport()
   const item = items.find((each) => each.id === id)
   if (item) return item
   throw new Failure(404, 'IMPORT_NOT_FOUND', 'This import is no longer in the history. Review the source file again.')
 }
 
-/** Without the older half of what is over, or was reviewed and left: nobody has to clear a history to go on. */
-function withRoom(items: ImportAttempt[], now: number): ImportAttempt[] {
-  const isLeft = ({ phase, updatedAt }: ImportAttempt) => phase === 'prepared' && updatedAt < now - LONGEST_REVIEW
-  const over = items.filter((item) => isOver(item) || isLeft(item))
-  const dropped = new Set(over.slice(0, Math.ceil(over.length / 2)))
-  return items.filter((item) => !dropped.has(item))
+/** Removes the older half of all finished and abandoned attempts, so that users never have to clear the history. */
+function makeRoom(items: ImportAttempt[], now: number): ImportAttempt[] {
+  const isAbandoned = ({ phase, updatedAt }: ImportAttempt) =>
+    phase === 'prepared' && updatedAt < now - MAX_REVIEW_AGE_MS
+  const removable = items.filter((item) => isFinished(item) || isAbandoned(item))
+  const removed = new Set(removable.slice(0, Math.ceil(removable.length / 2)))
+  return items.filter((item) => !removed.has(item))
 }
 
-function isSameWork(a: ImportPlan, b: ImportPlan): boolean {
-  const work = ({ mailboxId, seen, receivedAt, organization }: ImportPlan) =>
+function hasSameDestination(a: ImportPlan, b: ImportPlan): boolean {
+  const destinationOf = ({ mailboxId, seen, receivedAt, organization }: ImportPlan) =>
     JSON.stringify([mailboxId, seen, receivedAt, organization])
-  return work(a) === work(b)
+  return destinationOf(a) === destinationOf(b)
 }
 
-function cleanOutcome({ phase, emailId, reason, lostKeywords = [] }: JsonObject): ImportOutcome | undefined {
-  if (phase === 'rejected') return isRefusal(reason) ? { phase, reason } : undefined
+function parseOutcome({ phase, emailId, reason, lostKeywords = [] }: JsonObject): ImportOutcome | undefined {
+  if (phase === 'rejected') return isRejectionReason(reason) ? { phase, reason } : undefined
   const isKnown = phase === 'imported' || phase === 'present'
   if (!isKnown || !isId(emailId) || !isDistinctList(lostKeywords, backupKeyword, 0, MAX_KEYWORDS)) return undefined
   return { phase, emailId, ...(lostKeywords.length > 0 && { lostKeywords }) }
 }
 
-/** A file's content, when all of it is as this journal writes it. */
-function history(content: unknown): History | undefined {
+/** Validates the content of a file. */
+function parseHistory(content: unknown): History | undefined {
   if (!isObject(content) || content.version !== 1 || !Array.isArray(content.items)) return undefined
   const items: unknown[] = content.items
-  const isWhole = items.length <= MOST_ATTEMPTS && items.every(isAttempt)
-  return isWhole && new Set(items.map(({ id }) => id)).size === items.length ? { version: 1, items } : undefined
+  const isValid = items.length <= MAX_ATTEMPTS && items.every(isAttempt)
+  return isValid && new Set(items.map(({ id }) => id)).size === items.length ? { version: 1, items } : undefined
 }
 
 function isAttempt(item: unknown): item is ImportAttempt {
@@ -284,7 +298,7 @@ function isAttempt(item: unknown): item is ImportAttempt {
     Number.isSafeInteger(createdAt) &&
     Number.isSafeInteger(updatedAt) &&
     (phase === 'prepared' || isId(sinceState)) &&
-    (phase === 'prepared' || phase === 'pending' || cleanOutcome(item) !== undefined)
+    (phase === 'prepared' || phase === 'pending' || parseOutcome(item) !== undefined)
   )
 }
 

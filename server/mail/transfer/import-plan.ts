@@ -11,29 +11,32 @@ import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 
-/** The main mail server takes earlier dates and moves them thirty thousand years ahead. */
-const EARLIEST = '1970-01-01T00:00:00Z'
+/** Stalwart turns earlier dates into ones thousands of years in the future. */
+const MIN_DATE = '1970-01-01T00:00:00Z'
 
-/** What the import of one file is to do. The journal keeps it with its members in this order. */
+/**
+ * How to import a file. The properties are always created in this order, since plans are stored and compared as JSON
+ * text.
+ */
 export interface ImportPlan {
-  /** The SHA-256 of the file. */
+  /** The SHA-256 hash of the message. */
   fingerprint: string
   size: number
   name: string
-  /** The destination, or the first of them. */
+  /** The destination folder, or the first of several. */
   mailboxId: string
   seen: boolean
-  /** Null lets the mail server choose. */
+  /** Null to let the mail server choose the date. */
   receivedAt: string | null
-  /** For a message from a backup. */
+  /** Only for messages from a backup. */
   organization?: ImportOrganization
 }
 
-/** A plan in the one form that it has, however it was put. */
-export function importPlan(given: unknown): ImportPlan {
-  if (!isPlan(given)) throw invalidImport()
-  const { fingerprint, size, name, mailboxId, seen, receivedAt, organization } = given
-  const date = receivedAt !== null && receivedAt < EARLIEST ? EARLIEST : receivedAt
+/** Validates and normalizes a plan. */
+export function importPlan(input: unknown): ImportPlan {
+  if (!isPlan(input)) throw invalidImport()
+  const { fingerprint, size, name, mailboxId, seen, receivedAt, organization } = input
+  const date = receivedAt !== null && receivedAt < MIN_DATE ? MIN_DATE : receivedAt
   const plan = { fingerprint, size, name, mailboxId, seen, receivedAt: date }
   if (!organization) return plan
   const mailboxIds = [...organization.mailboxIds].sort()
@@ -44,7 +47,7 @@ export function importPlan(given: unknown): ImportPlan {
   }
 }
 
-/** Where the message goes, and with which marks. */
+/** Returns the folders and keywords for the message. */
 export function destination({ mailboxId, seen, organization }: ImportPlan): ImportOrganization {
   return organization ?? { mailboxIds: [mailboxId], keywords: seen ? ['$seen'] : [] }
 }
@@ -53,9 +56,9 @@ export function invalidImport(): Failure {
   return new Failure(400, 'INVALID_IMPORT', 'Review the message files and destination before importing.')
 }
 
-function isPlan(given: unknown): given is ImportPlan {
-  if (!isObject(given)) return false
-  const { fingerprint, size, name, mailboxId, seen, receivedAt, organization } = given
+function isPlan(value: unknown): value is ImportPlan {
+  if (!isObject(value)) return false
+  const { fingerprint, size, name, mailboxId, seen, receivedAt, organization } = value
   return (
     isRevision(fingerprint) &&
     isWholeNumber(size, 1) &&

@@ -8,43 +8,43 @@ import { sendBlob } from '../../jmap/blobs.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
-import { MailForm } from '../../mime/line-ends.ts'
-import { shownAddresses, shownSubject } from './shown-headers.ts'
+import { CrlfDigest } from '../../mime/crlf.ts'
+import { displayAddresses, displaySubject } from './display-headers.ts'
 import { TransferMail } from './transfer-mail.ts'
 
-const LIFETIME = 30 * 60_000
-const MOST_FILES = 100
-const USUAL_LIMIT = 26_214_400
-const LONGEST_NAME = 512
-const SUMMARY = ['subject', 'from', 'to', 'sentAt', 'hasAttachment']
+const LIFETIME_MS = 30 * 60_000
+const MAX_FILES = 100
+const DEFAULT_LIMIT = 26_214_400
+const MAX_NAME_BYTES = 512
+const SUMMARY_PROPERTIES = ['subject', 'from', 'to', 'sentAt', 'hasAttachment']
 
-/** A file that lies at the mail server until it is imported or its time is over. */
+/** A file on the mail server that is waiting to be imported. */
 export interface UploadedMessage extends ImportUpload {
   accountId: string
   blobId: string
   sha256: string
-  /** What comes of the file. */
+  /** The message that the file will become. Its line breaks may differ. */
   message: { size: number; sha256: string }
   uploadedAt: number
 }
 
 /**
- * The uploads of one sign-in, and those that a review has granted to an attempt, by its id. The oldest uploads make room:
- * whoever leaves a reviewed import and begins anew can't release them.
+ * `files` contains the uploads by their ids, `granted` those of reviewed attempts by the id of the attempt. The oldest
+ * uploads are removed if there are too many, since nobody releases those of abandoned reviews.
  */
 const uploads = perSignIn(() => ({
-  files: new ExpiringCache<UploadedMessage>({ lifetimeMs: LIFETIME, maxSize: MOST_FILES }),
-  granted: new ExpiringCache<UploadedMessage>({ lifetimeMs: LIFETIME }),
+  files: new ExpiringCache<UploadedMessage>({ lifetimeMs: LIFETIME_MS, maxSize: MAX_FILES }),
+  granted: new ExpiringCache<UploadedMessage>({ lifetimeMs: LIFETIME_MS }),
 }))
 
 export function uploadsOf({ connection }: TransferMail): ReturnType<typeof uploads> {
   return uploads(connection.session)
 }
 
-/** Most bytes of a file that the mail server takes. */
+/** Returns the maximum size of a file in bytes. */
 export function uploadLimit({ connection }: TransferMail): number {
   const limit = connection.session.coreLimits.maxSizeUpload
-  return isWholeNumber(limit, 1) ? limit : USUAL_LIMIT
+  return isWholeNumber(limit, 1) ? limit : DEFAULT_LIMIT
 }
 
 interface SourceFile {
@@ -53,7 +53,7 @@ interface SourceFile {
   content: Readable
 }
 
-/** Passes a message file on to the mail server and has it read there. */
+/** Uploads a message file and lets the mail server parse it. */
 export async function uploadMessage(
   mail: TransferMail,
   { name, size, content }: SourceFile,
@@ -67,27 +67,28 @@ export async function uploadMessage(
     throw new Failure(400, 'INVALID_IMPORT_FILE', 'Choose a nonempty .eml message within the server upload limit.')
 
   const accountId = mail.account.id
-  // Some mail servers let nobody read what was uploaded into another's account.
-  const own = new TransferMail(mail.connection, mail.connection.session.primaryAccountId)
-  // There every message gets the line ends of mail, so that is what can be found and proven later.
-  const form = mail.connection.server.kind === 'imap' ? new MailForm() : undefined
+  // Use the user's own account, since some mail servers don't let users read their uploads in shared accounts.
+  const ownAccount = new TransferMail(mail.connection, mail.connection.session.primaryAccountId)
+  // IMAP mailboxes store messages with CRLF line breaks, so the size and checksum of that form are needed later.
+  const mailForm = mail.connection.server.kind === 'imap' ? new CrlfDigest() : undefined
   const file = {
-    accountId: own.account.id,
+    accountId: ownAccount.account.id,
     type: 'message/rfc822',
     size,
-    content: form ? Readable.from(form.watch(content)) : content,
+    content: mailForm ? Readable.from(mailForm.observe(content)) : content,
   }
-  const complaint = 'This server uses an unsupported upload address.'
-  const sent = await sendBlob(mail.connection, file, { limit, signal, urlErrorMessage: complaint })
-  if (!sent) throw new Failure(502, 'INVALID_IMPORT_UPLOAD', 'The server did not confirm the complete message file.')
+  const urlErrorMessage = 'This server uses an unsupported upload address.'
+  const uploadedBlob = await sendBlob(mail.connection, file, { limit, signal, urlErrorMessage })
+  if (!uploadedBlob)
+    throw new Failure(502, 'INVALID_IMPORT_UPLOAD', 'The server did not confirm the complete message file.')
   signal.throwIfAborted()
-  const { blobId, sha256 } = sent
-  const message = form?.end() ?? { size, sha256 }
+  const { blobId, sha256 } = uploadedBlob
+  const message = mailForm?.result() ?? { size, sha256 }
   const summary = {
     uploadId: randomUUID(),
-    name: shortened(attachmentName(name)),
+    name: truncateName(attachmentName(name)),
     size,
-    ...(await read(own, blobId)),
+    ...(await parseUpload(ownAccount, blobId)),
   }
   signal.throwIfAborted()
   const uploaded = { ...summary, accountId, blobId, sha256, message, uploadedAt: now() }
@@ -95,22 +96,22 @@ export async function uploadMessage(
   return summary
 }
 
-async function read(mail: TransferMail, blobId: string) {
-  const { parsed } = await mail.call('Email/parse', { blobIds: [blobId], properties: SUMMARY })
+async function parseUpload(mail: TransferMail, blobId: string) {
+  const { parsed } = await mail.call('Email/parse', { blobIds: [blobId], properties: SUMMARY_PROPERTIES })
   const email = isObject(parsed) ? parsed[blobId] : undefined
   if (!isObject(email)) throw new Failure(400, 'INVALID_IMPORT_MIME', 'This file could not be parsed as an email.')
   const { subject, from, to, sentAt, hasAttachment } = email
   return {
-    subject: shownSubject(subject),
-    from: shownAddresses(from, 20),
-    to: shownAddresses(to, 20),
+    subject: displaySubject(subject),
+    from: displayAddresses(from, 20),
+    to: displayAddresses(to, 20),
     sentAt: toUtcTime(Date.parse(String(sentAt))) ?? null,
     hasAttachment: hasAttachment === true,
   }
 }
 
-function shortened(name: string): string {
+function truncateName(name: string): string {
   const characters = [...name]
-  while (Buffer.byteLength(characters.join('')) > LONGEST_NAME) characters.pop()
+  while (Buffer.byteLength(characters.join('')) > MAX_NAME_BYTES) characters.pop()
   return characters.join('')
 }

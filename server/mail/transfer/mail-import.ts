@@ -1,4 +1,4 @@
-import { asObject, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import type { ImportFolder, ImportOptions, ImportReceipt, ImportReview } from '../../../shared/mail/mail-transfer.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import { type GuardFailures, guardedWrite } from '../../jmap/guarded-write.ts'
@@ -6,21 +6,21 @@ import { isId } from '../../jmap/ids.ts'
 import { objectsIn, outcomeOf } from '../../jmap/responses.ts'
 import { runLimited } from '../../lib/concurrency.ts'
 import { Failure } from '../../lib/failure.ts'
-import { type Found, findImportDuplicate } from './import-duplicates.ts'
+import { type DuplicateResult, findImportDuplicate } from './find-import-duplicate.ts'
 import {
   type ImportAttempt,
   type ImportJournal,
   type ImportOutcome,
   importReceipt,
-  isRefusal,
+  isRejectionReason,
   uncertain,
 } from './import-journal.ts'
 import { destination, type ImportPlan, importPlan } from './import-plan.ts'
-import { checkDestination, proveImport } from './import-proof.ts'
 import { type UploadedMessage, uploadLimit, uploadsOf } from './import-uploads.ts'
 import type { TransferMail } from './transfer-mail.ts'
+import { checkDestination, verifyImport } from './verify-import.ts'
 
-/** Puts message files into an account, each exactly once. */
+/** Imports message files into an account, each exactly once. */
 export class MailImport {
   readonly #mail: TransferMail
   readonly #journal: ImportJournal
@@ -42,26 +42,26 @@ export class MailImport {
     if (!this.#isEnabled()) throw new Failure(403, 'IMPORT_DISABLED', 'Mail import is not enabled for this account.')
   }
 
-  /** Checks an uploaded file against the account and notes what is to be done with it. */
+  /** Checks an uploaded file and its destination, and adds the import to the journal. */
   async review(action: unknown, signal: AbortSignal): Promise<ImportReview> {
     this.checkEnabled()
-    const wish = asObject(action)
-    const file = this.#upload(wish.uploadId, 'Review this file again. Its temporary upload has expired.')
-    const plan = importPlan({ ...planned(file, wish) })
+    const choices = objectOf(action)
+    const file = this.#upload(choices.uploadId, 'Review this file again. Its temporary upload has expired.')
+    const plan = importPlan({ ...createPlan(file, choices) })
     await checkDestination(this.#mail, plan)
-    const duplicate = (await this.#find(plan, signal)).emailId !== undefined
+    const duplicate = (await this.#findDuplicate(plan, signal)).emailId !== undefined
     signal.throwIfAborted()
     const { item } = this.#journal.prepare(this.#mail.scope, plan)
     if (item.phase === 'prepared') this.#grant(item, file)
     return { item: importReceipt(item), duplicate }
   }
 
-  /** Gives a review a fresh upload of its file. One that was sent already is never made ready again. */
+  /** Assigns a new upload of the same file to a review. Does nothing if the import was already sent. */
   async renew(action: unknown, signal: AbortSignal): Promise<ImportReview> {
     this.checkEnabled()
-    const { id, revision, uploadId } = asObject(action)
+    const { id, revision, uploadId } = objectOf(action)
     const item = this.#journal.get(this.#mail.scope, id)
-    if (item.phase !== 'prepared') return reviewed(item)
+    if (item.phase !== 'prepared') return toReview(item)
     const changed = () => new Failure(409, 'IMPORT_CHANGED', 'This review changed. Check its current status.')
     if (item.revision !== revision) throw changed()
     const file = this.#upload(uploadId, 'Upload the source file again to refresh this review.')
@@ -72,12 +72,12 @@ export class MailImport {
         'This is not the same original message. Keep the existing review and select the original source, or start a separate review of the changed file.',
       )
     await checkDestination(this.#mail, item.plan)
-    const duplicate = (await this.#find(item.plan, signal)).emailId !== undefined
+    const duplicate = (await this.#findDuplicate(item.plan, signal)).emailId !== undefined
     signal.throwIfAborted()
 
-    // The search can take long, and others may have worked on the same attempt.
+    // The search can take long, so the attempt may have changed meanwhile.
     const current = this.#journal.get(this.#mail.scope, id)
-    if (current.phase !== 'prepared') return reviewed(current)
+    if (current.phase !== 'prepared') return toReview(current)
     if (current.revision !== revision) throw changed()
     if (!uploadsOf(this.#mail).files.get(file.uploadId, this.#now()))
       throw uploadExpired('The duplicate check outlasted this upload. Refresh the review again.')
@@ -85,16 +85,16 @@ export class MailImport {
     return { item: importReceipt(current), duplicate }
   }
 
-  /** Imports a reviewed message. Once begun it runs to its end, even when nobody waits for it any more. */
+  /** Imports a reviewed message. Once started, it also finishes if the page is closed. */
   async execute(id: unknown, revision: unknown): Promise<ImportReceipt> {
     const item = this.#journal.get(this.#mail.scope, id)
     if (item.phase !== 'prepared') return importReceipt(item)
-    // One after another: each has to see the message that the one before it made.
+    // Imports of the same file run one after the other, so that each one finds the message of the previous one.
     const key = JSON.stringify(['import', ...this.#mail.scope, item.plan.fingerprint])
     return importReceipt(await runLimited(key, 1, () => this.#execute(item.id, revision)))
   }
 
-  /** Drops a review together with its upload. */
+  /** Removes a review and its upload. */
   cancel(id: unknown, revision: unknown): void {
     this.#journal.cancel(this.#mail.scope, id, revision)
     const { files, granted } = uploadsOf(this.#mail)
@@ -123,7 +123,7 @@ export class MailImport {
       (a, b) => Number(a.sortOrder) - Number(b.sortOrder) || String(a.name).localeCompare(String(b.name)),
     )
     return folders.flatMap(({ id, name, role, parentId, myRights }) => {
-      const { mayReadItems, mayAddItems, maySetSeen, maySetKeywords } = asObject(myRights)
+      const { mayReadItems, mayAddItems, maySetSeen, maySetKeywords } = objectOf(myRights)
       if (mayReadItems !== true || mayAddItems !== true) return []
       return {
         id: String(id),
@@ -136,9 +136,9 @@ export class MailImport {
     })
   }
 
-  #upload(uploadId: unknown, complaint: string): UploadedMessage {
+  #upload(uploadId: unknown, expiredMessage: string): UploadedMessage {
     const file = uploadsOf(this.#mail).files.get(String(uploadId), this.#now())
-    if (file?.accountId !== this.#mail.account.id) throw uploadExpired(complaint)
+    if (file?.accountId !== this.#mail.account.id) throw uploadExpired(expiredMessage)
     return file
   }
 
@@ -146,12 +146,12 @@ export class MailImport {
     uploadsOf(this.#mail).granted.set(id, file, file.uploadedAt)
   }
 
-  /** A message of the account with exactly the bytes of a plan. */
-  async #find(plan: ImportPlan, signal?: AbortSignal): Promise<Found> {
-    // What was imported before is found even while the mail server's search does not know it yet.
-    for (const { plan: earlier, emailId } of this.#journal.list(this.#mail.scope))
-      if (emailId && earlier.fingerprint === plan.fingerprint)
-        if (await proveImport(this.#mail, emailId, plan, { anywhere: true, signal })) return { emailId }
+  /** Finds a message in the account that is identical to the file of a plan. */
+  async #findDuplicate(plan: ImportPlan, signal?: AbortSignal): Promise<DuplicateResult> {
+    // The search index of the mail server may not contain recently imported messages yet.
+    for (const { plan: importedPlan, emailId } of this.#journal.list(this.#mail.scope))
+      if (emailId && importedPlan.fingerprint === plan.fingerprint)
+        if (await verifyImport(this.#mail, emailId, plan, { anywhere: true, signal })) return { emailId }
     return findImportDuplicate(this.#mail, plan, this.#now, signal)
   }
 
@@ -161,21 +161,21 @@ export class MailImport {
     this.checkEnabled()
     if (item.revision !== revision) throw new Failure(409, 'IMPORT_CHANGED', 'Review this file again before importing.')
     const { granted } = uploadsOf(this.#mail)
-    const found = await this.#find(item.plan)
-    if (found.emailId !== undefined) {
+    const duplicate = await this.#findDuplicate(item.plan)
+    if (duplicate.emailId !== undefined) {
       const state = await this.#mail.state()
       granted.delete(id)
-      return this.#journal.skip(this.#mail.scope, { id, revision, state, emailId: found.emailId })
+      return this.#journal.skip(this.#mail.scope, { id, revision, state, emailId: duplicate.emailId })
     }
 
     const file = granted.get(id, this.#now())
     if (!file) throw uploadExpired('Refresh this review before importing. Its temporary upload has expired.')
     await checkDestination(this.#mail, item.plan)
-    // A sign-in that has to be renewed first must not fail once the attempt counts as sent.
+    // Renews the sign-in if necessary. That can fail, and must not do so after the attempt is marked as pending.
     await this.#mail.connection.authorization()
-    const { state } = found
-    const { started, item: pending } = this.#journal.start(this.#mail.scope, { id, revision, state, searched: true })
-    if (!started) return pending
+    const { state } = duplicate
+    const { isStarted, item: pending } = this.#journal.start(this.#mail.scope, { id, revision, state, searched: true })
+    if (!isStarted) return pending
     granted.delete(id)
     const outcome = await this.#import(pending.plan, file.blobId, state).catch(() => {
       throw uncertain()
@@ -183,38 +183,38 @@ export class MailImport {
     return this.#journal.finish(this.#mail.scope, pending, outcome)
   }
 
-  /** Makes a message, once. Other mail may come in meanwhile, but no copy of this one. */
+  /** Imports a message. If other mail arrives meanwhile, it first checks that none of it is identical. */
   async #import(plan: ImportPlan, blobId: string, state: string): Promise<ImportOutcome> {
-    let copy: string | undefined
-    const lookAgain = async () => {
-      const found = await this.#find(plan).catch(() => undefined)
-      copy = found?.emailId
-      return found?.emailId === undefined ? found?.state : undefined
+    let copyId: string | undefined
+    const reread = async () => {
+      const result = await this.#findDuplicate(plan).catch(() => undefined)
+      copyId = result?.emailId
+      return result?.emailId === undefined ? result?.state : undefined
     }
     const { connection, account } = this.#mail
     const call = { method: 'Email/import', accountId: account.id, using: [MAIL], callId: 'import' }
     const emails = { message: importedMessage(plan, blobId) }
     const send = (guard: JsonObject) =>
-      guardedWrite(connection, { ...call, args: { ...guard, emails } }, failures, { ids: 'all', reread: lookAgain })
+      guardedWrite(connection, { ...call, args: { ...guard, emails } }, failures, { ids: 'all', reread })
     try {
-      const answer = await send({ ifInState: state }).catch((error: unknown) => {
-        // Cyrus knows no such guard and refuses the whole call, so that nothing was made.
-        if (error instanceof Refused && error.reason === 'invalidArguments') return send({})
+      const response = await send({ ifInState: state }).catch((error: unknown) => {
+        // Cyrus doesn't support `ifInState` here and rejects the whole call. So nothing was imported.
+        if (error instanceof ImportRejected && error.reason === 'invalidArguments') return send({})
         throw error
       })
-      const created = outcomeOf(answer, 'created', 'message')?.value
-      const refused = outcomeOf(answer, 'notCreated', 'message')?.value
-      if (!isObject(created)) throw isObject(refused) ? new Refused(String(refused.type)) : uncertain()
+      const created = outcomeOf(response, 'created', 'message')?.value
+      const error = outcomeOf(response, 'notCreated', 'message')?.value
+      if (!isObject(created)) throw isObject(error) ? new ImportRejected(String(error.type)) : uncertain()
       const emailId = String(created.id)
-      const proof = await proveImport(this.#mail, emailId, plan).catch(() => undefined)
+      const proof = await verifyImport(this.#mail, emailId, plan).catch(() => undefined)
       if (!proof) throw uncertain()
       return { phase: 'imported', emailId, ...proof }
     } catch (error) {
-      if (copy !== undefined) return { phase: 'present', emailId: copy }
-      // Whoever is not signed in has changed nothing.
+      if (copyId !== undefined) return { phase: 'present', emailId: copyId }
+      // Without a valid sign-in, nothing was imported.
       const reason = error instanceof Failure && error.status === 401 ? 'forbidden' : undefined
-      const refusal = error instanceof Refused ? error.reason : reason
-      if (isRefusal(refusal)) return { phase: 'rejected', reason: refusal }
+      const errorType = error instanceof ImportRejected ? error.reason : reason
+      if (isRejectionReason(errorType)) return { phase: 'rejected', reason: errorType }
       throw error
     }
   }
@@ -222,29 +222,29 @@ export class MailImport {
 
 function importedMessage(plan: ImportPlan, blobId: string): JsonObject {
   const { mailboxIds, keywords } = destination(plan)
-  const marked = (names: string[]) => Object.fromEntries(names.map((name) => [name, true]))
+  const toJmapSet = (names: string[]) => Object.fromEntries(names.map((name) => [name, true]))
   const { receivedAt } = plan
-  return { blobId, mailboxIds: marked(mailboxIds), keywords: marked(keywords), ...(receivedAt && { receivedAt }) }
+  return { blobId, mailboxIds: toJmapSet(mailboxIds), keywords: toJmapSet(keywords), ...(receivedAt && { receivedAt }) }
 }
 
-/** The mail server says why it has made nothing. */
-class Refused extends Failure {
+/** The mail server rejected the message. `reason` is the type of its error. */
+class ImportRejected extends Failure {
   readonly reason: string
 
   constructor(reason: string) {
-    super(409, 'IMPORT_REFUSED', 'The mail server did not take this message.')
+    super(409, 'IMPORT_REFUSED', 'The mail server rejected this message.')
     this.reason = reason
   }
 }
 
 const failures: GuardFailures = {
-  changed: () => new Refused('stateMismatch'),
+  changed: () => new ImportRejected('stateMismatch'),
   noResponse: uncertain,
-  methodError: (type) => new Refused(type),
+  methodError: (type) => new ImportRejected(type),
 }
 
-/** What the user wants done with a file, in the form of a plan. */
-function planned(file: UploadedMessage, { restore, mailboxId, seen, useMessageDate }: JsonObject): JsonObject {
+/** Creates a plan from the user's choices. */
+function createPlan(file: UploadedMessage, { restore, mailboxId, seen, useMessageDate }: JsonObject): JsonObject {
   const { name, sentAt } = file
   const { size, sha256: fingerprint } = file.message
   if (restore === undefined) {
@@ -252,7 +252,7 @@ function planned(file: UploadedMessage, { restore, mailboxId, seen, useMessageDa
       throw new Failure(400, 'INVALID_IMPORT', 'Choose a destination and read status.')
     return { fingerprint, size, name, mailboxId, seen, receivedAt: useMessageDate ? sentAt : null }
   }
-  const { sha256, mailboxIds, keywords, receivedAt } = asObject(restore)
+  const { sha256, mailboxIds, keywords, receivedAt } = objectOf(restore)
   if (sha256 !== file.sha256 || !Array.isArray(mailboxIds) || !Array.isArray(keywords))
     throw new Failure(400, 'INVALID_IMPORT_BACKUP', 'The uploaded message does not match the selected backup.')
   const organization = { mailboxIds, keywords }
@@ -260,7 +260,7 @@ function planned(file: UploadedMessage, { restore, mailboxId, seen, useMessageDa
   return { fingerprint, size, name, mailboxId: first, seen: keywords.includes('$seen'), receivedAt, organization }
 }
 
-function reviewed(item: ImportAttempt): ImportReview {
+function toReview(item: ImportAttempt): ImportReview {
   return { item: importReceipt(item), duplicate: item.phase === 'imported' || item.phase === 'present' }
 }
 

@@ -34,7 +34,7 @@ const READ_RULES: ReadRules = {
   },
 }
 
-/** A message as it came over the wire. Its bytes never change without its blob id. */
+/** The source of a message. If its content changes, so does its blob id. */
 export interface MessageFile {
   id: string
   blobId: string
@@ -46,8 +46,8 @@ interface PageQuery {
   filter?: JsonObject
   sort: JsonObject[]
   position: number
-  /** What the page before ended with. */
-  after?: string
+  /** The cursor of the previous page. */
+  cursor?: string
   limit: number
 }
 
@@ -55,23 +55,23 @@ export interface MessagePage {
   ids: string[]
   total: number
   isLast: boolean
-  /** What the next page has to quote. */
-  end: string
-  /** In the order of the list, without those that are gone. */
+  /** The cursor for the next page. */
+  cursor: string
+  /** In the order of the list, without those that were deleted meanwhile. */
   emails: JsonObject[]
-  /** The earliest at which any of it was read. */
+  /** The state before the page was read. */
   state: string
 }
 
-/** Reads whole messages of one account, many at once where the mail server can. */
+/** Reads the sources of messages in an account, many in one request if the mail server supports that. */
 export class TransferMail {
   readonly connection: JmapConnection
   readonly account: MailAccount
   readonly call: ReadCall
-  /** The mail server hands out small files, and the checksums of all, within its answers. */
-  readonly #tellsBlobs: boolean
+  /** Whether responses can contain small files, and the checksums of all files. */
+  readonly #supportsBlobs: boolean
 
-  /** Refuses an id that is none of the connection's mail accounts. */
+  /** Throws if the user has no mail account with this id. */
   constructor(connection: JmapConnection, accountId: unknown) {
     const { accounts, capabilities } = connection.session
     const account = accounts.find(({ id }) => id === accountId)
@@ -79,31 +79,31 @@ export class TransferMail {
     this.connection = connection
     this.account = account
     this.call = readCall(connection, account.id, READ_RULES)
-    this.#tellsBlobs = capabilities.includes(BLOB) && account.capabilities.includes(BLOB)
+    this.#supportsBlobs = capabilities.includes(BLOB) && account.capabilities.includes(BLOB)
   }
 
-  /** Whose history of imports it is: all sign-ins of its user share that. */
+  /** Identifies the history of imports, which all sign-ins of a user share. */
   get scope(): Scope {
     const { server, session } = this.connection
     return [server.sessionUrl, session.username, this.account.id]
   }
 
-  /** Changes with every message that comes, goes or is changed. */
+  /** Returns a state that changes whenever a message is added, changed or removed. */
   async state(): Promise<unknown> {
     return (await this.call('Email/get', { ids: [], properties: ['id'] })).state
   }
 
   /**
-   * A page of a list with the messages themselves, read in one request. A later one goes on after what the page before
-   * ended with, wherever that stands by now; counted from the top only where nothing of it is left.
+   * Reads a page of a list and its messages in one request. It starts after the last message of the previous page,
+   * wherever that is now. The position is only used if none of the previous page's last messages is left.
    */
-  async page({ position, after = '', ...query }: PageQuery, properties: string[], invalid: () => Failure) {
-    const read = (place: PageStart) => this.#page({ ...query, ...place }, properties, invalid)
-    const gone = new Failure(409, 'MAIL_CHANGED', 'Mail changed while loading. Refresh this view.')
-    const reading = after === '' ? read({ position }) : readFromCursor(position, after, read, () => gone)
-    const page = await reading.catch((error: unknown) => {
-      if (error !== gone) throw error
-      return read({ position })
+  async page({ position, cursor = '', ...query }: PageQuery, properties: string[], invalid: () => Failure) {
+    const readPage = (start: PageStart) => this.#page({ ...query, ...start }, properties, invalid)
+    const pageGone = new Failure(409, 'MAIL_CHANGED', 'Mail changed while loading. Refresh this view.')
+    const request = cursor === '' ? readPage({ position }) : readFromCursor(position, cursor, readPage, () => pageGone)
+    const page = await request.catch((error: unknown) => {
+      if (error !== pageGone) throw error
+      return readPage({ position })
     })
     return { ...page, end: pageCursor(page.ids, position) }
   }
@@ -112,16 +112,17 @@ export class TransferMail {
     query: { limit: number } & JsonObject & PageStart,
     properties: string[],
     invalid: () => Failure,
-  ): Promise<Omit<MessagePage, 'end'>> {
-    const before = this.state()
+  ): Promise<Omit<MessagePage, 'cursor'>> {
+    const stateRequest = this.state()
     const list = this.call('Email/query', { collapseThreads: false, calculateTotal: true, ...query })
     const messages = awaitLater(this.call('Email/get', { ids: resultReference(list, '/ids'), properties }))
-    const [state, { ids, total, position }] = await Promise.all([before, list])
+    const [state, { ids, total, position }] = await Promise.all([stateRequest, list])
     if (!isIdList(ids) || ids.length > query.limit || !isNonEmptyString(state)) throw invalid()
-    // Past the end some servers answer for position 0.
-    const isPlace = ids.length === 0 || (isWholeNumber(position) && ('anchor' in query || query.position === position))
+    // After the end of the list, some servers return position 0.
+    const isExpectedPosition =
+      ids.length === 0 || (isWholeNumber(position) && ('anchor' in query || query.position === position))
     const end = ids.length === 0 ? 0 : Number(position) + ids.length
-    if (!isPlace || !isWholeNumber(total, end)) throw invalid()
+    if (!isExpectedPosition || !isWholeNumber(total, end)) throw invalid()
     const emails = orderByIds(ids, await readSummaries(this.call, ids, properties, messages))
     return { ids, total, isLast: ids.length === 0 || end >= total, emails, state }
   }
@@ -131,7 +132,7 @@ export class TransferMail {
     return emails.map((email) => this.file(email))
   }
 
-  /** The file of a message that was read with the properties of its file. */
+  /** Returns the file of a message that was read with the `MESSAGE_FILE_PROPERTIES`. */
   file(email: JsonObject | undefined): MessageFile {
     downloadTemplate(this.connection.session)
     const file = email && messageFile(email)
@@ -147,7 +148,7 @@ export class TransferMail {
     return openBlob(this.connection, { accountId: this.account.id, blobId, size, name }, { signal })
   }
 
-  /** The SHA-256 of a message's bytes in hexadecimal, from the bytes themselves. */
+  /** Downloads a message and returns its SHA-256 hash in hexadecimal. */
   async checksum(file: MessageFile, signal?: AbortSignal): Promise<string> {
     const hash = createHash('sha256')
     const download = await this.open(file, signal)
@@ -162,16 +163,16 @@ export class TransferMail {
     return hash.digest('hex')
   }
 
-  /** The checksums that the mail server works out itself, by blob id. */
-  async toldChecksums(files: MessageFile[]): Promise<Map<string, string>> {
-    const told = this.#tellsBlobs
+  /** Returns the checksums that the mail server can calculate, by blob id. */
+  async serverChecksums(files: MessageFile[]): Promise<Map<string, string>> {
+    const digests = this.#supportsBlobs
       ? await getBlobProperty(this.call, files, 'digest:sha-256')
       : new Map<string, string>()
-    return new Map([...told].map(([blobId, digest]) => [blobId, Buffer.from(digest, 'base64').toString('hex')]))
+    return new Map([...digests].map(([blobId, digest]) => [blobId, Buffer.from(digest, 'base64').toString('hex')]))
   }
 
-  /** The bytes of small messages, by blob id; some may be missing. */
+  /** Returns the sources of small messages, by blob id. Some may be missing. */
   async smallFiles(files: MessageFile[]): Promise<Map<string, Buffer>> {
-    return this.#tellsBlobs ? getSmallBlobs(this.call, files) : new Map()
+    return this.#supportsBlobs ? getSmallBlobs(this.call, files) : new Map()
   }
 }

@@ -23,22 +23,22 @@ import { uploadMessage } from './import-uploads.ts'
 import { MailImport } from './mail-import.ts'
 import { TransferMail } from './transfer-mail.ts'
 
-const SELECTION_BYTES = 1_048_576
-/** A message may come with so many folders and marks, each name in quotes and with a comma. */
-const REVIEW_BYTES = 8192 + BACKUP_MAILBOX_LIMIT * 1027 + MAX_KEYWORDS * 258
+const MAX_SELECTION_BYTES = 1_048_576
+/** Enough for the maximum number of folders and keywords, each in quotes and with a comma. */
+const MAX_REVIEW_BYTES = 8192 + BACKUP_MAILBOX_LIMIT * 1027 + MAX_KEYWORDS * 258
 
-const storage = vault('IMPORT_UNAVAILABLE', 'Mail import requires persistent storage on this Tavro installation.')
+const vaultGuard = vault('IMPORT_UNAVAILABLE', 'Mail import requires persistent storage on this Tavro installation.')
 const importGuards = [
   originCheck,
   csrf('Reconnect before importing mail.'),
-  storage,
+  vaultGuard,
   uploadGate('FILE_TRANSFER_BUSY'),
   noIdleLimit,
   longWork,
 ]
 
-/** The size that the page has declared is the one that is on its way. */
-const declaredSize: Guard = ({ query, request }) => {
+/** Checks that the upload has the size in its URL. */
+const checkDeclaredSize: Guard = ({ query, request }) => {
   const size = query.get('size') ?? ''
   const length = request.headers['content-length']
   if (
@@ -60,7 +60,7 @@ export function exportRoutes(now: () => number): Route[] {
         downloadGate('DOWNLOAD_BUSY'),
         noIdleLimit,
         longWork,
-        body(SELECTION_BYTES),
+        body(MAX_SELECTION_BYTES),
       ],
       async (exchange) => {
         const { accountId, ids, scope } = exchange.body
@@ -85,70 +85,70 @@ export function exportRoutes(now: () => number): Route[] {
 }
 
 export function importRoutes(journal: ImportJournal | undefined, now: () => number): Route[] {
-  /** The guards have seen to it that there is a journal. */
-  const importing = (exchange: SignedInExchange<object>, accountId: unknown, signal?: AbortSignal) =>
+  /** The `storage` guard ensures that there is a journal. */
+  const createImport = (exchange: SignedInExchange<object>, accountId: unknown, signal?: AbortSignal) =>
     new MailImport(transferMail(exchange, accountId, signal), journal!, now)
-  const recovering = (exchange: SignedInExchange<object>, accountId: unknown, signal?: AbortSignal) =>
+  const createRecovery = (exchange: SignedInExchange<object>, accountId: unknown, signal?: AbortSignal) =>
     new ImportRecovery(transferMail(exchange, accountId, signal), journal!)
-  /** For what is not broken off when the page goes away. */
-  const toTheEnd = new AbortController().signal
+  /** For requests that continue if the page is closed. */
+  const neverAborted = new AbortController().signal
   const guards = [...importGuards, body()]
   return [
-    get('api/mail-import-options', [storage], (exchange) =>
-      importing(exchange, exchange.query.get('accountId')).options(),
+    get('api/mail-import-options', [vaultGuard], (exchange) =>
+      createImport(exchange, exchange.query.get('accountId')).options(),
     ),
-    post('api/mail-import-upload', [...importGuards, drain, declaredSize], async (exchange) => {
+    post('api/mail-import-upload', [...importGuards, drain, checkDeclaredSize], async (exchange) => {
       const { query, request, response } = exchange
-      // Nothing waits here for a busy mail server: the page knows better when to go on.
+      // Doesn't wait for a busy mail server, since the page can decide better when to continue.
       const mail = transferMail(exchange, query.get('accountId'))
       new MailImport(mail, journal!, now).checkEnabled()
       const file = { name: query.get('name'), size: Number(query.get('size')), content: request }
       return uploadMessage(mail, file, now, disconnectSignal(response))
     }),
-    post('api/mail-import-review', [...importGuards, body(REVIEW_BYTES)], (exchange) => {
+    post('api/mail-import-review', [...importGuards, body(MAX_REVIEW_BYTES)], (exchange) => {
       const signal = disconnectSignal(exchange.response)
-      return importing(exchange, exchange.body.accountId, signal).review(exchange.body.action, signal)
+      return createImport(exchange, exchange.body.accountId, signal).review(exchange.body.action, signal)
     }),
     post('api/mail-import-renew', guards, (exchange) => {
       const signal = disconnectSignal(exchange.response)
-      return importing(exchange, exchange.body.accountId, signal).renew(exchange.body.action, signal)
+      return createImport(exchange, exchange.body.accountId, signal).renew(exchange.body.action, signal)
     }),
     post('api/mail-import-execute', guards, (exchange) => {
       const { accountId, id, revision } = exchange.body
-      return importing(exchange, accountId, toTheEnd).execute(id, revision)
+      return createImport(exchange, accountId, neverAborted).execute(id, revision)
     }),
     post('api/mail-import-check', guards, (exchange) =>
-      recovering(exchange, exchange.body.accountId, toTheEnd).check(exchange.body.id),
+      createRecovery(exchange, exchange.body.accountId, neverAborted).check(exchange.body.id),
     ),
     post('api/mail-import-candidates', guards, (exchange) => {
       const signal = disconnectSignal(exchange.response)
-      return recovering(exchange, exchange.body.accountId, signal).candidates(exchange.body.action, signal)
+      return createRecovery(exchange, exchange.body.accountId, signal).candidates(exchange.body.action, signal)
     }),
     post('api/mail-import-resolve', guards, (exchange) => {
       const signal = disconnectSignal(exchange.response)
-      return recovering(exchange, exchange.body.accountId, signal).resolve(exchange.body.action, signal)
+      return createRecovery(exchange, exchange.body.accountId, signal).resolve(exchange.body.action, signal)
     }),
     post('api/mail-import-cancel', guards, (exchange) => {
-      importing(exchange, exchange.body.accountId).cancel(exchange.body.id, exchange.body.revision)
+      createImport(exchange, exchange.body.accountId).cancel(exchange.body.id, exchange.body.revision)
       return { ok: true }
     }),
     post('api/mail-import-forget', guards, (exchange) => {
-      importing(exchange, exchange.body.accountId).forget(exchange.body.id, exchange.body.revision)
+      createImport(exchange, exchange.body.accountId).forget(exchange.body.id, exchange.body.revision)
       return { ok: true }
     }),
     post('api/mail-import-release', guards, (exchange) => {
-      importing(exchange, exchange.body.accountId).release(exchange.body.uploadId)
+      createImport(exchange, exchange.body.accountId).release(exchange.body.uploadId)
       return { ok: true }
     }),
   ]
 }
 
-/** An account's mail; with a signal, a busy mail server is waited for until that fires. */
+/** Returns the mail of an account. With a signal, requests wait for a busy mail server until it is aborted. */
 function transferMail(
   { mailServer }: SignedInExchange<object>,
   accountId: unknown,
-  patience?: AbortSignal,
+  retryUntil?: AbortSignal,
 ): TransferMail {
-  mailServer.retryUntil = patience
+  mailServer.retryUntil = retryUntil
   return new TransferMail(mailServer, accountId)
 }

@@ -13,9 +13,9 @@ export function isLanguageTag(value: unknown): value is string {
 
 /** Fills in the editor's URL template. The result is the URL that opens a document. */
 export function officeActionUrl(template: string, { language, wopiSrc }: { language?: string; wopiSrc?: string } = {}) {
-  const filled = template.replace(PLACEHOLDER, (_, key: string, name: string, more: string) =>
+  const filled = template.replace(PLACEHOLDER, (_, key: string, name: string, separator: string) =>
     LANGUAGE_PLACEHOLDERS.includes(name) && isLanguageTag(language)
-      ? `${key}=${encodeURIComponent(language)}${more}`
+      ? `${key}=${encodeURIComponent(language)}${separator}`
       : '',
   )
   const url = /[<>]/.test(filled) ? undefined : secureUrl(filled)

@@ -151,8 +151,15 @@ export class SaveAs {
     const { item } = document
     const revision = contentRevision(node)
     const { name, parentId } = item
-    const place = { nodeId: node.id, name, parentId, mediaType: documentType(document) }
-    const newGrant = { session, accountId, ...place, revision, writable: item.replaceable, relativeWritable }
+    const documentProperties = { nodeId: node.id, name, parentId, mediaType: documentType(document) }
+    const newGrant = {
+      session,
+      accountId,
+      ...documentProperties,
+      revision,
+      writable: item.replaceable,
+      relativeWritable,
+    }
     return { name, version: revision, access: this.#documents.grants.issue(newGrant, { ends, reuseKey }) }
   }
 }

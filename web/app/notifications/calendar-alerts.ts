@@ -1,5 +1,5 @@
 import type { ReminderSource } from '../../../shared/calendar/reminders.ts'
-import { asObject, isObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject } from '../../../shared/lib/json.ts'
 import type { HealthNotice } from '../../api/connection-health.ts'
 import { reportExpired, withConnection } from '../../api/request.ts'
 import { pageRelativeUrl } from '../../lib/page-url.ts'
@@ -214,7 +214,7 @@ function streamPath(listeners: CalendarAlertListener[]): string {
 function parseEvent(text: string): Record<string, unknown> {
   try {
     const event: unknown = JSON.parse(text)
-    return asObject(event)
+    return objectOf(event)
   } catch {
     return {}
   }

@@ -1,5 +1,5 @@
 import type { ContactBirthday } from '../../../shared/contacts/birthdays.ts'
-import { asObject } from '../../../shared/lib/json.ts'
+import { objectOf } from '../../../shared/lib/json.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { initialAccount } from '../../api/initial-account.ts'
 import { Store } from '../../lib/store.ts'
@@ -15,7 +15,7 @@ interface BirthdaySettings {
 }
 
 const preference = accountPreference('tavro.contact-birthdays.v1', (stored): BirthdaySettings => {
-  const { enabled, chosen } = asObject(stored)
+  const { enabled, chosen } = objectOf(stored)
   return { enabled: enabled === true, chosen: typeof chosen === 'string' ? chosen : '' }
 })
 

@@ -15,7 +15,7 @@ const RichTextEditor = lazyComponent(
 export function TemplateEditor({ model, formId }: { model: TemplatesModel; formId: string }) {
   const { form, step, locked } = model
   /**
-   * The value of `form.fillings` when the user was asked whether to delete the template. After reloading it, the
+   * The value of `form.resetCount` when the user was asked whether to delete the template. After reloading it, the
    * question is asked again.
    */
   const [deletionAsked, setDeletionAsked] = useState<number>()

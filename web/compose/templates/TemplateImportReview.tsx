@@ -5,13 +5,13 @@ import type { TemplateImportRow } from './template-file.ts'
 interface TemplateImportReviewProps {
   name: string
   rows: readonly TemplateImportRow[]
-  chosen: ReadonlySet<string>
+  selectedIds: ReadonlySet<string>
   readOnly: boolean
-  onChoose(chosen: ReadonlySet<string>): void
+  onChoose(selectedIds: ReadonlySet<string>): void
 }
 
-export function TemplateImportReview({ name, rows, chosen, readOnly, onChoose }: TemplateImportReviewProps) {
-  const toggle = (id: string) => onChoose(chosen.symmetricDifference(new Set([id])))
+export function TemplateImportReview({ name, rows, selectedIds, readOnly, onChoose }: TemplateImportReviewProps) {
+  const toggle = (id: string) => onChoose(selectedIds.symmetricDifference(new Set([id])))
   return (
     <section className="template-review" aria-label="Review template import">
       <h3>{name}</h3>
@@ -27,7 +27,7 @@ export function TemplateImportReview({ name, rows, chosen, readOnly, onChoose }:
               label={<strong>{row.template.title}</strong>}
               aria-label={`Import template ${index + 1}: ${row.template.title}`}
               disabled={readOnly || row.duplicate}
-              checked={chosen.has(row.id)}
+              checked={selectedIds.has(row.id)}
               onChange={() => toggle(row.id)}
             />
             <small>{statusText(row)}</small>

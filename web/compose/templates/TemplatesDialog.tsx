@@ -119,9 +119,9 @@ function MainButton({ model, formId, insertable }: MainButtonProps) {
     )
   }
   if (step.kind === 'import') {
-    const { size } = step.chosen
+    const { size } = step.selectedIds
     return (
-      <button type="button" className="primary" disabled={busy || size === 0} onClick={model.importChosen}>
+      <button type="button" className="primary" disabled={busy || size === 0} onClick={model.importSelected}>
         Import {size} {size === 1 ? 'template' : 'templates'}
       </button>
     )

@@ -1,4 +1,4 @@
-import { asObject, isObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject } from '../../../shared/lib/json.ts'
 import { byteLength, isPlainText, isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import {
   isBlankTemplate,
@@ -65,7 +65,7 @@ function isShortList(items: unknown): items is unknown[] {
 }
 
 function importedTemplate(item: unknown, number: number): TemplateContent {
-  const { title, category, subject, body, html, favorite } = asObject(item)
+  const { title, category, subject, body, html, favorite } = objectOf(item)
   // Sanitizing can make the HTML longer, and the server would then reject the whole import without naming the template.
   const sanitized = typeof html === 'string' ? sanitizeComposerHtml(html) : undefined
   if (

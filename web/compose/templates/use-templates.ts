@@ -29,7 +29,7 @@ export type TemplatesStep =
   | { kind: 'edit'; id: string; template?: MailTemplate }
   /** `values` are those that the user has typed for fields that can't be filled in automatically. */
   | { kind: 'fill'; template: MailTemplate; values: FieldValues }
-  | { kind: 'import'; name: string; rows: TemplateImportRow[]; chosen: ReadonlySet<string> }
+  | { kind: 'import'; name: string; rows: TemplateImportRow[]; selectedIds: ReadonlySet<string> }
 
 interface TemplateFilter {
   search: string
@@ -121,7 +121,7 @@ export function useTemplates(source: TemplateMembers) {
       setError('')
       setStep({ kind: 'fill', template, values })
     },
-    choose: (chosen: ReadonlySet<string>) => step.kind === 'import' && setStep({ ...step, chosen }),
+    choose: (selectedIds: ReadonlySet<string>) => step.kind === 'import' && setStep({ ...step, selectedIds }),
     save() {
       if (step.kind !== 'edit') return
       try {
@@ -141,9 +141,9 @@ export function useTemplates(source: TemplateMembers) {
       form.change(values)
       setStep({ kind: 'edit', id: randomUuid() })
     },
-    importChosen() {
+    importSelected() {
       if (step.kind !== 'import') return
-      const selectedRows = step.rows.filter(({ id }) => step.chosen.has(id))
+      const selectedRows = step.rows.filter(({ id }) => step.selectedIds.has(id))
       send({ kind: 'import', items: selectedRows.map(({ id, template }) => ({ id, template })) })
     },
     retry: () => pending && send(pending),
@@ -153,7 +153,7 @@ export function useTemplates(source: TemplateMembers) {
         const text = await readTextFile(file, { maxBytes: MAX_TEMPLATE_FILE_BYTES, tooLarge: TEMPLATE_FILE_TOO_LARGE })
         const rows = parseTemplateFile(text, items)
         const selectedIds = new Set(rows.filter(({ duplicate }) => !duplicate).map(({ id }) => id))
-        setStep({ kind: 'import', name: file.name, rows, chosen: selectedIds })
+        setStep({ kind: 'import', name: file.name, rows, selectedIds })
       }, 'The template file could not be read.'),
     exportAll: () =>
       run(async (signal) => {

@@ -2,7 +2,7 @@ import type { ContactComponent, ContactStructure } from '../../../shared/contact
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { ComponentInput } from './ComponentInput.tsx'
-import { createComponent, MAX_ROWS } from './contact-form.ts'
+import { blankComponent, MAX_ROWS } from './contact-form.ts'
 
 interface ComponentsFieldProps {
   /** For example "Name" or "Address 2". */
@@ -76,7 +76,7 @@ export function ComponentsField({ label, structure, kinds, defaultKind, onChange
         type="button"
         className="link"
         disabled={components.length >= MAX_ROWS}
-        onClick={() => update([...components, createComponent(defaultKind)])}
+        onClick={() => update([...components, blankComponent(defaultKind)])}
       >
         Add {lowerCaseLabel} field
       </button>

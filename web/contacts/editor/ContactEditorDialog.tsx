@@ -15,7 +15,7 @@ import { useTask } from '../../ui/use-task.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { Categories } from './Categories.tsx'
 import { ContactMethods } from './ContactMethods.tsx'
-import { type ContactForm, type EditedCard, newContact, toForm } from './contact-form.ts'
+import { type ContactForm, type EditedCard, formOf, newContact } from './contact-form.ts'
 import { Dates } from './Dates.tsx'
 import { GroupMemberPicker } from './GroupMemberPicker.tsx'
 import { Identity } from './Identity.tsx'
@@ -87,7 +87,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
   const formId = useId()
-  const form = useForm(() => toForm(initial))
+  const form = useForm(() => formOf(initial))
   const [section, setSection] = useState<Section>('contact')
   const [isInvalid, setIsInvalid] = useState(false)
   const [isDeleting, setIsDeleting] = useState(false)
@@ -112,7 +112,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
   const editedCard = isNew ? { uid: card.uid } : { id: card.id, revision: card.revision }
   const save = () =>
     runAction(
-      () => saveEdits(source, accountId, { card: editedCard, initial: form.initialValues, edited: values }),
+      () => saveEdits(source, accountId, { card: editedCard, shown: form.initialValues, typed: values }),
       (id) => contacts.handleSaved(id, isNew ? values : undefined),
     )
   const remove = (target: EditedCard & { id: string }) =>

@@ -1,7 +1,7 @@
 import { type ComponentProps, useId } from 'react'
 import { EditableRows, numberedLabel } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
-import { createEmail, createOrganization, createPhone, createTitle, isNameless, MAX_ROWS } from './contact-form.ts'
+import { blankEmail, blankOrganization, blankPhone, blankTitle, isNameless, MAX_ROWS } from './contact-form.ts'
 import type { SectionProps } from './section-props.ts'
 
 /** Edits email addresses, phone numbers, companies and job titles. */
@@ -17,7 +17,7 @@ export function ContactMethods({ form: { values, initialValues, change } }: Sect
         rows={emails}
         maxRows={MAX_ROWS}
         addLabel="Add another email"
-        createRow={createEmail}
+        createRow={blankEmail}
         rowName="email"
         onChange={(rows) => change({ emails: rows })}
       >
@@ -48,7 +48,7 @@ export function ContactMethods({ form: { values, initialValues, change } }: Sect
         rows={phones}
         maxRows={MAX_ROWS}
         addLabel="Add another phone"
-        createRow={createPhone}
+        createRow={blankPhone}
         rowName="phone"
         onChange={(rows) => change({ phones: rows })}
       >
@@ -75,7 +75,7 @@ export function ContactMethods({ form: { values, initialValues, change } }: Sect
         rows={organizations}
         maxRows={MAX_ROWS}
         addLabel={organizations.length ? 'Add another company' : 'Add company'}
-        createRow={createOrganization}
+        createRow={blankOrganization}
         rowName="organization"
         onChange={(rows) => change({ organizations: rows })}
       >
@@ -97,7 +97,7 @@ export function ContactMethods({ form: { values, initialValues, change } }: Sect
         rows={titles}
         maxRows={MAX_ROWS}
         addLabel="Add job title"
-        createRow={createTitle}
+        createRow={blankTitle}
         rowName="title"
         onChange={(rows) => change({ titles: rows })}
       >

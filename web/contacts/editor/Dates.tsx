@@ -3,7 +3,7 @@ import { EditableRows } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import type { FieldBinding } from '../../ui/use-form.ts'
-import { createDate, MAX_ROWS } from './contact-form.ts'
+import { blankDate, MAX_ROWS } from './contact-form.ts'
 import type { SectionProps } from './section-props.ts'
 
 const MONTHS = Array.from({ length: 12 }, (_, month) =>
@@ -19,7 +19,7 @@ export function Dates({ form: { values, change } }: SectionProps) {
       maxRows={MAX_ROWS}
       addLabel="Add date"
       hint="Leave the year blank if you only know the month and day."
-      createRow={createDate}
+      createRow={blankDate}
       rowName="date"
       onChange={(anniversaries) => change({ anniversaries })}
     >

@@ -1,6 +1,6 @@
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
-import { createNote, MAX_ROWS } from './contact-form.ts'
+import { blankNote, MAX_ROWS } from './contact-form.ts'
 import type { SectionProps } from './section-props.ts'
 
 export function Notes({ form: { values, change } }: SectionProps) {
@@ -11,7 +11,7 @@ export function Notes({ form: { values, change } }: SectionProps) {
       rows={values.notes}
       maxRows={MAX_ROWS}
       addLabel="Add note"
-      createRow={createNote}
+      createRow={blankNote}
       rowName="note"
       onChange={(notes) => change({ notes })}
     >

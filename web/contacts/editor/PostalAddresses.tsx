@@ -8,7 +8,7 @@ import { EditableRows } from '../../ui/EditableRows.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { ComponentInput } from './ComponentInput.tsx'
 import { ComponentsField } from './ComponentsField.tsx'
-import { createAddress, MAX_ROWS } from './contact-form.ts'
+import { blankAddress, MAX_ROWS } from './contact-form.ts'
 import { addressText, addressVariants, deriveText, isIndependentText, type StoredText } from './derived-text.ts'
 import type { SectionProps } from './section-props.ts'
 
@@ -20,7 +20,7 @@ export function PostalAddresses({ form: { values, initialValues, change } }: Sec
       rows={values.addresses}
       maxRows={MAX_ROWS}
       addLabel="Add postal address"
-      createRow={createAddress}
+      createRow={blankAddress}
       rowName="postal address"
       onChange={(addresses) => change({ addresses })}
     >

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ContactComponent } from '../../../shared/contacts/contact-structures.ts'
 import type { AddressBookItem, ContactFields } from '../../../shared/contacts/contacts.ts'
-import { createAddress, createDate, newContact, saveAction, toForm, withNamePart } from './contact-form.ts'
+import { blankAddress, blankDate, formOf, newContact, saveAction, withNamePart } from './contact-form.ts'
 import { addressVariants, deriveText, isIndependentText } from './derived-text.ts'
 
 const component = (kind: string, value: string): ContactComponent => ({
@@ -31,7 +31,7 @@ test.each([
 })
 
 test('removes empty rows and unnecessary separators', () => {
-  const form = toForm({ ...newContact([], '', 'individual'), name: 'Ann', anniversaries: [createDate()] })
+  const form = formOf({ ...newContact([], '', 'individual'), name: 'Ann', anniversaries: [blankDate()] })
   expect(form.emails).toHaveLength(1)
   const structuredName = structure([
     component('separator', '-'),
@@ -46,7 +46,7 @@ test('removes empty rows and unnecessary separators', () => {
 })
 
 test('removes empty entries, except a stored company without a name', () => {
-  const form = toForm({
+  const form = formOf({
     ...newContact([], '', 'individual'),
     organizations: [{ id: 'o', name: '' }],
     notes: [{ id: 'n', note: '' }],
@@ -58,7 +58,7 @@ test('removes empty entries, except a stored company without a name', () => {
 
 test('renames an Apple group also in the component that phones display', () => {
   const structuredName = structure([component('surname', 'Choir')])
-  const shown = toForm({ ...newContact([], '', 'group'), name: 'Choir', structuredName })
+  const shown = formOf({ ...newContact([], '', 'group'), name: 'Choir', structuredName })
   const action = saveAction({ uid: 'u' }, { ...shown, name: 'Old choir' }, shown)
   expect(action.kind === 'save' && textsOf(action.structuredName!.components)).toEqual(['Old choir'])
 })
@@ -69,8 +69,8 @@ test.each([
   ['Fox, Ann', ['Fox, Ann']],
   ['Ann Fox (chess)', ['Ann Fox (chess)']],
 ])('adds components for phones to a full name and address: %s', (name, parts) => {
-  const form = toForm(newContact([], '', 'individual'))
-  const addresses = [{ ...createAddress(), full: '5 Lake St.\nAustin' }]
+  const form = formOf(newContact([], '', 'individual'))
+  const addresses = [{ ...blankAddress(), full: '5 Lake St.\nAustin' }]
   const { structuredName, addresses: sent } = saveAction(
     { uid: 'u' },
     { ...form, name, addresses },

@@ -28,14 +28,14 @@ export const MAX_ROWS = 50
 const MAX_COMPONENT_LENGTH = 500
 
 const emptyStructure = (): ContactStructure => ({ components: [], ordered: false, separator: ' ' })
-export const createEmail = () => ({ id: randomUuid(), address: '', label: '' })
-export const createPhone = () => ({ id: randomUuid(), number: '', label: '' })
-export const createOrganization = () => ({ id: randomUuid(), name: '' })
-export const createTitle = () => ({ id: randomUuid(), name: '', kind: 'title', organizationId: '' })
-export const createNote = () => ({ id: randomUuid(), note: '' })
-export const createDate = () =>
+export const blankEmail = () => ({ id: randomUuid(), address: '', label: '' })
+export const blankPhone = () => ({ id: randomUuid(), number: '', label: '' })
+export const blankOrganization = () => ({ id: randomUuid(), name: '' })
+export const blankTitle = () => ({ id: randomUuid(), name: '', kind: 'title', organizationId: '' })
+export const blankNote = () => ({ id: randomUuid(), note: '' })
+export const blankDate = () =>
   ({ id: randomUuid(), kind: 'birth', dateType: 'partial', year: '', month: '', day: '', utc: '' }) as const
-export const createAddress = (): ContactPostalAddress => ({
+export const blankAddress = (): ContactPostalAddress => ({
   // Other programs fold the line in which Stalwart writes an address. With a short id, that does no harm.
   id: `a${randomUuid().slice(0, 7)}`,
   full: '',
@@ -45,7 +45,7 @@ export const createAddress = (): ContactPostalAddress => ({
   contexts: [],
   ...emptyStructure(),
 })
-export const createComponent = (kind: string): ContactComponent => ({
+export const blankComponent = (kind: string): ContactComponent => ({
   key: randomUuid(),
   sourceIndex: null,
   kind,
@@ -83,12 +83,12 @@ export function newContact(
  * The initial fields of the editor. Empty entries are removed, and there is always a row for an email address and a
  * phone number.
  */
-export function toForm(card: ContactEditorView | ContactForm): ContactForm {
+export function formOf(card: ContactEditorView | ContactForm): ContactForm {
   const { id: _id, uid: _uid, revision: _revision, ...fields } = { id: '', uid: '', revision: '', ...card }
   const titles = fields.titles.filter(({ name }) => isFilled(name))
   const notes = fields.notes.filter(({ note }) => isFilled(note))
-  const emails = fields.emails.length ? fields.emails : [createEmail()]
-  const phones = fields.phones.length ? fields.phones : [createPhone()]
+  const emails = fields.emails.length ? fields.emails : [blankEmail()]
+  const phones = fields.phones.length ? fields.phones : [blankPhone()]
   return { ...fields, titles, notes, emails, phones }
 }
 
@@ -160,15 +160,15 @@ function withTypedName(
   if (!isTyped || contactKind !== 'individual' || first) return structure
   // Only simple names can be split reliably. Others are stored as the first name.
   const [, given = name.trim(), surname] = /^([\p{L}\p{M}.'’ -]+) ([\p{L}\p{M}'’-]+)$/u.exec(name.trim()) ?? []
-  const parts = [{ ...createComponent('given'), value: given }]
-  return { ...structure, components: surname ? [...parts, { ...createComponent('surname'), value: surname }] : parts }
+  const parts = [{ ...blankComponent('given'), value: given }]
+  return { ...structure, components: surname ? [...parts, { ...blankComponent('surname'), value: surname }] : parts }
 }
 
 /** Does the same for addresses, which would be empty in other programs. */
 function withTypedText(address: ContactPostalAddress, isTyped: boolean): ContactPostalAddress {
   const { full, components } = address
   if (!isTyped || components.length > 0 || !isFilled(full) || full.length > MAX_COMPONENT_LENGTH) return address
-  return { ...address, components: [{ ...createComponent('name'), value: full.trim() }] }
+  return { ...address, components: [{ ...blankComponent('name'), value: full.trim() }] }
 }
 
 /** The text of a part of a name. It can consist of several components of the same kind. */
@@ -189,7 +189,7 @@ export function withNamePart(initial: NameFields, current: NameFields, kind: str
   const remaining = components
     .filter((component) => component.kind !== kind || component === first)
     .map((component) => (component === first ? { ...component, value } : component))
-  const changed = first || !value ? remaining : [...remaining, { ...createComponent(kind), value }]
+  const changed = first || !value ? remaining : [...remaining, { ...blankComponent(kind), value }]
   const sorted = ordered ? changed : changed.toSorted((a, b) => kindRank(a) - kindRank(b))
   return withNameStructure(initial, current, { ...current.structuredName, components: sorted })
 }

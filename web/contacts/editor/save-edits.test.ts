@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ContactAction, ContactEditorView } from '../../../shared/contacts/contacts.ts'
 import { ApiError } from '../../api/request.ts'
-import { type ContactForm, newContact, toForm } from './contact-form.ts'
+import { type ContactForm, formOf, newContact } from './contact-form.ts'
 import { saveEdits } from './save-edits.ts'
 
 const email = (id: string, address: string) => ({ id, address, label: '' })
@@ -17,7 +17,7 @@ const card: ContactEditorView = {
 async function saveOnChangedCard(
   changes: Partial<ContactEditorView>,
   edits: Partial<ContactForm>,
-  initial = toForm(card),
+  initial = formOf(card),
 ): Promise<ContactAction> {
   const stored = { ...card, ...changes, revision: 'second' }
   const sent: ContactAction[] = []
@@ -27,8 +27,12 @@ async function saveOnChangedCard(
       throw new ApiError(409, 'CONTACT_CHANGED', 'This contact changed elsewhere.')
     return { id: card.id }
   }
-  const edited = { card: { id: card.id, revision: card.revision }, initial, edited: { ...initial, ...edits } }
-  await saveEdits({ save, editor: async () => stored }, 'a', edited)
+  const changed = {
+    card: { id: card.id, revision: card.revision },
+    shown: initial,
+    typed: { ...initial, ...edits },
+  }
+  await saveEdits({ save, editor: async () => stored }, 'a', changed)
   return sent.at(-1)!
 }
 
@@ -47,7 +51,7 @@ test('combines the edits with changes by a phone', async () => {
 })
 
 test('adds a first phone number while a phone adds another one', async () => {
-  const shown = toForm(card)
+  const shown = formOf(card)
   const phones = [{ ...shown.phones[0]!, number: '+49 170 1' }]
   const now = { phones: [{ id: 'k1', number: '+49 30 1', label: '' }] }
   expect(await saveOnChangedCard(now, { phones }, shown)).toMatchObject({ phones: [...now.phones, ...phones] })
@@ -67,7 +71,7 @@ test("doesn't add rows again after a lost response", async () => {
   const typed = { emails: [home, work, email('new', 'ann@club.example')] }
   expect(await saveOnChangedCard({ emails, categories: [] }, typed)).toMatchObject({ emails, categories: [] })
   // The mail server keeps what a number is for as a mark, not as the label that was typed.
-  const shown = toForm(card)
+  const shown = formOf(card)
   const phones = [{ ...shown.phones[0]!, number: '1', label: 'Mobile' }]
   const second = { id: 'p2', number: '2', label: 'Work' }
   const landed = { phones: [...phones, second].map((phone) => ({ ...phone, label: '' })), categories: [] }
@@ -84,12 +88,12 @@ test('recognizes an address after the server has appended an underscore to its i
   const sent = await saveOnChangedCard({ addresses: [ulm, bonn] }, { addresses: [address('a1', 'Ulm', 'new')] })
   expect(sent).toMatchObject({ addresses: [{ id: 'a1_' }, { id: 'a2' }] })
 
-  const shown = toForm({ ...card, addresses: [address('a1', 'Aachen')] })
+  const shown = formOf({ ...card, addresses: [address('a1', 'Aachen')] })
   const removed = saveOnChangedCard({ addresses: [ulm] }, { addresses: [] }, shown)
   await expect(removed).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
 
   // Here the underscore alone tells two addresses apart.
-  const both = toForm({ ...card, addresses: [address('a1', 'Aachen'), ulm] })
+  const both = formOf({ ...card, addresses: [address('a1', 'Aachen'), ulm] })
   const left = await saveOnChangedCard({ addresses: [...both.addresses, bonn] }, { addresses: [ulm] }, both)
   expect(left).toMatchObject({ addresses: [ulm, bonn] })
 })

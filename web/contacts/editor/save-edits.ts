@@ -2,7 +2,7 @@ import type { ContactActionResult } from '../../../shared/contacts/contacts.ts'
 import { isObject } from '../../../shared/lib/json.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { ApiError } from '../../api/request.ts'
-import { type ContactForm, type EditedCard, saveAction, toForm } from './contact-form.ts'
+import { type ContactForm, type EditedCard, formOf, saveAction } from './contact-form.ts'
 
 /** Fields that belong together, so that changes by others in one of them conflict with edits in the other. */
 const LINKED_FIELDS = [
@@ -12,8 +12,10 @@ const LINKED_FIELDS = [
 
 interface Edits {
   card: EditedCard
-  initial: ContactForm
-  edited: ContactForm
+  /** What the editor showed first. */
+  shown: ContactForm
+  /** The same form with the user's edits. */
+  typed: ContactForm
 }
 
 /**
@@ -23,7 +25,7 @@ interface Edits {
 export async function saveEdits(
   { save, editor }: Pick<ContactsSource, 'save' | 'editor'>,
   accountId: string,
-  { card, initial, edited }: Edits,
+  { card, shown: initial, typed: edited }: Edits,
 ): Promise<ContactActionResult> {
   try {
     return await save(accountId, saveAction(card, edited, initial))
@@ -31,13 +33,13 @@ export async function saveEdits(
     const isChanged = error instanceof ApiError && error.code === 'CONTACT_CHANGED'
     if (!isChanged || card.id === undefined) throw error
     const view = await editor(accountId, card.id)
-    const current = toForm(view)
+    const current = formOf(view)
     const mergedForm = view.revision === card.revision ? undefined : mergeForms(initial, edited, current)
     if (!mergedForm) throw error
     return saveEdits({ save, editor }, accountId, {
       card: { id: view.id, revision: view.revision },
-      initial: current,
-      edited: mergedForm,
+      shown: current,
+      typed: mergedForm,
     })
   }
 }

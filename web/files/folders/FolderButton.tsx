@@ -10,7 +10,7 @@ declare global {
   }
 }
 
-/** Otherwise the browser skips empty folders, and the user should know that. */
+/** Whether the browser also returns empty folders. If not, the dialog says so. */
 export const includesEmptyFolders = 'showDirectoryPicker' in window
 
 interface FolderButtonProps extends Omit<ComponentProps<'button'>, 'onClick'> {

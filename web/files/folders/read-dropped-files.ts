@@ -17,7 +17,7 @@ function toReadableFolder(folder: FileSystemDirectoryEntry): ReadableFolder {
 async function* readContents(folder: FileSystemDirectoryEntry): ReturnType<ReadableFolder['values']> {
   const reader = folder.createReader()
   for (;;) {
-    const batch = await new Promise<FileSystemEntry[]>((found, failed) => reader.readEntries(found, failed))
+    const batch = await new Promise<FileSystemEntry[]>((resolve, reject) => reader.readEntries(resolve, reject))
     if (batch.length === 0) return
     for (const entry of batch) {
       if (isFolder(entry)) yield toReadableFolder(entry)
@@ -25,7 +25,7 @@ async function* readContents(folder: FileSystemDirectoryEntry): ReturnType<Reada
         yield {
           kind: 'file',
           name: entry.name,
-          getFile: () => new Promise((found, failed) => (entry as FileSystemFileEntry).file(found, failed)),
+          getFile: () => new Promise((resolve, reject) => (entry as FileSystemFileEntry).file(resolve, reject)),
         }
     }
   }

@@ -1,4 +1,4 @@
-import { asObject, isObject } from '../../../shared/lib/json.ts'
+import { objectOf, isObject } from '../../../shared/lib/json.ts'
 import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
 import { readStored, writeStored } from '../../lib/browser-storage.ts'
 import { errorMessage } from '../../lib/error-message.ts'
@@ -115,7 +115,7 @@ function parseRecord(stored: string | null): Record<string, unknown> {
   if (!stored || stored.length > MAX_RECORD_LENGTH) return {}
   try {
     const value: unknown = JSON.parse(stored)
-    return asObject(value)
+    return objectOf(value)
   } catch {
     return {}
   }

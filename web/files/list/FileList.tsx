@@ -38,7 +38,7 @@ export function FileList() {
   const selectedIds = useMemo(() => new Set(selection.map(({ id }) => id)), [selection])
   const favoriteIds = useMemo(() => new Set(favorites), [favorites])
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: only empty ground is clicked here
+    // biome-ignore lint/a11y/noStaticElementInteractions: only clicks next to the rows are handled
     <div
       ref={scroller}
       className="file-list scroller"

@@ -70,7 +70,7 @@ export function OfficeEditorFrame({ item, accountId }: OfficeEditorFrameProps) {
               </button>
             )}
             {edit && (
-              // biome-ignore lint/a11y/noAutofocus: it comes late, and is what the dialog was opened for
+              // biome-ignore lint/a11y/noAutofocus: the button appears late, and is the purpose of the dialog
               <button type="button" className="primary" autoFocus disabled={busy} onClick={() => open('edit')}>
                 Edit document
               </button>
@@ -83,8 +83,9 @@ export function OfficeEditorFrame({ item, accountId }: OfficeEditorFrameProps) {
       <p>Your configured editor opens here. Saving updates the file in your connected storage.</p>
       {savedAt !== undefined && (
         <p className="note">
-          The latest changes could not be saved in this file yet, since the mail server is limiting uploads. They are
-          stored safely, and will be saved at about {formatTime(savedAt)}. Wait until then before you edit the document.
+          The latest changes are not in this file yet, since the mail server does not accept them at the moment. They
+          are stored safely, and will be saved at about {formatTime(savedAt)}. Wait until then before you edit the
+          document.
         </p>
       )}
       {options.data && !view && !edit && (

@@ -16,7 +16,7 @@ import { isFileRejection } from '../is-file-rejection.ts'
 
 /** The destination of reviewed items. */
 export interface ReviewedFolder {
-  /** Null for the top. */
+  /** Null for the top level. */
   id: string | null
   /** The folders from the top level down to the destination itself. */
   path: FolderName[]

@@ -12,11 +12,11 @@ async function photo(isLittleEndian: boolean, orientation: number, thumbnailOffs
   const thumbnail = await createImage(16, 12)
   const exif = new DataView(new ArrayBuffer(56 + thumbnail.length))
   const numbers = (at: number, ...values: [bytes: 2 | 4, value: number][]) => {
-    let place = at
+    let offset = at
     for (const [bytes, value] of values) {
-      if (bytes === 2) exif.setUint16(place, value, isLittleEndian)
-      else exif.setUint32(place, value, isLittleEndian)
-      place += bytes
+      if (bytes === 2) exif.setUint16(offset, value, isLittleEndian)
+      else exif.setUint32(offset, value, isLittleEndian)
+      offset += bytes
     }
   }
   exif.setUint16(0, isLittleEndian ? 0x4949 : 0x4d4d)

@@ -62,10 +62,10 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
   const discardUpload = useDiscardUpload(accountId, run, skip)
   const outdated = replaced && !busy ? rows.find((row) => row.outdated && isSelected(row)) : undefined
   /** Starts again with the current version of the file that should be replaced. */
-  const review = async ({ id, file, kept }: UploadRow) => {
+  const review = async ({ id, file, isStored }: UploadRow) => {
     try {
       const item = await source.inspect(accountId, replaced!.id)
-      if (kept) await source.stages?.discard(accountId, id)
+      if (isStored) await source.stages?.discard(accountId, id)
       files.openDialogIn({ accountId, page }, { kind: 'replace', item, files: [file!] })
     } catch (error) {
       run.setError(errorMessage(error, 'The current item could not load.'))
@@ -150,7 +150,7 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
           busy={busy}
           onSkip={
             selectedCount > 0 && !replaced && !discardUpload.busy
-              ? (row) => (row.kept ? discardUpload.ask(row) : skip(row))
+              ? (row) => (row.isStored ? discardUpload.ask(row) : skip(row))
               : undefined
           }
         />
@@ -188,7 +188,7 @@ const NOT_KEPT = 'Review names, then upload. Existing files are never replaced. 
 
 /** Uploads that the server has stored can be resumed from the list of uploads. */
 function stagedDiscardPrompt(rows: UploadRow[]) {
-  if (rows.every((row) => row.kept || !isSelected(row))) return undefined
+  if (rows.every((row) => row.isStored || !isSelected(row))) return undefined
   const question = 'Some files have not been registered for recovery. Closing will discard those selections.'
   return { label: 'Unfinished uploads', question, keep: 'Keep selections', leave: 'Close uploads anyway' }
 }

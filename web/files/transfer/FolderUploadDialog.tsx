@@ -176,7 +176,7 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
           names={names}
           busy={busy}
           skipLabel={(row) => `${row.size === null ? 'Skip folder and contents' : 'Skip file'}: ${row.name}`}
-          onSkip={skipping ? undefined : (row) => (row.kept ? setCancelling(row) : skip(row))}
+          onSkip={skipping ? undefined : (row) => (row.isStored ? setCancelling(row) : skip(row))}
         />
       )}
       {cancelling && !busy && (
@@ -201,7 +201,7 @@ const CANCEL =
   'Cancel this unfinished file? Saved files stay in your library. A save awaiting confirmation must be verified first.'
 
 function skipRow(row: FolderRow): FolderRow {
-  return { ...row, status: 'ready', selected: false, kept: false, error: undefined, receipt: undefined }
+  return { ...row, status: 'ready', selected: false, isStored: false, error: undefined, receipt: undefined }
 }
 
 /** Returns the question before closing if something would be lost. */

@@ -41,9 +41,9 @@ export async function sendFile(
 ): Promise<UploadReceipt> {
   const reportProgress = (sent: number) => change({ phase: 'uploading', sent })
   try {
-    const sent = receipt ?? (await source.upload(accountId, { file: file!, ...destination }, stop, reportProgress))
-    change({ phase: 'saving', receipt: sent })
-    return sent
+    const uploaded = receipt ?? (await source.upload(accountId, { file: file!, ...destination }, stop, reportProgress))
+    change({ phase: 'saving', receipt: uploaded })
+    return uploaded
   } catch (error) {
     change({ sent: undefined })
     throw error

@@ -45,7 +45,14 @@ export function rowsOfUpload({ plan, progress }: FolderUploadView): FolderRow[] 
     // If the creation of a folder was interrupted, it may exist.
     if (entry.kind === 'folder') return phase === 'pending' ? { ...row, status: 'unconfirmed' } : row
     const { size, lastModified, mediaType } = entry
-    return { ...row, size, lastModified, mediaType, kept: phase === 'pending', status: phase ? row.status : 'blocked' }
+    return {
+      ...row,
+      size,
+      lastModified,
+      mediaType,
+      isStored: phase === 'pending',
+      status: phase ? row.status : 'blocked',
+    }
   })
 }
 
@@ -106,7 +113,7 @@ function pathBelowRoot(path: string): string {
   return path.slice(path.indexOf('/') + 1 || path.length)
 }
 
-/** The name of the root is omitted, since the first row shows it. */
+/** Returns the path without the root, whose name is in the first row. */
 function displayPath(path: string): string {
   return pathBelowRoot(path) || path
 }

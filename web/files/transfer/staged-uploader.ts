@@ -11,7 +11,7 @@ import type { SendContents, UploadRow, UploadRun } from './upload-files.ts'
 export function stagedUploader({ accountId, stop, nameOf }: UploadRun, stages: StagedUploads): SendContents {
   const register = async (row: UploadRow): Promise<UploadStage> => {
     const { id, file, parentId, replaced } = row
-    if (row.kept || !file) return (await stages.evidence(accountId, id, stop)).item
+    if (row.isStored || !file) return (await stages.evidence(accountId, id, stop)).item
     const name = nameOf(row).normalize()
     const stagedFile: StagedFile = {
       name,
@@ -33,12 +33,12 @@ export function stagedUploader({ accountId, stop, nameOf }: UploadRun, stages: S
   return async (row, change) => {
     const { id, file } = row
     let stage = await register(row)
-    change({ kept: true, sent: stage.received })
+    change({ isStored: true, sent: stage.received })
     const rename = async (force = false) => {
       const name = nameOf(row).normalize()
       if (force || name !== stage.name) stage = await stages.rename(accountId, id, name)
     }
-    // A rejected upload can be tried again after it was renamed, even to the same name.
+    // The cause of a rejection may be gone by now. Renaming the upload, even to the same name, allows another attempt.
     await rename(stage.phase === 'rejected' && !stage.replacement)
     stage = await resumeStagedUpload(stages, accountId, stage, file, stop, (sent, phase) => change({ sent, phase }))
     // The user may have changed the name during the upload.

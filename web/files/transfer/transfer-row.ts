@@ -21,7 +21,7 @@ export interface TransferRow<Action = unknown> extends ReviewedRow<Action> {
    * Whether the server stores the uploaded part, under the row's id. Then the upload can be resumed later, even after
    * the page was closed.
    */
-  kept?: boolean
+  isStored?: boolean
   /** Additional information for the user. */
   note?: string
   /** The name can't be changed. */
@@ -37,7 +37,7 @@ export function isSkipped(row: TransferRow): boolean {
 }
 
 export function transferStatus(row: TransferRow, running: boolean): string {
-  const { status, phase, size, sent = 0, kept, error } = row
+  const { status, phase, size, sent = 0, isStored, error } = row
   if (status === 'done') return 'Saved and verified'
   if (isSkipped(row)) return 'Skipped'
   if (status === 'unconfirmed' && !running) return 'Needs confirmation'
@@ -46,7 +46,7 @@ export function transferStatus(row: TransferRow, running: boolean): string {
   if (running && phase === 'checking') return 'Checking original file...'
   if (running && phase === 'saving') return 'Verifying and saving...'
   if (running && phase === 'uploading') return `${size ? Math.floor((sent * 100) / size) : 0}% uploaded`
-  return kept ? 'Ready to resume' : 'Queued'
+  return isStored ? 'Ready to resume' : 'Queued'
 }
 
 /** Returns the size, and the uploaded part while it is incomplete. */

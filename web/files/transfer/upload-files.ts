@@ -43,7 +43,7 @@ export interface UploadRun {
 }
 
 /** Shown if the file that should be replaced has changed. */
-export const SAVED_SEPARATELY = 'The original file has changed. Enter another name to save this one as a new file.'
+export const SAVED_SEPARATELY = 'The file on the server has changed. Enter another name to save this one next to it.'
 
 const PAUSED = 'Paused. Saved files are kept. Resume continues the queue; an interrupted upload restarts that file.'
 
@@ -137,7 +137,7 @@ export function stopsUploads(error: unknown, { status }: TransferRow): boolean {
 /** Returns what has to change in a row before it is tried again. */
 function changesForRetry({ code }: ApiError, { stages }: FilesSource): Partial<UploadRow> {
   if (code === 'FILE_UPLOAD_EXPIRED') return { receipt: undefined }
-  if (code === 'FILE_STAGE_EXPIRED') return { kept: false, sent: 0 }
+  if (code === 'FILE_STAGE_EXPIRED') return { isStored: false, sent: 0 }
   if (code === 'FILES_CHANGED') return { outdated: true, ...(stages && { fixedName: false, note: SAVED_SEPARATELY }) }
   return {}
 }

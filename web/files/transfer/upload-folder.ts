@@ -130,7 +130,7 @@ function stagedEntries({ source, accountId, uploadId }: FolderRun, stop: AbortSi
     if (row.size !== null) {
       const { stage } = await source.folders!.advance(accountId, uploadId, row.id)
       if (stage) {
-        change({ kept: true, sent: stage.received })
+        change({ isStored: true, sent: stage.received })
         await resumeStagedUpload(source.stages!, accountId, stage, row.file, stop, (sent, phase) =>
           change({ sent, phase }),
         )

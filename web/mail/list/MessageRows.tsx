@@ -67,7 +67,7 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
   const blocks = lastBlocks.rows === rows ? lastBlocks.blocks : rowBlocks(rows, lastBlocks.blocks)
   if (lastBlocks.rows !== rows) setLastBlocks({ rows, blocks })
   const rendersAll = rows.length <= MAX_RENDERED_ROWS
-  const [turns] = useState(() => new BlockRenderer())
+  const [renderer] = useState(() => new BlockRenderer())
   return (
     <div>
       {blocks.map(({ key, rows }, index) => (
@@ -76,7 +76,7 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
           rows={rows}
           dayBefore={blocks[index - 1]?.rows.at(-1)?.day}
           renderRow={renderRow}
-          turns={rendersAll ? undefined : turns}
+          renderer={rendersAll ? undefined : renderer}
           alwaysRender={rows.some(({ id }) => id === selected)}
         />
       ))}
@@ -90,7 +90,7 @@ interface BlockProps {
   dayBefore: string | undefined
   renderRow(row: MailMessage): ReactNode
   /** Undefined if all rows are rendered. */
-  turns: BlockRenderer | undefined
+  renderer: BlockRenderer | undefined
   /** Whether to render the rows even if they are far from the visible part. */
   alwaysRender: boolean
 }
@@ -99,7 +99,7 @@ interface BlockProps {
  * A block of rows. In a long list, its rows are rendered only near the visible part. Otherwise, the block only keeps
  * its height.
  */
-function Block({ rows, dayBefore, renderRow, turns, alwaysRender }: BlockProps) {
+function Block({ rows, dayBefore, renderRow, renderer, alwaysRender }: BlockProps) {
   const element = useRef<HTMLDivElement>(null)
   /** "near" the visible part, or the height of the block while it isn't rendered. Undefined until it was measured. */
   const [place, setPlace] = useState<'near' | number>()
@@ -110,12 +110,12 @@ function Block({ rows, dayBefore, renderRow, turns, alwaysRender }: BlockProps) 
     const labels = days.filter(([day]) => day !== dayBefore)
     return { '--rows': rows.length, '--labels': labels.length }
   })
-  useEffect(() => turns?.watch(element.current!, setPlace), [turns])
-  const height = turns && !alwaysRender && place !== 'near' ? place : undefined
+  useEffect(() => renderer?.watch(element.current!, setPlace), [renderer])
+  const height = renderer && !alwaysRender && place !== 'near' ? place : undefined
   return (
     <div
       ref={element}
-      className={turns && place === 'near' ? 'message-block near' : 'message-block'}
+      className={renderer && place === 'near' ? 'message-block near' : 'message-block'}
       style={{ ...estimate, height } as object}
     >
       {height === undefined &&

@@ -46,14 +46,14 @@ export function AutomaticReplyDialog({ source, accountName, onClose }: Automatic
     form.reset(replyFormOf(loaded, timeZone))
     setPauseConfirmed(false)
   }
-  const load = (otherwise = 'Settings could not load.') => {
+  const load = (fallbackError = 'Settings could not load.') => {
     setStatus('')
     return run(
       async (signal) => {
         const [loaded] = await Promise.all([source.load(signal), loadTemporal()])
         showSettings(loaded)
       },
-      otherwise,
+      fallbackError,
       'load',
     )
   }

@@ -167,7 +167,7 @@ function ChangeQuestion({ model, kind, set }: ChangeQuestionProps) {
         checked={confirmed}
         onChange={({ target }) => model.setConfirmed(target.checked)}
       />
-      <button type="button" disabled={locked} onClick={() => model.ask()}>
+      <button type="button" disabled={locked} onClick={() => model.setConfirmation()}>
         Cancel
       </button>
       <button

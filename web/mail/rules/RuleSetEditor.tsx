@@ -95,19 +95,24 @@ function Activation({ model, set, list }: RuleSetEditorProps) {
   return (
     <div className="button-row">
       {set.active ? (
-        <button type="button" disabled={disabled} onClick={() => model.ask('deactivate')}>
+        <button type="button" disabled={disabled} onClick={() => model.setConfirmation('deactivate')}>
           Deactivate
         </button>
       ) : (
         <button
           type="button"
           disabled={disabled || !(list.advanced || set.model)}
-          onClick={() => model.ask('activate')}
+          onClick={() => model.setConfirmation('activate')}
         >
           Activate rule set
         </button>
       )}
-      <button type="button" className="danger" disabled={disabled || set.active} onClick={() => model.ask('delete')}>
+      <button
+        type="button"
+        className="danger"
+        disabled={disabled || set.active}
+        onClick={() => model.setConfirmation('delete')}
+      >
         Delete rule set
       </button>
       {model.form.changed && <small className="note">Save or discard edits before changing activation.</small>}

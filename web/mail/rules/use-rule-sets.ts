@@ -127,7 +127,7 @@ export function useRuleSets(source: RuleMembers) {
     question,
     confirmed,
     setConfirmed,
-    ask: setConfirmation,
+    setConfirmation,
     /** Nothing can be edited while a change is being saved or its outcome is unknown. */
     locked: busy || pending !== undefined,
     editable: set !== null && list?.writable === true && !set.reserved && (set.mode === 'visual' || list.advanced),

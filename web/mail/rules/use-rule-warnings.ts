@@ -27,13 +27,13 @@ export function useRuleWarnings(): void {
     const controller = new AbortController()
     const warnings = new Map<LiveSource, Warning>()
     const check = async (account: LiveSource) => {
-      const trouble = await account.rules?.trouble(controller.signal)
+      const ruleWarning = await account.rules?.warning(controller.signal)
       const oldWarning = warnings.get(account)
       if (controller.signal.aborted) return
       if (oldWarning) workspace.notices.dismiss(oldWarning)
       warnings.delete(account)
-      if (!trouble || isDismissed(account, trouble) || !openSettings) return
-      const warning = warningFor(workspace, account, trouble, openSettings)
+      if (!ruleWarning || isDismissed(account, ruleWarning) || !openSettings) return
+      const warning = warningFor(workspace, account, ruleWarning, openSettings)
       warnings.set(account, warning)
       workspace.notices.warn(warning)
     }
@@ -53,14 +53,14 @@ export function useRuleWarnings(): void {
 function warningFor(
   workspace: Workspace,
   account: LiveSource,
-  trouble: RuleWarning,
+  ruleWarning: RuleWarning,
   openSettings: OpenSettings,
 ): Warning {
-  const { id, name } = trouble
+  const { id, name } = ruleWarning
   const rules = account.rules!
   const where = accountSources(workspace.account.state.source).length > 1 ? ` (${account.accountName})` : ''
   const editRules = { label: 'Edit rules', run: () => openSettings('rules') }
-  const ignore = () => dismiss(account, trouble)
+  const ignore = () => dismiss(account, ruleWarning)
   const fix = (change: () => Promise<unknown>, done: string) => () => {
     const work = () =>
       change().catch((error) => {
@@ -71,11 +71,11 @@ function warningFor(
       .then(() => workspace.notices.notify(done))
       .catch(() => {})
   }
-  if (trouble.kind === 'outdated')
+  if (ruleWarning.kind === 'outdated')
     return {
       text: `The rules “${name}” were saved by an earlier version of Tavro and may file or discard the wrong messages${where}.`,
       label: 'Update rules',
-      run: fix(() => resave(rules, trouble.id), 'Your mail rules are up to date.'),
+      run: fix(() => resave(rules, ruleWarning.id), 'Your mail rules are up to date.'),
     }
   if (!id)
     return { text: `Your automatic reply has ended, but your mail rules are still off${where}.`, ...editRules, ignore }
@@ -97,16 +97,16 @@ async function activate(rules: RuleMembers, id: string): Promise<void> {
   await rules.save({ operationId: randomUuid(), revision, confirm: true, kind: 'activate', id })
 }
 
-function dismissalKey({ draftScope }: LiveSource, trouble: RuleWarning): string {
-  return JSON.stringify([draftScope, trouble.kind === 'paused' ? trouble.since : trouble.id])
+function dismissalKey({ draftScope }: LiveSource, ruleWarning: RuleWarning): string {
+  return JSON.stringify([draftScope, ruleWarning.kind === 'paused' ? ruleWarning.since : ruleWarning.id])
 }
 
-function isDismissed(account: LiveSource, trouble: RuleWarning): boolean {
-  return readStoredList(DISMISSED_KEY).includes(dismissalKey(account, trouble))
+function isDismissed(account: LiveSource, ruleWarning: RuleWarning): boolean {
+  return readStoredList(DISMISSED_KEY).includes(dismissalKey(account, ruleWarning))
 }
 
 /** Remembers that the user has dismissed the warning. */
-function dismiss(account: LiveSource, trouble: RuleWarning): void {
-  const dismissed = [...readStoredList(DISMISSED_KEY), dismissalKey(account, trouble)]
+function dismiss(account: LiveSource, ruleWarning: RuleWarning): void {
+  const dismissed = [...readStoredList(DISMISSED_KEY), dismissalKey(account, ruleWarning)]
   writeStored(DISMISSED_KEY, JSON.stringify(dismissed.slice(-MAX_DISMISSED)))
 }

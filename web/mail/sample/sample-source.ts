@@ -134,8 +134,8 @@ function managedFolders(
   if (managed && (!managed.myRights.mayRename || mailboxDescendants(folders, managed.id).has(parentId ?? '')))
     throw new Error('Choose a different parent folder.')
   const siblings = folders.filter((box) => box.parentId === parentId && box !== managed)
-  const taken = siblings.find((box) => box.name.toLocaleLowerCase() === name.toLocaleLowerCase())
-  if (taken) throw new Error('A folder with this name already exists here.')
+  const duplicate = siblings.find((box) => box.name.toLocaleLowerCase() === name.toLocaleLowerCase())
+  if (duplicate) throw new Error('A folder with this name already exists here.')
   if (managed)
     return { id: managed.id, folders: folders.map((box) => (box === managed ? { ...box, name, parentId } : box)) }
   const created = { ...folder(name, null), id: randomId(), parentId }

@@ -13,8 +13,8 @@ export function TagSettingsSection() {
   const ownScope = tagScope(source)
   const accounts = accountSources(source)
   const editTags = useMail((mail) => mail.editTags)
-  const [chosen, setChosen] = useState(ownScope)
-  const scope = accounts.some(({ draftScope }) => draftScope === chosen) ? chosen : ownScope
+  const [selectedScope, setSelectedScope] = useState(ownScope)
+  const scope = accounts.some(({ draftScope }) => draftScope === selectedScope) ? selectedScope : ownScope
   const { state } = useAccountTags(scope)
   return (
     <SettingsBlock title="Message tags" scope={state.mode === 'synced' ? 'server' : 'device'}>
@@ -24,7 +24,7 @@ export function TagSettingsSection() {
           value={scope}
           options={accounts.map(({ draftScope, accountName }) => ({ value: draftScope, label: accountName }))}
           disabled={state.busy}
-          onChange={setChosen}
+          onChange={setSelectedScope}
         />
       )}
       <TagSyncSettings key={scope} scope={scope} />

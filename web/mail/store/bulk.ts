@@ -217,7 +217,7 @@ async function changeAll(
   let count = 0
   const countUp = () => core.set({ bulkProgress: `${++count} of ${targets.length}` })
   core.workspace.notices.notify('', 'list')
-  const outcomes = await changeMessages(core, targets, createRequest, { ...options, begin: countUp })
+  const outcomes = await changeMessages(core, targets, createRequest, { ...options, onStart: countUp })
   const done = new Set(outcomes.filter(({ error }) => !error).map(({ message }) => message.id))
   core.set({ bulkProgress: '', checked: core.state.checked.filter((id) => !done.has(id)) })
   return outcomes

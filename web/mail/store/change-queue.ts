@@ -26,7 +26,7 @@ export interface ChangeOptions {
   /** The list in which the change was made, if that was earlier. */
   from?: ShownList
   /** Called when the change is about to be sent. */
-  begin?(): void
+  onStart?(): void
 }
 
 interface ShownList {
@@ -50,8 +50,8 @@ export interface QueuedChange extends ChangeOptions {
   createRequest: CreateRequest
   /** The row to restore when the change is undone, and its position. */
   place: Omit<UndoChange, 'inverse'>
-  shown?: PendingChange
-  done(outcome: Outcome): void
+  pending?: PendingChange
+  resolve(outcome: Outcome): void
 }
 
 interface SentChange {
@@ -82,10 +82,10 @@ export async function changeMessages(
     const { promise, resolve } = Promise.withResolvers<Outcome>()
     const pending = pendingChange(message, createRequest, options)
     const place = placeOf(from, message)
-    return { promise, change: { ...options, message, createRequest, place, shown: pending, done: resolve } }
+    return { promise, change: { ...options, message, createRequest, place, pending, resolve } }
   })
   core.changeQueue.push(...changes.map(({ change }) => change))
-  const pending = changes.flatMap(({ change }) => change.shown ?? [])
+  const pending = changes.flatMap(({ change }) => change.pending ?? [])
   core.page.keepFocus(() => showPending(core, pending, options.next))
   core.workspace.changes.run('mail', () => sendQueue(core))
   return Promise.all(changes.map(({ promise }) => promise))
@@ -163,7 +163,7 @@ function confirmedMessages({ list, state }: StoreCore): Map<string, MailMessage>
 
 function requestFor(core: StoreCore, change: QueuedChange, confirmed?: MailMessage): SentChange[] {
   const message = confirmed ?? { ...change.message, ...core.confirmedChanges.get(change.message.id) }
-  change.begin?.()
+  change.onStart?.()
   try {
     const request = change.createRequest(message)
     if (request) return [{ change, message, request }]
@@ -230,11 +230,11 @@ async function callSource(source: MailSource, requests: ChangeRequest[]): Promis
 }
 
 function finish(core: StoreCore, change: QueuedChange, outcome: Outcome): void {
-  const { message, shown, undone, automatic, done } = change
-  if (shown) core.set({ pendingChanges: core.state.pendingChanges.filter((other) => other !== shown) })
+  const { message, pending, undone, automatic, resolve } = change
+  if (pending) core.set({ pendingChanges: core.state.pendingChanges.filter((other) => other !== pending) })
   if (outcome.result && core.isRunning)
     applyChangeResult(core, undone?.item ?? message, outcome.result, { undone, automatic })
-  done(outcome)
+  resolve(outcome)
 }
 
 /** Returns what is needed to undo a confirmed change. */

@@ -151,7 +151,7 @@ async function loadRest(core: StoreCore, rows: MailMessage[], signal?: AbortSign
   }
   if (viewKey(core.state) !== viewKey(state)) return complete
   list.set({ rows: list.state.rows.map(complete) })
-  // A conversation was deleted, or the server has merged it with another one under that id.
+  // A conversation was deleted, or the server has merged it into another one with a different id.
   if (conversations.some(({ threadSize }) => !threadSize)) list.refresh().catch(() => {})
   return complete
 }

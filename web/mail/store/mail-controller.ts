@@ -143,7 +143,7 @@ interface MessageFields {
 }
 
 interface ChangeFields {
-  /** A change is running that no other one may run beside. */
+  /** A change is running, and no other one may be started. */
   actionBusy: boolean
   setFlag(keyword: Flag, value: boolean, id?: string): Promise<void>
   permittedFlag(message: MailMessage, keyword: string): boolean

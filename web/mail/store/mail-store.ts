@@ -34,7 +34,7 @@ interface MailStore extends ReadableMailStore {
   start(): () => void
 }
 
-/** The part of the state that is kept when switching to another mailbox. */
+/** The part of the state that is restored when the user returns to this mailbox. */
 interface SavedView
   extends Pick<MailState, 'folder' | 'filter' | 'query' | 'searchCriteria' | 'reverse' | 'selected' | 'mailOpen'> {}
 
@@ -184,7 +184,7 @@ function commandsOf(core: StoreCore) {
 
     toggleChecked: (id, through) => bulk.toggleChecked(core, id, through),
     selectLoaded: () => bulk.selectLoaded(core),
-    // While a change is running, the messages that fail stay checked for another attempt.
+    // Ignored while a change is running: the messages that fail must stay checked for another attempt.
     clearChecked: () => core.isBusy || core.set({ checked: [] }),
     bulkAction: (kind) => bulk.bulkAction(core, kind),
     canBulk: (kind) => bulk.canBulk(core, kind),

@@ -189,7 +189,7 @@ function loadMessage(core: StoreCore, id: string): () => void {
   )
   return () => {
     cancel()
-    prefetched?.end()
+    prefetched?.cancel()
   }
 }
 

@@ -13,7 +13,7 @@ export interface Prefetch {
   response: Promise<MailMessage>
   /** Applies changes since the request. */
   correct(message: MailMessage): MailMessage
-  end(): void
+  cancel(): void
 }
 
 /** Loads the next message in advance while the user goes from one message to the next. */
@@ -43,7 +43,7 @@ export function takePrefetched(core: StoreCore, id: string): Prefetch | undefine
 }
 
 function cancelPrefetch(core: StoreCore): undefined {
-  core.prefetched?.end()
+  core.prefetched?.cancel()
   core.prefetched = undefined
 }
 
@@ -66,7 +66,7 @@ function prefetch(core: StoreCore, id: string): Prefetch {
       const row = currentRow()
       return row && row !== oldRow ? withRowState(correct(message), row) : correct(message)
     },
-    end: () => controller.abort(),
+    cancel: () => controller.abort(),
   }
   // If it fails, it is requested again when the message is selected.
   read.response.catch(() => {

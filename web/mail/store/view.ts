@@ -101,7 +101,7 @@ export function setFolders(core: StoreCore, folders: MailFolder[], changes: Part
   if (isRenamed) updateFolderNames(core)
 }
 
-/** Messages contain the names of their folders. */
+/** Updates the folder names that the messages contain. */
 function updateFolderNames(core: StoreCore): void {
   const { state, list } = core
   const withNewNames = (message: MailMessage) => ({ ...message, ...folderFields(message.mailboxIds, state.mailboxes) })

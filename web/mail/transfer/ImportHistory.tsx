@@ -15,7 +15,7 @@ interface ImportHistoryProps {
   onReview(receipt: ImportReceipt): void
 }
 
-/** The results of earlierItems imports, on all devices. */
+/** The results of earlier imports, on all devices. */
 export function ImportHistory({ store, items, rows, busy, onReview }: ImportHistoryProps) {
   const [visibleCount, setVisibleCount] = useState(PAGE_SIZE)
   const queuedIds = new Set(rows.map(({ receipt }) => receipt?.id))

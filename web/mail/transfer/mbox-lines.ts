@@ -5,7 +5,7 @@ const MAX_PREFIX_LENGTH = 512
 const LINE_FEED = 10
 const CARRIAGE_RETURN = 13
 const QUOTE = 0x3e
-const FROM = [...'From '].map((letter) => letter.charCodeAt(0))
+const FROM = [...'From '].map((character) => character.charCodeAt(0))
 
 /** The first bytes of blank lines, separators and quoted lines. All other lines can be skipped. */
 const SIGNIFICANT_FIRST_BYTES = new Set([LINE_FEED, CARRIAGE_RETURN, QUOTE, FROM[0]!])
@@ -128,7 +128,7 @@ export function countQuotes(bytes: Uint8Array, start = 0): number {
   if (bytes[start] !== QUOTE) return 0
   let end = start
   while (bytes[end] === QUOTE) end++
-  return FROM.every((letter, index) => bytes[end + index] === letter) ? end - start : 0
+  return FROM.every((character, index) => bytes[end + index] === character) ? end - start : 0
 }
 
 function concatBytes(first: Uint8Array, second: Uint8Array): Uint8Array {

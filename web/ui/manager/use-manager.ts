@@ -91,7 +91,7 @@ export function useManager<Item extends ManagedItem, Fields extends object>(
   const [chosenId, setChosenId] = useState('')
   const form = useForm(() => toForm())
   const { busy: saving, error, run, setError } = useTask()
-  const [doneMessage, setDone] = useState('')
+  const [doneMessage, setDoneMessage] = useState('')
   const readLatest = useEffectEvent(read)
   useEffect(() => {
     load((signal) => readLatest(signal))
@@ -103,10 +103,10 @@ export function useManager<Item extends ManagedItem, Fields extends object>(
     setChosenId(item?.id ?? '')
     form.reset(toForm(item))
     setError('')
-    setDone('')
+    setDoneMessage('')
   }
   const send = async (change: ManagedChange<Fields>) => {
-    setDone('')
+    setDoneMessage('')
     const succeeded = await run(async () => {
       const { id } = await write(change)
       onChanged(id, change.kind === 'delete')
@@ -114,7 +114,7 @@ export function useManager<Item extends ManagedItem, Fields extends object>(
       await load(async () => next)
       choose(id, next)
     }, texts.notSaved)
-    if (succeeded) setDone(doneText(texts, change.kind))
+    if (succeeded) setDoneMessage(doneText(texts, change.kind))
   }
   const target = () => ({ state: list!.state, id: item!.id, expectedName: item!.name })
   return {

@@ -30,7 +30,7 @@ export function AddMeetingToCalendar({ item, isNeutral, onOpen, onAdded }: AddMe
   const { messageId, meetings, calendar, account } = useMeetingContext()
   const { root, open, setOpen } = useDisclosure<HTMLDivElement>()
   const { data, busy: loading, error: loadError, run, retry } = useLatestRequest<CalendarItem[]>(NOT_LOADED)
-  const [chosen, setChosen] = useState('')
+  const [selectedId, setSelectedId] = useState('')
   const adding = useCalendarChange()
   const [result, setResult] = useState<MailEventAddResult>()
 
@@ -42,7 +42,7 @@ export function AddMeetingToCalendar({ item, isNeutral, onOpen, onAdded }: AddMe
   }, [open, setError, run, calendar, account])
 
   const calendars = data ?? []
-  const calendarId = defaultCalendarId(calendars, chosen)
+  const calendarId = defaultCalendarId(calendars, selectedId)
   const add = () => {
     if (!calendarId) return
     const { sourceRevision } = item
@@ -118,7 +118,7 @@ export function AddMeetingToCalendar({ item, isNeutral, onOpen, onAdded }: AddMe
         <select
           value={calendarId ?? ''}
           disabled={loading || adding.busy || !calendarId}
-          onChange={(event) => setChosen(event.target.value)}
+          onChange={(event) => setSelectedId(event.target.value)}
         >
           <option value="" disabled>
             {loading ? 'Loading calendars...' : 'Choose calendar'}

@@ -7,26 +7,27 @@ import { useLatestRequest } from '../../../ui/use-latest-request.ts'
 import { MeetingTime } from './MeetingTime.tsx'
 import { useCalendarChange, useMeetingContext } from './meeting-context.ts'
 
-const TEXTS: Record<CancellationPreview['scope'], { ask: string; question: string; confirm: string; done: string }> = {
-  future: {
-    ask: 'Remove future occurrences',
-    question: 'Remove this and future occurrences? Earlier dates and their changes will stay.',
-    confirm: 'Remove this and future occurrences',
-    done: 'This and future occurrences were removed. Earlier dates are unchanged. No reply was sent.',
-  },
-  occurrence: {
-    ask: 'Remove cancelled occurrence',
-    question: 'Remove only this occurrence? Other dates in the series will stay.',
-    confirm: 'Remove this occurrence',
-    done: 'This occurrence was removed. Other dates are unchanged. No reply was sent.',
-  },
-  series: {
-    ask: 'Remove cancelled event',
-    question: 'Remove this cancelled event from all its calendars in this account?',
-    confirm: 'Remove cancelled event',
-    done: 'The cancelled event was removed from this account’s calendars. No reply was sent.',
-  },
-}
+const TEXTS: Record<CancellationPreview['scope'], { label: string; question: string; confirm: string; done: string }> =
+  {
+    future: {
+      label: 'Remove future occurrences',
+      question: 'Remove this and future occurrences? Earlier dates and their changes will stay.',
+      confirm: 'Remove this and future occurrences',
+      done: 'This and future occurrences were removed. Earlier dates are unchanged. No reply was sent.',
+    },
+    occurrence: {
+      label: 'Remove cancelled occurrence',
+      question: 'Remove only this occurrence? Other dates in the series will stay.',
+      confirm: 'Remove this occurrence',
+      done: 'This occurrence was removed. Other dates are unchanged. No reply was sent.',
+    },
+    series: {
+      label: 'Remove cancelled event',
+      question: 'Remove this cancelled event from all its calendars in this account?',
+      confirm: 'Remove cancelled event',
+      done: 'The cancelled event was removed from this account’s calendars. No reply was sent.',
+    },
+  }
 
 interface MeetingCancellationPanelProps {
   item: MailCalendarItem
@@ -92,12 +93,12 @@ export function MeetingCancellationPanel({ item, isNeutral, version, onRemoved }
       {!preview && !error && <StatusLine busy>Checking cancelled entries...</StatusLine>}
       {preview && !asking && (
         <button type="button" className={isNeutral ? 'button' : 'danger'} onClick={() => setAsking(true)}>
-          {TEXTS[preview.scope].ask}
+          {TEXTS[preview.scope].label}
         </button>
       )}
       {preview && asking && (
         <Confirmation
-          label={TEXTS[preview.scope].ask}
+          label={TEXTS[preview.scope].label}
           question={`${TEXTS[preview.scope].question} No reply will be sent.`}
         >
           <Targets preview={preview} />

@@ -46,10 +46,10 @@ export function useSenderWarning({ method, organizer }: MailCalendarItem): strin
 /** A task that changes the calendar, and then refreshes it. */
 export function useCalendarChange(): TaskHandle {
   const task = useAwaitedTask(useMeetingContext().onBusy)
-  const run: TaskHandle['run'] = (work, otherwise) =>
-    task.run(async (stop, show) => {
-      await work(stop, show)
+  const run: TaskHandle['run'] = (work, fallbackError) =>
+    task.run(async (signal, setProgress) => {
+      await work(signal, setProgress)
       notifyCalendarChanged()
-    }, otherwise)
+    }, fallbackError)
   return { ...task, run }
 }

@@ -10,15 +10,15 @@ export function meetingTimeLine(event: TimedRecord, localZone = localTimeZone())
   const timing = eventTiming(event, localZone)
   if (!timing) return 'Time unavailable'
   const { start, end } = timing
-  const begins = start.toLocaleString(undefined, { weekday: 'long', ...DAY, year: 'numeric' })
+  const startDate = start.toLocaleString(undefined, { weekday: 'long', ...DAY, year: 'numeric' })
   if (showWithoutTime) {
     const endsAtMidnight = end.toPlainTime().equals(new Temporal.PlainTime())
     const last = (endsAtMidnight ? end.subtract({ days: 1 }) : end).toPlainDate()
     const isLater = Temporal.PlainDate.compare(last, start) > 0
     const endText = isLater ? ` – ${last.toLocaleString(undefined, { ...DAY, year: 'numeric' })}` : ''
-    return `${begins}${endText} · All day`
+    return `${startDate}${endText} · All day`
   }
-  const localText = `${begins} · ${timesText(start, end, start)}`
+  const localText = `${startDate} · ${timesText(start, end, start)}`
   if (!timeZone) return `${localText} · Local time`
   const planned = eventTiming({ ...event }, timeZone)!
   const isSameTime = planned.start.equals(start) && planned.end.equals(end)

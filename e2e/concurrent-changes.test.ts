@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { TestClient } from '../mailserver/test-client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { TestClient } from '../mailserver/test-client.ts'
 import { ann, ben } from '../mailserver/test-people.ts'
 import type { CalendarList, EventEditorView, EventPage } from '../shared/calendar/calendar.ts'
 import type { CalendarImportRecord } from '../shared/calendar/calendar-files.ts'
@@ -22,7 +22,7 @@ import { Writer } from './writer.ts'
 
 const RUNS = 100
 const IMPORT_COUNT = 1000
-/** Milliseconds between the writes of the other program. */
+/** The pause between the changes of the other client. */
 const WRITE_INTERVAL_MS = 20
 
 let mail: MailServer
@@ -47,7 +47,7 @@ afterAll(async () => {
 
 const PARENT_TYPES = { Email: 'Mailbox', ContactCard: 'AddressBook', CalendarEvent: 'Calendar', FileNode: undefined }
 
-/** Another program of the same person: mail comes in, and contacts, events and files change, all the time. */
+/** Another client of the same user, which constantly creates and changes messages, contacts, events and files. */
 class OtherClient {
   readonly #client = new TestClient(mail, ann.login, ann.password)
   readonly #running: Promise<void>
@@ -65,7 +65,7 @@ class OtherClient {
   }
 
   async #write(): Promise<void> {
-    const before = new Map<string, string>()
+    const previousIds = new Map<string, string>()
     const parents = new Map<string, JsonObject>()
     for (const type of Object.values(PARENT_TYPES))
       if (type)
@@ -73,33 +73,33 @@ class OtherClient {
     for (; !this.#isStopped; this.writes++) {
       const name = `Other ${this.writes}`
       const type = (['Email', 'ContactCard', 'CalendarEvent', 'FileNode'] as const)[this.writes % 4]!
-      const { created, ...refused } = await this.#client.call<{ created?: Record<string, { id: string }> }>(
+      const { created, ...errorResponse } = await this.#client.call<{ created?: Record<string, { id: string }> }>(
         `${type}/set`,
         {
-          create: { new: this.#object(type, name, parents.get(PARENT_TYPES[type] ?? '')) },
-          ...(before.has(type) && { update: { [before.get(type)!]: this.#change(type, name) } }),
+          create: { new: this.#createObject(type, name, parents.get(PARENT_TYPES[type] ?? '')) },
+          ...(previousIds.has(type) && { update: { [previousIds.get(type)!]: this.#createPatch(type, name) } }),
         },
       )
-      if (!created) throw new Error(JSON.stringify(refused))
-      before.set(type, created.new!.id)
+      if (!created) throw new Error(JSON.stringify(errorResponse))
+      previousIds.set(type, created.new!.id)
       await sleep(WRITE_INTERVAL_MS)
     }
   }
 
-  #object(type: keyof typeof PARENT_TYPES, name: string, home?: JsonObject): JsonObject {
+  #createObject(type: keyof typeof PARENT_TYPES, name: string, parents?: JsonObject): JsonObject {
     if (type === 'Email') {
       const bodyStructure = { type: 'text/plain', partId: 't' }
-      return { mailboxIds: home, subject: name, bodyStructure, bodyValues: { t: { value: name } } }
+      return { mailboxIds: parents, subject: name, bodyStructure, bodyValues: { t: { value: name } } }
     }
     const uid = randomUUID()
     if (type === 'ContactCard')
-      return { '@type': 'Card', version: '1.0', uid, name: { full: name }, addressBookIds: home }
+      return { '@type': 'Card', version: '1.0', uid, name: { full: name }, addressBookIds: parents }
     if (type === 'FileNode') return { name, parentId: null }
     const time = { start: '2032-05-12T07:00:00', duration: 'PT1H', timeZone: 'UTC' }
-    return { '@type': 'Event', uid, title: name, calendarIds: home, ...time }
+    return { '@type': 'Event', uid, title: name, calendarIds: parents, ...time }
   }
 
-  #change(type: keyof typeof PARENT_TYPES, name: string): JsonObject {
+  #createPatch(type: keyof typeof PARENT_TYPES, name: string): JsonObject {
     if (type === 'Email') return { 'keywords/$seen': true }
     if (type === 'ContactCard') return { 'name/full': `${name} changed` }
     return type === 'FileNode' ? { name: `${name} changed` } : { title: `${name} changed` }
@@ -107,29 +107,29 @@ class OtherClient {
 }
 
 async function get<T>(path: string, query: Record<string, string> = {}): Promise<T> {
-  return done(path, await client.get<T>(path, { accountId, ...query }))
+  return expectSuccess(path, await client.get<T>(path, { accountId, ...query }))
 }
 
 async function post<T>(path: string, body: object): Promise<T> {
-  return done(path, await client.post<T>(path, { accountId, ...body }))
+  return expectSuccess(path, await client.post<T>(path, { accountId, ...body }))
 }
 
-function done<T>(path: string, { status, body }: Reply<T>): T {
+function expectSuccess<T>(path: string, { status, body }: Reply<T>): T {
   if (status !== 200) throw new Error(`${path}: ${status} ${JSON.stringify(body)}`)
   return body
 }
 
-/** Does it again and again, and counts what was refused. */
-async function refusals(times: number, act: (turn: number) => Promise<unknown>): Promise<Record<string, number>> {
-  const refused: Record<string, number> = {}
-  const before = other.writes
+/** Repeats an action, and counts the errors by message. */
+async function countErrors(times: number, act: (turn: number) => Promise<unknown>): Promise<Record<string, number>> {
+  const errors: Record<string, number> = {}
+  const initialWrites = other.writes
   for (let turn = 0; turn < times; turn++)
     await act(turn).catch((error: unknown) => {
-      refused[String(error)] = (refused[String(error)] ?? 0) + 1
+      errors[String(error)] = (errors[String(error)] ?? 0) + 1
     })
-  // Else nobody was there.
-  expect(other.writes - before).toBeGreaterThan(10)
-  return refused
+  // Checks that the other client has made changes in the meantime.
+  expect(other.writes - initialWrites).toBeGreaterThan(10)
+  return errors
 }
 
 const week = { after: '2032-05-10T00:00:00', before: '2032-05-17T00:00:00', timeZone: 'Europe/Berlin' }
@@ -142,56 +142,56 @@ const plain = {
   repeat: { mode: 'none' },
 }
 
-async function ownCalendar(): Promise<string> {
+async function defaultCalendarId(): Promise<string> {
   return (await get<CalendarList>('api/calendars')).items[0]!.id
 }
 
-async function shownEvents(): Promise<EventPage['items']> {
+async function listEvents(): Promise<EventPage['items']> {
   const items: EventPage['items'] = []
-  for (let place: Record<string, string> = {}; ; ) {
-    const page = await get<EventPage>('api/calendar-events', { ...week, ...place })
+  for (let position: Record<string, string> = {}; ; ) {
+    const page = await get<EventPage>('api/calendar-events', { ...week, ...position })
     items.push(...page.items)
     if (page.nextPosition === null) return items
-    place = { position: String(page.nextPosition), queryState: page.queryState }
+    position = { position: String(page.nextPosition), queryState: page.queryState }
   }
 }
 
-describe('while another program writes all the time,', () => {
-  test('a contact is found, opened and saved', async () => {
+describe('while another client constantly changes the account,', () => {
+  test('finds, opens and saves a contact', async () => {
     const [book] = (await get<{ items: AddressBookItem[] }>('api/address-books')).items
     mail
       .account(ann.login)
       .contacts.addCard([book!.id], { '@type': 'Card', version: '1.0', uid: 'ida', name: { full: 'Ida Pond' } })
-    const refused = await refusals(RUNS, async (turn) => {
+    const errors = await countErrors(RUNS, async (turn) => {
       const { items } = await get<ContactPage>('api/contacts', { subscribedOnly: 'true', query: 'ida pond' })
       const view = await get<ContactEditorView>('api/contact-editor', { id: items[0]!.id })
       await post('api/contact-action', { action: { kind: 'save', ...view, name: `Ida Pond ${turn}` } })
     })
-    expect(refused).toEqual({})
+    expect(errors).toEqual({})
   })
 
-  test('a week is shown, and an event is saved', async () => {
+  test('shows a week and saves an event', async () => {
     const action = {
       kind: 'save',
       scope: 'series',
       title: 'Walk',
       ...event,
       ...plain,
-      calendarIds: [await ownCalendar()],
+      calendarIds: [await defaultCalendarId()],
     }
     const uid = `urn:uuid:${randomUUID()}`
     await post('api/calendar-event-action', { action: { ...action, uid } })
-    const refused = await refusals(RUNS, async (turn) => {
-      const { id } = (await shownEvents()).find((each) => each.uid === uid)!
+    const errors = await countErrors(RUNS, async (turn) => {
+      const { id } = (await listEvents()).find((each) => each.uid === uid)!
       const view = await get<EventEditorView>('api/calendar-editor', { id, uid, scope: 'series' })
       const target = { id: view.id, uid, revision: view.revision }
       await post('api/calendar-event-action', { action: { ...action, ...target, title: `Walk ${turn}` } })
     })
-    expect(refused).toEqual({})
-    expect((await shownEvents()).filter((each) => each.uid === uid)).toMatchObject([{ title: `Walk ${RUNS - 1}` }])
+    expect(errors).toEqual({})
+    expect((await listEvents()).filter((each) => each.uid === uid)).toMatchObject([{ title: `Walk ${RUNS - 1}` }])
   })
 
-  test('an invitation is answered', async () => {
+  test('responds to an invitation', async () => {
     const organizer = new Client(tavro.url)
     const host = (await organizer.signIn(ben.login, ben.password)).primaryAccountId
     const [calendar] = (await organizer.get<CalendarList>('api/calendars', { accountId: host })).body.items
@@ -205,10 +205,10 @@ describe('while another program writes all the time,', () => {
       },
     })
     expect(saved).toMatchObject({ status: 200 })
-    const invitation = async () => (await shownEvents()).find((each) => each.uid === uid)
+    const invitation = async () => (await listEvents()).find((each) => each.uid === uid)
     await expect.poll(invitation, { timeout: 10_000 }).toBeDefined()
     const { id } = (await invitation())!
-    const refused = await refusals(RUNS, async (turn) => {
+    const errors = await countErrors(RUNS, async (turn) => {
       const view = await get<InvitationView>('api/calendar-invitation', { id, uid, scope: 'series' })
       if (!view.available) throw new Error('The invitation is gone.')
       const { available: _, participants, organizer: __, canRespond: ___, reason: ____, ...answer } = view
@@ -217,10 +217,10 @@ describe('while another program writes all the time,', () => {
         action: { ...answer, participantId: participants[0]!.participantId, status },
       })
     })
-    expect(refused).toEqual({})
+    expect(errors).toEqual({})
   })
 
-  test('a task is ticked', async () => {
+  test('completes a task', async () => {
     const uid = `urn:uuid:${randomUUID()}`
     const time = { due: '2032-05-13T10:00:00', timeZone: 'Europe/Berlin' }
     const fields = {
@@ -229,41 +229,41 @@ describe('while another program writes all the time,', () => {
       allDay: false,
       done: false,
       priority: 0,
-      calendarIds: [await ownCalendar()],
+      calendarIds: [await defaultCalendarId()],
     }
     const { id } = await post<{ id: string }>('api/task-action', { action: { kind: 'save', uid, ...fields } })
-    const refused = await refusals(RUNS, async (turn) => {
-      const shown = { id, uid, recurrenceId: '', ...time }
-      const { baseId, revision } = await get<TaskView>('api/calendar-task', shown)
-      const action = { ...shown, id: baseId, selectionId: id, revision, done: turn % 2 === 0 }
+    const errors = await countErrors(RUNS, async (turn) => {
+      const occurrence = { id, uid, recurrenceId: '', ...time }
+      const { baseId, revision } = await get<TaskView>('api/calendar-task', occurrence)
+      const action = { ...occurrence, id: baseId, selectionId: id, revision, done: turn % 2 === 0 }
       await post('api/calendar-task-status', { action })
     })
-    expect(refused).toEqual({})
+    expect(errors).toEqual({})
   })
 
-  test('a draft is saved and sent, once', async () => {
+  test('saves a draft and sends it once', async () => {
     const writer = new Writer(client, accountId)
-    const refused = await refusals(RUNS, async (turn) => {
+    const errors = await countErrors(RUNS, async (turn) => {
       const text = { draftId: randomUUID(), to: ben.login, subject: `Letter ${turn}`, body: 'Hello' }
       const { id } = await writer.save(text)
-      const told = await writer.send(await writer.save({ ...text, id, body: 'Hello there' }))
-      if (told !== 'accepted') throw new Error(told)
+      const result = await writer.send(await writer.save({ ...text, id, body: 'Hello there' }))
+      if (result !== 'accepted') throw new Error(result)
     })
-    expect(refused).toEqual({})
-    const arrived = () =>
+    expect(errors).toEqual({})
+    const received = () =>
       mail
         .account(ben.login)
         .messages.inOrder()
         .filter(({ source }) => source.includes('Subject: Letter '))
-    await expect.poll(() => arrived().length, { timeout: 10_000 }).toBe(RUNS)
+    await expect.poll(() => received().length, { timeout: 10_000 }).toBe(RUNS)
   })
 
-  test('a file is uploaded and renamed', async () => {
+  test('uploads and renames a file', async () => {
     const bytes = Buffer.from('Reeds')
-    const refused = await refusals(RUNS, async (turn) => {
+    const errors = await countErrors(RUNS, async (turn) => {
       const name = `Reeds ${turn}.txt`
       const query = new URLSearchParams({ accountId, size: String(bytes.length), name })
-      const { uploadId } = done(
+      const { uploadId } = expectSuccess(
         'upload',
         await client.request<UploadReceipt>(`api/file-upload?${query}`, { method: 'POST', body: bytes }),
       )
@@ -279,25 +279,28 @@ describe('while another program writes all the time,', () => {
         parentId: null,
       })
     })
-    expect(refused).toEqual({})
+    expect(errors).toEqual({})
     expect((await get<FilePage>('api/files', { query: 'Renamed' })).total).toBe(RUNS)
   })
 
-  test('a thousand letters are imported, once', { timeout: 600_000 }, async () => {
+  test('imports a thousand messages once', { timeout: 600_000 }, async () => {
     const importer = new Importer(client, accountId)
     const { folders } = await get<ImportOptions>('api/mail-import-options')
     const mailboxId = folders.find(({ name }) => name === 'Old letters')!.id
-    const refused = await refusals(IMPORT_COUNT, async (turn) => {
-      const { uploadId } = done(
+    const errors = await countErrors(IMPORT_COUNT, async (turn) => {
+      const { uploadId } = expectSuccess(
         'upload',
         await importer.upload('letter.eml', `Subject: Import ${turn}\r\n\r\nHello\r\n`),
       )
-      const { item } = done('review', await importer.review({ uploadId, mailboxId, seen: true, useMessageDate: true }))
-      const { phase } = done('execute', await importer.execute(item))
+      const { item } = expectSuccess(
+        'review',
+        await importer.review({ uploadId, mailboxId, seen: true, useMessageDate: true }),
+      )
+      const { phase } = expectSuccess('execute', await importer.execute(item))
       await importer.post('release', { uploadId })
       if (phase !== 'imported') throw new Error(phase)
     })
-    expect(refused).toEqual({})
+    expect(errors).toEqual({})
     const subjects = mail
       .account(ann.login)
       .messages.inOrder()
@@ -305,7 +308,7 @@ describe('while another program writes all the time,', () => {
     expect([subjects.length, new Set(subjects).size]).toEqual([IMPORT_COUNT, IMPORT_COUNT])
   })
 
-  test('a thousand contacts are imported, once', { timeout: 600_000 }, async () => {
+  test('imports a thousand contacts once', { timeout: 600_000 }, async () => {
     const [book] = (await get<{ items: AddressBookItem[] }>('api/address-books')).items
     const records: ContactImportRecord[] = []
     for (let first = 0; first < IMPORT_COUNT; first += 200) {
@@ -315,7 +318,7 @@ describe('while another program writes all the time,', () => {
       const file = { format: 'vcard', text }
       records.push(...(await post<{ records: ContactImportRecord[] }>('api/contact-import-file', file)).records)
     }
-    const refused = await refusals(IMPORT_COUNT, async (turn) => {
+    const errors = await countErrors(IMPORT_COUNT, async (turn) => {
       const preview = { records: [records[turn]], bookId: book!.id }
       const { items } = await post<{ items: ContactPreviewItem[] }>('api/contact-import-preview', preview)
       const [item] = items
@@ -323,11 +326,11 @@ describe('while another program writes all the time,', () => {
       const { card, operationId } = item!
       await post('api/contact-import-entry', { action: { bookId: book!.id, mode: 'create', operationId, card } })
     })
-    expect(refused).toEqual({})
+    expect(errors).toEqual({})
   })
 
-  test('a thousand events are imported, once', { timeout: 600_000 }, async () => {
-    const calendarId = await ownCalendar()
+  test('imports a thousand events once', { timeout: 600_000 }, async () => {
+    const calendarId = await defaultCalendarId()
     const events = Array.from({ length: IMPORT_COUNT }, (_, index) =>
       ['BEGIN:VEVENT', `UID:many-${index}`, `SUMMARY:Many ${index}`, 'DTSTART:20320612T100000Z', 'END:VEVENT'].join(
         '\r\n',
@@ -338,13 +341,13 @@ describe('while another program writes all the time,', () => {
       format: 'ics',
       text,
     })
-    const refused = await refusals(IMPORT_COUNT, async (turn) => {
+    const errors = await countErrors(IMPORT_COUNT, async (turn) => {
       const record = records[turn]!
       if (!('entry' in record)) throw new Error(JSON.stringify(record))
       await post('api/calendar-import', {
         action: { entry: record.entry, calendarId, mode: 'create', reminders: false },
       })
     })
-    expect(refused).toEqual({})
+    expect(errors).toEqual({})
   })
 })

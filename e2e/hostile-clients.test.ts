@@ -17,8 +17,8 @@ let tavro: Tavro
 let client: Client
 const staticDir = mkdtempSync(join(tmpdir(), 'tavro-'))
 
-/** Opens a connection that sends what it likes. */
-function raw(): Socket {
+/** Opens a plain TCP connection to the server. */
+function openSocket(): Socket {
   const { hostname, port } = new URL(tavro.url)
   return connect(Number(port), hostname)
 }
@@ -38,58 +38,70 @@ afterAll(async () => {
 })
 
 test.each([
-  ['a foreign page', 'api/logout', { method: 'POST', headers: { origin: 'https://evil.test' } }, 403, 'INVALID_ORIGIN'],
-  ['a wrong secret', 'api/logout', { method: 'POST', headers: { 'x-tavro-csrf': 'x' } }, 403, 'INVALID_CSRF'],
-  ['one byte too many', 'api/login', { method: 'POST', body: `${' '.repeat(16_383)}{}` }, 413, 'BODY_TOO_LARGE'],
   [
-    'objects within objects',
+    'a request from another site',
+    'api/logout',
+    { method: 'POST', headers: { origin: 'https://evil.test' } },
+    403,
+    'INVALID_ORIGIN',
+  ],
+  ['a wrong CSRF token', 'api/logout', { method: 'POST', headers: { 'x-tavro-csrf': 'x' } }, 403, 'INVALID_CSRF'],
+  [
+    'a body that is one byte too long',
+    'api/login',
+    { method: 'POST', body: `${' '.repeat(16_383)}{}` },
+    413,
+    'BODY_TOO_LARGE',
+  ],
+  [
+    'deeply nested objects',
     'api/login',
     { method: 'POST', body: `${'{"a":'.repeat(999)}1${'}'.repeat(999)}` },
     400,
     'INVALID_BODY',
   ],
-  ['a list for an object', 'api/login', { method: 'POST', body: '[]' }, 400, 'INVALID_BODY'],
-  ['a way out of the folder', '..%2f..%2f..%2fetc%2fpasswd', {}, 404, 'NOT_FOUND'],
-  ['half an escape', 'a%', {}, 404, 'NOT_FOUND'],
-  ['a name with a NUL', 'index.html%00', {}, 404, 'NOT_FOUND'],
-  ['a folder', 'assets', {}, 404, 'NOT_FOUND'],
-  ['a write to a reading route', 'api/draft', { method: 'POST' }, 405, 'READ_ONLY'],
-  ['a read of a writing route', 'api/send', {}, 405, 'READ_ONLY'],
-  ['a route that is not there', 'api/nothing', {}, 404, 'NOT_FOUND'],
-  ['a made-up connection', 'api/session?connectionId=x', {}, 400, 'INVALID_CONNECTION'],
-  ['an older sign-in', 'api/session?connectionVersion=x', {}, 409, 'CONNECTION_CHANGED'],
-])('%s is refused', async (_, path, init, status, code) => {
+  ['an array instead of an object', 'api/login', { method: 'POST', body: '[]' }, 400, 'INVALID_BODY'],
+  ['a path outside of the directory', '..%2f..%2f..%2fetc%2fpasswd', {}, 404, 'NOT_FOUND'],
+  ['an incomplete escape sequence', 'a%', {}, 404, 'NOT_FOUND'],
+  ['a path with a NUL character', 'index.html%00', {}, 404, 'NOT_FOUND'],
+  ['a directory', 'assets', {}, 404, 'NOT_FOUND'],
+  ['a POST request to a GET route', 'api/draft', { method: 'POST' }, 405, 'READ_ONLY'],
+  ['a GET request to a POST route', 'api/send', {}, 405, 'READ_ONLY'],
+  ['an unknown route', 'api/nothing', {}, 404, 'NOT_FOUND'],
+  ['an invalid connection id', 'api/session?connectionId=x', {}, 400, 'INVALID_CONNECTION'],
+  ['an outdated connection version', 'api/session?connectionVersion=x', {}, 409, 'CONNECTION_CHANGED'],
+])('rejects %s', async (_, path, init, status, code) => {
   const reply = await client.request(path, init)
   expect(reply).toMatchObject({ status, body: { code } })
   expect(reply.headers.get('content-security-policy')).toContain("default-src 'self'")
 })
 
-test('a refused client hears at once, and can still send the rest', async () => {
-  const socket = raw()
+test('responds to a rejected request immediately, and still accepts the rest of its body', async () => {
+  const socket = openSocket()
   socket.write('POST /api/logout HTTP/1.1\r\nhost: x\r\ncontent-length: 2000000\r\nconnection: close\r\n\r\n')
-  const [answer] = await once(socket, 'data')
-  expect(answer.toString()).toMatch(/^HTTP\/1.1 401 /)
+  const [response] = await once(socket, 'data')
+  expect(response.toString()).toMatch(/^HTTP\/1.1 401 /)
   const closed = once(socket, 'close')
   await new Promise((sent) => setTimeout(() => socket.write(Buffer.alloc(2_000_000), sent), 100))
   expect(await closed).toEqual([false])
 })
 
-test('a client that sends a header now and then is cut off, and others are served meanwhile', async () => {
-  const socket = raw()
+test('disconnects a client that sends its headers too slowly, and serves others in the meantime', async () => {
+  const socket = openSocket()
   socket.write('GET / HTTP/1.1\r\nhost: x\r\n')
-  const dripping = setInterval(() => socket.write('x-more: 1\r\n'), 3_000)
-  const began = Date.now()
+  const interval = setInterval(() => socket.write('x-more: 1\r\n'), 3_000)
+  const start = Date.now()
   const closed = new Promise((resolve) => socket.on('close', resolve).on('error', () => {}))
   socket.resume()
   expect((await client.get('api/session')).status).toBe(200)
   await closed
-  clearInterval(dripping)
-  expect(Date.now() - began).toBeLessThan(13_000)
+  clearInterval(interval)
+  expect(Date.now() - start).toBeLessThan(13_000)
 })
 
-test('a client that asks for a file a thousand times and takes none does not fill the memory', async () => {
+test('does not fill the memory when a client requests a file a thousand times without reading it', async () => {
   const before = process.memoryUsage().arrayBuffers
-  const socket = raw()
+  const socket = openSocket()
   socket.write('GET /large.js HTTP/1.1\r\nhost: x\r\n\r\n'.repeat(1000))
   await once(socket, 'readable')
   expect((await client.request('large.js')).status).toBe(200)
@@ -97,26 +109,26 @@ test('a client that asks for a file a thousand times and takes none does not fil
   socket.destroy()
 })
 
-test('whoever leaves files lying opens others beside them, but not any number', async () => {
+test('limits the number of unfinished downloads per user', async () => {
   const { id } = mail.deliver(user.login, Buffer.alloc(16_000_000, 'subject: large\r\n'))
   const path = `api/message-original?accountId=${mail.account(user.login).id}&id=${id}`
   const cookie = Array.from(client.cookies, (pair) => pair.join('=')).join('; ')
-  const left: Socket[] = []
-  const leaveOne = async () => {
-    const socket = raw()
+  const sockets: Socket[] = []
+  const startDownload = async () => {
+    const socket = openSocket()
     socket.write(`GET /${path} HTTP/1.1\r\nhost: x\r\ncookie: ${cookie}\r\n\r\n`)
-    left.push(socket)
+    sockets.push(socket)
     await once(socket, 'readable')
   }
-  for (let index = 0; index < 9; index++) await leaveOne()
+  for (let index = 0; index < 9; index++) await startDownload()
   expect((await client.request(path)).status).toBe(200)
-  await leaveOne()
+  await startDownload()
   expect(await client.request(path)).toMatchObject({ status: 429, body: { code: 'DOWNLOAD_BUSY' } })
-  for (const socket of left) socket.destroy()
+  for (const socket of sockets) socket.destroy()
   await expect.poll(async () => (await client.request(path)).status).toBe(200)
 })
 
-test('thirty people attach and open files at the same time', async () => {
+test('lets thirty users upload and download files at the same time', async () => {
   const statuses = await Promise.all(
     others.map(async ({ login, password }) => {
       const person = new Client(tavro.url)
@@ -131,25 +143,25 @@ test('thirty people attach and open files at the same time', async () => {
   expect(new Set(statuses.flat())).toEqual(new Set([200]))
 })
 
-test('a file that nobody waits for any more makes way for the next one', async () => {
+test('frees the place of a cancelled download immediately', async () => {
   const { id } = mail.deliver(user.login, 'Subject: Slow\r\n\r\nHello\r\n')
   const path = `api/message-original?accountId=${mail.account(user.login).id}&id=${id}`
   mail.faults.add({ at: 'download', effect: 'delay', milliseconds: 10_000 })
-  const seen = mail.seen.length
-  const leaving = new AbortController()
-  const left = client.request(path, { signal: leaving.signal })
-  await expect.poll(() => mail.seen.slice(seen).some(({ at }) => at === 'download')).toBe(true)
-  leaving.abort()
-  await expect(left).rejects.toThrow()
+  const requestCount = mail.seen.length
+  const controller = new AbortController()
+  const request = client.request(path, { signal: controller.signal })
+  await expect.poll(() => mail.seen.slice(requestCount).some(({ at }) => at === 'download')).toBe(true)
+  controller.abort()
+  await expect(request).rejects.toThrow()
   await expect.poll(async () => (await client.request(path)).status, { timeout: 2_000 }).toBe(200)
 })
 
-test('whoever begins large uploads and stops half-way takes no place from others', async () => {
+test("lets others upload while one user's large uploads have stalled", async () => {
   const devices = Array.from({ length: 12 }, () => new Client(tavro.url))
   const sockets: Socket[] = []
   for (const device of devices) {
     await device.signIn(user.login, user.password)
-    const socket = raw()
+    const socket = openSocket()
     const cookie = Array.from(device.cookies, (pair) => pair.join('=')).join('; ')
     const { origin } = new URL(tavro.url)
     const headers = `host: x\r\norigin: ${origin}\r\nx-tavro-csrf: ${device.session!.csrf}\r\ncookie: ${cookie}\r\n`
@@ -159,10 +171,10 @@ test('whoever begins large uploads and stops half-way takes no place from others
   const other = new Client(tavro.url)
   const [{ login, password }] = others as [typeof user]
   await other.signIn(login, password)
-  const began = Date.now()
+  const start = Date.now()
   const text = 'x'.repeat(2_000_000)
   const reply = await other.post('api/calendar-import-file', { accountId: mail.account(login).id, format: 'ics', text })
   expect(reply).toMatchObject({ status: 422, body: { code: 'CALENDAR_IMPORT_FILE' } })
-  expect(Date.now() - began).toBeLessThan(5_000)
+  expect(Date.now() - start).toBeLessThan(5_000)
   for (const socket of sockets) socket.destroy()
 })
