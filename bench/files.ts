@@ -32,7 +32,7 @@ export async function files(): Promise<Measurement[]> {
 
 async function measureMoving(mail: LargeMailServer): Promise<number> {
   const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
-  const client = new Client(tavro.url, { keepAlive: true, packed: false })
+  const client = new Client(tavro.url, { keepAlive: true, acceptsCompression: false })
   const accountId = (await client.signIn(user.login, user.password)).primaryFileAccountId!
   const list = async (parentId: string) => {
     const items: FileItem[] = []

@@ -45,7 +45,7 @@ async function changingPage(messages: number): Promise<Measurement> {
   const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], {
     fetcher: createDistantFetcher(LATENCY_MS),
   })
-  const client = new Client(tavro.url, { keepAlive: true, packed: false })
+  const client = new Client(tavro.url, { keepAlive: true, acceptsCompression: false })
   const { primaryAccountId: accountId } = await client.signIn(user.login, user.password)
   const { items: folders } = (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body
   const folder = (wantedRole: string) => folders.find(({ role }) => role === wantedRole)!.id

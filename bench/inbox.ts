@@ -25,7 +25,7 @@ export async function inbox(): Promise<Measurement[]> {
   await buildPage()
   const mail = await startLargeMailServer({ messages: 3 * ROWS })
   const now = new Date()
-  for (const letter of newsletters) mail.deliver(composeMessage(letter, now))
+  for (const newsletter of newsletters) mail.deliver(composeMessage(newsletter, now))
   const { browser, page, close } = await openInbox(mail)
   const bytes = await loadedBytes(page)
   const again = await reloadedBytes(page)
@@ -67,14 +67,14 @@ export async function inbox(): Promise<Measurement[]> {
 }
 
 async function loadedBytes(page: Page): Promise<number> {
-  const seen = await page.waitForFunction(() => document.querySelector('.message-row') && performance.now())
-  const shown = await seen.jsonValue()
+  const handle = await page.waitForFunction(() => document.querySelector('.message-row') && performance.now())
+  const inboxTime = await handle.jsonValue()
   return page.evaluate(async (end) => {
     await document.fonts.ready
     const files = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
     const counted = files.filter(({ name, startTime }) => startTime < end! && /\.(m?js|css|woff2)$/.test(name))
     return counted.reduce((sum, { decodedBodySize }) => sum + decodedBodySize, 0)
-  }, shown)
+  }, inboxTime)
 }
 
 /** Returns how many bytes are transferred when the page is opened again, most of it from the browser's cache. */
@@ -225,8 +225,8 @@ async function measureRowMovement(page: Page, mail: LargeMailServer): Promise<nu
       () => mail.deliver(Buffer.from('From: bread@example.com\r\nSubject: Fresh bread\r\n\r\nWarm until noon.\r\n')),
       async () => {
         const sort = [{ property: 'receivedAt', isAscending: false }]
-        const found = await callDirectly(mail, MAIL, ['Email/query', { accountId, sort, limit: 1 }, 'q'])
-        await callDirectly(mail, MAIL, ['Email/set', { accountId, destroy: (found as { ids: string[] }).ids }, 's'])
+        const result = await callDirectly(mail, MAIL, ['Email/query', { accountId, sort, limit: 1 }, 'q'])
+        await callDirectly(mail, MAIL, ['Email/set', { accountId, destroy: (result as { ids: string[] }).ids }, 's'])
       },
     ]
     for (const step of steps) {
@@ -266,8 +266,8 @@ async function typeInSearch(page: Page) {
   return async () => {
     await page.keyboard.press('a')
     await page.waitForFunction(() => {
-      const found = document.querySelector('.mail-list:not([inert])[aria-busy="false"]')
-      return document.querySelector('h1')?.textContent === 'Search' && found !== null
+      const list = document.querySelector('.mail-list:not([inert])[aria-busy="false"]')
+      return document.querySelector('h1')?.textContent === 'Search' && list !== null
     })
   }
 }

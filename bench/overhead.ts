@@ -45,7 +45,7 @@ export async function measureOverhead(
   }
   const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { fetcher: recordingFetch })
   // Compression would take time without any benefit on the same machine.
-  const client = new Client(tavro.url, { keepAlive: true, packed: false })
+  const client = new Client(tavro.url, { keepAlive: true, acceptsCompression: false })
   const results: Overhead[] = []
   for (const task of await prepare(client, await client.signIn(user.login, user.password))) {
     requests.length = 0

@@ -1,6 +1,6 @@
-import { TestClient } from '../mailserver/test-client.ts'
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { TestClient } from '../mailserver/test-client.ts'
 import { type Courier, startCourier, testsCourier } from './courier.ts'
 import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
 import { type Dovecot, startDovecot, testsDovecot } from './dovecot.ts'

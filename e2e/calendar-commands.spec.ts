@@ -1,6 +1,6 @@
 import { expect, type Locator, type Page, test } from '@playwright/test'
-import { TestClient } from '../mailserver/test-client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { TestClient } from '../mailserver/test-client.ts'
 import { pushScope } from '../server/push/push-relay.ts'
 import type { JsonObject } from '../shared/lib/json.ts'
 import { loseResponse, seedMessages, signIn } from './page.ts'

@@ -280,7 +280,7 @@ test('asks about a missing subject, then a missing attachment, and keeps the dra
   await expect(composer.getByRole('group', { name: 'Missing subject' })).toBeFocused()
   await composer.getByRole('button', { name: 'Send without subject' }).click()
   await expect(composer.getByRole('group', { name: 'Missing attachment' })).toBeFocused()
-  // Up to here the clock runs. On a slow machine, the message would be sent before it can be undone.
+  // Stop the clock. Otherwise a slow machine would send the message before it can be undone.
   await page.clock.pauseAt(Date.now() + 60_000)
   await composer.getByRole('button', { name: 'Send without attachment' }).click()
 

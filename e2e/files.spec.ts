@@ -118,7 +118,7 @@ test('uploads continue in the background, even two at the same time, and report 
   }
   let isLimited = true
   await page.route('**/api/file-upload?*', async (route) => {
-    const json = { code: 'FILE_UPLOAD_LIMIT', message: 'The mail server takes no more for now.' }
+    const json = { code: 'FILE_UPLOAD_LIMIT', message: 'The mail server is limiting requests.' }
     if (isLimited) await route.fulfill({ status: 429, headers: { 'Retry-After': '3' }, json })
     else await route.continue()
   })
@@ -128,7 +128,7 @@ test('uploads continue in the background, even two at the same time, and report 
   }
   await button(page, 'Mail').click()
   const bars = page.locator('.aside-bar')
-  await expect(bars).toContainText(Array(2).fill('The mail server takes no more for now.'))
+  await expect(bars).toContainText(Array(2).fill('The mail server is limiting requests.'))
   await page.locator('.message-row').first().click()
   isLimited = false
   await expect(bars).toContainText(Array(2).fill('Everything is saved.'))

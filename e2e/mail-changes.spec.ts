@@ -1,6 +1,6 @@
 import { expect, type Locator, type Page } from '@playwright/test'
-import { TestClient } from '../mailserver/test-client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { TestClient } from '../mailserver/test-client.ts'
 import { type Backend, type BackendName, startBackend } from './backend.ts'
 import { accountButton, loadRows, messageSource, seedMessages, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'

@@ -39,7 +39,7 @@ test.describe('with other mail providers', () => {
   const enterAddress = async (page: Page, address: string) => {
     await page.goto(tavro.url)
     await page.getByLabel('Mail server').selectOption('Other mail provider')
-    await page.getByLabel('Email address').fill(address)
+    await page.getByLabel('Email address', { exact: true }).fill(address)
   }
 
   test('finds the servers for an address or accepts them as typed, and keeps them when the address is corrected', async ({
@@ -51,18 +51,18 @@ test.describe('with other mail providers', () => {
     await expect(providerSettings(page)).toContainText('Found in the DNS records of firm.com.')
     await expect(page.getByLabel('Incoming mail server (IMAP)')).toHaveValue('mail.firm.com')
 
-    await page.getByLabel('Email address').fill('ada@frim.org')
+    await page.getByLabel('Email address', { exact: true }).fill('ada@frim.org')
     await page.getByRole('button', { name: 'Find my mail settings' }).click()
     await expect(providerSettings(page)).toContainText('frim.org does not publish its mail settings.')
     await page.getByLabel('Incoming mail server (IMAP)').fill('imap.firm.org')
-    await page.getByLabel('Email address').fill('ada@firm.org')
+    await page.getByLabel('Email address', { exact: true }).fill('ada@firm.org')
     await expect(page.getByLabel('Incoming mail server (IMAP)')).toHaveValue('imap.firm.org')
     await expect(page.getByRole('button', { name: 'Connect mailbox' })).toBeDisabled()
 
-    await page.getByLabel('Email address').fill('ada@outlook.com')
+    await page.getByLabel('Email address', { exact: true }).fill('ada@outlook.com')
     await page.getByRole('button', { name: 'Find them for me' }).click()
     await expect(providerSettings(page)).toContainText('cannot be connected here')
-    await page.getByLabel('Email address').fill('ada@firm.com')
+    await page.getByLabel('Email address', { exact: true }).fill('ada@firm.com')
     await expect(page.getByRole('button', { name: 'Find my mail settings' })).toBeEnabled()
   })
 
@@ -132,7 +132,7 @@ test.describe('with other mail providers', () => {
     await page.getByRole('button', { name: 'Connect mailbox' }).click()
     await expect(page.getByRole('alert')).toContainText('use an app password if your provider offers one')
     await password.fill('any')
-    await page.getByLabel(/^User name/).fill('ab12')
+    await page.getByLabel(/^Username/).fill('ab12')
     await page.getByRole('button', { name: 'Connect mailbox' }).click()
     await expect(accountButton(page)).toContainText('ada@firm.com')
     await expect(page.locator('.message-row')).toContainText('For ab12')
@@ -140,8 +140,8 @@ test.describe('with other mail providers', () => {
     // Other users of the same provider don't get the last user name.
     await page.context().clearCookies()
     await enterAddress(page, 'ben@firm.com')
-    await expect(page.getByLabel(/^User name/)).toHaveValue('')
-    await page.getByLabel('Email address').fill('ada@firm.com')
-    await expect(page.getByLabel(/^User name/)).toHaveValue('ab12')
+    await expect(page.getByLabel(/^Username/)).toHaveValue('')
+    await page.getByLabel('Email address', { exact: true }).fill('ada@firm.com')
+    await expect(page.getByLabel(/^Username/)).toHaveValue('ab12')
   })
 })

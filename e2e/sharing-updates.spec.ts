@@ -1,6 +1,6 @@
 import { expect, type Page } from '@playwright/test'
-import { TestClient } from '../mailserver/test-client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { TestClient } from '../mailserver/test-client.ts'
 import { signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 

@@ -82,7 +82,7 @@ export class Client {
   readonly #headers: Record<string, string>
 
   /** With `keepAlive`, requests are as fast as those of a browser, but fail once the server was restarted. */
-  constructor(url: string, { keepAlive = false, packed: acceptsCompression = true } = {}) {
+  constructor(url: string, { keepAlive = false, acceptsCompression = true } = {}) {
     this.url = url
     this.#headers = {
       connection: keepAlive ? 'keep-alive' : 'close',

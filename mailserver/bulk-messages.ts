@@ -25,12 +25,12 @@ export function* bulkMessages({
   count,
   until,
   mailbox = 'Inbox',
-  minutesBetween: every = 7,
+  minutesBetween = 7,
 }: BulkOptions): Generator<SeedMessage> {
-  const start = until.getTime() - (count - 1) * every * MINUTE
+  const start = until.getTime() - (count - 1) * minutesBetween * MINUTE
   const mailboxes = [mailbox]
   for (let index = 0; index < count; index++) {
-    yield new BulkMessage(index, new Date(start + index * every * MINUTE), mailboxes)
+    yield new BulkMessage(index, new Date(start + index * minutesBetween * MINUTE), mailboxes)
   }
 }
 
@@ -95,7 +95,7 @@ const bodies = Array.from({ length: 61 }, (_, length) =>
 
 const idOf = (index: number) => `${index}@bulk.example.org`
 
-/** Returns a word of a list. Neighbouring seeds give distant words. */
+/** Returns a word of a list. Consecutive seeds result in words that are far apart. */
 function pick(list: string, seed: number): string {
   const words = wordLists.get(list) ?? list.split(' ')
   wordLists.set(list, words)

@@ -23,7 +23,7 @@ export type Fault = {
   | { effect: 'break'; after: number }
 )
 
-/** Behaviour that lasts until a test switches it back. */
+/** Behavior that lasts until a test switches it back. */
 export interface Switches {
   /** The number of requests of one user that may run at the same time. */
   mostRequests: number

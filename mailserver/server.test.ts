@@ -53,9 +53,9 @@ describe('signing in', () => {
     expect(await username(first.access_token)).toBe(401)
 
     const refresh = (refresh_token: string) => token({ grant_type: 'refresh_token', refresh_token })
-    const kept = await refresh(first.refresh_token)
-    expect(kept).not.toHaveProperty('refresh_token')
-    expect(await username(kept.access_token)).toBe('ann@example.org')
+    const refreshed = await refresh(first.refresh_token)
+    expect(refreshed).not.toHaveProperty('refresh_token')
+    expect(await username(refreshed.access_token)).toBe('ann@example.org')
     server.faults.switches.refreshTokens = 'rotated'
     const rotated = await refresh(first.refresh_token)
     expect(await refresh(first.refresh_token)).toEqual({ error: 'invalid_grant' })

@@ -74,7 +74,7 @@ export async function registerDesktopOAuth(
 ): Promise<DesktopRegistration> {
   const redirectUri = desktopCallback(listenerOrigin)
   const discovery = await discoverDesktopOAuth(address, fetcher)
-  const wanted = {
+  const metadata = {
     client_name: 'Tavro Desktop',
     redirect_uris: [redirectUri],
     token_endpoint_auth_method: 'none',
@@ -83,7 +83,7 @@ export async function registerDesktopOAuth(
     scope: discovery.scopes.join(' '),
   }
   const headers = { 'content-type': 'application/json' }
-  const request = { method: 'POST' as const, headers, body: JSON.stringify(wanted) }
+  const request = { method: 'POST' as const, headers, body: JSON.stringify(metadata) }
   const client = await fetchObject(discovery.server, discovery.endpoints.registration, request, fetcher)
   if (!isClientId(client.client_id) || client.client_secret !== undefined)
     throw configurationError('The server did not register a public desktop client.')
@@ -124,16 +124,16 @@ async function fetchObject(
   throw configurationError('The server returned invalid sign-in configuration.')
 }
 
-function includesAll(value: unknown, wanted: string[]): boolean {
-  return isStringArray(value) && wanted.every((one) => value.includes(one))
+function includesAll(value: unknown, required: string[]): boolean {
+  return isStringArray(value) && required.every((item) => value.includes(item))
 }
 
-function hasExactly(value: unknown, wanted: string[]): boolean {
-  return isStringArray(value) && value.length === wanted.length && wanted.every((one) => value.includes(one))
+function hasExactly(value: unknown, required: string[]): boolean {
+  return isStringArray(value) && value.length === required.length && required.every((item) => value.includes(item))
 }
 
 function isStringArray(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every((one) => typeof one === 'string')
+  return Array.isArray(value) && value.every((item) => typeof item === 'string')
 }
 
 function configurationError(message: string): Failure {

@@ -127,10 +127,10 @@ test('a guest on the same server is invited, replies and receives changes', asyn
 test('Stalwart: guests who have declined or need not reply receive no changes, unless the organizer expects a reply again', async () => {
   const [host, guest] = [createClient(), createClient(stalwart!, ben)]
   const sendSchedulingMessages = true
-  const place = { '@type': 'Participant', roles: { attendee: true } }
+  const participant = { '@type': 'Participant', roles: { attendee: true } }
   const participants = {
-    me: { ...place, calendarAddress: 'mailto:anna@tavro.test', roles: { owner: true, attendee: true } },
-    you: { ...place, calendarAddress: 'mailto:ben@tavro.test', expectReply: true },
+    me: { ...participant, calendarAddress: 'mailto:anna@tavro.test', roles: { owner: true, attendee: true } },
+    you: { ...participant, calendarAddress: 'mailto:ben@tavro.test', expectReply: true },
   }
   const getGuestEvent = async () =>
     (await guest.call<Listed>('CalendarEvent/get')).list.find(({ uid }) => uid === 'swim')!

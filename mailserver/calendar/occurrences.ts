@@ -15,9 +15,9 @@ export interface Occurrence {
   recurrenceId: string | undefined
   start: string
   /** Undefined for floating times. */
-  zone: string | undefined
+  timeZone: string | undefined
   /** The time zone of the series, which also applies to recurrence ids. */
-  seriesZone?: string
+  seriesTimeZone?: string
   duration: string
   /** The other members that a client can read. */
   members: JsonObject
@@ -63,7 +63,7 @@ function withDateExceptions(
   const replacedIds = new Set(dateExceptions.filter((day) => day.sequence === content.sequence).map(recurrenceIdOfDay))
   const exceptions = dateExceptions.map(({ start, duration = 'P1D', ...members }): Occurrence => {
     const day = String(start)
-    return { recurrenceId: day, start: day, zone: undefined, duration: String(duration), members }
+    return { recurrenceId: day, start: day, timeZone: undefined, duration: String(duration), members }
   })
   return [...occurrences.filter(({ recurrenceId }) => !replacedIds.has(recurrenceId)), ...exceptions]
 }
@@ -91,7 +91,7 @@ function expandEvent(content: JsonObject, isStandard: boolean): Occurrence[] {
   const hasOpenEnd = !isStandard && content['@type'] === 'Event' && !start.endsWith('T00:00:00')
   const duration = explicitDuration ?? (hasOpenEnd ? restOfDay(start) : 'PT0S')
   const isDueOnly = content.start === undefined
-  const zone = content.showWithoutTime === true ? undefined : (timeZone as string | undefined)
+  const eventTimeZone = content.showWithoutTime === true ? undefined : (timeZone as string | undefined)
   const { due: _, ...withoutDue } = rest
   // Stalwart doesn't return when an occurrence is due, unless the task has no start.
   const members = isStandard || isDueOnly ? rest : withoutDue
@@ -100,8 +100,8 @@ function expandEvent(content: JsonObject, isStandard: boolean): Occurrence[] {
     // On Stalwart, an occurrence that is stored without its series has its start as the recurrence id.
     recurrenceId: recurrenceId ? String(isStandard ? recurrenceId : start) : undefined,
     start,
-    zone,
-    seriesZone: zone,
+    timeZone: eventTimeZone,
+    seriesTimeZone: eventTimeZone,
     duration: String(duration),
     members,
   }
@@ -112,40 +112,42 @@ function expandEvent(content: JsonObject, isStandard: boolean): Occurrence[] {
 
 function expandSeries(content: JsonObject, series: Occurrence, isStandard: boolean): Occurrence[] {
   const overrides = overridesOf(content)
-  const rule = isStandard ? content.recurrenceRule : withUtcEnd(content.recurrenceRule, series.zone)
+  const rule = isStandard ? content.recurrenceRule : withUtcEnd(content.recurrenceRule, series.timeZone)
   const starts = expandRule(rule, series.start, isStandard)
-  const addedStarts = Object.keys(overrides).filter((date) => Object.keys(overrides[date]!).length === 0)
+  const addedStarts = Object.keys(overrides).filter(
+    (recurrenceId) => Object.keys(overrides[recurrenceId]!).length === 0,
+  )
   // Without a rule, the start is an occurrence as well. An added occurrence that the rule already has is listed twice.
   const futureChange = isStandard ? undefined : findFutureChange(content)
-  const isAfterChange = (date: string) => futureChange !== undefined && date > futureChange.from
-  const isRegular = (date: string) =>
-    !Object.hasOwn(overrides, date) || (!isStandard && (!rule || addedStarts.includes(date))) || isAfterChange(date)
+  const isAfterChange = (start: string) => futureChange !== undefined && start > futureChange.from
+  const isRegular = (start: string) =>
+    !Object.hasOwn(overrides, start) || (!isStandard && (!rule || addedStarts.includes(start))) || isAfterChange(start)
   const hasRecurrenceIds = isStandard || rule || addedStarts.length > 0
   const regular = starts
     .filter(isRegular)
-    .filter((date) => isStandard || !isInGap(date, series.zone))
-    .map((date) =>
-      isAfterChange(date)
-        ? toException(series, date, { ...futureChange!.patch, start: shiftTime(date, futureChange!.shift) })
-        : toRegularOccurrence(isStandard || !rule ? series : withFloatingUtc(series), date),
+    .filter((start) => isStandard || !isInGap(start, series.timeZone))
+    .map((start) =>
+      isAfterChange(start)
+        ? toException(series, start, { ...futureChange!.patch, start: shiftTime(start, futureChange!.shift) })
+        : toRegularOccurrence(isStandard || !rule ? series : withFloatingUtc(series), start),
     )
-    .map((date) => (hasRecurrenceIds ? date : { ...date, recurrenceId: undefined }))
-  const exceptions = Object.entries(overrides).flatMap(([date, patch]) => {
+    .map((occurrence) => (hasRecurrenceIds ? occurrence : { ...occurrence, recurrenceId: undefined }))
+  const exceptions = Object.entries(overrides).flatMap(([recurrenceId, patch]) => {
     if (patch.excluded === true) return []
     // Stalwart doesn't return the duration of an added occurrence.
     const isAdded = Object.keys(patch).length === 0 || (!isStandard && Object.keys(patch).join() === 'duration')
-    if (isAdded) return [toRegularOccurrence(series, date)]
-    if (isStandard) return [applyException(content, series, date, patch)]
-    const exception = toException(series, date, patch)
+    if (isAdded) return [toRegularOccurrence(series, recurrenceId)]
+    if (isStandard) return [applyException(content, series, recurrenceId, patch)]
+    const exception = toException(series, recurrenceId, patch)
     // If the exception has a different `sequence` than the series, it doesn't replace its occurrence.
-    const isReplacement = patch.sequence === content.sequence || !starts.includes(date)
-    return isReplacement ? [exception] : [exception, toRegularOccurrence(series, date)]
+    const isReplacement = patch.sequence === content.sequence || !starts.includes(recurrenceId)
+    return isReplacement ? [exception] : [exception, toRegularOccurrence(series, recurrenceId)]
   })
   return [...regular, ...exceptions]
 }
 
-const shiftTime = (date: string, shift: Temporal.Duration) =>
-  Temporal.PlainDateTime.from(date).add(shift).toString({ smallestUnit: 'second' })
+const shiftTime = (time: string, shift: Temporal.Duration) =>
+  Temporal.PlainDateTime.from(time).add(shift).toString({ smallestUnit: 'second' })
 
 /** Returns the exception that applies to all following occurrences, and by how much it moves them. */
 function findFutureChange(content: JsonObject) {
@@ -157,15 +159,15 @@ function findFutureChange(content: JsonObject) {
 
 /** Stalwart returns the occurrences of a rule in UTC as floating times, but not exceptions and added occurrences. */
 function withFloatingUtc(series: Occurrence): Occurrence {
-  return isUtc(series.zone) ? { ...series, zone: undefined } : series
+  return isUtc(series.timeZone) ? { ...series, timeZone: undefined } : series
 }
 
-export const isUtc = (zone: string | undefined) => zone === 'UTC' || zone === 'Etc/UTC'
+export const isUtc = (timeZone: string | undefined) => timeZone === 'UTC' || timeZone === 'Etc/UTC'
 
 /** Stalwart compares `until` in UTC with local times. */
-function withUtcEnd(rule: unknown, zone: string | undefined): unknown {
-  if (!isObject(rule) || typeof rule.until !== 'string' || !zone) return rule
-  const until = Temporal.PlainDateTime.from(rule.until).toZonedDateTime(zone).withTimeZone('UTC').toPlainDateTime()
+function withUtcEnd(rule: unknown, timeZone: string | undefined): unknown {
+  if (!isObject(rule) || typeof rule.until !== 'string' || !timeZone) return rule
+  const until = Temporal.PlainDateTime.from(rule.until).toZonedDateTime(timeZone).withTimeZone('UTC').toPlainDateTime()
   return { ...rule, until: until.toString({ smallestUnit: 'second' }) }
 }
 
@@ -187,36 +189,45 @@ function withoutRedundantId(task: Occurrence): Occurrence {
   return task.recurrenceId === task.start ? { ...task, recurrenceId: undefined } : task
 }
 
-const toRegularOccurrence = (series: Occurrence, date: string): Occurrence => ({
+const toRegularOccurrence = (series: Occurrence, start: string): Occurrence => ({
   ...series,
-  recurrenceId: date,
-  start: date,
+  recurrenceId: start,
+  start,
 })
 
 /** Applies an exception as the standard defines it: as a patch of the series. */
-function applyException(content: JsonObject, series: Occurrence, date: string, patch: JsonObject): Occurrence {
+function applyException(content: JsonObject, series: Occurrence, recurrenceId: string, patch: JsonObject): Occurrence {
   const { recurrenceRule: _, recurrenceOverrides: __, ...base } = content
-  const { start, timeZone, duration = 'PT0S', ...members } = applyOverride({ ...base, start: date }, patch)
-  const zone = members.showWithoutTime === true ? undefined : (timeZone as string | undefined)
-  return { ...series, recurrenceId: date, start: String(start), zone, duration: String(duration), members }
+  const { start, timeZone, duration = 'PT0S', ...members } = applyOverride({ ...base, start: recurrenceId }, patch)
+  const occurrenceTimeZone = members.showWithoutTime === true ? undefined : (timeZone as string | undefined)
+  return {
+    ...series,
+    recurrenceId,
+    start: String(start),
+    timeZone: occurrenceTimeZone,
+    duration: String(duration),
+    members,
+  }
 }
 
 /**
  * Returns an exception like Stalwart: with only its own members, and with its new start as the recurrence id. If it has
  * no duration, it lasts until midnight, or for a day if it has no start either.
  */
-function toException(series: Occurrence, date: string, patch: JsonObject): Occurrence {
-  const { start = date, timeZone, duration, ...members } = patch
+function toException(series: Occurrence, recurrenceId: string, patch: JsonObject): Occurrence {
+  const { start = recurrenceId, timeZone, duration, ...members } = patch
   const { '@type': type, uid } = series.members
   // Stalwart takes the start of an all-day exception as midnight in UTC, and converts it to the time zone of the
   // series.
-  const isDay = members.showWithoutTime === true && series.zone !== undefined
-  const zonedStart = isDay ? toZonedTime(String(start), 'UTC').withTimeZone(series.zone!).toPlainDateTime() : undefined
+  const isDay = members.showWithoutTime === true && series.timeZone !== undefined
+  const zonedStart = isDay
+    ? toZonedTime(String(start), 'UTC').withTimeZone(series.timeZone!).toPlainDateTime()
+    : undefined
   const visibleStart = zonedStart?.toString({ smallestUnit: 'second' }) ?? String(start)
   return {
     recurrenceId: visibleStart,
     start: visibleStart,
-    zone: (timeZone as string | undefined) ?? series.zone,
+    timeZone: (timeZone as string | undefined) ?? series.timeZone,
     duration: String(duration ?? ('start' in patch ? restOfDay(String(start)) : 'P1D')),
     members: { '@type': type, uid, ...members },
   }
@@ -229,31 +240,35 @@ export function restOfDay(start: string): string {
 
 /** Stalwart returns tasks without a start at their due time in UTC. */
 function toUtc(task: Occurrence): Occurrence {
-  const toZonedUtc = (time: string) => (task.zone ? toZonedTime(time, task.zone).withTimeZone('UTC') : undefined)
+  const toZonedUtc = (time: string) =>
+    task.timeZone ? toZonedTime(time, task.timeZone).withTimeZone('UTC') : undefined
   const toUtcTime = (time: string) => toZonedUtc(time)?.toPlainDateTime().toString({ smallestUnit: 'second' }) ?? time
   const start = toUtcTime(task.start)
   const recurrenceId = task.recurrenceId && toUtcTime(task.recurrenceId)
   const members = { ...task.members, due: toUtcTime(String(task.members.due ?? task.start)) }
-  return { ...task, start, recurrenceId, zone: 'Etc/UTC', members }
+  return { ...task, start, recurrenceId, timeZone: 'Etc/UTC', members }
 }
 
-function isInGap(time: string, zone: string | undefined): boolean {
-  return zone !== undefined && toZonedTime(time, zone).toPlainDateTime().toString({ smallestUnit: 'second' }) !== time
+function isInGap(time: string, timeZone: string | undefined): boolean {
+  return (
+    timeZone !== undefined &&
+    toZonedTime(time, timeZone).toPlainDateTime().toString({ smallestUnit: 'second' }) !== time
+  )
 }
 
-function toZonedTime(time: string, zone: string): Temporal.ZonedDateTime {
-  return Temporal.PlainDateTime.from(time).toZonedDateTime(zone)
+function toZonedTime(time: string, timeZone: string): Temporal.ZonedDateTime {
+  return Temporal.PlainDateTime.from(time).toZonedDateTime(timeZone)
 }
 
 /** Returns when an occurrence starts and ends, in milliseconds. Floating times are in the reader's time zone. */
-export function spanOf(occurrence: Occurrence, readerZone: string): Span {
-  const { start, zone, duration } = occurrence
-  const cached = zone === undefined ? undefined : spanCache.get(occurrence)
+export function spanOf(occurrence: Occurrence, readerTimeZone: string): Span {
+  const { start, timeZone, duration } = occurrence
+  const cached = timeZone === undefined ? undefined : spanCache.get(occurrence)
   if (cached) return cached
-  const from = toZonedTime(start, zone ?? readerZone)
+  const from = toZonedTime(start, timeZone ?? readerTimeZone)
   const end = Temporal.PlainDateTime.from(start).add(duration).toString({ smallestUnit: 'second' })
-  const endsInGap = isInGap(end, zone ?? readerZone)
+  const endsInGap = isInGap(end, timeZone ?? readerTimeZone)
   const span = { from: from.epochMilliseconds, to: from.add(duration).epochMilliseconds, endsInGap }
-  if (zone !== undefined) spanCache.set(occurrence, span)
+  if (timeZone !== undefined) spanCache.set(occurrence, span)
   return span
 }

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import ICAL from 'ical.js'
-import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import { findTimeZone, isZone } from '../store/stored-event.ts'
 
 /** A property in jCal (RFC 7265): its name, parameters, type and values. */
@@ -42,7 +42,9 @@ function mergeExceptions(entries: JsonObject[]): JsonObject[] {
   const exceptions = entries.filter((entry) => entry.recurrenceId !== undefined)
   const others = entries.filter((entry) => !exceptions.includes(entry))
   const isSeries = (entry: JsonObject) => !hasProperty(entry.iCalendar, 'recurrence-id')
-  const orphans = exceptions.filter((date) => !others.some((entry) => entry.uid === date.uid && isSeries(entry)))
+  const orphans = exceptions.filter(
+    (exception) => !others.some((entry) => entry.uid === exception.uid && isSeries(entry)),
+  )
   const series = others.map((entry) => {
     const ownExceptions = exceptions.filter(({ uid }) => uid === entry.uid)
     if (ownExceptions.length === 0 || !isSeries(entry)) return entry
@@ -182,12 +184,12 @@ const isDate = ([, , type, value]: Row) => type === 'date' || String(value).ends
 
 function readTime({ entry, converted }: ReadState, member: string, row: Row): true {
   const [, { tzid }, , value] = row
-  const zone = timeZoneOf(row)
+  const timeZone = timeZoneOf(row)
   if (isDate(row)) {
     entry.showWithoutTime = true
     converted[member] = { parameters: { value: 'DATE' } }
-  } else if (zone !== tzid && tzid !== undefined) converted[member] = { parameters: { tzid } }
-  if (zone) entry.timeZone ??= zone
+  } else if (timeZone !== tzid && tzid !== undefined) converted[member] = { parameters: { tzid } }
+  if (timeZone) entry.timeZone ??= timeZone
   return setMember(entry, member, toLocalTime(value))
 }
 
@@ -206,9 +208,9 @@ function readEnd({ entry, converted }: ReadState, row: Row): true {
 }
 
 /** Converts a time of the file to the time zone of the entry. */
-function toEntryZone(entry: JsonObject, zone: string | undefined, time: string): string {
-  if (!zone || !entry.timeZone || zone === entry.timeZone) return time
-  const zonedTime = Temporal.PlainDateTime.from(time).toZonedDateTime(zone).withTimeZone(String(entry.timeZone))
+function toEntryZone(entry: JsonObject, timeZone: string | undefined, time: string): string {
+  if (!timeZone || !entry.timeZone || timeZone === entry.timeZone) return time
+  const zonedTime = Temporal.PlainDateTime.from(time).toZonedDateTime(timeZone).withTimeZone(String(entry.timeZone))
   return zonedTime.toPlainDateTime().toString({ smallestUnit: 'second' })
 }
 
@@ -218,10 +220,10 @@ function readDates({ entry, converted }: ReadState, row: Row): true {
   const overrides = (entry.recurrenceOverrides ?? {}) as JsonObject
   for (const each of values) {
     const [value, end] = Array.isArray(each) ? each : [each]
-    const zone = timeZoneOf([name, row[1], type, value])
+    const timeZone = timeZoneOf([name, row[1], type, value])
     // An entry without a time zone gets this one, even if its start has a TZID that only the file defines.
-    if (zone && type !== 'date' && entry.showWithoutTime !== true) entry.timeZone ??= zone
-    const recurrenceId = toEntryZone(entry, zone, toLocalTime(value))
+    if (timeZone && type !== 'date' && entry.showWithoutTime !== true) entry.timeZone ??= timeZone
+    const recurrenceId = toEntryZone(entry, timeZone, toLocalTime(value))
     overrides[recurrenceId] =
       name === 'exdate' ? { excluded: true } : end ? { duration: durationBetween(value, end) } : {}
     if (type === 'date') converted[`recurrenceOverrides/${recurrenceId}`] = { parameters: { value: 'DATE' } }
@@ -241,12 +243,12 @@ function durationBetween(start: string, end: string): string {
 function readRecurrenceId({ entry, converted }: ReadState, row: Row): boolean {
   const [, { range, tzid }, type, value] = row
   if (type === 'date') return false
-  const zone = timeZoneOf(row)
+  const timeZone = timeZoneOf(row)
   if (range) converted.recurrenceId = { parameters: { range: 'TRUE' } }
-  entry.recurrenceIdTimeZone = zone ?? tzid
+  entry.recurrenceIdTimeZone = timeZone ?? tzid
   // The recurrence id of an all-day entry is converted to UTC, so it can be the day before.
   const series = entry.showWithoutTime === true ? { timeZone: 'UTC' } : entry
-  return setMember(entry, 'recurrenceId', toEntryZone(series, zone, toLocalTime(value)))
+  return setMember(entry, 'recurrenceId', toEntryZone(series, timeZone, toLocalTime(value)))
 }
 
 const RULE_NAMES: Record<string, string> = {

@@ -1,4 +1,4 @@
-import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import { type Occurrence, occurrencesOf, spanOf } from './occurrences.ts'
 

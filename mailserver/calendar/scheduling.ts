@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { applyOverride, overridesOf, rootOf } from '../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
@@ -158,7 +158,7 @@ export class Scheduling {
     }
   }
 
-  /** Updates a guest's calendar with what the organizer has sent. Alerts and the colour remain the guest's own. */
+  /** Updates a guest's calendar with what the organizer has sent. Alerts and the color remain the guest's own. */
   #updateGuestCalendar(guest: Account, organizerContent: JsonObject, recurrenceIds?: string[]): void {
     const { calendars } = guest
     const existing = calendars.events.all().find(({ content }) => content.uid === organizerContent.uid)
@@ -367,8 +367,8 @@ function withExceptions(existing: JsonObject, newContent: JsonObject, recurrence
  * Whether a message has a lower `sequence` than the guest's event, even in one exception. Then all of it is ignored.
  */
 function isOutdated(newContent: JsonObject, existing: JsonObject): boolean {
-  const isEarlier = ({ sequence }: JsonObject, { sequence: earlier }: JsonObject) =>
-    sequence !== undefined && Number(sequence) < Number(earlier ?? 0)
+  const isEarlier = ({ sequence }: JsonObject, { sequence: existingSequence }: JsonObject) =>
+    sequence !== undefined && Number(sequence) < Number(existingSequence ?? 0)
   const existingOverrides = overridesOf(existing)
   return (
     isEarlier(newContent, existing) ||
@@ -391,26 +391,29 @@ const VERSIONED_MEMBERS = [
 
 /** Whether a change increases the `sequence` of an event. A new title alone doesn't. */
 function needsNewVersion(before: JsonObject, after: JsonObject): boolean {
-  const differ = (one: JsonObject = {}, other: JsonObject = {}) =>
+  const isDifferent = (one: JsonObject = {}, other: JsonObject = {}) =>
     VERSIONED_MEMBERS.some((name) => !isDeepStrictEqual(one[name] ?? null, other[name] ?? null))
-  const [old, now] = [overridesOf(before), overridesOf(after)]
-  const recurrenceIds = new Set([...Object.keys(old), ...Object.keys(now)])
+  const [overridesBefore, overridesAfter] = [overridesOf(before), overridesOf(after)]
+  const recurrenceIds = new Set([...Object.keys(overridesBefore), ...Object.keys(overridesAfter)])
   return (
-    differ(before, after) ||
+    isDifferent(before, after) ||
     [...recurrenceIds].some(
-      (recurrenceId) => !old[recurrenceId] || !now[recurrenceId] || differ(old[recurrenceId], now[recurrenceId]),
+      (recurrenceId) =>
+        !overridesBefore[recurrenceId] ||
+        !overridesAfter[recurrenceId] ||
+        isDifferent(overridesBefore[recurrenceId], overridesAfter[recurrenceId]),
     )
   )
 }
 
 /** Returns what guests receive of an event. Stalwart doesn't send them a description that has a content type. */
 function contentForGuests(content: JsonObject): JsonObject {
-  const { description, descriptionContentType: kind, ...rest } = withoutVersion(content)
+  const { description, descriptionContentType: contentType, ...rest } = withoutVersion(content)
   const overrides = Object.entries(overridesOf(content)).map(([recurrenceId, patch]) => [
     recurrenceId,
     contentForGuests(patch),
   ])
-  return { ...rest, ...(!kind && { description }), recurrenceOverrides: Object.fromEntries(overrides) }
+  return { ...rest, ...(!contentType && { description }), recurrenceOverrides: Object.fromEntries(overrides) }
 }
 
 const withoutVersion = ({ updated: _, sequence: __, ...content }: JsonObject) => content

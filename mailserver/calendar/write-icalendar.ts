@@ -1,5 +1,5 @@
 import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../shared/lib/json.ts'
 import { recurrenceIdOfDay } from './occurrences.ts'
 
 /** Writes an event as other servers receive it by mail (RFC 5546): the series, followed by its exceptions. */
@@ -71,7 +71,7 @@ function writeComponent(event: JsonObject, now: number, extraLines: string[]): s
     ...(event.description ? [`DESCRIPTION:${escapeText(event.description)}`] : []),
     ...entriesOf(event.locations)
       .slice(0, 1)
-      .map(([, { name: place }]) => `LOCATION:${escapeText(place)}`),
+      .map(([, { name: locationName }]) => `LOCATION:${escapeText(locationName)}`),
     ...(event.status ? [`STATUS:${String(event.status).toUpperCase()}`] : []),
     `SEQUENCE:${event.sequence ?? 0}`,
     ...(event.organizerCalendarAddress ? [`ORGANIZER:${event.organizerCalendarAddress}`] : []),

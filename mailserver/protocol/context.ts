@@ -13,7 +13,7 @@ export interface Context {
   user: Account
   /** The capabilities in the request's `using`. */
   using: ReadonlySet<string>
-  /** Behaviour that a test has switched on. */
+  /** Behavior that a test has switched on. */
   switches: Readonly<Switches>
   /** Whether the server stores calendars as the standards define them, without Stalwart's losses. */
   isStandard: boolean

@@ -1,10 +1,4 @@
-import {
-  Dropped,
-  limitError,
-  MethodError,
-  RequestError,
-  requestError,
-} from '../../server/jmap-host/errors.ts'
+import { Dropped, limitError, MethodError, RequestError, requestError } from '../../server/jmap-host/errors.ts'
 import { type Invocation, resolveReferences } from '../../server/jmap-host/references.ts'
 import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import type { SharedKind } from '../store/account.ts'

@@ -1,6 +1,6 @@
 import { escapeHtml } from '../escape-html.ts'
 
-/** The colours and the font of a sender's mail. */
+/** The colors and the font of a sender's mail. */
 export interface Look {
   backdrop: string
   paper: string
@@ -115,7 +115,7 @@ export function productRow(host: string, products: [name: string, note: string][
   }
 }
 
-/** The rows of an order, a bill or a programme. */
+/** The rows of an order, a bill or an event program. */
 export function itemTable(rows: [what: string, price: string][]): Block {
   const cells = rows.map(([what, price]) => {
     const style = `padding:11px 0;border-bottom:1px solid #dddddd;${what === 'Total' ? 'font-weight:bold;' : ''}`

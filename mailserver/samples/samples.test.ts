@@ -40,8 +40,8 @@ describe('every sample message', () => {
     const arrivals = new Map(messages.map(({ source, receivedAt }) => [header(source, 'Message-ID'), receivedAt]))
     for (const { source, receivedAt } of messages) {
       expect(receivedAt.getTime()).toBeLessThan(now.getTime())
-      const answered = arrivals.get(header(source, 'In-Reply-To'))
-      if (answered) expect(receivedAt.getTime()).toBeGreaterThan(answered.getTime())
+      const originalArrival = arrivals.get(header(source, 'In-Reply-To'))
+      if (originalArrival) expect(receivedAt.getTime()).toBeGreaterThan(originalArrival.getTime())
     }
   })
 

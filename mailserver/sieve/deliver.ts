@@ -31,7 +31,7 @@ export function deliver(store: Store, account: Account, source: Buffer, sender?:
   const actions = runActiveScript(store, account, script.blobId, mail)
 
   const fileActions = actions.filter((action) => action.kind === 'file')
-  const mailboxes = new Set(fileActions.map(({ destination: place }) => findDestination(account, place)))
+  const mailboxes = new Set(fileActions.map(({ destination }) => findDestination(account, destination)))
   const flags = fileActions.at(-1)?.flags
   // Stalwart executes only one redirect of a script.
   const redirect = actions.find((action) => action.kind === 'redirect')

@@ -90,7 +90,7 @@ class Parser {
   }
 
   #command(): Node {
-    const { node, form: syntax } = this.#node(commands, 'command')
+    const { node, syntax } = this.#node(commands, 'command')
     if (node.name === 'require') for (const name of textsOf(node.args[0])) this.#required.add(name)
     if (!syntax.block) {
       this.#expectMark(';')
@@ -103,7 +103,7 @@ class Parser {
     return { ...node, block }
   }
 
-  #node(syntaxes: Record<string, Syntax>, kind: string): { node: Node; form: Syntax } {
+  #node(syntaxes: Record<string, Syntax>, kind: string): { node: Node; syntax: Syntax } {
     const { text, kind: tokenKind, at } = this.#take()
     const name = text.toLowerCase()
     const syntax = tokenKind === 'word' && Object.hasOwn(syntaxes, name) ? syntaxes[name] : undefined
@@ -117,7 +117,7 @@ class Parser {
     }
     const [min, max] = syntax.args ?? [0, 0]
     if (args.length < min || args.length > max) throw this.#syntaxError(`Wrong number of arguments for "${name}"`, at)
-    return { node: { name, tags, args, tests: this.#tests(syntax), block: [] }, form: syntax }
+    return { node: { name, tags, args, tests: this.#tests(syntax), block: [] }, syntax }
   }
 
   #tests(syntax: Syntax): Node[] {

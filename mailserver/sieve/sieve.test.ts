@@ -87,7 +87,7 @@ test.each([
   ['if envelope :domain "from" "example.net" { fileinto "Work"; }', 'Work'],
   ['if date :value "lt" "date" "year" "2020" { fileinto "Work"; }', 'Work'],
   ['# fileinto "Work";\nif duplicate { discard; }', 'Inbox'],
-])('%s files a message in: %s', async (script, place) => {
+])('%s files a message in: %s', async (script, expected) => {
   const extensions =
     'fileinto copy mailbox mailboxid imap4flags variables body envelope relational subaddress date duplicate ' +
     'comparator-i;ascii-numeric'
@@ -96,7 +96,7 @@ test.each([
     'created.k.isActive',
     true,
   )
-  expect(deliverAndDescribe('Bread and Plans', 'X-Score: 10', 'Date: Fri, 1 Mar 2019 10:00:00 +0100')).toBe(place)
+  expect(deliverAndDescribe('Bread and Plans', 'X-Score: 10', 'Date: Fri, 1 Mar 2019 10:00:00 +0100')).toBe(expected)
 })
 
 test('a script that requires an unknown extension has no effect', async () => {
@@ -120,9 +120,9 @@ test('the vacation response is a script, and only one script is active', async (
     return list.filter(({ isActive }) => isActive).map(({ id, name }) => (name === 'vacation' ? name : id))
   }
   expect(await getActiveScripts()).toEqual([created.k.id])
-  const away = { isEnabled: true, subject: 'Away "until" May', textBody: 'Back soon' }
-  await ann.call('VacationResponse/set', { update: { singleton: away } })
-  expect(await ann.call('VacationResponse/get')).toMatchObject({ list: [{ id: 'singleton', toDate: null, ...away }] })
+  const vacation = { isEnabled: true, subject: 'Away "until" May', textBody: 'Back soon' }
+  await ann.call('VacationResponse/set', { update: { singleton: vacation } })
+  expect(await ann.call('VacationResponse/get')).toMatchObject({ list: [{ id: 'singleton', toDate: null, ...vacation }] })
   expect(await getActiveScripts()).toEqual(['vacation'])
   await ann.call('VacationResponse/set', { update: { singleton: { isEnabled: false } } })
   expect(await getActiveScripts()).toEqual([])

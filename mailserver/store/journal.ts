@@ -59,7 +59,7 @@ export class Journal {
       countsOnly &&= change.countsOnly
     }
     const hasMoreChanges = position < this.length
-    const idsWith = (kind: ChangeKind) => [...kinds].filter(([, now]) => now === kind).map(([id]) => id)
+    const idsWith = (kind: ChangeKind) => [...kinds].filter(([, changeKind]) => changeKind === kind).map(([id]) => id)
     return {
       oldState: state,
       newState: hasMoreChanges ? `r${encodeId(position)}` : this.state(type),

@@ -1,5 +1,5 @@
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
-import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { regroupLabels } from '../vcard/regroup-labels.ts'
 

@@ -1,7 +1,7 @@
 import { findIana } from 'windows-iana'
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
 import { applyOverride, overridesOf, rootOf } from '../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../shared/lib/json.ts'
 
 /** The members of events and tasks. The server rejects all others. */
 export const EVENT_MEMBERS = [
@@ -210,16 +210,18 @@ function withoutLostTimes(input: JsonObject): JsonObject {
 
 /** Stalwart converts the recurrence id to the time zone of the event. */
 function withRecurrenceIdInEventZone(event: JsonObject): JsonObject {
-  const { recurrenceId, timeZone: to, recurrenceIdTimeZone: from = to } = event
-  if (!recurrenceId || !isZone(from) || !isZone(to)) return event
-  const zonedId = Temporal.PlainDateTime.from(String(recurrenceId)).toZonedDateTime(from).withTimeZone(to)
+  const { recurrenceId, timeZone, recurrenceIdTimeZone = timeZone } = event
+  if (!recurrenceId || !isZone(recurrenceIdTimeZone) || !isZone(timeZone)) return event
+  const zonedId = Temporal.PlainDateTime.from(String(recurrenceId))
+    .toZonedDateTime(recurrenceIdTimeZone)
+    .withTimeZone(timeZone)
   const localId = zonedId.toPlainDateTime().toString({ smallestUnit: 'second' })
-  return { ...event, recurrenceId: localId, recurrenceIdTimeZone: from }
+  return { ...event, recurrenceId: localId, recurrenceIdTimeZone }
 }
 
-export function isUnambiguous(time: string, zone: string): boolean {
+export function isUnambiguous(time: string, timeZone: string): boolean {
   const [earlier, later] = (['earlier', 'later'] as const).map((disambiguation) =>
-    Temporal.PlainDateTime.from(time).toZonedDateTime(zone, { disambiguation }),
+    Temporal.PlainDateTime.from(time).toZonedDateTime(timeZone, { disambiguation }),
   )
   return earlier!.equals(later!)
 }
@@ -282,8 +284,8 @@ export function findTimeZone(tzid: string): string | undefined {
   // Some programs put a prefix before the name. Stalwart recognizes those with two segments, such as
   // "/example.org/2024_1/Europe/Berlin".
   const steps = tzid.split('/')
-  const [zone] = [...[0, 1, 3].map((index) => steps.slice(index).join('/')).filter(isZone), ...findIana(tzid)]
-  if (zone) return zone
+  const [timeZone] = [...[0, 1, 3].map((index) => steps.slice(index).join('/')).filter(isZone), ...findIana(tzid)]
+  if (timeZone) return timeZone
   // Of Windows names such as "(UTC+05:30) Chennai, Kolkata", often only the whole hours are recognized.
   const [, sign, hours] = /^\((?:UTC|GMT)([+-])(\d\d)/.exec(tzid) ?? []
   return sign && `Etc/GMT${sign === '+' ? '-' : '+'}${Number(hours)}`

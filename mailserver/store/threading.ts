@@ -4,7 +4,9 @@ import type { Threading } from '../seed.ts'
 
 export function threadingOf(source: Buffer): Threading {
   const headers = messageHeaders(source)
-  const ids = ['Message-ID', 'In-Reply-To', 'References'].flatMap((name) => asMessageIds(lastValue(headers, name) ?? ''))
+  const ids = ['Message-ID', 'In-Reply-To', 'References'].flatMap((name) =>
+    asMessageIds(lastValue(headers, name) ?? ''),
+  )
   return {
     subject: baseSubject(asText(lastValue(headers, 'Subject') ?? '')),
     messageIds: [...new Set(ids.filter((id) => id !== null))],

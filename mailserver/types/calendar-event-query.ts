@@ -1,5 +1,5 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../shared/lib/json.ts'
 import { type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
 import type { Context } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
@@ -29,11 +29,11 @@ export function findEvents(account: Account, args: JsonObject, context: Context)
   }
   if (expands && 'operator' in filter && context.switches.plainFilters)
     throw new MethodError('invalidArguments', 'Expanding recurrences requires a range.')
-  const zone = typeof args.timeZone === 'string' ? args.timeZone : 'Etc/UTC'
+  const timeZone = typeof args.timeZone === 'string' ? args.timeZone : 'Etc/UTC'
   const events = account.calendars.eventsFor(context.user)
-  const isMatch = compileFilter(filter, createConditions(zone))
+  const isMatch = compileFilter(filter, createConditions(timeZone))
   const matches = events
-    .flatMap((event) => (expands ? matchOccurrences : matchWholeEvent)(event, context.isStandard, zone))
+    .flatMap((event) => (expands ? matchOccurrences : matchWholeEvent)(event, context.isStandard, timeZone))
     .filter(isMatch)
   if (expands && matches.length > MAX_MATCHES)
     throw new MethodError('invalidArguments', 'The range has too many occurrences.')
@@ -45,21 +45,21 @@ function hasCondition(filter: JsonObject, condition: string): boolean {
   return filter.conditions.filter(isObject).some((inner) => hasCondition(inner, condition))
 }
 
-function matchOccurrences(event: CalendarEvent, isStandard: boolean, zone: string): EventMatch[] {
+function matchOccurrences(event: CalendarEvent, isStandard: boolean, timeZone: string): EventMatch[] {
   return occurrencesOf(event, isStandard).flatMap((occurrence, index) => {
-    const { endsInGap, ...span } = spanOf(occurrence, zone)
+    const { endsInGap, ...span } = spanOf(occurrence, timeZone)
     return endsInGap && !isStandard ? [] : [{ event, index, occurrence, ...span }]
   })
 }
 
-function matchWholeEvent(event: CalendarEvent, isStandard: boolean, zone: string): EventMatch[] {
-  const all = occurrencesOf(event, isStandard).map((occurrence) => spanOf(occurrence, zone))
+function matchWholeEvent(event: CalendarEvent, isStandard: boolean, timeZone: string): EventMatch[] {
+  const all = occurrencesOf(event, isStandard).map((occurrence) => spanOf(occurrence, timeZone))
   if (all.length === 0) return [{ event, from: Number.NaN, to: Number.NaN }]
   return [{ event, from: Math.min(...all.map(({ from }) => from)), to: Math.max(...all.map(({ to }) => to)) }]
 }
 
-const createConditions = (zone: string): Conditions<EventMatch> => {
-  const toMilliseconds = (time: string) => Temporal.PlainDateTime.from(time).toZonedDateTime(zone).epochMilliseconds
+const createConditions = (timeZone: string): Conditions<EventMatch> => {
+  const toMilliseconds = (time: string) => Temporal.PlainDateTime.from(time).toZonedDateTime(timeZone).epochMilliseconds
   const isAddress = (participant: JsonObject, value: string) =>
     String(participant.calendarAddress).toLowerCase().includes(value.toLowerCase())
   return {

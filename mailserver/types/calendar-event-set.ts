@@ -49,7 +49,7 @@ class EventWriter {
   create(properties: JsonObject): CalendarEvent {
     const { calendars } = this.#account
     const { useDefaultAlerts, ...rest } = properties
-    const { place: placement, content } = this.#split({ uid: crypto.randomUUID(), ...rest })
+    const { placement, content } = this.#split({ uid: crypto.randomUUID(), ...rest })
     this.#requireWriteAccess(placement)
     if (calendars.events.all().some((other) => other.content.uid === content.uid)) {
       throw invalidProperties('There is an event with this uid.', 'uid')
@@ -70,7 +70,7 @@ class EventWriter {
     const clientEvent = toClientEvent(event.content, isStandard)
     const { useDefaultAlerts: _, ...withoutFlag } = input
     const patch = isStandard ? input : withoutFlag
-    const { place: placement, content } = this.#split(
+    const { placement, content } = this.#split(
       applyPointerPatch({ ...clientEvent, calendarIds, isDraft: event.isDraft }, patch),
     )
     this.#requireWriteAccess(placement)
@@ -107,12 +107,12 @@ class EventWriter {
     throw new SetError('forbidden', 'You may not write in this calendar.')
   }
 
-  #split({ calendarIds, isDraft, ...content }: JsonObject): { place: Placement; content: JsonObject } {
+  #split({ calendarIds, isDraft, ...content }: JsonObject): { placement: Placement; content: JsonObject } {
     const ids = trueKeys(calendarIds)
     if (ids.length === 0 || !ids.every((id) => this.#account.calendars.calendars.get(id))) {
       throw invalidProperties('An event must be in a calendar.', 'calendarIds')
     }
-    return { place: { calendarIds: new Set(ids), isDraft: isDraft === true }, content }
+    return { placement: { calendarIds: new Set(ids), isDraft: isDraft === true }, content }
   }
 
   /**

@@ -40,14 +40,14 @@ export const calendarEvent: DataType = {
       const account = requireAccount(args, context)
       const events = account.calendars.eventsFor(context.user)
       const visible = new Map(events.map((event) => [event.id, event]))
-      const readerZone = typeof args.timeZone === 'string' ? args.timeZone : 'Etc/UTC'
+      const readerTimeZone = typeof args.timeZone === 'string' ? args.timeZone : 'Etc/UTC'
       const hasNamedProperties = Array.isArray(args.properties)
       const result = getObjects(args, context, {
         find: (id) => findEvent(visible, id, context.isStandard),
         all: () => events.map((event) => ({ id: event.id, event })),
         defaults: defaultMembers(context),
         value(item, property) {
-          const value = propertyOf(item, property, context, readerZone, hasNamedProperties)
+          const value = propertyOf(item, property, context, readerTimeZone, hasNamedProperties)
           return hasNamedProperties ? value : withoutFileForm(value)
         },
       })
@@ -88,7 +88,7 @@ function propertyOf(
   item: FoundEvent,
   property: string,
   context: Context,
-  readerZone: string,
+  readerTimeZone: string,
   hasNamedProperties: boolean,
 ): unknown {
   const { id, event, occurrence } = item
@@ -115,7 +115,7 @@ function propertyOf(
     case 'utcEnd': {
       const firstOccurrence = occurrence ?? occurrencesOf(event, context.isStandard)[0]
       if (!firstOccurrence) return undefined
-      const { from, to } = spanOf(firstOccurrence, readerZone)
+      const { from, to } = spanOf(firstOccurrence, readerTimeZone)
       return new Date(property === 'utcStart' ? from : to).toISOString().replace('.000', '')
     }
     case 'alerts':
@@ -123,7 +123,7 @@ function propertyOf(
         ? withFileForm((occurrence?.members ?? content).alerts)
         : (occurrence?.members ?? content).alerts
     default:
-      return occurrence ? occurrenceMember(occurrence, property, context.isStandard, readerZone) : content[property]
+      return occurrence ? occurrenceMember(occurrence, property, context.isStandard, readerTimeZone) : content[property]
   }
 }
 
@@ -132,10 +132,10 @@ function withHiddenRule(content: JsonObject): JsonObject {
   const { recurrenceRule, recurrenceOverrides, ...rest } = content
   if (content['@type'] !== 'Task' || content.start || !isObject(recurrenceRule)) return content
   const excluded = Object.entries(overridesOf({ recurrenceOverrides })).filter(([, patch]) => patch.excluded)
-  const zone = typeof content.timeZone === 'string' ? { tzid: content.timeZone } : {}
+  const parameters = typeof content.timeZone === 'string' ? { tzid: content.timeZone } : {}
   const properties = [
     ['rrule', {}, 'unknown', writeRule(recurrenceRule)],
-    ...excluded.map(([recurrenceId]) => ['exdate', zone, 'unknown', recurrenceId.replace(/[-:]/g, '')]),
+    ...excluded.map(([recurrenceId]) => ['exdate', parameters, 'unknown', recurrenceId.replace(/[-:]/g, '')]),
   ]
   return { ...rest, iCalendar: { name: 'vtodo', properties } }
 }
@@ -146,12 +146,17 @@ const TIME_MEMBERS = ['start', 'timeZone', 'recurrenceId', 'recurrenceIdTimeZone
  * Returns a member of an occurrence. On Stalwart all occurrences have a time zone, and all-day ones aren't marked as
  * such.
  */
-function occurrenceMember(original: Occurrence, property: string, isStandard: boolean, readerZone: string): unknown {
-  const occurrence = isStandard ? original : toVisibleZone(original, readerZone)
-  const { recurrenceId, start, zone, seriesZone, duration, members } = occurrence
-  const visibleZone = isStandard ? zone : (zone ?? readerZone)
+function occurrenceMember(
+  original: Occurrence,
+  property: string,
+  isStandard: boolean,
+  readerTimeZone: string,
+): unknown {
+  const occurrence = isStandard ? original : toVisibleZone(original, readerTimeZone)
+  const { recurrenceId, start, timeZone, seriesTimeZone, duration, members } = occurrence
+  const visibleTimeZone = isStandard ? timeZone : (timeZone ?? readerTimeZone)
   // In an hour that clocks skip or repeat, Stalwart returns only `utcStart` and `utcEnd`.
-  const isTimed = isStandard || zone === undefined || isUnambiguous(start, zone)
+  const isTimed = isStandard || timeZone === undefined || isUnambiguous(start, timeZone)
   if (!isTimed && TIME_MEMBERS.includes(property)) return undefined
   switch (property) {
     case 'start':
@@ -159,11 +164,11 @@ function occurrenceMember(original: Occurrence, property: string, isStandard: bo
     case 'duration':
       return members['@type'] === 'Task' && duration === 'PT0S' ? undefined : duration
     case 'timeZone':
-      return visibleZone
+      return visibleTimeZone
     case 'recurrenceId':
       return recurrenceId
     case 'recurrenceIdTimeZone':
-      return recurrenceId && (isStandard ? seriesZone : visibleZone)
+      return recurrenceId && (isStandard ? seriesTimeZone : visibleTimeZone)
     case 'showWithoutTime':
       return isStandard ? members[property] : undefined
     default:
@@ -174,19 +179,19 @@ function occurrenceMember(original: Occurrence, property: string, isStandard: bo
 /**
  * Stalwart returns times in UTC in the reader's time zone, and the times of an event with an `endTimeZone` in that one.
  */
-function toVisibleZone(occurrence: Occurrence, readerZone: string): Occurrence {
-  const { recurrenceId, start, zone, members } = occurrence
-  const visibleZone = isUtc(zone) ? readerZone : members.endTimeZone
-  if (!zone || typeof visibleZone !== 'string') return occurrence
+function toVisibleZone(occurrence: Occurrence, readerTimeZone: string): Occurrence {
+  const { recurrenceId, start, timeZone, members } = occurrence
+  const visibleTimeZone = isUtc(timeZone) ? readerTimeZone : members.endTimeZone
+  if (!timeZone || typeof visibleTimeZone !== 'string') return occurrence
   const convert = (time: string) => {
-    const zonedTime = Temporal.PlainDateTime.from(time).toZonedDateTime(zone).withTimeZone(visibleZone)
+    const zonedTime = Temporal.PlainDateTime.from(time).toZonedDateTime(timeZone).withTimeZone(visibleTimeZone)
     return zonedTime.toPlainDateTime().toString({ smallestUnit: 'second' })
   }
   return {
     ...occurrence,
     start: convert(start),
     recurrenceId: recurrenceId && convert(recurrenceId),
-    zone: visibleZone,
+    timeZone: visibleTimeZone,
   }
 }
 

@@ -1,6 +1,6 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { headerValues } from '../../server/mime/headers.ts'
-import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import { changesMethod } from '../protocol/changes.ts'
 import { type Context, type DataType, requireOwnAccount } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'

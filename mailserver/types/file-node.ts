@@ -190,5 +190,5 @@ export const fileNode: DataType = {
   },
 }
 
-/** Replaces nodes that don't exist, because it has no ancestors. */
+/** Used for requested nodes that don't exist. It has no ancestors. */
 const ROOT = { parentId: null } as FileNode

@@ -3,8 +3,8 @@ import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { DEFAULT_BODY_PROPERTIES } from '../../server/mime/body-part.ts'
 import {
   type Entity,
-  multipart,
   fieldWithFileName,
+  multipart,
   render,
   suitableEncoding,
   transferEncode,
@@ -188,7 +188,12 @@ function createPart(part: JsonObject & { type: string }, bytes: Buffer): Entity 
   const encoding = part.type === 'message/rfc822' ? '7bit' : isBodyValue ? suitableEncoding(bytes) : 'base64'
   const charset = isBodyValue ? 'utf-8' : part.charset
   const name = typeof part.name === 'string' ? part.name : undefined
-  const contentType = fieldWithFileName('Content-Type', `${part.type}${charset ? `; charset=${charset}` : ''}`, 'name', name)
+  const contentType = fieldWithFileName(
+    'Content-Type',
+    `${part.type}${charset ? `; charset=${charset}` : ''}`,
+    'name',
+    name,
+  )
   if (HEADER_BREAK.test(contentType)) throw invalidProperties('A part has a broken type.', 'type')
   return {
     headers: [toByteString(contentType), `Content-Transfer-Encoding: ${encoding}`, ...partHeaders(part)],

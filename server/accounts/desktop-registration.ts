@@ -1,4 +1,4 @@
-import { objectOf, isNonEmptyString } from '../../shared/lib/json.ts'
+import { isNonEmptyString, objectOf } from '../../shared/lib/json.ts'
 import type { OAuthSettings, ServerEntry } from '../config-types.ts'
 import { trustedUrl } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'

@@ -124,12 +124,12 @@ export class DesktopSignIns {
   #findResumable(binding: string | undefined, choice: Omit<Attempt, 'binding'>): string | undefined {
     for (const [ticket, attempt] of this.#attempts) {
       if (!isSameSecret(binding, attempt.binding)) continue
-      const { server, parent, sessionIds: owners, remember } = attempt
+      const { server, parent, sessionIds, remember } = attempt
       const isSame =
         server === choice.server &&
         parent?.id === choice.parent?.id &&
         parent?.selector === choice.parent?.selector &&
-        owners === choice.sessionIds &&
+        sessionIds === choice.sessionIds &&
         remember === choice.remember
       if (isSame) return ticket
       this.#remove(ticket)

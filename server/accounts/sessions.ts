@@ -270,7 +270,7 @@ export class Sessions {
     const own = others.filter(([, session]) => isSameUser(session, signIn))
     for (const [id] of own.slice(0, Math.max(0, own.length + 1 - MAX_PER_USER))) this.end(id)
     if (replaced || this.#sessions.size < MAX_SESSIONS) return
-    // Outsiders are signed out first.
+    // Only outsiders are signed out to make room for others.
     const oldest = others.find(([, session]) => isOutsider(session))
     if (!oldest) throw atCapacity()
     this.end(oldest[0])

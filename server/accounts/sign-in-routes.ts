@@ -20,7 +20,7 @@ import { publicSession } from './public-session.ts'
 
 /** Providers that only accept app passwords, and show them in groups separated by spaces. */
 const APP_PASSWORD_PROVIDERS = new Set(['gmail', 'icloud', 'yahoo'])
-/** Recognises such a password, for a provider that accepts normal ones as well. */
+/** Recognizes such a password, for a provider that accepts normal ones as well. */
 const APP_PASSWORD = /^\s*[a-z\d]{4}(\s+[a-z\d]{4}){2,}\s*$/i
 const MAX_USERNAME_LENGTH = 320
 const MAX_PASSWORD_LENGTH = 4096

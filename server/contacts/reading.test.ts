@@ -187,11 +187,11 @@ describe('the contact list', () => {
     const { server, session, authorization } = contacts.connection
     let isLate = true
     const withLateIndex = new JmapConnection(server, session, authorization, async (url, init) => {
-      const answer = await (await fetch(url, init)).json()
-      const sorted = answer.methodResponses[1]?.[1]
+      const response = await (await fetch(url, init)).json()
+      const sorted = response.methodResponses[1]?.[1]
       if (isLate) Object.assign(sorted, { total: sorted.total - 1 })
       isLate = false
-      return Response.json(answer)
+      return Response.json(response)
     })
     const page = await listContacts(new ContactsJmap(withLateIndex, contacts.accountId), {
       ...defaultListOptions,
@@ -200,26 +200,26 @@ describe('the contact list', () => {
     expect([isLate, page.total]).toEqual([false, 3])
   })
 
-  test('and a complete contact can be read if the mail server rejects requests for the vCard', async () => {
+  test('shows complete contacts if the mail server rejects requests for the vCard', async () => {
     const { connection, accountId } = await contactsOf('few')
-    let refusals = 0
+    let rejections = 0
     const fetcher: Fetcher = async (url, init) => {
-      const answer = await (await fetch(url, init)).json()
+      const response = await (await fetch(url, init)).json()
       const { methodCalls } = JSON.parse(String(init.body))
       for (const [index, [, { properties }, callId]] of methodCalls.entries()) {
         if (!properties?.includes('vCard')) continue
-        answer.methodResponses[index] = ['error', { type: 'invalidArguments' }, callId]
-        refusals++
+        response.methodResponses[index] = ['error', { type: 'invalidArguments' }, callId]
+        rejections++
       }
-      return Response.json(answer)
+      return Response.json(response)
     }
     const session = { ...connection.session }
     const strict = new ContactsJmap(withChanges(connection, { session, fetcher }), accountId)
     const { items } = await listContacts(strict, { ...defaultListOptions, bookId: 'b' })
-    const first = refusals
+    const first = rejections
     expect(items.map(({ name }) => name)).toEqual(['Ann Reed'])
     expect((await contactSnapshot(strict, [items[0]!.id])).list).toMatchObject([{ name: { full: 'Ann Reed' } }])
-    expect(refusals).toBe(first)
+    expect(rejections).toBe(first)
   })
 
   test.each([
@@ -260,12 +260,12 @@ describe('the contact list', () => {
       d: { number: '4', label: 'Boat', contexts: { work: true } },
       e: { number: 'tel:+1-5' },
     }
-    const { emails, phones: shown } = contactSummary({
+    const { emails, phones: summaries } = contactSummary({
       phones,
       emails: { e: { address: 'a@x', contexts: { work: true } } },
     })
-    expect(shown.map(({ label }) => label)).toEqual(['Mobile', 'Home Fax', 'Assistant Phone', 'Boat', ''])
-    expect(shown.at(-1)?.number).toBe('+1-5')
+    expect(summaries.map(({ label }) => label)).toEqual(['Mobile', 'Home Fax', 'Assistant Phone', 'Boat', ''])
+    expect(summaries.at(-1)?.number).toBe('+1-5')
     expect(emails).toMatchObject([{ label: 'Work' }])
   })
 
@@ -313,10 +313,14 @@ describe('the contact list', () => {
     cards.remove(first!.id)
     second!.content = person('Newer')
     cards.recordUpdate(second!.id)
-    const found = await listContacts(contacts, { ...defaultListOptions, query: 'new' })
-    expect([names(found).toSorted(), found.building, found.sourceTotal]).toEqual([['New', 'Newer'], false, 5020])
-    const gone = String(first!.content.uid)
-    expect(names(await listContacts(contacts, { ...defaultListOptions, query: gone }))).not.toContain(gone)
+    const searchResult = await listContacts(contacts, { ...defaultListOptions, query: 'new' })
+    expect([names(searchResult).toSorted(), searchResult.building, searchResult.sourceTotal]).toEqual([
+      ['New', 'Newer'],
+      false,
+      5020,
+    ])
+    const removedUid = String(first!.content.uid)
+    expect(names(await listContacts(contacts, { ...defaultListOptions, query: removedUid }))).not.toContain(removedUid)
   })
 
   test.each(['updated', 'name'])(

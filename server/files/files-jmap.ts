@@ -1,6 +1,6 @@
 import type { FileAccount } from '../../shared/accounts/session.ts'
 import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
-import { objectOf, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, isWholeNumber, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import { BLOB, FILES } from '../jmap/capabilities.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
 import { isId } from '../jmap/ids.ts'

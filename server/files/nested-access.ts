@@ -34,9 +34,9 @@ export async function changeNestedAccess(
   diffs: Map<string, AccessDiff>,
   { checkAgain = false, applied = [] as AccessUpdate[] } = {},
 ): Promise<boolean> {
-  const changing = [...diffs].filter(([, shift]) => Object.keys(shift).length > 0)
+  const changing = [...diffs].filter(([, diff]) => Object.keys(diff).length > 0)
   if (changing.length === 0) return false
-  let mustCheckAgain = checkAgain && changing.some(([, shift]) => Object.keys(onlyRemovals(shift)).length > 0)
+  let mustCheckAgain = checkAgain && changing.some(([, diff]) => Object.keys(onlyRemovals(diff)).length > 0)
   let hasChanged = false
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
     const { state, tree } = await files.get(changing.map(([id]) => id))

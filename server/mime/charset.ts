@@ -10,9 +10,9 @@ export function decoder(label: string | null | undefined): TextDecoder | undefin
   if (cached) return cached
   for (const spelling of [name, name.replace(/^(?:x-)?cp(?=\d+$)/, 'windows-').replace('latin-', 'latin')]) {
     try {
-      const decoder = new TextDecoder(ASCII.test(spelling) ? 'utf-8' : spelling)
-      decoders.set(name, decoder)
-      return decoder
+      const textDecoder = new TextDecoder(ASCII.test(spelling) ? 'utf-8' : spelling)
+      decoders.set(name, textDecoder)
+      return textDecoder
     } catch {}
   }
   return undefined

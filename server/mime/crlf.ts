@@ -25,9 +25,9 @@ export class CrlfDigest {
   async *observe(content: Readable): AsyncGenerator<Buffer> {
     // The request must not be destroyed if the upload fails, so that the client still gets a response.
     for await (const chunk of content.iterator({ destroyOnReturn: false })) {
-      const mail = convertLineBreaks(chunk, this.#lastByte)
-      this.#size += mail.length
-      this.#hash.update(mail)
+      const converted = convertLineBreaks(chunk, this.#lastByte)
+      this.#size += converted.length
+      this.#hash.update(converted)
       this.#lastByte = chunk.at(-1) ?? this.#lastByte
       yield chunk
     }
@@ -45,11 +45,11 @@ function convertLineBreaks(bytes: Buffer, previous: number | undefined): Buffer 
   let missingCount = 0
   for (let at = 0; at < bytes.length; at++) if (isBareLf(at)) missingCount++
   if (missingCount === 0) return bytes
-  const mail = Buffer.allocUnsafe(bytes.length + missingCount)
+  const converted = Buffer.allocUnsafe(bytes.length + missingCount)
   let length = 0
   for (let at = 0; at < bytes.length; at++) {
-    if (isBareLf(at)) mail[length++] = CR
-    mail[length++] = bytes[at]!
+    if (isBareLf(at)) converted[length++] = CR
+    converted[length++] = bytes[at]!
   }
-  return mail
+  return converted
 }

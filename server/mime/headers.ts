@@ -56,7 +56,7 @@ export function asUrls(raw: string): string[] | null {
   return nullIfEmpty(Array.from(urls, ([, url]) => url!.replace(/\s+/g, '')))
 }
 
-const nullIfEmpty = (found: string[]) => (found.length > 0 ? found : null)
+const nullIfEmpty = (values: string[]) => (values.length > 0 ? values : null)
 
 const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
 const UTC_OFFSETS: Record<string, string> = {

@@ -58,7 +58,7 @@ export function childPosition({ path, depth }: TreePosition, index: number, pare
 export const partIdAt = ({ path }: TreePosition) => path || '1'
 
 /** Counts the parts of a message. Throws if there are too many, or if they are nested too deeply. */
-export function createPartCounter(): (place: TreePosition) => void {
+export function createPartCounter(): (position: TreePosition) => void {
   let count = 0
   return ({ depth }) => {
     if (++count > MAX_PARTS || depth > MAX_DEPTH) throw new Error('Message structure exceeds the supported limits')
@@ -126,7 +126,7 @@ function findLineEnd(source: Uint8Array, from: number, end: number): number {
 
 interface ParseContext {
   source: Uint8Array
-  countPart: (place: TreePosition) => void
+  countPart: (position: TreePosition) => void
   /** The number of header bytes that may still be parsed, for all parts together. */
   remainingHeaderBytes: number
 }
@@ -228,7 +228,7 @@ function* findDelimiters(source: Uint8Array, start: number, end: number, boundar
   if (boundary.length > MAX_BOUNDARY_LENGTH) return
   const boundaryLine = Buffer.from(`\n--${boundary}`, 'latin1')
   const body = Buffer.from(source.buffer, source.byteOffset, end)
-  // Starts one byte earlier, since the body follows a line break.
+  // The search starts one byte earlier, since the body follows a line break.
   for (
     let position = body.indexOf(boundaryLine, start - 1);
     position >= 0;

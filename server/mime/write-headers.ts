@@ -5,7 +5,7 @@ type Write = (name: string, value: never) => string
 
 const raw: Write = (name, value: unknown) => `${name}:${requireString(value)}`
 
-/** Write a value in the forms of RFC 8621 (section 4.1.2). */
+/** Functions that write a value in one of the forms of RFC 8621 (section 4.1.2). */
 const writers: Record<string, Write> = {
   '': raw,
   asRaw: raw,
@@ -65,11 +65,11 @@ function groupParts({ name, addresses }: JsonObject): string[] {
 }
 
 function joinWithCommas(entries: string[][]): string[] {
-  return entries.flatMap((pieces, index) => (index < entries.length - 1 ? appendToLast(pieces, ',') : pieces))
+  return entries.flatMap((parts, index) => (index < entries.length - 1 ? appendToLast(parts, ',') : parts))
 }
 
-function appendToLast(pieces: string[], suffix: string): string[] {
-  return [...pieces.slice(0, -1), (pieces.at(-1) ?? '') + suffix]
+function appendToLast(parts: string[], suffix: string): string[] {
+  return [...parts.slice(0, -1), (parts.at(-1) ?? '') + suffix]
 }
 
 /**

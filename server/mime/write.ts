@@ -52,7 +52,7 @@ export function fieldWithFileName(field: string, value: string, key: string, nam
   const all = [value, ...(name === undefined ? [] : encodeParameter(key, name))]
   return foldParts(
     `${field}:`,
-    all.map((piece, index) => (index < all.length - 1 ? `${piece};` : piece)),
+    all.map((part, index) => (index < all.length - 1 ? `${part};` : part)),
   )
 }
 
@@ -64,7 +64,7 @@ function encodeParameter(key: string, value: string): string[] {
   if (/^[ !#-[\]-~]{0,900}$/.test(value)) return [`${key}="${value}"`]
   const encoded = encodeURIComponent(value.toWellFormed()).replace(
     /['()*]/g,
-    (sign) => `%${sign.charCodeAt(0).toString(16)}`,
+    (character) => `%${character.charCodeAt(0).toString(16)}`,
   )
   const sections: string[] = []
   let section = "utf-8''"
@@ -105,10 +105,10 @@ export function fold(header: string): string {
 /** Does the same for parts that may contain spaces but must not be split, such as names. */
 export function foldParts(field: string, parts: readonly string[]): string {
   let column = field.length
-  const foldedParts = parts.map((piece, index) => {
-    const needsLineBreak = index > 0 && column + 1 + piece.length > MAX_LINE_LENGTH
-    column = (needsLineBreak ? 0 : column) + 1 + piece.length
-    return `${needsLineBreak ? '\r\n ' : ' '}${piece}`
+  const foldedParts = parts.map((part, index) => {
+    const needsLineBreak = index > 0 && column + 1 + part.length > MAX_LINE_LENGTH
+    column = (needsLineBreak ? 0 : column) + 1 + part.length
+    return `${needsLineBreak ? '\r\n ' : ' '}${part}`
   })
   return field + foldedParts.join('')
 }

@@ -100,7 +100,7 @@ export class OfficeFiles {
   async getFile(
     token: string,
     fileId: string,
-    { most: maxSize, signal }: { most?: string; signal: AbortSignal },
+    { maxSize, signal }: { maxSize?: string; signal: AbortSignal },
   ): Promise<OfficeDownload> {
     const limit = maxSize === undefined ? DEFAULT_MAX_SIZE : parseMaxSize(maxSize)
     return this.#documents.withFile(token, fileId, {}, async (grant, files) => {

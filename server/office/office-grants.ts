@@ -170,8 +170,8 @@ export class OfficeGrants {
   }
 
   /**
-   * Returns an active sign-in of the user. After that, an editor that still has the lock may save once more with the
-   * old one.
+   * Returns an active sign-in of the user. If there is none, an editor that still has the lock can save with the old one
+   * for another minute.
    */
   #findSession(grant: OfficeGrant): SignInSession | undefined {
     const { session, ends } = grant

@@ -85,7 +85,7 @@ async function sendDocument(
 ): Promise<void> {
   const signal = disconnectSignal(response)
   const maxSize = headerValue(request.headers, 'x-wopi-maxexpectedsize')
-  const { size, version, stream, cancel } = await files.getFile(token, fileId, { most: maxSize, signal })
+  const { size, version, stream, cancel } = await files.getFile(token, fileId, { maxSize, signal })
   try {
     response.writeHead(200, {
       'content-type': 'application/octet-stream',

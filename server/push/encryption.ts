@@ -15,7 +15,7 @@ const RECORD_SIZE = 4096
 export const HEADER_BYTES = SALT_BYTES + 4 + 1 + POINT_BYTES
 export const LAST_RECORD = 2
 
-/** Normalises the keys of a browser's subscription. Returns undefined if they are invalid. */
+/** Normalizes the keys of a browser's subscription. Returns undefined if they are invalid. */
 export function subscriptionKeys(value: unknown): SubscriptionKeys | undefined {
   if (!isObject(value) || !isNonEmptyString(value.p256dh, 200) || !isNonEmptyString(value.auth, 64)) return undefined
   const point = Buffer.from(value.p256dh, 'base64url')

@@ -19,7 +19,7 @@ const PUSH_SERVICES = [
   /^[a-z\d-]+\.notify\.windows\.com$/,
 ]
 
-/** Normalises the endpoint of a subscription. Returns undefined unless it belongs to a known push service. */
+/** Normalizes the endpoint of a subscription. Returns undefined unless it belongs to a known push service. */
 export function pushEndpoint(value: unknown): string | undefined {
   const url = isNonEmptyString(value, MAX_ENDPOINT_LENGTH) ? URL.parse(value) : null
   if (url?.protocol !== 'https:' || url.username || url.password || url.port) return undefined

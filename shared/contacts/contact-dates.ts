@@ -1,4 +1,4 @@
-import { objectOf, isNonEmptyString } from '../lib/json.ts'
+import { isNonEmptyString, objectOf } from '../lib/json.ts'
 
 export const anniversaryKinds = [
   { kind: 'birth', label: 'Birthday' },
@@ -75,7 +75,7 @@ export function anniversaryText(row: ContactAnniversary, locale = 'en-US'): stri
     return [year, month, day].filter((part) => isNonEmptyString(part)).join('-') || 'Date unavailable'
   if (!month) return year
   const date = new Date(0)
-  // Date.UTC would take years below 100 for years of the last century.
+  // Date.UTC adds 1900 to years below 100.
   date.setUTCFullYear(Number(year || 2000), Number(month) - 1, Number(day || 1))
   const isYearZero = year !== '' && Number(year) === 0
   const text = date.toLocaleDateString(locale, {

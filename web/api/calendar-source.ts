@@ -43,8 +43,8 @@ export function calendarSource(session: PublicSession) {
     weatherScope: connectionKey(session),
 
     calendars: async (accountId: string, signal?: AbortSignal) => (await get('calendars', { accountId }, signal)).items,
-    list: (accountId: string, wanted: EventRange, signal?: AbortSignal) =>
-      get('calendar-events', { accountId, ...wanted }, signal),
+    list: (accountId: string, range: EventRange, signal?: AbortSignal) =>
+      get('calendar-events', { accountId, ...range }, signal),
     /** Fails if the id belongs to another event or occurrence by now. */
     event: (accountId: string, event: ListedEvent, signal?: AbortSignal) =>
       get('calendar-event', { accountId, ...eventParameters(event) }, signal),
@@ -57,9 +57,9 @@ export function calendarSource(session: PublicSession) {
     respond: action('calendar-respond'),
     availability: (
       accountId: string,
-      wanted: { email: string; utcStart: string; utcEnd: string },
+      query: { email: string; utcStart: string; utcEnd: string },
       signal?: AbortSignal,
-    ) => get('calendar-availability', { accountId, ...wanted }, signal),
+    ) => get('calendar-availability', { accountId, ...query }, signal),
 
     reminders: (accountId: string, event: ListedEvent, scope: EventScope, signal?: AbortSignal) =>
       get('calendar-reminders', { accountId, ...eventParameters(event), scope }, signal),
@@ -74,8 +74,8 @@ export function calendarSource(session: PublicSession) {
         { accountId, ...alert, recurrenceId: recurrenceId ?? '' },
         signal,
       ) as Promise<AlertOptions>,
-    alertAction: (accountId: string, wanted: AlertAction) =>
-      action('calendar-alert-action')(accountId, wanted) as Promise<AlertActionResult>,
+    alertAction: (accountId: string, request: AlertAction) =>
+      action('calendar-alert-action')(accountId, request) as Promise<AlertActionResult>,
 
     manager: (accountId: string, signal?: AbortSignal) => get('calendar-manager', { accountId }, signal),
     manage: action('calendar-manage'),
@@ -90,8 +90,8 @@ export function calendarSource(session: PublicSession) {
 
     weather: (place: WeatherPlace, signal?: AbortSignal) => post('calendar-weather', place, signal),
 
-    tasks: (accountId: string, wanted: Omit<TaskQuery, 'position'> & { position?: number }, signal?: AbortSignal) =>
-      get('tasks', { accountId, ...wanted }, signal),
+    tasks: (accountId: string, query: Omit<TaskQuery, 'position'> & { position?: number }, signal?: AbortSignal) =>
+      get('tasks', { accountId, ...query }, signal),
     task: (accountId: string, id: string, address: TaskAddress, signal?: AbortSignal) =>
       get('calendar-task', { accountId, id, ...address }, signal),
     taskEditor: (
@@ -130,9 +130,9 @@ export function calendarSource(session: PublicSession) {
         save: action('calendar-feeds'),
         events: (
           accountId: string,
-          wanted: Omit<ApiRequests['calendar-feed-events'], 'accountId'>,
+          request: Omit<ApiRequests['calendar-feed-events'], 'accountId'>,
           signal?: AbortSignal,
-        ) => post('calendar-feed-events', { accountId, ...wanted }, signal, FEED_TIMEOUT_MS),
+        ) => post('calendar-feed-events', { accountId, ...request }, signal, FEED_TIMEOUT_MS),
       },
     }),
   }

@@ -10,7 +10,7 @@ interface LoadOptions {
   /**
    * Called with the contacts found so far while the server is still reading the contacts of a sorted or searched list.
    */
-  onProgress?(answer: ContactPage): void
+  onProgress?(page: ContactPage): void
   clock?: Clock
 }
 
@@ -20,11 +20,11 @@ export async function loadContactPage(
   accountId: string,
   query: ContactQuery,
   signal: AbortSignal,
-  { onProgress: progress, clock = pageClock }: LoadOptions = {},
+  { onProgress, clock = pageClock }: LoadOptions = {},
 ): Promise<ContactPage> {
   let page = await contacts.list(accountId, query, signal)
   while (page.building) {
-    progress?.(page)
+    onProgress?.(page)
     await pause(clock, POLL_INTERVAL_MS, signal)
     const { viewId, state, queryState } = page
     page = await contacts.list(accountId, { ...query, viewId, state, queryState }, signal)

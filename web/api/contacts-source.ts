@@ -42,13 +42,13 @@ export function contactsSource(session: PublicSession, mailAccountId: string) {
     primaryAccountId: session.primaryContactAccountId,
     writable: session.mailActionsAvailable,
 
-    list: (accountId: string, wanted: ContactQuery, signal?: AbortSignal) =>
-      get('contacts', { accountId, subscribedOnly: true, ...wanted }, signal),
+    list: (accountId: string, query: ContactQuery, signal?: AbortSignal) =>
+      get('contacts', { accountId, subscribedOnly: true, ...query }, signal),
     books: async (accountId: string, signal?: AbortSignal) => (await get('address-books', { accountId }, signal)).items,
-    categories: (accountId: string, wanted: PagePosition & { bookId?: string }, signal?: AbortSignal) =>
-      get('contact-categories', { accountId, ...wanted }, signal),
-    birthdays: (accountId: string, place: PagePosition, signal?: AbortSignal) =>
-      get('contact-birthdays', { accountId, ...place }, signal),
+    categories: (accountId: string, query: PagePosition & { bookId?: string }, signal?: AbortSignal) =>
+      get('contact-categories', { accountId, ...query }, signal),
+    birthdays: (accountId: string, position: PagePosition, signal?: AbortSignal) =>
+      get('contact-birthdays', { accountId, ...position }, signal),
     card: (accountId: string, id: string, uid?: string, signal?: AbortSignal) =>
       get('contact', { accountId, id, uid }, signal),
     byAddress: async (accountId: string, address: string, signal?: AbortSignal) =>
@@ -63,8 +63,8 @@ export function contactsSource(session: PublicSession, mailAccountId: string) {
     editor: (accountId: string, id: string, signal?: AbortSignal) => get('contact-editor', { accountId, id }, signal),
     save: action('contact-action'),
 
-    group: (accountId: string, id: string, place: PagePosition, signal?: AbortSignal) =>
-      get('group-members', { accountId, id, ...place }, signal),
+    group: (accountId: string, id: string, position: PagePosition, signal?: AbortSignal) =>
+      get('group-members', { accountId, id, ...position }, signal),
     groupRecipients: (accountId: string, id: string, signal?: AbortSignal) =>
       get('group-recipients', { accountId, id }, signal),
 
@@ -74,8 +74,7 @@ export function contactsSource(session: PublicSession, mailAccountId: string) {
       load: (id: string, signal?: AbortSignal) => get('address-book-sharing', { accountId, id }, signal),
       people: (id: string, query: string, signal?: AbortSignal) =>
         get('address-book-people', { accountId, id, query }, signal),
-      save: (wanted: ApiRequests['address-book-share']['action']) =>
-        post('address-book-share', { accountId, action: wanted }),
+      save: (action: ApiRequests['address-book-share']['action']) => post('address-book-share', { accountId, action }),
     }),
 
     transfer: {
@@ -96,9 +95,9 @@ export function contactsSource(session: PublicSession, mailAccountId: string) {
             accountId: string,
             id: string,
             calendarAccountId: string,
-            wanted: PagePosition & { after: string; before: string; timeZone: string; contactState?: string },
+            query: PagePosition & { after: string; before: string; timeZone: string; contactState?: string },
             signal?: AbortSignal,
-          ) => get('contact-related-events', { accountId, id, calendarAccountId, ...wanted }, signal),
+          ) => get('contact-related-events', { accountId, id, calendarAccountId, ...query }, signal),
         },
       }),
     ...(session.contactMergesAvailable && {
@@ -127,8 +126,12 @@ export function contactsSource(session: PublicSession, mailAccountId: string) {
     ...(session.contactMailAvailable && {
       relatedMail: {
         mailboxName: session.accounts.find(({ id }) => id === mailAccountId)?.name ?? session.username,
-        page: (accountId: string, id: string, place: PagePosition & { contactState?: string }, signal?: AbortSignal) =>
-          get('contact-related-mail', { accountId, id, mailAccountId, ...place }, signal),
+        page: (
+          accountId: string,
+          id: string,
+          position: PagePosition & { contactState?: string },
+          signal?: AbortSignal,
+        ) => get('contact-related-mail', { accountId, id, mailAccountId, ...position }, signal),
       },
     }),
   }

@@ -24,7 +24,7 @@ export interface FileUpload {
   replaced?: FileVersion
 }
 
-/** Changes have no timeout, because they can't be undone once they are sent. */
+/** Changes have no timeout, because they can't be canceled once they are sent. */
 const NO_TIMEOUT = 0
 /** Preparing an export can read thousands of files. */
 const EXPORT_TIMEOUT_MS = 300_000
@@ -36,8 +36,8 @@ export function filesSource(session: PublicSession) {
     accounts: session.fileAccounts,
     primaryAccountId: session.primaryFileAccountId,
 
-    list: (accountId: string, wanted: FileListOptions, signal?: AbortSignal) =>
-      get('files', { accountId, ...wanted }, signal),
+    list: (accountId: string, options: FileListOptions, signal?: AbortSignal) =>
+      get('files', { accountId, ...options }, signal),
     inspect: async (accountId: string, id: string, signal?: AbortSignal) =>
       (await get('file-inspect', { accountId, id }, signal)).node,
     collection: (accountId: string, ids: string[], signal?: AbortSignal) =>

@@ -18,15 +18,15 @@ const session = {
 afterEach(() => vi.restoreAllMocks())
 
 /** Responds by route and records the queries. */
-function serve(answers: Record<string, Response | object>) {
+function serve(responses: Record<string, Response | object>) {
   const queries: string[] = []
   vi.spyOn(window, 'fetch').mockImplementation(async (address) => {
     const { pathname, searchParams } = new URL(String(address))
     searchParams.delete('connectionId')
     searchParams.delete('connectionVersion')
     queries.push(decodeURIComponent(searchParams.toString()))
-    const answer = answers[pathname.split('/api/')[1] ?? ''] ?? {}
-    return answer instanceof Response ? answer : Response.json(answer)
+    const response = responses[pathname.split('/api/')[1] ?? ''] ?? {}
+    return response instanceof Response ? response : Response.json(response)
   })
   return queries
 }

@@ -43,7 +43,8 @@ const MESSAGE_TIMEOUT_MS = transferTimeout(2 * ATTACHMENT_LIMIT, 60_000)
 export function createLiveSource(session: PublicSession, accountId: string): LiveSource {
   const account = session.accounts.find(({ id }) => id === accountId)
   const scope = draftScope(session.serverId, session.username, accountId)
-  const offers = (capability: string) => account?.capabilities.includes(`urn:ietf:params:jmap:${capability}`) ?? false
+  const hasCapability = (capability: string) =>
+    account?.capabilities.includes(`urn:ietf:params:jmap:${capability}`) ?? false
   const writable = session.mailActionsAvailable && account?.readOnly !== true
   const { connection, path, get, post, action, read } = accountApi(session, accountId)
   let folders: MailFolder[] = []
@@ -63,17 +64,17 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     route: keyof ApiResponses,
     parameters: Parameters,
     signal: AbortSignal | undefined,
-    refusal: string,
+    errorText: string,
   ) => {
     const timeoutMs = transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT_MS)
-    return readFetchedFile(await raw(route, parameters, { signal, timeoutMs }), refusal)
+    return readFetchedFile(await raw(route, parameters, { signal, timeoutMs }), errorText)
   }
 
   const prepareExport = async (
-    wanted: { ids: string[] } | { scope: ExportScope },
+    selection: { ids: string[] } | { scope: ExportScope },
     signal?: AbortSignal,
   ): Promise<PreparedExport> => {
-    const request = { accountId, ...wanted }
+    const request = { accountId, ...selection }
     const prepared = await post('mail-export-prepare', request, signal, 0)
     const { ticket, name, bytes: size, count } = prepared
     return { name, size, count, url: connection.url(path('mail-export', { ticket })) }
@@ -97,34 +98,34 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     files: filesSource(session),
 
     async mailState(signal) {
-      const answer = await get('mail-state', {}, signal)
-      currentFoldersState = answer.folders
-      return answer.state
+      const response = await get('mail-state', {}, signal)
+      currentFoldersState = response.folders
+      return response.state
     },
     async mailboxes(signal) {
-      const answer = await get('mailboxes', {}, signal)
-      folders = answer.items
-      loadedFoldersState = answer.state
+      const response = await get('mailboxes', {}, signal)
+      folders = response.items
+      loadedFoldersState = response.state
       return folders
     },
     foldersChanged: () => loadedFoldersState === undefined || loadedFoldersState !== currentFoldersState,
-    async page(wanted, signal) {
+    async page(query, signal) {
       // Later pages can be larger: the user doesn't watch them load, and wants to get far when scrolling.
-      const limit = wanted.position ? LATER_PAGE_SIZE : undefined
-      const page = await get('messages', { ...pageParameters(wanted, folders), limit }, signal)
+      const limit = query.position ? LATER_PAGE_SIZE : undefined
+      const page = await get('messages', { ...pageParameters(query, folders), limit }, signal)
       const items = page.items.map((item): MailMessage => {
         const row = normalizeMessageWithThread(item, folders)
-        return wanted.rowsFirst && page.grouped && !row.threadSize ? { ...row, threadPending: true } : row
+        return query.rowsFirst && page.grouped && !row.threadSize ? { ...row, threadPending: true } : row
       })
       return { ...page, items }
     },
     async conversations(rows, mailboxId, signal) {
-      const place = { accountId, mailboxId, excludeMailboxId: trashToExclude(mailboxId, folders) }
+      const parameters = { accountId, mailboxId, excludeMailboxId: trashToExclude(mailboxId, folders) }
       const messages = rows.map(({ id, threadId }) => ({ id, threadId }))
       const results: RowConversation[] = []
       // The server limits the number of messages that it returns per request.
       for (let first = 0; first < messages.length; first += LATER_PAGE_SIZE) {
-        const request = { ...place, rows: messages.slice(first, first + LATER_PAGE_SIZE) }
+        const request = { ...parameters, rows: messages.slice(first, first + LATER_PAGE_SIZE) }
         const { items } = await post('conversations', request, signal)
         results.push(...items.map((item) => rowConversation(item, folders)))
       }
@@ -156,20 +157,20 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     originalMessage: (id, signal) => download(id, undefined, signal),
     async tnefFiles(id, partId, signal) {
       const timeoutMs = transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT_MS)
-      const answer = await connection.api<'tnef'>(path('tnef', { id, partId }), { signal, timeoutMs })
-      return (answer.files ?? []).filter(isTnefFile)
+      const response = await connection.api<'tnef'>(path('tnef', { id, partId }), { signal, timeoutMs })
+      return (response.files ?? []).filter(isTnefFile)
     },
     tnefFile: (id, partId, index, signal) =>
       fetchFile('tnef-file', { id, partId, index }, signal, 'The file could not be downloaded.'),
     unsubscribe: (id) => post('unsubscribe', { accountId, id }, undefined, UNSUBSCRIBE_TIMEOUT_MS),
     writingOptions: read('writing-options'),
-    ...(offers('quota') && { quota: read('quota') }),
+    ...(hasCapability('quota') && { quota: read('quota') }),
 
     loadDraft: (id, signal) => get('draft', { id }, signal, MESSAGE_TIMEOUT_MS),
     saveDraft: (draft) =>
       saveWithReuploads(
         draft,
-        (known) => post('draft-save', { accountId, draft: known }, undefined, MESSAGE_TIMEOUT_MS),
+        (currentDraft) => post('draft-save', { accountId, draft: currentDraft }, undefined, MESSAGE_TIMEOUT_MS),
         uploadFile,
       ),
     uploadDraftFile: async (file, signal, onProgress) =>
@@ -197,7 +198,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     }),
     membership: async (actions) => (await post('mail-memberships', { accountId, actions })).items,
     manageMailbox: action('mailbox-action'),
-    ...(offers('mail:share') && {
+    ...(hasCapability('mail:share') && {
       mailboxSharing: {
         load: (id, signal) => get('mailbox-sharing', { id }, signal),
         people: (id, query, signal) => get('mailbox-people', { id, query }, signal),
@@ -210,9 +211,9 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     ...(session.imageTrustAccounts.includes(accountId) && {
       imageTrust: { writable, read: read('image-trust'), save: action('image-trust-save') },
     }),
-    ...(offers('sieve') && {
+    ...(hasCapability('sieve') && {
       rules: mailRules(session, accountId),
-      ...(offers('vacationresponse') && {
+      ...(hasCapability('vacationresponse') && {
         automaticReplies: automaticReplies(session, accountId),
       }),
     }),
@@ -236,9 +237,9 @@ async function readWithCrashDetection(crashId: string, read: () => MailMessage):
 
 /** Folders exclude messages that are also in the trash. The trash itself and searches include them. */
 function pageParameters({ search, ...rest }: MailQuery, folders: MailFolder[]): Parameters {
-  const searching = isSearch(rest.query, search)
+  const isSearching = isSearch(rest.query, search)
   return {
-    excludeMailboxId: searching ? undefined : trashToExclude(rest.mailboxId, folders),
+    excludeMailboxId: isSearching ? undefined : trashToExclude(rest.mailboxId, folders),
     search: hasSearchCriteria(search) ? JSON.stringify(search) : undefined,
     ...rest,
   }
@@ -249,8 +250,8 @@ function trashToExclude(mailboxId: string, folders: MailFolder[]): string | unde
   return trash?.id === mailboxId ? undefined : trash?.id
 }
 
-async function readFetchedFile(response: Response, refusal: string): Promise<FetchedFile> {
-  if (response.headers.get('content-type') !== 'application/octet-stream') throw new Error(refusal)
+async function readFetchedFile(response: Response, errorText: string): Promise<FetchedFile> {
+  if (response.headers.get('content-type') !== 'application/octet-stream') throw new Error(errorText)
   const [, name] = /filename\*=UTF-8''([^;]+)/i.exec(response.headers.get('content-disposition') ?? '') ?? []
   return { name: name ? decodeURIComponent(name) : 'Attachment', blob: await response.blob() }
 }

@@ -52,8 +52,8 @@ test('an image is listed as a file unless the HTML shows it', () => {
   const bodyValues = { 1: { value: 'Plain' }, 2: { value: 'Look: <img src="cid:photo">' } }
   const rich = record({ textBody: [text], htmlBody: [html], attachments: [photo], bodyValues })
   expect(rich).toMatchObject({ body: ['Plain'], files: [], inlineImages: [{ cid: 'photo', partId: '3' }] })
-  const beside = record({ textBody: [text], htmlBody: [html], attachments: [photo] })
-  expect(beside).toMatchObject({ inlineImages: [], files: [{ partId: '3' }] })
+  const email = record({ textBody: [text], htmlBody: [html], attachments: [photo] })
+  expect(email).toMatchObject({ inlineImages: [], files: [{ partId: '3' }] })
   const disguised = { ...photo, name: 'a\u202egpj.png' }
   const plain = record({ textBody: [text], htmlBody: [], attachments: [disguised] })
   expect(plain).toMatchObject({ html: undefined, inlineImages: [], files: [{ name: 'a_gpj.png', size: '2 KB' }] })

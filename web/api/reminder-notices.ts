@@ -62,7 +62,7 @@ export function broadcastReminder(message: ReminderMessage): void {
 }
 
 /** Calls the listener for each message. The returned function unsubscribes it. */
-export function onReminderBroadcast(listener: (news: ReminderMessage) => void): () => void {
+export function onReminderBroadcast(listener: (message: ReminderMessage) => void): () => void {
   const channel = new BroadcastChannel(CHANNEL)
   channel.addEventListener('message', ({ data }) => listener(data))
   return () => channel.close()

@@ -14,7 +14,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.restoreAllMocks())
 
-function answer(status: number, body: unknown, type = 'application/json', more: Record<string, string> = {}) {
+function mockResponse(status: number, body: unknown, type = 'application/json', more: Record<string, string> = {}) {
   const headers = { 'content-type': type, ...more }
   return vi
     .spyOn(window, 'fetch')
@@ -22,7 +22,7 @@ function answer(status: number, body: unknown, type = 'application/json', more: 
 }
 
 test('adds the connection to the URL exactly once', async () => {
-  const fetch = answer(200, { state: 's1' })
+  const fetch = mockResponse(200, { state: 's1' })
   const { api } = connectionApi('c1', 'v2')
   expect(await api('mail-state?connectionId=old&accountId=a')).toEqual({ state: 's1' })
   const address = new URL(String(fetch.mock.calls[0]?.[0]))
@@ -37,16 +37,16 @@ test.each([
   ['a gateway failure', 502, { code: 'UPSTREAM', message: 'No answer.' }, 'c1 v2 unavailable'],
   ['a rejected request', 403, { code: 'FORBIDDEN', message: 'No.' }, undefined],
 ])('reports %s to the page and to the caller', async (_, status, body, notice) => {
-  answer(status, body)
+  mockResponse(status, body)
   const failed = connectionApi('c1', 'v2').api('messages?accountId=a')
   await expect(failed).rejects.toMatchObject({ status, ...body })
   expect(notices).toEqual(notice ? [notice] : [])
 })
 
 test("uses its own messages for responses that don't come from the local API", async () => {
-  answer(500, '', 'text/html')
+  mockResponse(500, '', 'text/html')
   await expect(apiGetJson('config')).rejects.toMatchObject({ status: 500, code: 'REQUEST_FAILED' })
-  answer(200, '', 'text/html')
+  mockResponse(200, '', 'text/html')
   await expect(apiGetJson('config')).rejects.toMatchObject({ status: 503, code: 'NOT_CONFIGURED' })
   vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
   await expect(apiGetJson('mailboxes?connectionId=c1')).rejects.toMatchObject({ code: 'CONNECTION_FAILED' })
@@ -56,9 +56,9 @@ test("uses its own messages for responses that don't come from the local API", a
 test('reports an interrupted response as a connection failure, not as a rejection', async () => {
   const broken = () =>
     new ReadableStream({
-      start(answer) {
-        answer.enqueue(new TextEncoder().encode('{"id":'))
-        answer.error(new TypeError('network error'))
+      start(controller) {
+        controller.enqueue(new TextEncoder().encode('{"id":'))
+        controller.error(new TypeError('network error'))
       },
     })
   const headers = { 'content-type': 'application/json' }
@@ -105,10 +105,10 @@ test.each([
 })
 
 test('treats the sign-in page of a public network as a connection failure, not as an expired session', async () => {
-  answer(200, {}, 'application/json', { 'x-tavro-start': 's1' })
+  mockResponse(200, {}, 'application/json', { 'x-tavro-start': 's1' })
   await apiGetJson('config')
   for (const status of [200, 401]) {
-    answer(status, 'Welcome', 'text/html')
+    mockResponse(status, 'Welcome', 'text/html')
     const failed = connectionApi('c1', 'v2').request('mail-download?accountId=a')
     await expect(failed).rejects.toMatchObject({ code: 'CONNECTION_FAILED' })
   }

@@ -179,9 +179,9 @@ async function responseError(path: string, response: Response): Promise<ApiError
   const { code = 'REQUEST_FAILED', message = 'The request failed.' } = await errorBody(response)
   if (!/^(?:login|oauth\/)/.test(path)) reportIfExpired(path, response.status, code)
   if ([502, 503, 504].includes(response.status)) reportConnectionHealth(path, 'unavailable')
-  const failure = new ApiError(response.status, code, message)
-  failure.retryAfter = Number(response.headers.get('retry-after')) || undefined
-  return failure
+  const error = new ApiError(response.status, code, message)
+  error.retryAfter = Number(response.headers.get('retry-after')) || undefined
+  return error
 }
 
 async function errorBody(response: Response): Promise<Partial<ErrorReply>> {

@@ -89,14 +89,14 @@ export class SyncedSetting<Value> {
     if (!server) return
     this.#readController = new AbortController()
     const { signal } = this.#readController
-    const confirmed = this.isConfirmed
-    if (!confirmed) this.#set({ mode: 'checking', ...this.#valueWhileUnknown(), error: '' })
+    const wasConfirmed = this.isConfirmed
+    if (!wasConfirmed) this.#set({ mode: 'checking', ...this.#valueWhileUnknown(), error: '' })
     try {
-      const answer = await server.read(signal)
-      if (!signal.aborted) this.#apply(answer)
-    } catch (failure) {
-      if (signal.aborted || confirmed) return
-      this.#set({ mode: 'unavailable', ...this.#valueWhileUnknown(), error: errorMessage(failure, messages.notRead) })
+      const result = await server.read(signal)
+      if (!signal.aborted) this.#apply(result)
+    } catch (error) {
+      if (signal.aborted || wasConfirmed) return
+      this.#set({ mode: 'unavailable', ...this.#valueWhileUnknown(), error: errorMessage(error, messages.notRead) })
     }
   }
 

@@ -5,8 +5,10 @@ import { createUnifiedSource } from './unified-source.ts'
 /** Creates two accounts whose messages alternate by date. */
 export function twoAccounts(count = 120) {
   const servers = [new TestServer(count), new TestServer(count)] as const
-  servers.forEach((server, late) => {
-    server.change((messages) => messages.map((one, index) => ({ ...one, receivedAt: minutesAgo(2 * index + late) })))
+  servers.forEach((server, offset) => {
+    server.change((messages) =>
+      messages.map((message, index) => ({ ...message, receivedAt: minutesAgo(2 * index + offset) })),
+    )
   })
   const peers = servers.map((server, index): Peer => {
     const key = ['Home', 'Work'][index]!

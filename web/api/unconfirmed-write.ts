@@ -4,7 +4,7 @@ import { ApiError } from './request.ts'
  * Whether an error proves that nothing was written. `isRetry`: the outcome of an earlier attempt with the same request
  * is still unknown.
  */
-export type IsRejection = (failure: ApiError, again: boolean) => boolean
+export type IsRejection = (error: ApiError, isRetry: boolean) => boolean
 
 /** Only these error codes prove that nothing was written. */
 export function hasErrorCode(codes: readonly string[]): IsRejection {

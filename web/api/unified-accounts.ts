@@ -76,7 +76,7 @@ export class UnifiedAccounts {
   }
 
   byKey(key: DraftScope | undefined): UnifiedAccount | undefined {
-    return this.all.find((one) => one.key === key)
+    return this.all.find((account) => account.key === key)
   }
 
   /** Returns the account of a combined id, and the id within that account. */
@@ -111,8 +111,8 @@ export class UnifiedAccounts {
     if (folderId !== UNIFIED_INBOX_ID) return mailboxIds[folderId] === true
     const account = this.byKey(origin?.key)
     if (!account) return false
-    const isInRole = (wanted: string) =>
-      account.mailboxes.some(({ id, role }) => role === wanted && mailboxIds[unifiedId(account.key, id)])
+    const isInRole = (requiredRole: string) =>
+      account.mailboxes.some(({ id, role }) => role === requiredRole && mailboxIds[unifiedId(account.key, id)])
     return isInRole('inbox') && !isInRole('trash')
   }
 
@@ -214,8 +214,8 @@ export function parseUnifiedId(id: string): [key?: string, id?: string] {
   try {
     const parts: unknown = JSON.parse(id)
     if (!Array.isArray(parts) || parts.length !== 2) return []
-    const [key, own] = parts
-    return typeof key === 'string' && typeof own === 'string' ? [key, own] : []
+    const [key, innerId] = parts
+    return typeof key === 'string' && typeof innerId === 'string' ? [key, innerId] : []
   } catch {
     return []
   }

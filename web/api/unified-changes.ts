@@ -25,7 +25,7 @@ export function createMessageChanger<Action extends KeywordAction | MembershipAc
   member: (source: LiveSource) => ((actions: Action[]) => Promise<MessageActionOutcome[]>) | undefined,
   errorText: string,
 ) {
-  const changeIn = async (account: UnifiedAccount, actions: Action[]): Promise<MessageActionOutcome[]> => {
+  const changeInAccount = async (account: UnifiedAccount, actions: Action[]): Promise<MessageActionOutcome[]> => {
     const change = member(account.source)
     if (!change || !account.options.mailActionsEnabled) throw new Error(errorText)
     const ownActions = actions.map((action) => ({
@@ -41,9 +41,11 @@ export function createMessageChanger<Action extends KeywordAction | MembershipAc
   }
   return async (actions: Action[]): Promise<MessageActionOutcome[]> => {
     const byAccount = [...Map.groupBy(actions, ({ id }) => accounts.owner(id).account)]
-    if (byAccount.length === 1) return changeIn(...byAccount[0]!)
-    const outcomes = byAccount.map(([account, own]) =>
-      changeIn(account, own).catch((error) => own.map(({ id }) => rejectedOutcome(id, error))),
+    if (byAccount.length === 1) return changeInAccount(...byAccount[0]!)
+    const outcomes = byAccount.map(([account, accountActions]) =>
+      changeInAccount(account, accountActions).catch((error) =>
+        accountActions.map(({ id }) => rejectedOutcome(id, error)),
+      ),
     )
     return (await Promise.all(outcomes)).flat()
   }
@@ -92,9 +94,9 @@ export function createFolderSharing(accounts: UnifiedAccounts): FolderSharing {
       if (detail.id !== id) throw new Error('The server returned a different folder. Refresh sharing.')
       return { ...detail, id: folderId }
     },
-    async people(folderId, words, signal) {
+    async people(folderId, query, signal) {
       const { sharing, id } = await sharingOf(folderId, signal)
-      return sharing.people(id, words, signal)
+      return sharing.people(id, query, signal)
     },
     async save(action) {
       const { sharing, id } = await sharingOf(action.id)
@@ -113,24 +115,24 @@ function toAccountFolderIds(
   action: KeywordAction | MembershipAction,
 ) {
   if ('keyword' in action) return {}
-  const own = (folderId: string) => toAccountFolderId(accounts, account, folderId)
+  const toAccountId = (folderId: string) => toAccountFolderId(accounts, account, folderId)
   return {
-    expectedMailboxIds: action.expectedMailboxIds.map(own),
-    ...('targetId' in action && { targetId: own(action.targetId) }),
-    ...('sourceId' in action && { sourceId: own(action.sourceId) }),
-    ...('targetIds' in action && { targetIds: action.targetIds.map(own) }),
+    expectedMailboxIds: action.expectedMailboxIds.map(toAccountId),
+    ...('targetId' in action && { targetId: toAccountId(action.targetId) }),
+    ...('sourceId' in action && { sourceId: toAccountId(action.sourceId) }),
+    ...('targetIds' in action && { targetIds: action.targetIds.map(toAccountId) }),
   }
 }
 
-function toAccountAction(action: FolderAction, own: (folderId: string) => string): MailboxAction {
-  const parent = (id: string | null) => (id === null ? null : own(id))
+function toAccountAction(action: FolderAction, toAccountId: (folderId: string) => string): MailboxAction {
+  const parent = (id: string | null) => (id === null ? null : toAccountId(id))
   const { kind } = action
   if (kind === 'create') {
     const { name, parentId, role } = action
     return { kind, name, parentId: parent(parentId), ...(role && { role }) }
   }
   const { id, expectedName, expectedParentId } = action
-  const expected = { id: own(id), expectedName, expectedParentId: parent(expectedParentId) }
+  const expected = { id: toAccountId(id), expectedName, expectedParentId: parent(expectedParentId) }
   if (kind === 'delete') return { kind, ...expected }
   return { kind, name: action.name, parentId: parent(action.parentId), ...expected }
 }

@@ -131,7 +131,7 @@ test('handles the meeting of a message through its account, with the id that it 
   await expect(source.meetings!.updateCalendarMail('c', selection, [])).rejects.toThrow('Calendar mail is unavailable.')
 
   const requests: unknown[][] = []
-  const record = async (...wanted: unknown[]) => requests.push(wanted)
+  const record = async (...args: unknown[]) => requests.push(args)
   peers[1]!.source.meetings = { calendarMail: record, updateCalendarMail: record } as unknown as MeetingMembers
   await source.meetings!.calendarMail(message!.id, '', 'c')
   await source.meetings!.updateCalendarMail('c', selection, [])

@@ -1,4 +1,4 @@
-import { objectOf, isNonEmptyString } from '../../shared/lib/json.ts'
+import { isNonEmptyString, objectOf } from '../../shared/lib/json.ts'
 import { transferTimeout } from '../../shared/lib/transfer-time.ts'
 import { checkFileLength, fileChangedError, isFileReadable, READS_CHANGED_FILES } from './chosen-file.ts'
 import { reportConnectionHealth } from './connection-health.ts'
@@ -46,19 +46,19 @@ function send<Receipt>(...[url, file, csrf, acceptReceipt, signal, onProgress]: 
     finish()
     request.abort()
     if ([408, 502, 503, 504].includes(status)) reportConnectionHealth(url, 'unavailable')
-    const failure = new ApiError(status, code, message)
-    failure.retryAfter = retryAfter
-    reject(failure)
+    const error = new ApiError(status, code, message)
+    error.retryAfter = retryAfter
+    reject(error)
   }
   const finish = () => {
     clearTimeout(watchdog)
     listeners.abort()
   }
-  const expectProgress = (within = STALL_TIMEOUT_MS) => {
+  const expectProgress = (timeoutMs = STALL_TIMEOUT_MS) => {
     clearTimeout(watchdog)
     watchdog = setTimeout(
       () => fail(408, 'FILE_UPLOAD_INTERRUPTED', 'The upload stopped responding. Try again.'),
-      within,
+      timeoutMs,
     )
   }
   const onLoad = () => {

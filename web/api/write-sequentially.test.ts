@@ -9,19 +9,19 @@ interface Row extends ReviewedRow<string> {
 }
 
 /**
- * Creates a list whose actions are prepared just before they are sent. Each error in `answers` fails the next write.
+ * Creates a list whose actions are prepared just before they are sent. Each error in `errors` fails the next write.
  */
-function list(answers: (Error | undefined)[], more: Partial<WriteSteps<Row>> = {}) {
+function createRun(errors: (Error | undefined)[], more: Partial<WriteSteps<Row>> = {}) {
   const sent: string[] = []
   const stopping = new AbortController()
-  let made = 0
+  let actionCount = 0
   const steps: WriteSteps<Row> = {
     status: ({ name }) => name,
-    prepare: async ({ name }) => `${name}${++made}`,
+    prepare: async ({ name }) => `${name}${++actionCount}`,
     async send(_, action) {
       sent.push(action)
-      const answer = answers.shift()
-      if (answer) throw answer
+      const error = errors.shift()
+      if (error) throw error
     },
     fallbackError: 'Failed.',
     isRejection: hasErrorCode(['TAKEN']),
@@ -44,7 +44,7 @@ const lost = new ApiError(503, 'CONNECTION_FAILED', 'Lost')
 const nameTaken = new ApiError(409, 'TAKEN', 'Taken')
 
 test('an unconfirmed action is sent again unchanged, a rejected one is not', async () => {
-  const { sent, run } = list([nameTaken, lost, undefined])
+  const { sent, run } = createRun([nameTaken, lost, undefined])
   const first = await run(rows)
   expect(statuses(first)).toEqual(['blocked', 'unconfirmed', 'ready'])
   expect(statuses(await run(first))).toEqual(['blocked', 'done', 'done'])
@@ -52,7 +52,7 @@ test('an unconfirmed action is sent again unchanged, a rejected one is not', asy
 })
 
 test('a rejected action can be prepared again instead', async () => {
-  const { sent, run } = list([nameTaken], { rejectedStatus: 'ready', stopsRun: () => true })
+  const { sent, run } = createRun([nameTaken], { rejectedStatus: 'ready', stopsRun: () => true })
   const first = await run(rows)
   expect(first[0]).toEqual({ name: 'a', status: 'ready', error: 'Taken' })
   await run(first)
@@ -60,14 +60,14 @@ test('a rejected action can be prepared again instead', async () => {
 })
 
 test('stopping leaves unsent rows unchanged and keeps the outcome of the sent one', async () => {
-  const uploading = list([], {
+  const uploading = createRun([], {
     async prepare() {
       uploading.stopping.abort()
       throw new Error('Upload cancelled.')
     },
   })
   expect(await uploading.run(rows)).toEqual(rows)
-  const saving = list([], {
+  const saving = createRun([], {
     async send() {
       saving.stopping.abort()
       throw lost

@@ -28,6 +28,6 @@ test.each([
   ['a line break in a name', { ...file, accounts: [{ ...entry, username: 'mira\n' }] }],
   ['eleven mailboxes', { ...file, accounts: Array.from({ length: 11 }, (_, n) => ({ ...entry, username: `u${n}` })) }],
   ['an array at the top level', [file]],
-])('rejects a file with %s', (_, wrong) => {
-  expect(() => parseAccountList(JSON.stringify(wrong))).toThrow('Choose a Tavro account-list file')
+])('rejects a file with %s', (_, text) => {
+  expect(() => parseAccountList(JSON.stringify(text))).toThrow('Choose a Tavro account-list file')
 })

@@ -376,9 +376,9 @@ export class Connections extends Store<ConnectionState> {
     const startup = urlConnectionId === null ? this.state.startupMailbox : null
     const preferredId = urlConnectionId ?? startup?.connectionId ?? readStored(LAST_CONNECTION_KEY)
     const isRequested = urlConnectionId !== null || startup !== null
-    let opened: PublicSession | null = null
+    let openedSession: PublicSession | null = null
     // If the user signs in to another mailbox in the meantime, that one stays open.
-    const isSuperseded = () => signal.aborted || this.state.active !== opened
+    const isSuperseded = () => signal.aborted || this.state.active !== openedSession
     try {
       const { session, isFallback } = await readPreferredSession(
         isConnectionId(preferredId) ? preferredId : undefined,
@@ -386,7 +386,7 @@ export class Connections extends Store<ConnectionState> {
       )
       if (isSuperseded()) return
       this.#activateSession(session, startupAccountFor(startup, session))
-      opened = this.state.active
+      openedSession = this.state.active
       const warning = urlConnectionId !== null && session.notRemembered ? SESSION_NOT_SAVED : ''
       const connectionError = isFallback && isRequested ? FALLBACK_OPENED : warning
       this.set({ connectionError, dialogOpen: connectionError !== '' })

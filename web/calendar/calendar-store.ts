@@ -42,7 +42,7 @@ export interface CalendarSelection {
 
 interface CalendarState {
   selection: CalendarSelection
-  /** Any date of the month that the month view shows. */
+  /** A date in the month that the month view shows. */
   displayedMonth: string
   /** The calendars of the selected account, sorted. */
   calendars: CalendarItem[]
@@ -296,7 +296,7 @@ export class Calendar extends Store<CalendarState> {
     return canWriteAccount(this.source, this.state.selection.accountId)
   }
 
-  /** Whether new events and tasks can be created in the selected calendars. */
+  /** Whether the user can create events and tasks in the selected account. */
   get canWriteEvents(): boolean {
     const { calendars, selection } = this.state
     return !isVirtualCalendarId(selection.calendarId) && this.canWriteAccount && calendars.some(isCalendarWritable)

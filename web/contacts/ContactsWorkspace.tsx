@@ -56,7 +56,7 @@ function ContactsPanes() {
           <SearchField
             label="Search contacts"
             value={query}
-            onChange={(words) => contacts.show({ query: words })}
+            onChange={(newQuery) => contacts.show({ query: newQuery })}
             onEnter={() => contacts.list.openNow()}
           />
         </ShellSlot>

@@ -58,14 +58,14 @@ export function EventDialog(props: EventDialogProps) {
   }, [source, account, id, uid, recurrenceId, run, version])
 
   const [responding, setResponding] = useState(false)
-  const [reminding, setReminding] = useState(false)
+  const [isChangingReminders, setReminding] = useState(false)
   const [forwarding, setForwarding] = useState(false)
   const [downloading, setDownloading] = useState(false)
   const [isConfirmingRemoval, setConfirmingRemoval] = useState(false)
-  const [removing, setRemoving] = useState(false)
+  const [isRemoving, setRemoving] = useState(false)
   const forward = useForwarding(props)
   const { notices } = useWorkspace()
-  const busy = responding || reminding || removing || forward.busy
+  const busy = responding || isChangingReminders || isRemoving || forward.busy
 
   const body = useRef<HTMLDivElement>(null)
   const scrollKey = JSON.stringify([account, id, uid, recurrenceId])
@@ -143,7 +143,7 @@ export function EventDialog(props: EventDialogProps) {
         />
       )}
       {canWriteAccount(source, account) && (
-        <div className="event-answer" inert={reminding}>
+        <div className="event-answer" inert={isChangingReminders}>
           <InvitationResponsePanel
             source={source}
             account={account}
@@ -260,12 +260,12 @@ function useForwarding({ source, account, event, onClose }: EventDialogProps) {
   const uploads = useWritingOptions()?.uploadsEnabled === true
   const { busy, error, run } = useTask()
   const { id, uid, recurrenceId } = event
-  const start = (title: string, when: string, scope: EventScope) =>
+  const start = (title: string, startText: string, scope: EventScope) =>
     run(async (signal) => {
       const options = { format: 'ics', id, uid, recurrenceId, scope } as const
       const { text, filename, type } = await source.export(account, options, signal)
       signal.throwIfAborted()
-      const lines = [title, when, '', 'The appointment is attached as a calendar file.']
+      const lines = [title, startText, '', 'The appointment is attached as a calendar file.']
       composeWithFile?.(new File([text], filename, { type }), `Fwd: ${title}`, lines.join('\n'))
       onClose()
     }, 'This appointment could not be prepared.')

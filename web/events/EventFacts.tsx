@@ -24,12 +24,12 @@ interface EventFactsProps {
 }
 
 /** The times and the calendar of an event. */
-export function EventFacts({ event, calendars, timeZone: zone, reminder }: EventFactsProps) {
-  const timing = eventTiming(event, zone)
+export function EventFacts({ event, calendars, timeZone, reminder }: EventFactsProps) {
+  const timing = eventTiming(event, timeZone)
   const facts = [
-    ['Starts', startText(event, zone)],
+    ['Starts', startText(event, timeZone)],
     [event.showWithoutTime ? 'Ends before' : 'Ends', formatEventTime(timing?.end, event)],
-    ['Time zone', zoneText(event, zone)],
+    ['Time zone', zoneText(event, timeZone)],
     ['Calendar', calendarNames(event, calendars)],
     ...(reminder ? [['Reminder', reminder]] : []),
   ]
@@ -53,8 +53,8 @@ export function calendarNames({ calendarIds }: EventSummary, calendars: Calendar
   return calendarIds.map((id) => calendars.find((calendar) => calendar.id === id)?.name ?? 'Calendar').join(', ')
 }
 
-export function startText(event: EventSummary, zone: string): string {
-  return formatEventTime(eventTiming(event, zone)?.start, event)
+export function startText(event: EventSummary, timeZone: string): string {
+  return formatEventTime(eventTiming(event, timeZone)?.start, event)
 }
 
 export function formatEventTime(time: Temporal.PlainDateTime | undefined, { showWithoutTime }: EventSummary): string {
@@ -63,8 +63,8 @@ export function formatEventTime(time: Temporal.PlainDateTime | undefined, { show
   return showWithoutTime ? date : `${date} · ${time.toLocaleString(undefined, { hour: 'numeric', minute: '2-digit' })}`
 }
 
-function zoneText({ showWithoutTime, timeZone }: EventSummary, zone: string): string {
+function zoneText({ showWithoutTime, timeZone }: EventSummary, visibleZone: string): string {
   if (showWithoutTime) return 'All-day dates stay fixed'
-  if (!timeZone) return `${zone} · Floating local time`
-  return isSameTimeZone(timeZone, zone) ? zone : `${zone} · Original: ${timeZone}`
+  if (!timeZone) return `${visibleZone} · Floating local time`
+  return isSameTimeZone(timeZone, visibleZone) ? visibleZone : `${visibleZone} · Original: ${timeZone}`
 }

@@ -7,18 +7,18 @@ import { InvitationResponsePanel } from './InvitationResponsePanel.tsx'
 const guest = (participantId: string) => ({ participantId, name: '', address: `mailto:${participantId}@tavro.test` })
 
 test('keeps the selected identity when the server changes the order, and shows the confirmation until the response changes', async () => {
-  const answers = { ann: 'needs-action', office: 'needs-action' }
-  let order = ['ann', 'office'] as (keyof typeof answers)[]
+  const statuses = { ann: 'needs-action', office: 'needs-action' }
+  let order = ['ann', 'office'] as (keyof typeof statuses)[]
   const source = {
     invitation: async (_account: string, _event: unknown, scope: EventScope) => ({
       available: true,
       canRespond: true,
       reason: '',
       scope,
-      participants: order.map((id) => ({ ...guest(id), status: answers[id] })),
+      participants: order.map((id) => ({ ...guest(id), status: statuses[id] })),
     }),
     respond: vi.fn(async () => {
-      answers.ann = 'accepted'
+      statuses.ann = 'accepted'
       order = ['office', 'ann']
       return { id: 'e', notification: 'requested' }
     }),
@@ -35,7 +35,7 @@ test('keeps the selected identity when the server changes the order, and shows t
   await expect.element(accept).toHaveAttribute('aria-pressed', 'true')
   await expect.element(identity).toHaveValue('ann')
 
-  answers.ann = 'needs-action'
+  statuses.ann = 'needs-action'
   await screen.rerender(panel(1))
   await expect.element(screen.getByText('Accepted. Your calendar server')).not.toBeInTheDocument()
 

@@ -44,12 +44,12 @@ export function RemovalPanel({
   onRemoved,
 }: RemovalPanelProps) {
   const {
-    data: stored,
+    data: storedEvent,
     error: loadError,
     run: read,
     retry,
   } = useLatestRequest<StoredEvent>('The event could not be read.')
-  const removing = useAwaitedTask(onBusy)
+  const removalTask = useAwaitedTask(onBusy)
   const isOccurrence = event.recurring && event.recurrenceId !== null
   const [scope, setScope] = useState<EventScope>(isOccurrence && event.status !== 'cancelled' ? 'occurrence' : 'series')
   const [isDeclining, setDeclining] = useState(false)
@@ -62,15 +62,15 @@ export function RemovalPanel({
     read((signal) => load(signal))
   }, [read])
 
-  const mayDecline = stored?.isExpected === true
+  const mayDecline = storedEvent?.isExpected === true
   const remove = () => {
-    if (!stored) return
-    const { id, uid, revision } = stored.view
+    if (!storedEvent) return
+    const { id, uid, revision } = storedEvent.view
     const occurrence = scope === 'occurrence' && {
       selectionId: event.id,
       recurrenceId: event.recurrenceId ?? undefined,
     }
-    removing.run(async () => {
+    removalTask.run(async () => {
       const notifyParticipants = mayDecline && isDeclining
       await source.save(account, { kind: 'delete', id, uid, revision, scope, ...occurrence, notifyParticipants })
       notifyCalendarChanged()
@@ -78,10 +78,10 @@ export function RemovalPanel({
     }, 'The event could not be removed.')
   }
   const reload = () => {
-    removing.setError('')
+    removalTask.setError('')
     retry()
   }
-  const error = removing.error || loadError
+  const error = removalTask.error || loadError
   return (
     <>
       <Confirmation label={label} question="Remove this event? Its organizer keeps it, and may send it again.">
@@ -90,7 +90,7 @@ export function RemovalPanel({
             <select
               aria-label="Removal scope"
               value={scope}
-              disabled={removing.busy}
+              disabled={removalTask.busy}
               onChange={({ target }) => setScope(target.value as EventScope)}
             >
               <option value="occurrence">Only this occurrence</option>
@@ -101,26 +101,30 @@ export function RemovalPanel({
         {mayDecline && (
           <CheckField
             label="Tell the organizer that you decline"
-            disabled={removing.busy}
+            disabled={removalTask.busy}
             checked={isDeclining}
             onChange={({ target }) => setDeclining(target.checked)}
           />
         )}
-        <button type="button" disabled={removing.busy} onClick={onCancel}>
+        <button type="button" disabled={removalTask.busy} onClick={onCancel}>
           Keep in calendar
         </button>
         <button
           type="button"
           className="danger"
-          aria-busy={removing.busy}
-          disabled={!stored || error !== '' || removing.busy}
+          aria-busy={removalTask.busy}
+          disabled={!storedEvent || error !== '' || removalTask.busy}
           onClick={remove}
         >
-          {removing.busy ? 'Removing...' : mayDecline && isDeclining ? 'Decline and remove' : 'Remove without replying'}
+          {removalTask.busy
+            ? 'Removing...'
+            : mayDecline && isDeclining
+              ? 'Decline and remove'
+              : 'Remove without replying'}
         </button>
       </Confirmation>
       {error && (
-        <Alert retryLabel="Reload event" disabled={removing.busy} onRetry={reload}>
+        <Alert retryLabel="Reload event" disabled={removalTask.busy} onRetry={reload}>
           {error}
         </Alert>
       )}
@@ -136,8 +140,8 @@ function isAccepted(invitation: Invitation): boolean {
   )
 }
 
-function isOver(event: EventSummary, zone: string): boolean {
-  const end = eventTiming(event, zone)?.end
-  const now = Temporal.Now.plainDateTimeISO(zone)
+function isOver(event: EventSummary, timeZone: string): boolean {
+  const end = eventTiming(event, timeZone)?.end
+  const now = Temporal.Now.plainDateTimeISO(timeZone)
   return !event.recurring && end !== undefined && Temporal.PlainDateTime.compare(end, now) <= 0
 }

@@ -36,6 +36,9 @@ export function allowsEvent(
   calendars: CalendarItem[],
   allows: (rights: CalendarRights) => boolean,
 ): boolean {
-  const its = calendarIds.map((id) => calendars.find((calendar) => calendar.id === id))
-  return its.length > 0 && its.every((calendar) => calendar?.myRights.mayReadItems && allows(calendar.myRights))
+  const eventCalendars = calendarIds.map((id) => calendars.find((calendar) => calendar.id === id))
+  return (
+    eventCalendars.length > 0 &&
+    eventCalendars.every((calendar) => calendar?.myRights.mayReadItems && allows(calendar.myRights))
+  )
 }

@@ -11,8 +11,8 @@ export const RESPONSE_LABELS: Record<string, string> = {
 
 /** Returns the confirmation after the user has responded. */
 export function responseOutcome(status: InvitationStatus, result: InvitationResult): string {
-  const answer = RESPONSE_LABELS[status]!
+  const label = RESPONSE_LABELS[status]!
   return 'unchanged' in result
-    ? `Your response is already ${answer.toLowerCase()}.`
-    : `${answer}. Your calendar server will notify the organizer.`
+    ? `Your response is already ${label.toLowerCase()}.`
+    : `${label}. Your calendar server will notify the organizer.`
 }

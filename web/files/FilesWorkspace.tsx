@@ -86,9 +86,9 @@ function FilesPage() {
     if (event.key !== 'Escape' || event.defaultPrevented || !section.current?.contains(target)) return
     if (isOpen && !target.matches('input, select')) files.closeDetails()
   }
-  const upload = (chosen: File[]) => {
-    if (chosen.length > MAX_FILES) files.workspace.notices.notify('Choose up to 100 files at a time.')
-    else files.openDialog({ kind: 'upload', files: chosen })
+  const upload = (selected: File[]) => {
+    if (selected.length > MAX_FILES) files.workspace.notices.notify('Choose up to 100 files at a time.')
+    else files.openDialog({ kind: 'upload', files: selected })
   }
   const backgroundActions = () => {
     const [addFile, ...others] = toMenu(folderActions(files))

@@ -1,4 +1,4 @@
-import { objectOf, type JsonObject } from '../../shared/lib/json.ts'
+import { type JsonObject, objectOf } from '../../shared/lib/json.ts'
 
 /** Returns the stored text, or null if there is none or the browser doesn't allow storage. */
 export function readStored(key: string): string | null {

@@ -15,7 +15,7 @@ export function isDesktopShell(): boolean {
   return /\bTavroDesktop\/\d/.test(navigator.userAgent)
 }
 
-/** Sends a request to the desktop application. `data` is undefined if the response is not JSON. */
+/** Sends a request to the desktop application. `data` is undefined unless it responds with JSON. */
 export async function callDesktopApp<Data = unknown>(
   name: 'app' | 'action' | 'configure' | 'settings' | 'window',
   body?: object,

@@ -7,8 +7,8 @@ let isOutdated = false
 
 /**
  * Called with the page version that each response of the server reports. The first one is the version of this page.
- * Exception: right after an update, the desktop application can still run the previous server, which then sends the
- * version that matches it. Only the next start fixes that.
+ * After an update, the desktop application may show the new page while it still runs the old server. That one also
+ * sends the version that it works with, so this page counts as outdated until the application is restarted.
  */
 export function notePageVersion(version: string | null, matchingVersion: string | null): void {
   currentVersion ??= (isDesktopShell() && matchingVersion) || version

@@ -14,12 +14,12 @@ function threeSteps() {
       setProgress({ done: index + 1, total: steps.length })
     }
   }, 'It failed.')
-  return { task, steps, begun: started, result }
+  return { task, steps, started, result }
 }
 
 test('pausing completes the current step and starts no further one', async () => {
-  const { task, steps, begun, result } = threeSteps()
-  expect(await task.run(async () => begun.push(9), '')).toBe(false)
+  const { task, steps, started, result } = threeSteps()
+  expect(await task.run(async () => started.push(9), '')).toBe(false)
   steps[0]!.resolve()
   await expect.poll(() => task.state.progress).toEqual({ done: 1, total: 3 })
   task.pause()
@@ -27,7 +27,7 @@ test('pausing completes the current step and starts no further one', async () =>
   steps[1]!.resolve()
   expect(await result).toBe(true)
   expect(task.state).toMatchObject({ busy: false, pausing: false, error: '' })
-  expect(begun).toEqual([0, 1])
+  expect(started).toEqual([0, 1])
 })
 
 test('a canceled task no longer changes the state, not even while another one runs', async () => {

@@ -99,7 +99,7 @@ export function FilePreviewDialog({ file, load, crashId, label = 'FILE PREVIEW',
       {busy && <StatusLine busy>Loading preview...</StatusLine>}
       {error && <Alert action={retryButton}>{error}</Alert>}
       {!busy && !error && data && format && (
-        <ErrorBoundary fallback={(again) => <Alert onRetry={again}>This file could not be displayed.</Alert>}>
+        <ErrorBoundary fallback={(retry) => <Alert onRetry={retry}>This file could not be displayed.</Alert>}>
           <Content
             file={file}
             crashId={crashId}

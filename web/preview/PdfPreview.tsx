@@ -88,10 +88,10 @@ function usePdf(blob: Blob, password: Password): OpenedPdf & { abort(): void } {
     running.current = controller
     // Keep the password field while a password is being checked. If it were removed, it would lose the focus.
     setOpened(({ locked }) => ({ locked }))
-    const onImageOmitted = () => !signal.aborted && setOpened((now) => ({ ...now, incomplete: true }))
+    const onImageOmitted = () => !signal.aborted && setOpened((current) => ({ ...current, incomplete: true }))
     openPdf(blob, password.text, signal, onImageOmitted).then(
       (pdf) => !signal.aborted && setOpened({ pdf }),
-      (failure) => !signal.aborted && setOpened(openError(failure, password.attempts)),
+      (error) => !signal.aborted && setOpened(openError(error, password.attempts)),
     )
     return () => controller.abort()
   }, [blob, password])
@@ -105,8 +105,8 @@ function usePdf(blob: Blob, password: Password): OpenedPdf & { abort(): void } {
 
 const UNREADABLE_MESSAGE = 'This PDF could not be opened. Download it to open in another app.'
 
-function openError(failure: unknown, attempts: number): OpenedPdf {
-  if (!(failure instanceof Error) || failure.name !== 'PasswordException') {
+function openError(error: unknown, attempts: number): OpenedPdf {
+  if (!(error instanceof Error) || error.name !== 'PasswordException') {
     return { message: UNREADABLE_MESSAGE }
   }
   return { locked: true, message: attempts ? 'That password did not unlock this PDF.' : 'This PDF needs a password.' }

@@ -49,7 +49,7 @@ test('reflows a newsletter in a narrow pane, can show its actual size, and gives
   expect(frame.offsetWidth).toBe(400)
   expect(second!.top).toBeGreaterThan(first!.bottom)
   expect(first!.width).toBeGreaterThan(300)
-  const fitted = { html: body.outerHTML, height: frame.offsetHeight }
+  const firstLayout = { html: body.outerHTML, height: frame.offsetHeight }
 
   toggle()
   expect(wide()).toBe(true)
@@ -62,7 +62,7 @@ test('reflows a newsletter in a narrow pane, can show its actual size, and gives
   for (let i = 0; i < 10; i++) {
     toggle()
     await settled()
-    expect({ html: body.outerHTML, height: frame.offsetHeight }).toEqual(i % 2 ? actual : fitted)
+    expect({ html: body.outerHTML, height: frame.offsetHeight }).toEqual(i % 2 ? actual : firstLayout)
   }
 })
 

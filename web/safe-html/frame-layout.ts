@@ -11,7 +11,7 @@ export interface FailedImages {
 interface FrameView {
   /** Whether to fit wide content to the pane. Called at every measurement. */
   fits(): boolean
-  onWide(wide: boolean): void
+  onWide(isWide: boolean): void
   onFailedImages(failed: FailedImages): void
   onMailLink(fields: MailtoFields): void
   onContextMenu(event: MouseEvent, frame: HTMLIFrameElement): void
@@ -33,7 +33,7 @@ export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): Fram
   if (!body || !shell || !pane) return null
 
   const { tables, measure } = prepareMessageTables(body)
-  const watched = [body, ...tables]
+  const observedElements = [body, ...tables]
   let paneWidth = -1
   let fit = false
   let sizes = new Map<Element, { width: number; height: number }>()
@@ -46,20 +46,20 @@ export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): Fram
     fit = view.fits()
 
     // The message's media queries depend on the width of the frame, so a wider frame can change the measurements.
-    let applied = width
-    frame.style.width = `${applied}px`
-    let measured = measure(width, fit)
-    for (let corrections = 0; measured.width !== applied && corrections < MAX_CORRECTIONS; corrections++) {
-      applied = measured.width
-      frame.style.width = `${applied}px`
-      measured = measure(width, fit)
+    let frameWidth = width
+    frame.style.width = `${frameWidth}px`
+    let measurement = measure(width, fit)
+    for (let corrections = 0; measurement.width !== frameWidth && corrections < MAX_CORRECTIONS; corrections++) {
+      frameWidth = measurement.width
+      frame.style.width = `${frameWidth}px`
+      measurement = measure(width, fit)
     }
     for (const element of [frame, shell]) {
-      element.style.width = `${measured.width}px`
-      element.style.height = `${measured.height}px`
+      element.style.width = `${measurement.width}px`
+      element.style.height = `${measurement.height}px`
     }
-    sizes = new Map(watched.map((element) => [element, sizeOf(element)]))
-    view.onWide(measured.wide)
+    sizes = new Map(observedElements.map((element) => [element, sizeOf(element)]))
+    view.onWide(measurement.wide)
   }
 
   const countImages = () => {
@@ -78,7 +78,7 @@ export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): Fram
   }
   const remeasure = () => resize(true)
   const observer = new ResizeObserver(() => {
-    if (pane.clientWidth !== paneWidth || watched.some((element) => hasChanged(element, sizes.get(element)))) {
+    if (pane.clientWidth !== paneWidth || observedElements.some((element) => hasChanged(element, sizes.get(element)))) {
       schedule(remeasure)
     }
   })
@@ -99,7 +99,7 @@ export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): Fram
     body.addEventListener(name, () => schedule(countImages), { capture: true, signal })
   for (const name of ['click', 'auxclick'] as const) body.addEventListener(name, openMailLink, { signal })
   countImages()
-  for (const element of [pane, ...watched]) observer.observe(element, { box: 'border-box' })
+  for (const element of [pane, ...observedElements]) observer.observe(element, { box: 'border-box' })
 
   return {
     resize,

@@ -62,11 +62,11 @@ class TextWriter {
 
   /** The numbers are kept, because replies often refer to them. */
   #writeList(list: Element, isPreformatted: boolean): void {
-    const outer = this.#nextNumber
+    const previousNumber = this.#nextNumber
     const isNumbered = list instanceof HTMLOListElement && list.matches(':not([type]), [type="1"]')
     this.#nextNumber = isNumbered ? list.start : Number.NaN
     this.#writeBlock(list, isPreformatted)
-    this.#nextNumber = outer
+    this.#nextNumber = previousNumber
   }
 
   #writeItem(item: Element, isPreformatted: boolean): void {
@@ -83,9 +83,9 @@ class TextWriter {
 
   /** Line breaks at the end of a cell are ignored. */
   #writeCell(cell: Element, isPreformatted: boolean): void {
-    const [written, newlines, space] = [this.text.length, this.#newlines, this.#space]
+    const [lengthBefore, newlines, space] = [this.text.length, this.#newlines, this.#space]
     this.writeAll(cell, isPreformatted)
-    const isEmpty = this.text.length === written
+    const isEmpty = this.text.length === lengthBefore
     this.#newlines = isEmpty ? newlines : 0
     this.#space = isEmpty ? `${space}\t` : '\t'
   }

@@ -10,11 +10,11 @@ interface LinkifiedText {
 
 /** Returns plain text in which URLs and email addresses are links. */
 export function linkifyText({ text, compose }: LinkifiedText): ReactNode[] {
-  const pieces: ReactNode[] = []
+  const nodes: ReactNode[] = []
   let position = 0
   for (const { start, end, href, mail } of findTextLinks(text)) {
     if (mail && !compose) continue
-    pieces.push(text.slice(position, start))
+    nodes.push(text.slice(position, start))
     const onClick =
       mail &&
       ((event: { preventDefault(): void }) => {
@@ -22,12 +22,12 @@ export function linkifyText({ text, compose }: LinkifiedText): ReactNode[] {
         compose?.(mail)
       })
     const newTab = mail ? {} : { target: '_blank', rel: 'noopener noreferrer' }
-    pieces.push(
+    nodes.push(
       <a key={start} href={href} onClick={onClick} {...newTab}>
         {text.slice(start, end)}
       </a>,
     )
     position = end
   }
-  return [...pieces, text.slice(position)]
+  return [...nodes, text.slice(position)]
 }

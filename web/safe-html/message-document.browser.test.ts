@@ -56,15 +56,15 @@ test.each([
     '<p start="2" type="1">Hi</p><ol start="2" reversed="" type="i"><li value="1000001">x</li></ol>',
     '<p>Hi</p><ol start="2" reversed="" type="i"><li>x</li></ol>',
   ],
-])('drops %s', (_, given, expected) => {
-  expect(body(given).html).toBe(expected)
+])('drops %s', (_, input, expected) => {
+  expect(body(input).html).toBe(expected)
 })
 
 test.each([
   ['a button that is only hidden in Outlook', '<a style="mso-hide:all"><b style="mso-hide:all">Go</b></a>'],
   ['text with its own font size', '<div style="font-size:0"><p style="font:14px Arial">Go</p></div>'],
-])('keeps %s', (_, given) => {
-  expect(body(given).parsed.body.textContent).toBe('Go')
+])('keeps %s', (_, input) => {
+  expect(body(input).parsed.body.textContent).toBe('Go')
 })
 
 test('links show their URL in the tooltip, and links within the message stay in it', () => {

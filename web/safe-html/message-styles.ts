@@ -56,7 +56,7 @@ function filterCssDeclarations(
   scale = 1,
 ): CSSStyleDeclaration {
   const safeStyle = document.createElement('span').style
-  const keep = (property: string, allowed: (value: string) => boolean, write = (value: string) => value) => {
+  const copyProperty = (property: string, allowed: (value: string) => boolean, write = (value: string) => value) => {
     const value = declarations.getPropertyValue(property).trim().toLowerCase()
     if (!value || !allowed(value)) return
     const important = keepPriority && property !== 'max-width' && declarations.getPropertyPriority(property)
@@ -64,17 +64,18 @@ function filterCssDeclarations(
   }
   const scaled = (value: string) => scalePixelLength(value, scale)
 
-  for (const [property, allowed] of Object.entries(MESSAGE_STYLE_RULES)) keep(property, (value) => allowed.test(value))
+  for (const [property, allowed] of Object.entries(MESSAGE_STYLE_RULES))
+    copyProperty(property, (value) => allowed.test(value))
   for (const property of ['width', 'max-width'])
-    keep(property, (value) => isAllowedLength(value, MAX_WIDTH, true, true))
+    copyProperty(property, (value) => isAllowedLength(value, MAX_WIDTH, true, true))
   // The parser has split the shorthand properties, so one invalid side doesn't affect the others.
   for (const side of SIDES) {
-    keep(`margin-${side}`, (value) => isAllowedLength(value, MAX_SPACING, false, true))
-    keep(`padding-${side}`, (value) => isAllowedLength(value, MAX_SPACING))
+    copyProperty(`margin-${side}`, (value) => isAllowedLength(value, MAX_SPACING, false, true))
+    copyProperty(`padding-${side}`, (value) => isAllowedLength(value, MAX_SPACING))
   }
-  if (keepColors) for (const property of ['color', 'background-color']) keep(property, isAllowedColor)
-  keep('font-size', (value) => isReadableLength(value, 10, 0.65), scaled)
-  keep('line-height', (value) => /^(?:[12](?:\.\d+)?|3)$/.test(value) || isReadableLength(value, 16, 1), scaled)
+  if (keepColors) for (const property of ['color', 'background-color']) copyProperty(property, isAllowedColor)
+  copyProperty('font-size', (value) => isReadableLength(value, 10, 0.65), scaled)
+  copyProperty('line-height', (value) => /^(?:[12](?:\.\d+)?|3)$/.test(value) || isReadableLength(value, 16, 1), scaled)
   return safeStyle
 }
 
@@ -90,11 +91,11 @@ function filterStyleSheets(fragment: DocumentFragment, keepColors: boolean, scal
   for (const element of elements) element.remove()
   if (!source.trim() || source.length > MAX_SHEET_LENGTH) return ''
 
-  let budget = MAX_RULES
+  let remainingRules = MAX_RULES
   const filterRules = (rules: Iterable<CSSRule>, depth: number): string => {
     const safeRules: string[] = []
     for (const rule of rules) {
-      if (budget-- <= 0) break
+      if (remainingRules-- <= 0) break
       if (rule instanceof CSSStyleRule) safeRules.push(filterStyleRule(rule, keepColors, scale))
       else if (rule instanceof CSSMediaRule && depth < 2 && MEDIA.test(rule.media.mediaText.toLowerCase())) {
         const inner = filterRules(rule.cssRules, depth + 1)
@@ -188,8 +189,8 @@ export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = f
 const DEEPLY_NESTED = `*${' > *'.repeat(200)}`
 
 export function removeHiddenElements(fragment: DocumentFragment): void {
-  const styled = [...fragment.querySelectorAll<HTMLElement>('[style]:not(img)')]
-  for (const element of styled.filter((element) => isHiddenElement(element, element.style))) element.remove()
+  const elements = [...fragment.querySelectorAll<HTMLElement>('[style]:not(img)')]
+  for (const element of elements.filter((element) => isHiddenElement(element, element.style))) element.remove()
 }
 
 const ALIGNMENT = /^(?:-webkit-(?:left|center|right)|justify|start|end)$/
@@ -198,20 +199,25 @@ const PRESENTATIONAL = ['width', 'height', 'align', 'valign', 'bgcolor', 'color'
 function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number): void {
   if (!['style', ...PRESENTATIONAL].some((name) => element.hasAttribute(name))) return
   const style = filterCssDeclarations(element.style, false, keepColors, scale)
-  const fold = (attribute: string, property: string, allowed: (value: string) => boolean, read = lowerCase) => {
+  const convertAttribute = (
+    attribute: string,
+    property: string,
+    allowed: (value: string) => boolean,
+    read = lowerCase,
+  ) => {
     const value = read(element.getAttribute(attribute) ?? '')
     if (value && !style.getPropertyValue(property) && allowed(value)) style.setProperty(property, value)
   }
 
-  fold('width', 'width', (value) => isAllowedLength(value, MAX_WIDTH, true), widthOf)
-  if (!element.matches('table')) fold('align', 'text-align', (value) => ALIGNMENT.test(value), alignmentOf)
+  convertAttribute('width', 'width', (value) => isAllowedLength(value, MAX_WIDTH, true), widthOf)
+  if (!element.matches('table')) convertAttribute('align', 'text-align', (value) => ALIGNMENT.test(value), alignmentOf)
   else if (lowerCase(element.getAttribute('align') ?? '') === 'center' && !style.marginLeft && !style.marginRight) {
     style.setProperty('margin-inline', 'auto')
   }
-  fold('valign', 'vertical-align', (value) => MESSAGE_STYLE_RULES['vertical-align']!.test(value))
+  convertAttribute('valign', 'vertical-align', (value) => MESSAGE_STYLE_RULES['vertical-align']!.test(value))
   if (keepColors) {
-    fold('bgcolor', 'background-color', isAllowedColor, colorOf)
-    fold('color', 'color', isAllowedColor, colorOf)
+    convertAttribute('bgcolor', 'background-color', isAllowedColor, colorOf)
+    convertAttribute('color', 'color', isAllowedColor, colorOf)
   }
 
   for (const name of PRESENTATIONAL) element.removeAttribute(name)

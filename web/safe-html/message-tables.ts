@@ -61,15 +61,15 @@ export function prepareMessageTables(body: HTMLElement): MessageTables {
     // The `max-width` of the base styles would hide the width that a layout table needs.
     if (layout) overrides.set(table, { 'max-width': 'none' })
     yield
-    const wide = table.offsetWidth > availableWidth + 1 || table.scrollWidth > availableWidth + 1
+    const isTooWide = table.offsetWidth > availableWidth + 1 || table.scrollWidth > availableWidth + 1
     if (layout && fit) {
-      const narrow = wide || layoutTables(table).some(isCrampedTable)
+      const needsReflow = isTooWide || layoutTables(table).some(isCrampedTable)
       yield
-      if (narrow) yield* reflow(table, availableWidth, overrides)
+      if (needsReflow) yield* reflow(table, availableWidth, overrides)
       else overrides.set(table, { 'max-width': '100%' })
-      return wide
+      return isTooWide
     }
-    if (!wide) return false
+    if (!isTooWide) return false
 
     yield
     overrides.set(wrapper, { width: '100%', height: 'auto' })
@@ -133,7 +133,7 @@ function findTopTables(body: HTMLElement): TopTable[] {
     const layout = layouts.has(table)
     if (layout ? ancestors.length : ancestors.some((ancestor) => !layouts.has(ancestor))) continue
     const depth = ancestors.filter((ancestor) => topTables.has(ancestor)).length
-    topTables.set(table, { table, layout, depth, wrapper: makeWrapper(body), style: table.getAttribute('style') })
+    topTables.set(table, { table, layout, depth, wrapper: createWrapper(body), style: table.getAttribute('style') })
   }
   return [...topTables.values()]
 }
@@ -143,7 +143,7 @@ function ancestorTables(table: HTMLTableElement): HTMLTableElement[] {
   return outer ? [outer, ...ancestorTables(outer)] : []
 }
 
-function makeWrapper(body: HTMLElement): HTMLElement {
+function createWrapper(body: HTMLElement): HTMLElement {
   const wrapper = body.ownerDocument.createElement('div')
   const styles = {
     display: 'block',
@@ -177,11 +177,11 @@ function runInLockstep<Outcome>(generators: Steps<Outcome>[]): Outcome[] {
 
 /** Stacks the columns of a table where they have become too narrow to read. */
 function* reflow(table: HTMLTableElement, availableWidth: number, overrides: StyleOverrides): Steps<void> {
-  const reflowed = layoutTables(table).map((each) => ({ table: each, nodes: nodesOf(each) }))
+  const tables = layoutTables(table).map((each) => ({ table: each, nodes: nodesOf(each) }))
   const padding = availableWidth <= 480 ? 16 : 24
-  for (const { table } of reflowed) overrides.set(table, { width: '100%', 'max-width': '100%' })
+  for (const { table } of tables) overrides.set(table, { width: '100%', 'max-width': '100%' })
   yield
-  const padded = reflowed.flatMap(({ nodes }) => nodes).map((node) => [node, widePaddings(node, padding)] as const)
+  const padded = tables.flatMap(({ nodes }) => nodes).map((node) => [node, widePaddings(node, padding)] as const)
   yield
   for (const [node, sides] of padded) {
     if (sides.length) overrides.set(node, Object.fromEntries(sides.map((side) => [side, `${padding}px`])))
@@ -192,19 +192,19 @@ function* reflow(table: HTMLTableElement, availableWidth: number, overrides: Sty
   const stack = (nodes: HTMLElement[]) => {
     for (const node of nodes) overrides.set(node, { display: 'block', width: '100%', 'max-width': '100%' })
   }
-  const around = new Set(cramped.flatMap((inner) => [inner, ...ancestorTables(inner)]))
-  for (const { table, nodes } of reflowed) if (around.has(table)) stack(nodes)
+  const affectedTables = new Set(cramped.flatMap((inner) => [inner, ...ancestorTables(inner)]))
+  for (const { table, nodes } of tables) if (affectedTables.has(table)) stack(nodes)
   yield
-  const tooWide = table.offsetWidth > availableWidth + 1 || table.scrollWidth > table.clientWidth + 1
+  const isTooWide = table.offsetWidth > availableWidth + 1 || table.scrollWidth > table.clientWidth + 1
   yield
-  if (tooWide) for (const { nodes } of reflowed) stack(nodes)
+  if (isTooWide) for (const { nodes } of tables) stack(nodes)
 }
 
 const PADDINGS = ['padding-top', 'padding-right', 'padding-bottom', 'padding-left']
 
-function widePaddings(node: HTMLElement, widest: number): string[] {
+function widePaddings(node: HTMLElement, maxPadding: number): string[] {
   const style = getComputedStyle(node)
-  return PADDINGS.filter((side) => Number.parseFloat(style.getPropertyValue(side)) > widest)
+  return PADDINGS.filter((side) => Number.parseFloat(style.getPropertyValue(side)) > maxPadding)
 }
 
 /** Returns a table with its row groups, rows and cells, but without those of nested tables. */
@@ -226,8 +226,8 @@ function isCramped(cell: HTMLElement): boolean {
     ...ownElements(cell, PARAGRAPHS).map((p) => [p, 40] as const),
     ...ownElements(cell, HEADINGS).map((h) => [h, 12] as const),
   ]
-  const narrow = contentWidth(cell) < MIN_CELL_WIDTH
-  return (narrow && text.some(([element, least]) => textOf(element).length >= least)) || hasNarrowText(cell)
+  const isNarrow = contentWidth(cell) < MIN_CELL_WIDTH
+  return (isNarrow && text.some(([element, minLength]) => textOf(element).length >= minLength)) || hasNarrowText(cell)
 }
 
 /** Whether some text in the cell is so narrow that there is about one word per line. */

@@ -2,8 +2,8 @@
 const MAX_PARSE_MS = 1_000
 const MIN_CHUNK_LENGTH = 64
 /**
- * The parser repeats unclosed formatting elements in every following paragraph, except for more than three identical
- * ones. So with many of them, their attributes are removed.
+ * Matches formatting elements with attributes. The parser repeats unclosed ones in every following paragraph, but only
+ * three of those that are identical. So if there are many, their attributes are removed.
  */
 const FORMATTING = /<(b|big|code|em|font|i|nobr|s|small|strike|strong|tt|u)[\s/][^>]*/gi
 const MAX_FORMATTING_TAGS = 500
@@ -17,8 +17,8 @@ let cached: { html: string; body: HTMLElement } | undefined
  */
 export function parseHtml(html: string): HTMLElement {
   if (cached?.html === html) return cached.body
-  const { body, isComplete: whole } = parse(html)
-  if (whole) cached = { html, body }
+  const { body, isComplete } = parse(html)
+  if (isComplete) cached = { html, body }
   return body
 }
 
@@ -39,9 +39,9 @@ function parse(html: string): { body: HTMLElement; isComplete: boolean } {
     position += chunk.length
   }
   close()
-  const whole = position >= source.length
-  if (!whole) body.append(shortenedNote(parsed))
-  return { body, isComplete: whole }
+  const isComplete = position >= source.length
+  if (!isComplete) body.append(shortenedNote(parsed))
+  return { body, isComplete }
 }
 
 /** A busy computer can also run out of time. Without this note the user would think that the message is complete. */

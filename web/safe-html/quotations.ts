@@ -26,17 +26,17 @@ export function parseQuotations(text: string): QuotedText[] {
 }
 
 function nestRuns(runs: Run[], depth: number): QuotedText[] {
-  const pieces: QuotedText[] = []
+  const parts: QuotedText[] = []
   for (let index = 0; index < runs.length; index++) {
     const run = runs[index]!
     if (run.depth === depth) {
-      pieces.push(run.text)
+      parts.push(run.text)
       continue
     }
     const after = runs.findIndex((other, at) => at > index && other.depth <= depth)
     const end = after < 0 ? runs.length : after
-    pieces.push(nestRuns(runs.slice(index, end), depth + 1))
+    parts.push(nestRuns(runs.slice(index, end), depth + 1))
     index = end - 1
   }
-  return pieces
+  return parts
 }

@@ -55,21 +55,21 @@ function urlRange(text: string, start: number): Range {
 }
 
 /** Extends from the "@" in both directions. */
-function emailRange(text: string, at: number, free: number): Range | null {
-  const before = text.slice(Math.max(free, at - MAX_LOCAL_PART_LENGTH - 1), at)
-  const local = /[\w.!#$%&'*+/=?^`{|}~-]*$/.exec(before)![0]
+function emailRange(text: string, at: number, start: number): Range | null {
+  const before = text.slice(Math.max(start, at - MAX_LOCAL_PART_LENGTH - 1), at)
+  const localPart = /[\w.!#$%&'*+/=?^`{|}~-]*$/.exec(before)![0]
   const domain = /[a-z\d.-]*/iy
   domain.lastIndex = at + 1
   const host = /^.+\.[a-z]{2,}/i.exec(domain.exec(text)![0])?.[0]
-  return local && local.length <= MAX_LOCAL_PART_LENGTH && host
-    ? { start: at - local.length, end: at + 1 + host.length }
+  return localPart && localPart.length <= MAX_LOCAL_PART_LENGTH && host
+    ? { start: at - localPart.length, end: at + 1 + host.length }
     : null
 }
 
 function trimPunctuation(address: string): string {
   let link = trimStops(address)
-  let surplus = link.split(')').length - link.split('(').length
-  while (surplus-- > 0 && link.endsWith(')')) link = link.slice(0, -1)
+  let unmatchedCount = link.split(')').length - link.split('(').length
+  while (unmatchedCount-- > 0 && link.endsWith(')')) link = link.slice(0, -1)
   return trimStops(link)
 }
 

@@ -30,7 +30,7 @@ const GROUPINGS = [
 
 export function AppearanceSettings({ style, onStyle }: AppearanceSettingsProps) {
   const [isUnsaved, setUnsaved] = useState(false)
-  const handleStored = (stored: boolean) => setUnsaved(!stored)
+  const handleStored = (isStored: boolean) => setUnsaved(!isStored)
   return (
     <>
       <StyleChoice style={style} onStyle={onStyle} />
@@ -63,7 +63,7 @@ function StyleChoice({ style, onStyle }: AppearanceSettingsProps) {
 
 interface ChoiceProps {
   /** Called after each change, with whether the browser could store it. */
-  onStored(stored: boolean): void
+  onStored(isStored: boolean): void
 }
 
 function LayoutChoice({ onStored }: ChoiceProps) {

@@ -40,9 +40,9 @@ export function DesktopAppSettings({ info, onChange }: DesktopAppSettingsProps) 
     if (!ok) onChange(info)
     setError(ok ? '' : 'The app could not save that setting. Try again.')
   }
-  const startAction = async (action: 'updates' | 'permissions', failure: string) => {
+  const startAction = async (action: 'updates' | 'permissions', errorText: string) => {
     const { ok } = await callDesktopApp('action', { action })
-    if (!ok) setError(failure)
+    if (!ok) setError(errorText)
     else if (action === 'updates') setChecking(true)
   }
   return (

@@ -11,11 +11,11 @@ const ANCHOR_ELEMENTS = '.app, .list-footer, .appnav, .reader-footer, .reader-pa
 /** A short message about the last action, with an undo button if it can be undone. */
 export function StatusToast() {
   const { notices } = useWorkspace()
-  const { undo, notice, anchor, error: failure } = useStore(notices, (state) => state)
+  const { undo, notice, anchor, error } = useStore(notices, (state) => state)
   const isBusy = useBusy()
   const element = useRef<HTMLDivElement>(null)
   // Errors are shown by `PersistentNotice` instead.
-  const text = failure ? '' : undo?.text || notice
+  const text = error ? '' : undo?.text || notice
   usePlacement(element, text !== '', anchor === 'nav')
   useRestoreFocus(element, isBusy, () => rowToFocus)
 

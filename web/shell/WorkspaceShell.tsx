@@ -133,13 +133,13 @@ export function WorkspaceShell({
 /** Shows the last error or, if there is none, a warning that needs attention. It stays until the user dismisses it. */
 function PersistentNotice() {
   const { account, notices } = useWorkspace()
-  const { error: failure, fix, warnings, undo } = useStore(notices, (state) => state)
+  const { error, fix, warnings, undo } = useStore(notices, (state) => state)
   const isBusy = useBusy()
   const [warning] = warnings
   const refreshAction = { label: 'Refresh mail', run: account.reload.bind(account) }
-  const notice = failure ? { text: failure, ...(fix ?? refreshAction) } : warning
+  const notice = error ? { text: error, ...(fix ?? refreshAction) } : warning
   if (!notice) return null
-  const dismiss = () => (failure || !warning ? notices.clearError() : notices.dismiss(warning))
+  const dismiss = () => (error || !warning ? notices.clearError() : notices.dismiss(warning))
   const runAction = () => {
     dismiss()
     notice.run()
@@ -150,23 +150,23 @@ function PersistentNotice() {
   }
   const dismissAndIgnore = () => {
     dismiss()
-    if (!failure) warning?.ignore?.()
+    if (!error) warning?.ignore?.()
   }
   return (
     <div
-      role={failure ? 'alert' : 'status'}
-      className={failure ? 'floating-bar persistent-notice failed' : 'floating-bar persistent-notice'}
+      role={error ? 'alert' : 'status'}
+      className={error ? 'floating-bar persistent-notice failed' : 'floating-bar persistent-notice'}
     >
       <span>{notice.text}</span>
       <button type="button" disabled={isBusy} onClick={runAction}>
         {notice.label}
       </button>
-      {failure && undo && (
+      {error && undo && (
         <button type="button" disabled={isBusy} onClick={runUndo}>
           Undo
         </button>
       )}
-      <IconButton name="x" label={failure ? 'Dismiss action error' : 'Dismiss notice'} onClick={dismissAndIgnore} />
+      <IconButton name="x" label={error ? 'Dismiss action error' : 'Dismiss notice'} onClick={dismissAndIgnore} />
     </div>
   )
 }

@@ -13,11 +13,16 @@ interface AccountSelectProps {
 
 /** Lets the user select an account. Renders nothing if there is only one. */
 export function AccountSelect(props: AccountSelectProps) {
-  const { label = 'Account', ariaLabel: name, accounts, value, disabled, onChange } = props
+  const { label = 'Account', ariaLabel, accounts, value, disabled, onChange } = props
   if (accounts.length < 2) return null
   return (
     <Field label={label}>
-      <select aria-label={name} value={value} disabled={disabled} onChange={(event) => onChange(event.target.value)}>
+      <select
+        aria-label={ariaLabel}
+        value={value}
+        disabled={disabled}
+        onChange={(event) => onChange(event.target.value)}
+      >
         <NamedOptions items={accounts} />
       </select>
     </Field>

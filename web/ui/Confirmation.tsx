@@ -17,10 +17,10 @@ interface ConfirmationProps {
 export function Confirmation({ label, question, children }: ConfirmationProps) {
   const group = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    const back = focusReturnTarget(document.activeElement)
+    const findReturnTarget = focusReturnTarget(document.activeElement)
     group.current?.querySelector('button')?.focus()
     return () => {
-      if (document.activeElement === document.body) back()?.focus()
+      if (document.activeElement === document.body) findReturnTarget()?.focus()
     }
   }, [])
   return (

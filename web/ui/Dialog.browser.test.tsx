@@ -58,8 +58,8 @@ test('Escape closes the dialog, and the focus returns to the opener', async () =
 
 test('dialogs that were hidden with the page reopen with their state, in the same order', async () => {
   const close = vi.fn()
-  const page = (shown: boolean, nested = true) => (
-    <Activity mode={shown ? 'visible' : 'hidden'}>
+  const page = (visible: boolean, nested = true) => (
+    <Activity mode={visible ? 'visible' : 'hidden'}>
       <Dialog title="Settings" closeLabel="Close settings" onClose={close}>
         {nested && (
           <Dialog title="Replies" closeLabel="Close replies" onClose={close}>
@@ -119,7 +119,7 @@ test('a click on the backdrop closes the dialog, dragging out of the dialog does
 
 function Names() {
   const [names, setNames] = useState(['Ada', 'Ben', 'Cy'])
-  const remove = (gone: string) => setNames(names.filter((name) => name !== gone))
+  const remove = (removedName: string) => setNames(names.filter((name) => name !== removedName))
   return (
     <Dialog title="Names" closeLabel="Close names" onClose={confirmMock}>
       <ul>

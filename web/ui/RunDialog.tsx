@@ -57,7 +57,7 @@ export function RunDialog(props: RunDialogProps) {
     else if (discardPrompt) setConfirming(true)
     else props.onClose()
   }
-  const holdsWork = props.hasUnsavedWork || (busy && hasStarted) || discardPrompt !== undefined
+  const hasUnsavedWork = props.hasUnsavedWork || (busy && hasStarted) || discardPrompt !== undefined
   const progressLine = {
     status: pausing ? stoppingStatus : status,
     progress: busy ? progress : undefined,
@@ -71,7 +71,7 @@ export function RunDialog(props: RunDialogProps) {
         closeLabel={props.closeLabel}
         className={`run-dialog ${className}`}
         busy={busy && !hide}
-        hasUnsavedWork={holdsWork}
+        hasUnsavedWork={hasUnsavedWork}
         isHidden={aside?.isHidden}
         onClose={leave}
         footer={
@@ -114,7 +114,7 @@ export function RunDialog(props: RunDialogProps) {
         <AsideBar
           {...progressLine}
           status={error || progressLine.status || 'Stopped.'}
-          hasUnsavedWork={holdsWork}
+          hasUnsavedWork={hasUnsavedWork}
           showLabel={aside.showLabel}
           onShow={() => aside.setHidden(false)}
         />

@@ -27,6 +27,6 @@ export function ShellSlot({ area, active = true, children }: ShellSlotProps) {
   const slots = useShellSlots()
   if (!slots) return children
   if (!active) return null
-  const places = area === 'action' ? slots.actions : [slots[area]]
-  return places.map((place, index) => place && createPortal(children, place, `${area}-${index}`))
+  const elements = area === 'action' ? slots.actions : [slots[area]]
+  return elements.map((element, index) => element && createPortal(children, element, `${area}-${index}`))
 }

@@ -1,4 +1,4 @@
-import { objectOf, type JsonObject } from '../../shared/lib/json.ts'
+import { type JsonObject, objectOf } from '../../shared/lib/json.ts'
 
 /**
  * A preference per account. All accounts share one key in the browser's storage. `event` is sent when a preference

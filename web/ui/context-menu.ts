@@ -67,8 +67,8 @@ export function relayFrameContextMenu(event: MouseEvent, frame: HTMLIFrameElemen
   const target = event.target as Element | null
   if (!inside || !target) return
   const { left, top } = frame.getBoundingClientRect()
-  const place = { x: left + event.clientX, y: top + event.clientY }
-  dispatchRequest({ ...place, target, ...selectionContext(target, inside), document: inside, frame })
+  const position = { x: left + event.clientX, y: top + event.clientY }
+  dispatchRequest({ ...position, target, ...selectionContext(target, inside), document: inside, frame })
 }
 
 function dispatchRequest(detail: ContextMenuRequest): void {

@@ -34,15 +34,15 @@ export function placePopover(
   area: Area,
   placement: PopoverPlacement,
 ) {
-  const above = placement === 'above-end'
+  const isAbove = placement === 'above-end'
   const maxWidth = Math.max(1, area.width - 2 * MARGIN)
-  const maxHeight = Math.max(1, above ? anchor.top - area.top - MARGIN - DISTANCE : area.height - 2 * MARGIN)
+  const maxHeight = Math.max(1, isAbove ? anchor.top - area.top - MARGIN - DISTANCE : area.height - 2 * MARGIN)
   const width = Math.min(menu.width, maxWidth)
   const height = Math.min(menu.height, maxHeight)
 
-  const preferredLeft = above ? anchor.right - width : anchor.left
+  const preferredLeft = isAbove ? anchor.right - width : anchor.left
   const left = clampPosition(preferredLeft, area.left, area.width, width)
-  const top = above
+  const top = isAbove
     ? anchor.top - height - DISTANCE
     : clampPosition(anchor.bottom + DISTANCE, area.top, area.height, height)
   return { left, top, maxWidth, maxHeight }

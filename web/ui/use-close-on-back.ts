@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 
-const narrow = matchMedia('(max-width: 760px)')
+const narrowQuery = matchMedia('(max-width: 760px)')
 const mobile = matchMedia('(max-width: 1000px), (pointer: coarse)')
 
 /**
@@ -17,7 +17,7 @@ let isGoingBack = false
  * windows.
  */
 export function useCloseOnBack(open: boolean, close: () => void): void {
-  useLayer(open, close, narrow)
+  useLayer(open, close, narrowQuery)
 }
 
 /** Does the same for dialogs and drawers, which also cover the page on tablets. */

@@ -10,7 +10,7 @@ type DownloadState = Pick<TaskHandle, 'busy' | 'target' | 'error' | 'cancel'> & 
 }
 
 /** Downloads files that the server has to prepare first, one at a time. */
-export function useDownload(otherwise: string): DownloadState {
+export function useDownload(fallbackError: string): DownloadState {
   const { busy, target, error, run, cancel } = useTask()
   const [started, setStarted] = useState<readonly string[]>([])
   const start = (prepare: (signal: AbortSignal) => Promise<Download>, target = '') =>
@@ -21,7 +21,7 @@ export function useDownload(otherwise: string): DownloadState {
         startDownload(download)
         setStarted((before) => [...before, target])
       },
-      otherwise,
+      fallbackError,
       target,
     )
   return { busy, target, error, started, start, cancel }

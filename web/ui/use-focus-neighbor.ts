@@ -27,12 +27,12 @@ export function useFocusNeighbor(root: RefObject<HTMLElement | null>): void {
 }
 
 function nearestControl({ nextSibling, previousSibling, target }: MutationRecord, root: Element): HTMLElement | null {
-  const places = [nextSibling, previousSibling]
-  for (let around: Node | null = target; around && around !== root.parentNode; around = around.parentNode)
-    places.push(around)
-  for (const place of places) {
-    if (!(place instanceof HTMLElement) || !place.isConnected) continue
-    const control = focusableIn(place)
+  const candidates = [nextSibling, previousSibling]
+  for (let ancestor: Node | null = target; ancestor && ancestor !== root.parentNode; ancestor = ancestor.parentNode)
+    candidates.push(ancestor)
+  for (const candidate of candidates) {
+    if (!(candidate instanceof HTMLElement) || !candidate.isConnected) continue
+    const control = focusableIn(candidate)
     if (control) return control
   }
   return null

@@ -32,10 +32,10 @@ export interface FormState<Values> extends FieldBinding<Values> {
   resetCount: number
   discard(): void
   /**
-   * Calls `go` immediately if there is nothing to lose. Otherwise `DiscardConfirmation` asks first. `isHeld` overrides
+   * Calls `go` immediately if there is nothing to lose. Otherwise `DiscardConfirmation` asks first. `hasChanges` overrides
    * whether there are changes.
    */
-  leave(go: () => void, words: Omit<PendingLeave, 'go'>, isHeld?: boolean): void
+  leave(go: () => void, prompt: Omit<PendingLeave, 'go'>, hasChanges?: boolean): void
   pendingLeave?: PendingLeave
   keepEditing(): void
 }
@@ -52,7 +52,7 @@ export function useForm<Values extends object>(
 
   const keepEditing = () => setPendingLeave(undefined)
   const change = (changes: Partial<Values>) => {
-    setValues((now) => ({ ...now, ...changes }))
+    setValues((current) => ({ ...current, ...changes }))
     keepEditing()
   }
   const reset = (next: Values) => {
@@ -70,7 +70,7 @@ export function useForm<Values extends object>(
     reset,
     resetCount,
     discard: () => reset(initialValues),
-    leave: (go, words, isHeld = changed) => (isHeld ? setPendingLeave({ ...words, go }) : go()),
+    leave: (go, prompt, hasChanges = changed) => (hasChanges ? setPendingLeave({ ...prompt, go }) : go()),
     pendingLeave,
     keepEditing,
   }
@@ -90,10 +90,10 @@ export function bindFields<Values>(values: Values, change: (changes: Partial<Val
   }
 }
 
-export function changedFields<Values extends object>(shown: Values, values: Values): (keyof Values)[] {
+export function changedFields<Values extends object>(initialValues: Values, values: Values): (keyof Values)[] {
   const fields = Object.keys(values) as (keyof Values)[]
   return fields.filter((field) => {
-    const [before, now] = [shown[field], values[field]]
-    return !Object.is(before, now) && JSON.stringify(before) !== JSON.stringify(now)
+    const [initialValue, value] = [initialValues[field], values[field]]
+    return !Object.is(initialValue, value) && JSON.stringify(initialValue) !== JSON.stringify(value)
   })
 }

@@ -34,17 +34,17 @@ export function useRestoreFocus(
  * browsers remove the focus immediately when an element is disabled.
  */
 function useLostFocus(root: RefObject<HTMLElement | null>): RefObject<HTMLElement | null> {
-  const lost = useRef<HTMLElement>(null)
+  const lostFocus = useRef<HTMLElement>(null)
   useEffect(() => {
     const element = root.current
-    const note = ({ target, relatedTarget: next }: FocusEvent) => {
+    const rememberElement = ({ target, relatedTarget: next }: FocusEvent) => {
       if (!(target instanceof HTMLElement)) return
       const dialog = next instanceof Element ? next.closest('dialog') : null
-      const isKept = target.matches(':disabled') || (dialog !== null && !dialog.contains(target))
-      lost.current = isKept ? target : null
+      const shouldRestore = target.matches(':disabled') || (dialog !== null && !dialog.contains(target))
+      lostFocus.current = shouldRestore ? target : null
     }
-    element?.addEventListener('focusout', note)
-    return () => element?.removeEventListener('focusout', note)
+    element?.addEventListener('focusout', rememberElement)
+    return () => element?.removeEventListener('focusout', rememberElement)
   }, [root])
-  return lost
+  return lostFocus
 }

@@ -35,8 +35,8 @@ export function useReviewedRun<Row extends ReviewedRow>(
   const [status, setStatus] = useState('')
   const { run, pause, cancel, ...task } = useTask()
 
-  const runWork = (work: Work<Row>, otherwise: string) =>
-    run((stop, setProgress) => work({ stop, clock, setStatus, setRows, setProgress }), otherwise)
+  const runWork = (work: Work<Row>, fallbackError: string) =>
+    run((stop, setProgress) => work({ stop, clock, setStatus, setRows, setProgress }), fallbackError)
   const clear = () => {
     setRows([])
     setStatus('')
@@ -50,23 +50,23 @@ export function useReviewedRun<Row extends ReviewedRow>(
     status,
     setRows,
     clear,
-    async review(read, otherwise) {
+    async review(read, fallbackError) {
       clear()
-      const succeeded = await runWork(read, otherwise)
-      if (!succeeded) setStatus((now) => (now === cancelledStatus ? now : ''))
+      const succeeded = await runWork(read, fallbackError)
+      if (!succeeded) setStatus((current) => (current === cancelledStatus ? current : ''))
       return succeeded
     },
-    async write(write, otherwise) {
+    async write(write, fallbackError) {
       setHasStarted(true)
       const succeeded = await runWork(async (context) => {
         const [rows, status] = [throttle(context.setRows, clock), throttle(context.setStatus, clock)]
-        const progress = throttle((now: Progress) => context.setProgress?.(now), clock)
+        const progress = throttle((current: Progress) => context.setProgress?.(current), clock)
         try {
           return await write({ ...context, setRows: rows.set, setStatus: status.set, setProgress: progress.set })
         } finally {
           for (const each of [rows, status, progress]) each.flush()
         }
-      }, otherwise)
+      }, fallbackError)
       // Remove the status, because nothing is running any longer.
       if (!succeeded) setStatus('')
       return succeeded

@@ -9,7 +9,7 @@ type Change<T> = T | ((previous: T) => T)
 export function useScopedState<T>(scope: unknown, owner: unknown, initial: T): [T, (change: Change<T>) => void] {
   const key = useMemo(() => ({ scope, owner }), [scope, owner])
   const current = useRef(key)
-  const [stored, setStored] = useState<{ place: object; value: T }>()
+  const [stored, setStored] = useState<{ key: object; value: T }>()
   useLayoutEffect(() => {
     current.current = key
   }, [key])
@@ -18,12 +18,12 @@ export function useScopedState<T>(scope: unknown, owner: unknown, initial: T): [
   const set = useCallback(
     (change: Change<T>) => {
       if (current.current !== key) return
-      setStored((now) => {
-        const previous = now?.place === key ? now.value : initial
-        return { place: key, value: change instanceof Function ? change(previous) : change }
+      setStored((latest) => {
+        const previous = latest?.key === key ? latest.value : initial
+        return { key, value: change instanceof Function ? change(previous) : change }
       })
     },
     [key],
   )
-  return [stored?.place === key ? stored.value : initial, set]
+  return [stored?.key === key ? stored.value : initial, set]
 }

@@ -10,7 +10,7 @@ export type TaskHandle = TaskState & Pick<Task, 'run' | 'pause' | 'cancel' | 'se
  */
 export function useTask(error?: string): TaskHandle {
   const [task] = useState(() => new Task(error))
-  const state = useStore(task, (now) => now)
+  const state = useStore(task, (state) => state)
   useEffect(() => task.cancel, [task])
   const { run, pause, cancel, setError } = task
   return { ...state, run, pause, cancel, setError }
@@ -19,7 +19,7 @@ export function useTask(error?: string): TaskHandle {
 /** Does the same, and reports to the parent component when work starts and ends. */
 export function useAwaitedTask(onBusy: (busy: boolean) => void): TaskHandle {
   const task = useTask()
-  const run: TaskHandle['run'] = (work, ...words) =>
+  const run: TaskHandle['run'] = (work, ...options) =>
     task.run(
       async (...steps) => {
         onBusy(true)
@@ -29,7 +29,7 @@ export function useAwaitedTask(onBusy: (busy: boolean) => void): TaskHandle {
           onBusy(false)
         }
       },
-      ...words,
+      ...options,
     )
   return { ...task, run }
 }

@@ -25,18 +25,18 @@ export class Changes extends Store<ChangesState> {
     const keys = [objects].flat()
     // The page may already show the change as done.
     const release = this.#environment.addUnsavedWork()
-    const earlier = keys.flatMap((key) => this.#lastChanges.get(key) ?? [])
-    const { promise: change, resolve: done } = Promise.withResolvers<void>()
+    const earlierChanges = keys.flatMap((key) => this.#lastChanges.get(key) ?? [])
+    const { promise: change, resolve: finish } = Promise.withResolvers<void>()
     for (const key of keys) this.#lastChanges.set(key, change)
     this.set({ pending: [...this.state.pending, ...keys] })
     try {
-      if (earlier.length) await Promise.all(earlier)
+      if (earlierChanges.length) await Promise.all(earlierChanges)
       return await work()
     } finally {
-      done()
+      finish()
       release()
       for (const key of keys) if (this.#lastChanges.get(key) === change) this.#lastChanges.delete(key)
-      this.set({ pending: without(this.state.pending, keys) })
+      this.set({ pending: withoutKeys(this.state.pending, keys) })
     }
   }
 
@@ -47,6 +47,6 @@ export class Changes extends Store<ChangesState> {
   }
 }
 
-function without(pending: readonly string[], done: string[]): string[] {
-  return done.reduce((remaining, key) => remaining.toSpliced(remaining.indexOf(key), 1), [...pending])
+function withoutKeys(pending: readonly string[], keys: string[]): string[] {
+  return keys.reduce((remaining, key) => remaining.toSpliced(remaining.indexOf(key), 1), [...pending])
 }

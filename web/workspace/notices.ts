@@ -23,9 +23,9 @@ export interface Fix {
 export class FixableError extends Error {
   readonly fix: Fix
 
-  constructor(cause: Error, remedy: Fix) {
+  constructor(cause: Error, fix: Fix) {
     super(cause.message, { cause })
-    this.fix = remedy
+    this.fix = fix
   }
 }
 
@@ -63,8 +63,8 @@ export class Notices extends Store<NoticesState> {
     // an error is shown.
     this.effect(
       () => [this.state.undo, this.state.error, changes.isBusy()],
-      (undo, failure, isBusy) =>
-        undo && !failure && !isBusy ? clock.after(UNDO_DURATION_MS, () => this.set({ undo: null })) : undefined,
+      (undo, error, isBusy) =>
+        undo && !error && !isBusy ? clock.after(UNDO_DURATION_MS, () => this.set({ undo: null })) : undefined,
     )
   }
 
@@ -78,17 +78,17 @@ export class Notices extends Store<NoticesState> {
     this.set({ undo, anchor, notice: '' })
   }
 
-  showError(failure: string, fix: Fix | null = null): void {
-    this.set({ error: failure, fix })
+  showError(error: string, fix: Fix | null = null): void {
+    this.set({ error, fix })
   }
 
   /** Shows a warning until the user fixes or dismisses it. */
-  warn(advice: Warning): void {
-    this.set({ warnings: [...this.state.warnings, advice] })
+  warn(warning: Warning): void {
+    this.set({ warnings: [...this.state.warnings, warning] })
   }
 
-  dismiss(advice: Warning): void {
-    this.set({ warnings: this.state.warnings.filter((other) => other !== advice) })
+  dismiss(warning: Warning): void {
+    this.set({ warnings: this.state.warnings.filter((other) => other !== warning) })
   }
 
   clearError = (): void => {

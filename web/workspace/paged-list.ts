@@ -109,10 +109,10 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
    * Opens a list at the top. If it was open before, its old rows are shown until the new ones are loaded. With a delay
    * (while the user is typing a search), the rows of the previous list stay until then.
    */
-  open(listing: Listing<Page>, wait = 0): void {
+  open(listing: Listing<Page>, delayMs = 0): void {
     this.close()
     const remembered = this.#firstPages.get(listing.name)?.()
-    const previous = wait > 0 && this.state.rows.length > 0 ? { outdated: true, rows: this.state.rows } : undefined
+    const previous = delayMs > 0 && this.state.rows.length > 0 ? { outdated: true, rows: this.state.rows } : undefined
     const fromMemory = remembered && {
       outdated: false,
       rows: remembered.items,
@@ -127,8 +127,8 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
       this.#startLoading = () => {}
       this.#loadFirst(listing, signal, remembered === undefined)
     }
-    if (wait === 0) this.#startLoading()
-    else this.#environment.clock.after(wait, () => signal.aborted || this.#startLoading())
+    if (delayMs === 0) this.#startLoading()
+    else this.#environment.clock.after(delayMs, () => signal.aborted || this.#startLoading())
   }
 
   /** Loads a list immediately that is waiting for its delay. */
@@ -268,8 +268,12 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     } catch (error) {
       if (signal.aborted) return
       const { outdated, rows } = this.state
-      const failed = { error: errorMessage(error, this.#options.errorMessages.first), loading: false, outdated: false }
-      this.set({ ...failed, rows: outdated ? [] : rows })
+      const errorState = {
+        error: errorMessage(error, this.#options.errorMessages.first),
+        loading: false,
+        outdated: false,
+      }
+      this.set({ ...errorState, rows: outdated ? [] : rows })
     }
   }
 
@@ -322,7 +326,7 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
   }
 
   /** Loads all pages up to the given number of rows. If the list changes meanwhile, it waits and starts again. */
-  async #readPages(length: number, isCurrent: () => boolean, wait = 1000): Promise<Page> {
+  async #readPages(length: number, isCurrent: () => boolean, retryDelayMs = 1000): Promise<Page> {
     const listing = this.#listing!
     let page = await listing.page({})
     for (let pages = 0; page.nextPosition !== null && page.items.length < length; pages++) {
@@ -330,9 +334,9 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
       const { items } = page
       const next = await this.#readPageAfter(page, items.at(-1))
       if (!next) {
-        if (wait > MAX_WAIT_MS) throw new Error(this.#options.errorMessages.more)
-        await pause(this.#environment.clock, wait, this.lifetime)
-        return this.#readPages(length, isCurrent, 2 * wait)
+        if (retryDelayMs > MAX_WAIT_MS) throw new Error(this.#options.errorMessages.more)
+        await pause(this.#environment.clock, retryDelayMs, this.lifetime)
+        return this.#readPages(length, isCurrent, 2 * retryDelayMs)
       }
       page = { ...page, ...next, items: appendNewRows(this.#key, items, next.items) }
     }

@@ -58,10 +58,10 @@ function subscribe(listener: () => void): () => void {
 
 function storedTexts(): Omit<SampleTexts, 'storageFailed'> {
   const { compose, replies } = readSampleMailboxState()
-  const written = isObject(replies) ? Object.entries(replies).filter(([, text]) => typeof text === 'string') : []
+  const entries = isObject(replies) ? Object.entries(replies).filter(([, text]) => typeof text === 'string') : []
   return {
     compose: isDraft(compose) ? compose : emptySampleCompose,
-    replies: Object.fromEntries(written) as SampleTexts['replies'],
+    replies: Object.fromEntries(entries) as SampleTexts['replies'],
   }
 }
 

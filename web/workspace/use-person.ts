@@ -18,19 +18,19 @@ export function usePerson(address: string): Person {
   const [person, setPerson] = useState<Person>({ address: '', isLoaded: false })
   useEffect(() => {
     if (!contacts || !address) return
-    const cancel = new AbortController()
-    const { signal } = cancel
-    const show = (found: Omit<Person, 'address'>) => signal.aborted || setPerson({ address, ...found })
+    const controller = new AbortController()
+    const { signal } = controller
+    const update = (result: Omit<Person, 'address'>) => signal.aborted || setPerson({ address, ...result })
     const load = async () => {
       const contact = await findContactByAddress(contacts, address, signal)
-      show({ isLoaded: true, contact: contact?.contact })
+      update({ isLoaded: true, contact: contact?.contact })
       if (!contact) return
       const { uri } = await contacts.photo(contact.accountId, contact.contact.id, signal)
-      if (isPhotoDataUrl(uri)) show({ isLoaded: true, contact: contact.contact, photo: uri })
+      if (isPhotoDataUrl(uri)) update({ isLoaded: true, contact: contact.contact, photo: uri })
     }
     // If this fails, the name and initials are enough.
     load().catch(() => {})
-    return () => cancel.abort()
+    return () => controller.abort()
   }, [contacts, address])
   return person.address === address ? person : { address, isLoaded: false }
 }

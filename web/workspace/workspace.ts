@@ -39,18 +39,18 @@ export class Workspace {
     try {
       return await work()
     } catch (error) {
-      const remedy = error instanceof FixableError ? error.fix : null
-      this.notices.showError(errorMessage(error, 'The change could not be saved.'), remedy)
+      const fix = error instanceof FixableError ? error.fix : null
+      this.notices.showError(errorMessage(error, 'The change could not be saved.'), fix)
       throw error
     }
   }
 
   start(): () => void {
     const stopFunctions = [this.account, this.navigation, this.changes, this.notices, this.weather, this.commands].map(
-      (one) => one.start(),
+      (store) => store.start(),
     )
     return () => {
-      for (const end of stopFunctions) end()
+      for (const stop of stopFunctions) stop()
     }
   }
 }

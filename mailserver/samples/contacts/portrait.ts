@@ -1,17 +1,17 @@
 import { crc32, deflateSync } from 'node:zlib'
 
 const SIZE = 80
-type Colour = [red: number, green: number, blue: number]
-type Shape = [x: number, y: number, width: number, height: number, colour: Colour]
+type Color = [red: number, green: number, blue: number]
+type Shape = [x: number, y: number, width: number, height: number, color: Color]
 
-const skins: Colour[] = [
+const skins: Color[] = [
   [244, 208, 177],
   [224, 172, 138],
   [186, 128, 92],
   [141, 85, 56],
   [96, 60, 42],
 ]
-const hairs: Colour[] = [
+const hairs: Color[] = [
   [42, 32, 28],
   [92, 62, 42],
   [166, 112, 62],
@@ -19,7 +19,7 @@ const hairs: Colour[] = [
   [120, 120, 124],
   [152, 64, 38],
 ]
-const clothes: Colour[] = [
+const clothes: Color[] = [
   [62, 98, 132],
   [148, 72, 72],
   [86, 118, 84],
@@ -27,7 +27,7 @@ const clothes: Colour[] = [
   [98, 82, 128],
   [54, 62, 70],
 ]
-const backgrounds: Colour[] = [
+const backgrounds: Color[] = [
   [214, 226, 232],
   [232, 222, 206],
   [216, 228, 212],
@@ -46,7 +46,7 @@ export function portrait(skin: number, variant: number): string {
 }
 
 function paint(seed: number): Buffer {
-  const pick = (colours: Colour[], divisor: number) => colours[Math.floor(seed / divisor) % colours.length]!
+  const pick = (colors: Color[], divisor: number) => colors[Math.floor(seed / divisor) % colors.length]!
   const hair = pick(hairs, 2)
   const isLong = seed % 3 === 0
   const shapes: Shape[] = [
@@ -77,8 +77,8 @@ function paint(seed: number): Buffer {
 }
 
 /** Returns how much of a pixel an ellipse covers. Its soft edge is one pixel wide. */
-function coverageOf([centreX, centreY, width, height]: Shape, x: number, y: number): number {
-  const distance = Math.hypot((x - centreX) / width, (y - centreY) / height)
+function coverageOf([centerX, centerY, width, height]: Shape, x: number, y: number): number {
+  const distance = Math.hypot((x - centerX) / width, (y - centerY) / height)
   return Math.min(1, Math.max(0, (1 - distance) * Math.min(width, height) + 0.5))
 }
 

@@ -12,7 +12,7 @@ export interface Region {
   phone: [prefix: string, rest: string]
   companies: [name: string, domain: string][]
   jobs: string[]
-  /** The indexes of suitable skin colours, from light to dark. */
+  /** The indexes of suitable skin colors, from light to dark. */
   skins: number[]
 }
 

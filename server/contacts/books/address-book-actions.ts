@@ -3,7 +3,7 @@ import type {
   AddressBookManagerView,
   ContactActionResult,
 } from '../../../shared/contacts/contacts.ts'
-import { objectOf, isNonEmptyString, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { variants } from '../../../shared/lib/record.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'

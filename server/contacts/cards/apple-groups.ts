@@ -1,5 +1,5 @@
 import { longUid } from '../../../shared/contacts/uid-forms.ts'
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { awaitLater } from '../../jmap/batched-reads.ts'
 import type { ReadCall } from '../../jmap/read-call.ts'
 import { isNamed, vcardProperties } from './vcard-properties.ts'

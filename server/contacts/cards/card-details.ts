@@ -1,7 +1,7 @@
 import { anniversaryInput } from '../../../shared/contacts/contact-dates.ts'
 import type { ContactPostalAddress, ContactStructure } from '../../../shared/contacts/contact-structures.ts'
 import type { ContactDetails } from '../../../shared/contacts/contacts.ts'
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { asString, categoriesOf, entriesOf } from './card-entries.ts'
 
 /** The fields of a card that both the contact's details and the editor show. */

@@ -1,4 +1,4 @@
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
 

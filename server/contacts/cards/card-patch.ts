@@ -1,4 +1,4 @@
-import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { escapePointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { memberPatch } from '../../jmap/patches.ts'
 import { same } from '../../lib/revision.ts'
@@ -53,7 +53,7 @@ function changedVcard(card: JsonObject, changedCard: JsonObject, newVcard: unkno
   const unchanged: JsonObject = properties.length > 0 ? { ...others, properties } : others
   const { convertedProperties: newConversions, ...rest } = newVcard === undefined ? unchanged : objectOf(newVcard)
   const conversions = { ...objectOf(convertedProperties) }
-  // KDE hides entries with such a label, so "Other" is not worth one.
+  // A changed name is no longer derived from the components.
   if (!same(objectOf(card.name).full, objectOf(changedCard.name).full)) delete conversions['name/full']
   // A new photo may have another file type.
   for (const [id, { uri }] of entriesOf(card.media))
@@ -108,7 +108,7 @@ function withLabelConversions(card: JsonObject, conversions: JsonObject): JsonOb
     for (const [id, entry] of Object.entries(objectOf(card[map]))) {
       const path = `${map}/${escapePointer(id)}`
       const { label, [member]: value } = objectOf(entry)
-      // KDE shows nothing that has a label of this kind, and would miss a number for a word that says nothing.
+      // KDE hides entries with such a label, so "Other" is not worth one.
       if (
         label === undefined ||
         value === undefined ||

@@ -1,5 +1,5 @@
 import { NO_YEAR } from '../../../shared/contacts/contact-dates.ts'
-import { objectOf, type JsonObject } from '../../../shared/lib/json.ts'
+import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { entriesOf } from './card-entries.ts'
 import { isVersion, vcardProperties } from './vcard-properties.ts'

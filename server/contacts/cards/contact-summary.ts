@@ -1,5 +1,5 @@
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { shortText } from '../../jmap/responses.ts'
 import { categoriesOf, entriesOf } from './card-entries.ts'
 import { entryLabel } from './entry-label.ts'

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AddressBookItem } from '../../../shared/contacts/contacts.ts'
-import { objectOf, isNonEmptyString, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isWholeNumber, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { resultReference } from '../../jmap/batched-reads.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'

@@ -1,4 +1,4 @@
-import { objectOf, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { same } from '../../lib/revision.ts'
 import { contactStructure } from './card-details.ts'
 import { entriesOf } from './card-entries.ts'

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 

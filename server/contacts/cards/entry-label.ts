@@ -1,4 +1,4 @@
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { shortText } from '../../jmap/responses.ts'
 
 const CONTEXT_LABELS = new Map([

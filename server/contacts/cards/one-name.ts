@@ -1,4 +1,4 @@
-import { objectOf, type JsonObject } from '../../../shared/lib/json.ts'
+import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 
 const NAMES = ['fn', 'n']
 const isName = (property: unknown): property is unknown[] =>

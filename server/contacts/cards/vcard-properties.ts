@@ -1,4 +1,4 @@
-import { objectOf, type JsonObject } from '../../../shared/lib/json.ts'
+import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 
 /**
  * The properties of a card's vCard that have no equivalent in JSContact. Each is a list as in jCard (RFC 7095, section

@@ -1,5 +1,5 @@
 import type { AddressBookItem, ContactActionResult, ContactEditorView } from '../../../shared/contacts/contacts.ts'
-import { objectOf, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { awaitLater } from '../../jmap/batched-reads.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'

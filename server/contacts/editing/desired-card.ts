@@ -1,5 +1,5 @@
 import { type ContactKind, contactKinds } from '../../../shared/contacts/contacts.ts'
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'

@@ -4,7 +4,7 @@ import {
   anniversaryKinds,
   type ContactAnniversary,
 } from '../../../shared/contacts/contact-dates.ts'
-import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { isString, record } from '../../../shared/lib/record.ts'
 import { type EditorRow, entryOf, invalidDetails, isRowList, mapOrNull } from '../cards/card-entries.ts'
 

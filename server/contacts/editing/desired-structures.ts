@@ -1,5 +1,5 @@
 import { addressContexts, addressKinds, nameKinds } from '../../../shared/contacts/contact-structures.ts'
-import { objectOf, isObject, isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, isWholeNumber, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { isPlainText } from '../../../shared/lib/plain-text.ts'
 import { contactStructure } from '../cards/card-details.ts'
 import { asString, type EditorRow, entryOf, invalidDetails, isRowList, mapOrNull } from '../cards/card-entries.ts'

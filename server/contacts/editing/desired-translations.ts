@@ -1,5 +1,5 @@
 import type { ContactStructure } from '../../../shared/contacts/contact-structures.ts'
-import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import type { EditorRow } from '../cards/card-entries.ts'
 import type { StructuredFields } from './desired-structures.ts'

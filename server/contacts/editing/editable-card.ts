@@ -6,7 +6,7 @@ import {
   contactKinds,
 } from '../../../shared/contacts/contacts.ts'
 import { longUid } from '../../../shared/contacts/uid-forms.ts'
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { same } from '../../lib/revision.ts'
 import { contactDetails } from '../cards/card-details.ts'
 import { asString, entriesOf } from '../cards/card-entries.ts'
@@ -77,10 +77,7 @@ export function matchesRequest(card: JsonObject, requested: JsonObject): boolean
     })),
     anniversaries: fields.anniversaries.map((date) => ({ ...date, utc: date.utc.replace(/\.\d+Z$/, 'Z') })),
   })
-  return same(
-    [comparable(storedFields), usageLabels(stored)],
-    [comparable(expectedFields), usageLabels(expected)],
-  )
+  return same([comparable(storedFields), usageLabels(stored)], [comparable(expectedFields), usageLabels(expected)])
 }
 
 function comparableStructure({ components }: ContactStructure) {

@@ -7,7 +7,7 @@ import type {
   RemovalCheck,
   RemovalReview,
 } from '../../../shared/contacts/contact-merges.ts'
-import { objectOf, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { type GuardFailures, guardedWrite } from '../../jmap/guarded-write.ts'

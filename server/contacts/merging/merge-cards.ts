@@ -1,4 +1,4 @@
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { changesSince } from '../../jmap/changes.ts'
 import { batches } from '../../jmap/ids.ts'
 import { maxObjectsPerCall } from '../../jmap/limits.ts'

@@ -1,6 +1,6 @@
 import { NO_YEAR } from '../../../shared/contacts/contact-dates.ts'
 import type { MergeChoices, MergeConflict } from '../../../shared/contacts/contact-merges.ts'
-import { objectOf, isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { escapePointer, unescapePointer } from '../../../shared/lib/json-pointer.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -242,9 +242,12 @@ class MergePlanner {
         )
         .sort(([a], [b]) => (a < b ? -1 : 1))
       const byEntry = Map.groupBy(conversions, ([path]) => path.split('/', 2).join('/'))
-      const entries = [...byEntry].map(([path, own]) => ({
+      const entries = [...byEntry].map(([path, entryConversions]) => ({
         path: this.#renamedPath(path, index),
-        conversions: own.map(([each, conversion]): [string, unknown] => [this.#renamedPath(each, index), conversion]),
+        conversions: entryConversions.map(([each, conversion]): [string, unknown] => [
+          this.#renamedPath(each, index),
+          conversion,
+        ]),
       }))
       return { properties: Array.isArray(properties) ? properties : [], entries }
     })
@@ -284,10 +287,10 @@ class MergePlanner {
   #withDateConversions(vCard: unknown, index: number): unknown {
     if (!isObject(vCard) || !isObject(vCard.convertedProperties)) return vCard
     const { convertedProperties, ...others } = vCard
-    const kept = Object.entries(convertedProperties)
+    const conversions = Object.entries(convertedProperties)
       .filter(([path]) => path.startsWith('anniversaries/'))
       .map(([path, value]) => [this.#renamedPath(path, index), value])
-    return kept.length > 0 ? { ...others, convertedProperties: Object.fromEntries(kept) } : others
+    return conversions.length > 0 ? { ...others, convertedProperties: Object.fromEntries(conversions) } : others
   }
 
   /** Merges objects property by property. If other values differ, the user has to choose one. */

@@ -1,5 +1,5 @@
 import { formsOfUid } from '../../../shared/contacts/uid-forms.ts'
-import { objectOf, isNonEmptyLine, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isNonEmptyLine, isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactFingerprint } from '../cards/contact-fingerprint.ts'

@@ -1,6 +1,6 @@
 import type { ContactPhotoRow, ContactPhotoView } from '../../../shared/contacts/contacts.ts'
 import { RASTER_TYPES } from '../../../shared/lib/image-bytes.ts'
-import { objectOf, isNonEmptyLine, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyLine, isNonEmptyString, isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../lib/failure.ts'
 import { entriesOf } from '../cards/card-entries.ts'

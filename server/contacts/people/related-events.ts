@@ -1,6 +1,6 @@
 import type { EventRange } from '../../../shared/calendar/calendar.ts'
 import type { RelatedEventsPage } from '../../../shared/contacts/contacts.ts'
-import { objectOf, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, isWholeNumber, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { listEvents } from '../../calendar/events/event-range.ts'
 import { CalendarsJmap } from '../../calendar/reading/calendars.ts'
 import { Failure } from '../../lib/failure.ts'

@@ -177,7 +177,7 @@ export class ContactImport {
     const filter = conditions.length > 1 ? { operator: 'OR', conditions } : only
     const query = { filter, start: { position: 0 }, limit: MAX_COPIES, properties: SUMMARY_PROPERTIES }
     const { cards } = await this.#contacts.readPage(query)
-    const byUid = (some: StoredCard[]) => new Map(some.map((card) => [String(card.uid), card]))
+    const byUid = (list: StoredCard[]) => new Map(list.map((card) => [String(card.uid), card]))
     const cardsInBook = cards.filter(isMatch)
     const elsewhere = byUid(cards.filter(({ uid }) => !cardsInBook.some((card) => card.uid === uid)))
     if (cardsInBook.length === 0) return { cards: new Map(), elsewhere }

@@ -1,4 +1,4 @@
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { type ContentLine, contentLine, escapeText, escapeUri } from '../../lib/content-line.ts'
 import { asString, entriesOf } from '../cards/card-entries.ts'
@@ -89,7 +89,10 @@ class CardWriter {
     for (const [name, { group, ...parameters }, , value] of this.#properties) {
       if (['version', IMPORT_MARKER].includes(name.toLowerCase())) continue
       const values = [value].flat().map((part) => escapeText(String(part ?? '')))
-      const parameterValues = Object.entries(parameters).map(([key, given]) => [key, [given].flat().map(String)])
+      const parameterValues = Object.entries(parameters).map(([key, parameter]) => [
+        key,
+        [parameter].flat().map(String),
+      ])
       this.#lines.push({
         name,
         group: GROUP.test(asString(group)) ? asString(group) : undefined,

@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import { hash } from 'node:crypto'
-import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { CONTACTS, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { isId } from '../../jmap/ids.ts'

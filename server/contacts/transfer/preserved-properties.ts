@@ -1,4 +1,4 @@
-import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 
 /** The vCard property with the id of the import that has created a card. */
 export const IMPORT_MARKER = 'x-tavro-import-operation'

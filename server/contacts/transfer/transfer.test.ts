@@ -243,10 +243,10 @@ describe('an import', () => {
     club.shareWith.set(mail.account(ben.login).id, rights)
     const guest = new ContactImport(await connectionFor(mail, ben), accountId)
     const [item] = await previewFile(phoneCard('guest'))
-    const wanted = { ...action(item!), bookId: club.id }
-    await expect(guest.import(wanted)).rejects.toMatchObject({ code: 'IMPORT_PERMISSION' })
+    const importAction = { ...action(item!), bookId: club.id }
+    await expect(guest.import(importAction)).rejects.toMatchObject({ code: 'IMPORT_PERMISSION' })
     club.shareWith.set(mail.account(ben.login).id, { ...rights, mayWrite: true })
-    await expect(guest.import(wanted)).resolves.toMatchObject({ id: expect.any(String) })
+    await expect(guest.import(importAction)).resolves.toMatchObject({ id: expect.any(String) })
   })
 
   test('leaves out non-standard properties and reports them', async () => {

@@ -1,4 +1,4 @@
-import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { type ContentLine, escapeText } from '../../lib/content-line.ts'
 import { asString } from '../cards/card-entries.ts'
 

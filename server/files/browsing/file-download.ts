@@ -7,7 +7,7 @@ import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { type FilesJmap, filesChanged } from '../files-jmap.ts'
 
-/** Finds the contents of a file, unless it has changed since the user has seen it. */
+/** Finds the contents of a file, unless it has changed since the user saw it. */
 export async function downloadInfo(files: FilesJmap, id: unknown, revision: unknown): Promise<StoredBlob> {
   if (!isId(id) || !isRevision(revision))
     throw new Failure(400, 'INVALID_FILE', 'Choose a file from the current folder.')

@@ -107,7 +107,7 @@ export class FileStagingService {
     return this.#staging.relocate(this.scope, id, { name })
   }
 
-  /** Saves the file. Continues if the client disconnects, so that saving a large file ends at some point. */
+  /** Saves the file. Continues if the client disconnects. Otherwise, a large file might never be saved. */
   publish(id: unknown, options: PublishOptions = {}): Promise<FileActionResult> {
     return this.#staging.save(this.scope, id, async (upload) => {
       const { saving } = upload

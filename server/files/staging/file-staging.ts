@@ -24,7 +24,7 @@ const DAY_MS = 24 * 60 * 60_000
  * Counted from the last change of an upload. If the outcome of a save is unknown, the upload is kept for long, so that
  * a retry finds the result and doesn't save the file again.
  */
-const LIFETIMES_MS = { open: DAY_MS, saved: 7 * DAY_MS, pending: 30 * DAY_MS }
+const LIFETIMES_MS = { unfinished: DAY_MS, saved: 7 * DAY_MS, pending: 30 * DAY_MS }
 /** Per user, in all accounts together. */
 const MAX_UNFINISHED = 100
 const MAX_TOTAL_BYTES = 10 * 1024 ** 3
@@ -84,7 +84,7 @@ export class FileStaging {
     this.#directory = directory
     this.#now = options.now ?? Date.now
     this.#maxUnfinished = options.maxUnfinished ?? MAX_UNFINISHED
-    this.#lifetimesMs = { ...LIFETIMES_MS, open: options.unfinishedLifetimeMs ?? LIFETIMES_MS.open }
+    this.#lifetimesMs = { ...LIFETIMES_MS, unfinished: options.unfinishedLifetimeMs ?? LIFETIMES_MS.unfinished }
     this.#getFreeBytes = options.getFreeBytes ?? (() => freeBytes(directory))
     this.#records = new EncryptedRecords(directory, key, {
       label: 'file-staging-1',
@@ -239,7 +239,7 @@ export class FileStaging {
 
   #write(name: RecordName, upload: StagedUpload): StagedUpload {
     const { phase } = upload.saving ?? {}
-    const lifetime = phase === 'saved' || phase === 'pending' ? this.#lifetimesMs[phase] : this.#lifetimesMs.open
+    const lifetime = phase === 'saved' || phase === 'pending' ? this.#lifetimesMs[phase] : this.#lifetimesMs.unfinished
     const written = { ...upload, expires: this.#now() + lifetime }
     this.#records.write(name, written)
     return written

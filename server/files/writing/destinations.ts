@@ -96,7 +96,7 @@ export function checkDestination(files: FilesJmap, tree: FileTree, parentId: str
   return folder
 }
 
-/** Returns the file whose contents are replaced. Throws if it has changed since the user has reviewed it. */
+/** Returns the file whose contents are replaced. Throws if it has changed since the user reviewed it. */
 export function checkReplaced(tree: FileTree, { id, revision, name, parentId }: ReviewedItem & Place): FileNode {
   const node = tree.find(id)
   if (!node) throw itemChanged()

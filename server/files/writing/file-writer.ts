@@ -262,11 +262,11 @@ export class FileWriter {
   async #removeNestedAccess(writes: PreparedFileWrite[], applied: AccessUpdate[]): Promise<void> {
     const movedAway = movedFolders(writes).flatMap(({ change, shift }) => {
       const removed = onlyRemovals(shift)
-      return Object.keys(removed).length > 0 ? { place: change, removed } : []
+      return Object.keys(removed).length > 0 ? { change, removed } : []
     })
-    const existing = await Promise.all(movedAway.map(({ place }) => findByName(this.files, place)))
+    const existing = await Promise.all(movedAway.map(({ change }) => findByName(this.files, change)))
     const removals = movedAway.filter((_, index) => !existing[index]!.node)
-    await changeNestedAccess(this.files, new Map(removals.map(({ place, removed }) => [place.id, removed])), {
+    await changeNestedAccess(this.files, new Map(removals.map(({ change, removed }) => [change.id, removed])), {
       applied,
     })
   }
@@ -285,7 +285,7 @@ function movedFolders(writes: PreparedFileWrite[]) {
   )
 }
 
-/** Whether an outcome means that certainly nothing was written. */
+/** Whether an outcome proves that nothing was written. */
 function isRejection(outcome: unknown): boolean {
   return outcome instanceof Failure && outcome.code !== outcomeUnknown().code
 }

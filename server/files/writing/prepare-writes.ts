@@ -169,7 +169,7 @@ function mustShareBoth(): Failure {
   )
 }
 
-/** Returns the item, unless it has changed since the user has reviewed it or the user lacks a right. */
+/** Returns the item, unless it has changed since the user reviewed it, or the user lacks a right. */
 function findReviewedNode(
   tree: ReadFiles['tree'],
   { id, revision }: ReviewedItem,

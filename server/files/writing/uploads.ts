@@ -93,8 +93,8 @@ export async function uploadFile(
  * action.
  */
 export function takeUpload(files: FilesJmap, action: UploadAction): UploadedFile {
-  const waiting = pendingUploads(files.connection.session)
-  const upload = waiting.get(action.uploadId)
+  const pending = pendingUploads(files.connection.session)
+  const upload = pending.get(action.uploadId)
   const replaced = action.kind === 'replace' ? action : undefined
   const isMatch =
     upload?.accountId === files.account.id &&
@@ -103,7 +103,7 @@ export function takeUpload(files: FilesJmap, action: UploadAction): UploadedFile
     upload.replaced?.revision === replaced?.revision
   if (!upload || !isMatch)
     throw new Failure(409, 'FILE_UPLOAD_EXPIRED', 'This upload is no longer available. Choose the file again.')
-  waiting.delete(action.uploadId)
+  pending.delete(action.uploadId)
   return upload.content
 }
 

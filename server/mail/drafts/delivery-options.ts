@@ -27,7 +27,7 @@ const isDeliveryOptions = exactRecord<DeliveryOptions>({
 
 type SmtpParameters = Record<string, string | null>
 
-/** The options in a request. By default the usual ones. */
+/** Returns the options in a request, or the defaults if it contains none. */
 export function deliveryOptions(input?: unknown): DeliveryOptions {
   if (input === undefined) return { ...DEFAULT_DELIVERY }
   if (!isDeliveryOptions(input)) throw new Failure(400, 'INVALID_DELIVERY_OPTIONS', 'Choose valid delivery options.')
@@ -36,7 +36,8 @@ export function deliveryOptions(input?: unknown): DeliveryOptions {
 }
 
 /**
- * The options of a stored draft. Throws if its two headers contradict each other, since it wouldn't be safe to send.
+ * Returns the options of a stored draft. Throws if its two headers contradict each other, since it wouldn't be safe to
+ * send.
  */
 export function storedDelivery(email: JsonObject): DeliveryOptions {
   const options = parseOptions(email[deliveryHeader])
@@ -114,7 +115,7 @@ function parseOptions(header: unknown): DeliveryOptions | undefined {
   }
 }
 
-/** By upper-case names, since SMTP ignores their case. */
+/** Returns the parameters by name in upper case, since SMTP ignores the case. */
 function smtpParameters(address: unknown): Map<string, unknown> {
   const parameters = objectOf(objectOf(address).parameters)
   return new Map(Object.entries(parameters).map(([name, value]) => [name.toUpperCase(), value]))

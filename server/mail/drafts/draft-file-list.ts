@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
 import { INLINE_IMAGE_LIMIT, RASTER_TYPES, validContentId } from '../../../shared/lib/image-bytes.ts'
-import { objectOf, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, isWholeNumber, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'

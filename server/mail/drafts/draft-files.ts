@@ -123,8 +123,8 @@ export class DraftFiles {
   }
 
   /**
-   * Gets the hash from the mail server if it supports that. Small images have to be downloaded, since their format must
-   * be checked before they may be shown within a message.
+   * Gets the size and hash from the mail server if it supports that. Small images have to be downloaded, since their
+   * format must be checked before they may be shown within a message.
    */
   async #evidenceFromServer({ blobId, size, type }: DraftFile): Promise<FileEvidence | undefined> {
     if (RASTER_TYPES.has(type) && size <= INLINE_IMAGE_LIMIT) return undefined

@@ -4,7 +4,7 @@ import { draftHtml } from './draft-html.ts'
 const image = { cid: 'photo@tavro.test' }
 
 describe('draftHtml', () => {
-  // Stored drafts are compared with exactly this output. If it ever changes, none of them can be opened any more.
+  // Stored drafts are compared with exactly this output. If it ever changes, they can no longer be opened.
   test('always writes the same HTML', () => {
     const html = `<h1>Hi &amp; "bye"</h1><p style="color:RED;color:#FFF"><b>b</b> <i>i</i><br>x &lt; y&nbsp;z</p>\r
 <a href="HTTPS://tavro.test/?a=1&b='2'">link</a><ol start="3"><li>one<li>two</ol><hr>

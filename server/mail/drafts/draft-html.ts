@@ -32,7 +32,7 @@ const REMOVED_WITH_CONTENT = [
 
 /**
  * Returns the formatted body of a draft with only the elements that the editor supports and the draft's own images.
- * Sanitizing the result again doesn't change it. That shows whether a stored draft is still as it was saved.
+ * Sanitizing the result again doesn't change it. So if a stored draft would be changed, another program has edited it.
  */
 export function draftHtml(html: unknown, files: readonly Pick<DraftFile, 'cid'>[] = []): string | undefined {
   const allowedCids = new Set(files.flatMap(({ cid }) => cid ?? []))
@@ -83,12 +83,12 @@ function hasNoTarget(tag: string, { src, href = '' }: Record<string, string>): b
 
 function imageAttributes(
   { src = '', alt = '', width }: Record<string, string | undefined>,
-  images: Set<string>,
+  allowedCids: Set<string>,
   usedCids: Set<string>,
 ): Record<string, string> {
   if (!src.startsWith('cid:')) return {}
   const cid = src.slice(4)
-  if (!validContentId(cid) || !images.has(cid))
+  if (!validContentId(cid) || !allowedCids.has(cid))
     throw invalidImage('An image is missing its attachment. Add the image again before saving.')
   usedCids.add(cid)
   const widthInPixels = Number(width)

@@ -14,7 +14,7 @@ const MAX_SUBJECT_LENGTH = 998
 const MAX_ADDRESS_LIST_LENGTH = 10_000
 const MAX_ADDRESSES = 100
 const MAX_ADDRESS_LENGTH = 320
-/** Only allows characters in the domain that no mail server misreads. */
+/** In the domain, only characters are allowed that no mail server misreads. */
 const ADDRESS = /^[^\s<>@,;]+@[a-z\d-]+(\.[a-z\d-]+)+$/i
 /** Characters before the @ that some mail servers misread. */
 const MISREAD_CHARACTERS = /[:()"\\\p{Cc}\p{Cs}]/u
@@ -186,7 +186,7 @@ function toStorableText(value: string): string {
   return value.replaceAll('\0', '').toWellFormed()
 }
 
-/** Not all mail servers support other characters in a domain. One cut off the address before them. */
+/** Not all mail servers support internationalized domains. One cut off the address before the first such character. */
 function toAsciiDomain(address: string): string {
   const domainStart = address.lastIndexOf('@') + 1
   const domain = address.slice(domainStart)

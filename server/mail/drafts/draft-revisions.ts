@@ -36,7 +36,7 @@ async function readRevisions(
   operationId?: string,
 ): Promise<Revisions | undefined> {
   const trashRequest = awaitLater(readTrashIds(mail))
-  const seen = new Set<string>()
+  const seenIds = new Set<string>()
   const revisionIds: string[] = []
   const savedByOperation: string[] = []
   let firstPage: DraftPage | undefined
@@ -46,7 +46,7 @@ async function readRevisions(
    */
   let excludedFolderIds: string[] = []
   for (;;) {
-    const page = await readPage(mail, seen.size, excludedFolderIds)
+    const page = await readPage(mail, seenIds.size, excludedFolderIds)
     if (!page) return undefined
     const trashIds = await trashRequest
     if (page.total > MAX_DRAFTS && excludedFolderIds.length < trashIds.length) {
@@ -61,16 +61,16 @@ async function readRevisions(
         'DRAFT_SCAN_LIMIT',
         'This account has more than 1,000 drafts. Reduce the saved drafts before saving or sending in this preview.',
       )
-    if (page.total !== firstPage.total || ids.some((id) => seen.has(id))) return undefined
-    if (ids.length === 0 && seen.size < total) throw invalidResponse('The server returned an incomplete draft list.')
+    if (page.total !== firstPage.total || ids.some((id) => seenIds.has(id))) return undefined
+    if (ids.length === 0 && seenIds.size < total) throw invalidResponse('The server returned an incomplete draft list.')
     for (const draft of page.drafts) {
       const isInTrash = trueKeys(draft.mailboxIds).some((id) => trashIds.includes(id))
       if (draft[draftIdHeader] !== draftId || isInTrash) continue
       revisionIds.push(String(draft.id))
       if (operationId !== undefined && draft[operationHeader] === operationId) savedByOperation.push(String(draft.id))
     }
-    for (const id of ids) seen.add(id)
-    if (seen.size >= total) return { ids: revisionIds, savedByOperation, state: firstPage.state }
+    for (const id of ids) seenIds.add(id)
+    if (seenIds.size >= total) return { ids: revisionIds, savedByOperation, state: firstPage.state }
   }
 }
 

@@ -36,20 +36,20 @@ export function checkReplaceable(stored: StoredDraft, draft: DraftInput, { ident
 export function isSavedAsWritten(
   record: DraftRecord,
   draft: DraftInput,
-  place: DraftContext,
+  context: DraftContext,
   files: HashedFile[],
 ): boolean {
   return (
-    isDeepStrictEqual(storedContents(record, place), requestedContents(draft, place)) &&
+    isDeepStrictEqual(storedContents(record, context), requestedContents(draft, context)) &&
     record.attachmentFingerprint === fingerprint(draft.files) &&
     record.attachmentContentFingerprint === contentFingerprint(files)
   )
 }
 
 /** Whether the revision that was found with an operation id has the contents of this request. */
-export function hasSameContents(record: DraftRecord, draft: DraftInput, place: DraftContext): boolean {
+export function hasSameContents(record: DraftRecord, draft: DraftInput, context: DraftContext): boolean {
   return (
-    isDeepStrictEqual(storedContents(record, place), requestedContents(draft, place)) &&
+    isDeepStrictEqual(storedContents(record, context), requestedContents(draft, context)) &&
     record.draftId === draft.draftId &&
     record.mailboxId === draft.mailboxId &&
     normalizeHeader(record.subject) === normalizeHeader(draft.subject) &&

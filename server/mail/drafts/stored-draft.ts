@@ -178,8 +178,8 @@ function trySanitize(html: string, files: StoredDraftFile[]): string | undefined
 }
 
 /**
- * The identity that was chosen for a draft, if it may still use the From address. If none was stored, the only one that
- * fits.
+ * Returns the identity that was chosen for a draft, if it may still use the From address. If none was stored, returns
+ * the only one that matches.
  */
 export function draftIdentity(
   { identities }: Pick<WritingOptions, 'identities'>,
@@ -193,7 +193,7 @@ export function draftIdentity(
   return onlyItem(sameName) ?? onlyItem(candidates)
 }
 
-/** Converts a stored draft for the composer. Throws if the sender or the folder can't be used any more. */
+/** Converts a stored draft for the composer. Throws if the sender or the folder can no longer be used. */
 export function draftRecord(draft: StoredDraft, options: WritingOptions): DraftRecord {
   const { id, draftId, mailboxIds, keywords, html } = draft
   const identity = draftIdentity(options, draft)

@@ -70,15 +70,15 @@ export abstract class InboxDocument<Name extends string, Content> {
     const accountId = this.#checkSupport()
     this.#checkPermission(accountId)
     const { revision, content } = this.#parseAction(input)
-    const before = await this.#readSnapshot(accountId)
+    const previous = await this.#readSnapshot(accountId)
     // Checked before comparing revisions, so that a repeated save succeeds.
-    if (isEqual(before.content, content)) return { ...this.#toDocument(before), unchanged: true }
-    if (before.revision !== revision) throw this.#changed()
+    if (isEqual(previous.content, content)) return { ...this.#toDocument(previous), unchanged: true }
+    if (previous.revision !== revision) throw this.#changed()
 
-    await this.#write(accountId, before, content)
-    const after = await this.#readSnapshot(accountId)
-    if (after.inboxId !== before.inboxId || !isEqual(after.content, content)) throw this.#changed()
-    return this.#toDocument(after)
+    await this.#write(accountId, previous, content)
+    const updated = await this.#readSnapshot(accountId)
+    if (updated.inboxId !== previous.inboxId || !isEqual(updated.content, content)) throw this.#changed()
+    return this.#toDocument(updated)
   }
 
   #checkSupport(): string {
@@ -106,7 +106,7 @@ export abstract class InboxDocument<Name extends string, Content> {
 
   async #readSnapshot(accountId: string): Promise<Snapshot<Content>> {
     const { name, namespace } = this.kind
-    const { list, state } = await this.#readInboxes(accountId, {
+    const { list, state } = await this.#readFolders(accountId, {
       properties: ['id', 'role', 'myRights', `privateMetadata/${namespace}`],
     })
     const inboxes = Array.isArray(list) ? list.filter((mailbox) => isObject(mailbox) && mailbox.role === 'inbox') : []
@@ -133,7 +133,7 @@ export abstract class InboxDocument<Name extends string, Content> {
     }
   }
 
-  async #readInboxes(accountId: string, args: JsonObject): Promise<JsonObject> {
+  async #readFolders(accountId: string, args: JsonObject): Promise<JsonObject> {
     const { callId, name } = this.kind
     const call = { method: 'Mailbox/get', accountId, args, using: [MAIL, METADATA], callId }
     const outcome = await callMethod(this.#connection, call)
@@ -143,19 +143,19 @@ export abstract class InboxDocument<Name extends string, Content> {
     )
   }
 
-  async #write(accountId: string, before: Snapshot<Content>, content: Content | null): Promise<void> {
+  async #write(accountId: string, previous: Snapshot<Content>, content: Content | null): Promise<void> {
     const { name, namespace, toStored } = this.kind
     // The state changes with each new message. Only the document matters.
     const reread = async () => {
       const current = await this.#readSnapshot(accountId)
-      return current.revision === before.revision ? current.state : undefined
+      return current.revision === previous.revision ? current.state : undefined
     }
     const document = content === null ? null : { version: VERSION, ...toStored(content) }
     const rejected = () => new Failure(403, this.#code('REJECTED'), `The server rejected this change to ${name}.`)
     await updateObject(
       this.#connection,
-      { type: 'Mailbox', using: [MAIL, METADATA], accountId, state: before.state, basis: { reread } },
-      before.inboxId,
+      { type: 'Mailbox', using: [MAIL, METADATA], accountId, state: previous.state, basis: { reread } },
+      previous.inboxId,
       { [`privateMetadata/${namespace}`]: document },
       {
         changed: () => this.#changed(),

@@ -23,7 +23,7 @@ export interface CurrentMessage extends MessageMetadata {
   /** When the message arrived or, if it is a draft, was saved. */
   receivedAt: number
   /**
-   * The keywords as the mail server returned them. It may only remove one that is written with the same capital
+   * The keywords exactly as the mail server returned them. Some servers only remove a keyword that has the same capital
    * letters.
    */
   originalKeywords: string[]
@@ -75,7 +75,7 @@ export function membershipChange(action: unknown): MessageChange {
   }
 }
 
-/** For read and starred messages. */
+/** Parses a request to mark a message as read or unread, or to star or unstar it. */
 export function flagChange(action: unknown): MessageChange {
   if (!isFlagAction(action)) throw invalid('Choose read/unread or star/unstar.')
   return keywordChange(action)
@@ -153,7 +153,12 @@ function allHaveRole(role: string, ids: string[], folders: Folders): boolean {
   return ids.length > 0 && ids.every((id) => folders.get(id)?.role === role)
 }
 
-function planKeyword(action: KeywordAction, message: MessageMetadata, folders: Folders, written: string[]): Plan {
+function planKeyword(
+  action: KeywordAction,
+  message: MessageMetadata,
+  folders: Folders,
+  originalKeywords: string[],
+): Plan {
   const { keyword, value, expectedValue } = action
   const isSet = message.keywords[keyword] === true
   if (isSet === value) return { message }
@@ -165,7 +170,7 @@ function planKeyword(action: KeywordAction, message: MessageMetadata, folders: F
   if (folderIds.length === 0 || !folderIds.every((id) => hasRight(folders, id, right)))
     throw new Failure(403, 'MAILBOX_PERMISSION', 'Every folder containing this message must permit that change.')
   const { [keyword]: _, ...otherKeywords } = message.keywords
-  const changedKeywords = value ? [keyword] : written.filter((each) => each.toLowerCase() === keyword)
+  const changedKeywords = value ? [keyword] : originalKeywords.filter((each) => each.toLowerCase() === keyword)
   return {
     message: { ...message, keywords: value ? { ...otherKeywords, [keyword]: true } : otherKeywords },
     patch: Object.fromEntries(changedKeywords.map((each) => [`keywords/${escapePointer(each)}`, value || null])),

@@ -16,7 +16,7 @@ export function normalizeKeywords(keywords: unknown): Record<string, boolean> {
   return Object.fromEntries(trueKeys(keywords).map((keyword) => [keyword.toLowerCase(), true]))
 }
 
-export function normalizeEmail<Email extends { keywords: Record<string, boolean> }>(
+export function withNormalizedKeywords<Email extends { keywords: Record<string, boolean> }>(
   { session }: JmapConnection,
   email: Email,
 ): Email {

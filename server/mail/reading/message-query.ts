@@ -1,7 +1,7 @@
 import { isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
-import { type Spellings as GetSpellings, searchConditions } from './search-conditions.ts'
+import { type SpellingsOf, searchConditions } from './search-conditions.ts'
 
 export interface MessageListOptions {
   mailboxId?: string | null
@@ -38,7 +38,7 @@ const FILTERS: Record<string, JsonObject[]> = {
 /** Returns the filter for a message list, and whether it is grouped by conversation. Search results never are. */
 export function messageQuery(
   options: MessageListOptions,
-  spellingsOf?: GetSpellings,
+  spellingsOf?: SpellingsOf,
 ): { filter: JsonObject | null; grouped: boolean } {
   const { mailboxId, query = '', search, filter = 'all', position = 0, excludeMailboxId, collapse = false } = options
   const isValidLimit = options.limit === undefined || isWholeNumber(options.limit, 1, MAX_PAGE_SIZE)
@@ -75,7 +75,7 @@ function searchWords(query: string): string[] {
   return significantWords.length ? significantWords : words.slice(0, 1)
 }
 
-function advancedSearch(search: unknown, spellingsOf?: GetSpellings): JsonObject[] {
+function advancedSearch(search: unknown, spellingsOf?: SpellingsOf): JsonObject[] {
   try {
     return searchConditions(search, spellingsOf)
   } catch (error) {

@@ -93,19 +93,19 @@ async function readParts(mail: ReadOnlyJmap, rows: Row[]): Promise<void> {
 async function parseMessages(mail: ReadOnlyJmap, rows: Row[]): Promise<void> {
   const blobIds = rows.map(({ blobId }) => blobId)
   const args = { blobIds, properties: PART_LISTS, bodyProperties: ['partId', ...PART_PROPERTIES] }
-  const answer = await mail.call('Email/parse', args).catch((error: unknown) => {
+  const response = await mail.call('Email/parse', args).catch((error: unknown) => {
     if (!isTooLarge(error)) throw error
     return undefined
   })
-  if (!answer && rows.length > 1) {
+  if (!response && rows.length > 1) {
     // Parse them one by one to find out which are too large. Otherwise all would be parsed again for each list.
     for (const row of rows) await parseMessages(mail, [row])
     return
   }
-  const { parsed } = answer ?? {}
+  const { parsed } = response ?? {}
   for (const row of rows) {
     const lists = isObject(parsed) ? parsed[String(row.blobId)] : undefined
-    if (isObject(lists) || !answer) rememberParts(mail, row, lists)
+    if (isObject(lists) || !response) rememberParts(mail, row, lists)
   }
 }
 

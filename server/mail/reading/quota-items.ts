@@ -3,12 +3,12 @@ import type { QuotaItem } from '../../../shared/mail/mail.ts'
 
 const MAX_QUOTAS = 50
 const MAX_ITEMS = 4
-/** RFC 9425 uses "Mail", but mail servers use "Email". */
+/** The examples in RFC 9425 use "Mail", but mail servers use "Email". */
 const MAIL_TYPES = ['Mail', 'Email']
 
 /**
- * Returns the quotas that apply to mail. Storage comes before numbers of messages, quotas of the account before shared
- * ones, and then the fullest first.
+ * Returns the quotas that apply to mail. Storage comes before the number of messages, quotas of the account before
+ * shared ones, and then the fullest first.
  */
 export function quotaItems(quotas: JsonObject[]): QuotaItem[] {
   return quotas

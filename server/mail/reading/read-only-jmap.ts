@@ -41,7 +41,7 @@ import { type BlobAddress, downloadTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
 import { addConversations, type Conversations, MEMBER_PROPERTIES } from './conversations.ts'
 import { embeddedImage } from './embedded-image.ts'
-import { normalizeEmail, spellingsOf } from './keywords.ts'
+import { spellingsOf, withNormalizedKeywords } from './keywords.ts'
 import { MAX_LIST_LENGTH, MAX_PAGE_SIZE, type MessageListOptions, messageQuery } from './message-query.ts'
 import {
   MESSAGE_PROPERTIES,
@@ -209,9 +209,9 @@ export class ReadOnlyJmap {
     { filter, grouped }: ReturnType<typeof messageQuery>,
   ): Promise<MessagePage> {
     const { server, session } = this.connection
-    // IMAP servers get no larger pages, since each row is read separately.
-    const hasOwnPageSize = limit !== undefined && server.kind !== 'imap'
-    const pageSize = hasOwnPageSize ? Math.min(limit, maxObjectsPerCall(this.connection)) : session.batchSize
+    // With IMAP servers, the requested size is ignored, since each row is read separately.
+    const usesRequestedSize = limit !== undefined && server.kind !== 'imap'
+    const pageSize = usesRequestedSize ? Math.min(limit, maxObjectsPerCall(this.connection)) : session.batchSize
     const query = this.call('Email/query', {
       filter,
       position,
@@ -260,7 +260,7 @@ export class ReadOnlyJmap {
     const rows = await readSummaries(this.call, ids, properties, request)
     const correctedRows = isStalwart ? await correctAttachmentFlags(this, rows) : rows
     return (correctedRows as unknown as MessageSummary[]).map((row) =>
-      messageSummary(normalizeEmail(this.connection, row)),
+      messageSummary(withNormalizedKeywords(this.connection, row)),
     )
   }
 
@@ -297,7 +297,7 @@ export class ReadOnlyJmap {
     for (const { id, emailIds } of objectsIn(await threadRequest, 'Invalid conversation data.'))
       if (isIdList(emailIds)) threads.set(String(id), [...new Set(emailIds)])
     const messages = objectsIn<ThreadMember>(await members, 'Invalid conversation messages.')
-    return { threads, members: messages.map((member) => normalizeEmail(this.connection, member)) }
+    return { threads, members: messages.map((member) => withNormalizedKeywords(this.connection, member)) }
   }
 
   /** Returns a page of the messages in a conversation, newest first. */
@@ -358,7 +358,7 @@ export class ReadOnlyJmap {
       maxBodyValueBytes,
     })
     if (!email) throw new Failure(404, 'MESSAGE_GONE', 'This message is no longer available.')
-    const stored = normalizeEmail(this.connection, email as unknown as StoredMessage)
+    const stored = withNormalizedKeywords(this.connection, email as unknown as StoredMessage)
     // If the message is too large for this, show it without these texts.
     const readParts = (partIds: string[]) => this.#originalParts(id, stored.bodyStructure, partIds)
     const message = await addMissingText(stored, maxBodyValueBytes, readParts).catch(() => stored)

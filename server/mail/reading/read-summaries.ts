@@ -1,5 +1,4 @@
-import type { JsonObject } from '../../../shared/lib/json.ts'
-import { isObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { batches } from '../../jmap/ids.ts'
 import type { ReadCall } from '../../jmap/read-call.ts'
 import { objectsIn } from '../../jmap/responses.ts'

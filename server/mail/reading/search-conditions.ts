@@ -14,13 +14,13 @@ const FLAG_FIELDS = ['unread', 'starred', 'attachments'] as const
 const FIELDS = new Set<string>(['keyword', ...TEXT_FIELDS, ...DATE_FIELDS, ...FLAG_FIELDS])
 
 /** Returns all spellings of a keyword. */
-export type Spellings = (keyword: string) => string[]
+export type SpellingsOf = (keyword: string) => string[]
 
 /**
  * Converts the fields of the advanced search, as JSON text or as an object, into JMAP filter conditions. The errors
  * that it throws are shown to users.
  */
-export function searchConditions(raw: unknown, spellingsOf: Spellings = (keyword) => [keyword]): JsonObject[] {
+export function searchConditions(raw: unknown, spellingsOf: SpellingsOf = (keyword) => [keyword]): JsonObject[] {
   const fields = searchFields(raw)
   const conditions: JsonObject[] = []
   if (fields.keyword !== undefined) {

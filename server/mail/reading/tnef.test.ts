@@ -3,7 +3,7 @@ import { encodeTnef } from '../../../mailserver/samples/tnef.ts'
 import { readTnef } from './tnef.ts'
 
 const CODE_PAGE = 0x9007
-const FILE = 0x9002 // The first property of each attachment.
+const FILE = 0x9002 // The first attribute of each attachment.
 const TITLE = 0x8010
 const DATA = 0x800f
 const PROPERTIES = 0x9005

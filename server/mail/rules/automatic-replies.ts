@@ -112,42 +112,45 @@ export class AutomaticReplies {
         'Automatic reply changes are not enabled for this connection.',
       )
     if (!isReplyChange(action)) throw invalid('Check the automatic reply settings.')
-    const before = await this.inspect()
+    const previous = await this.inspect()
     const reply = parseReply(action)
     const { isEnabled } = reply
-    if (isEnabled && !before.canEnable)
+    if (isEnabled && !previous.canEnable)
       throw new Failure(
         403,
         'AUTOMATIC_REPLY_SENDING_DISABLED',
         'Automatic replies need unrestricted sending enabled for this connection. You can still turn existing replies off.',
       )
 
-    const wasReplying = before.active?.name === REPLY_SCRIPT
+    const wasReplying = previous.active?.name === REPLY_SCRIPT
     // Checked before comparing revisions, so that a repeated request succeeds.
-    if (isEqual(reply, before.value) && (!isEnabled || wasReplying)) return { ...before, unchanged: true }
-    if (before.revision !== action.revision) throw changed('Replies or filtering rules changed. Reload before saving.')
-    const hasSameBodies = reply.textBody === before.value.textBody && reply.htmlBody === before.value.htmlBody
+    if (isEqual(reply, previous.value) && (!isEnabled || wasReplying)) return { ...previous, unchanged: true }
+    if (previous.revision !== action.revision)
+      throw changed('Replies or filtering rules changed. Reload before saving.')
+    const hasSameBodies = reply.textBody === previous.value.textBody && reply.htmlBody === previous.value.htmlBody
     if (action.bodyMode === 'keep' && !hasSameBodies)
       throw invalid('Keep the existing formatted reply or explicitly replace it with plain text.')
-    if (isEnabled && before.active && !wasReplying && action.pauseFiltersConfirmed !== true)
+    if (isEnabled && previous.active && !wasReplying && action.pauseFiltersConfirmed !== true)
       throw new Failure(
         409,
         'FILTER_PAUSE_REQUIRED',
         'Turning on automatic replies will pause the active mail rules. Review that change first.',
       )
 
-    if (isEnabled && before.active && !wasReplying) this.#pausedRules?.remember(this.#mail, before.active.id)
-    await this.#write(before.state, reply)
-    const after = await this.inspect().catch(() => {
+    if (isEnabled && previous.active && !wasReplying) this.#pausedRules?.remember(this.#mail, previous.active.id)
+    await this.#write(previous.state, reply)
+    const updated = await this.inspect().catch(() => {
       throw uncertain('Saved reply settings could not be verified. Retry the same change.')
     })
-    const expectedScript = wasReplying ? null : before.active
-    const hasExpectedScript = isEnabled ? after.active?.name === REPLY_SCRIPT : isEqual(after.active, expectedScript)
-    if (!isEqual(after.value, reply) || !hasExpectedScript)
+    const expectedScript = wasReplying ? null : previous.active
+    const hasExpectedScript = isEnabled
+      ? updated.active?.name === REPLY_SCRIPT
+      : isEqual(updated.active, expectedScript)
+    if (!isEqual(updated.value, reply) || !hasExpectedScript)
       throw uncertain(
         'The server did not preserve the requested reply and filtering state. Reload before making another change.',
       )
-    return after
+    return updated
   }
 
   get #isWritable(): boolean {

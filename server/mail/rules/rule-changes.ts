@@ -115,7 +115,7 @@ export function isRuleChangeApplied(change: RuleChange, before: RuleSetItem[], a
   return comparable(expected) === comparable(after)
 }
 
-/** `written` is needed for the ids, which the mail server assigns. */
+/** `writtenItem` contains the ids, which the mail server assigns. */
 function expectedItems(change: RuleChange, items: RuleSetItem[], writtenItem?: RuleSetItem): RuleSetItem[] {
   const name = String(change.name)
   switch (change.kind) {

@@ -133,7 +133,7 @@ export function managedRules(source: unknown): CompiledRules | null {
   if (encoded === undefined) return null
   try {
     const model: unknown = JSON.parse(Buffer.from(encoded, 'base64').toString('utf8'))
-    const candidates = [CURRENT_FORMAT, ...OLD_FORMATS].map((form) => compile(model, form))
+    const candidates = [CURRENT_FORMAT, ...OLD_FORMATS].map((format) => compile(model, format))
     return candidates.find((compiled) => compiled.source === source) ?? null
   } catch {
     return null

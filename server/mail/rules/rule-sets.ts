@@ -207,7 +207,8 @@ export class RuleSets {
     const writableIds = new Set(items.flatMap(({ id, myRights }) => (myRights?.mayAddItems === true ? [id] : [])))
     const invalidRules = model.rules.filter((rule) => !destinations([rule]).isSubsetOf(writableIds))
     if (invalidRules.length === 0) return
-    // Existing rules leave their messages in the Inbox, so they are no reason to reject others.
+    // Existing rules with a missing folder just leave messages in the Inbox, so they are no reason to reject other
+    // changes.
     const existingRules = new Set((await readReplaced?.())?.rules.map((rule) => JSON.stringify(rule)))
     if (!invalidRules.every((rule) => existingRules.has(JSON.stringify(rule))))
       throw new Failure(

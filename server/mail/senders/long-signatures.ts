@@ -93,7 +93,7 @@ function shorten(html: string): string {
     })
     return text + marker
   })
-  return candidates.find((form) => Buffer.byteLength(form) <= SHORT_SIGNATURE_BYTES) ?? candidates.at(-1)!
+  return candidates.find((candidate) => Buffer.byteLength(candidate) <= SHORT_SIGNATURE_BYTES) ?? candidates.at(-1)!
 }
 
 function scopeOf({ connection, account }: ReadOnlyJmap): Scope {

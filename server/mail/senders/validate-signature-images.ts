@@ -23,7 +23,7 @@ export function validateSignatureImages(html: string): void {
         'Use up to four PNG, JPEG, GIF or WebP signature images, up to 128 KiB each and 256 KiB combined.',
       )
   }
-  // Only uses sanitize-html as a parser.
+  // sanitize-html is only used as a parser here.
   sanitizeHtml(html, {
     allowedTags: [],
     ...limitHtmlDepth('INVALID_IDENTITY', (name, attributes) => name === 'img' && check(attributes)),

@@ -51,6 +51,6 @@ function isFiledAsSent(responses: unknown[], accountId: string, emailId: string)
 /** Whether the mail server rejected the whole request or never received it, so that nothing was carried out. */
 export function isUnprocessed(error: unknown): boolean {
   if (!(error instanceof Failure)) return false
-  const { status, upstreamStatus = 0, isUnreachable: unreached = false } = error
-  return unreached || status === 401 || status === 429 || (upstreamStatus >= 400 && upstreamStatus < 500)
+  const { status, upstreamStatus = 0, isUnreachable = false } = error
+  return isUnreachable || status === 401 || status === 429 || (upstreamStatus >= 400 && upstreamStatus < 500)
 }

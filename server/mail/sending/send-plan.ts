@@ -26,16 +26,16 @@ export function holdUntil(sendAt: unknown, { session, accountId }: SendingAccoun
   const limit = delayedSendLimit(session, accountId)
   if (!limit) throw new Failure(403, 'SCHEDULING_UNAVAILABLE', 'This connection does not support scheduled sending.')
   const time = isNonEmptyString(sendAt) && UTC_TIME.test(sendAt) ? Date.parse(sendAt) : Number.NaN
-  const localTime = String(sendAt).slice(0, SECONDS_LENGTH)
+  const utcTime = String(sendAt).slice(0, SECONDS_LENGTH)
   // `Date.parse` converts invalid days to the following ones.
-  const isValid = !Number.isNaN(time) && new Date(time).toISOString().startsWith(localTime)
+  const isValid = !Number.isNaN(time) && new Date(time).toISOString().startsWith(utcTime)
   if (!isValid || time < now + MIN_DELAY_MS || time > now + limit * 1000)
     throw new Failure(
       400,
       'INVALID_SEND_TIME',
       'Choose a time at least one minute ahead and within the server scheduling limit.',
     )
-  return `${localTime}Z`
+  return `${utcTime}Z`
 }
 
 /** Returns the submission of a draft, and the patch that moves the message to the Sent folder afterwards. */

@@ -90,12 +90,12 @@ export class Submissions {
     const matches = Array.isArray(list) ? list.filter(isObject).filter(({ emailId }) => emailId === id) : []
     const statuses = matches.map((submission) => submittedStatus(email, submission, now))
     // If the message was sent again, there may still be an earlier submission that reached nobody.
-    const status = statuses.find(({ status }) => status !== 'undeliverable') ?? statuses[0]
+    const status = statuses.find((each) => each.status !== 'undeliverable') ?? statuses[0]
     if (!status) throw sendUncertain()
     return status
   }
 
-  /** Returns those of the messages that are scheduled for later. */
+  /** Returns the messages that are scheduled for later. */
   async findScheduled(emailIds: string[], now: number): Promise<string[]> {
     const query = this.call('EmailSubmission/query', { filter: { emailIds, undoStatus: 'pending' } })
     const submissions = this.call('EmailSubmission/get', {

@@ -33,7 +33,7 @@ const OBJECT_TYPES = {
 type ObjectType = keyof typeof OBJECT_TYPES
 type SharedObject = Pick<ShareNotice, 'objectType' | 'objectAccountId' | 'objectId'>
 
-/** Names that were read earlier. After the user has lost access to an object, its name can't be read any more. */
+/** Names that were read earlier. After the user has lost access to an object, its name can no longer be read. */
 const nameCache = perSignIn(
   () => new ExpiringCache<string>({ lifetimeMs: CACHE_LIFETIME_MS, maxSize: MAX_CACHED_NAMES }),
 )
@@ -120,7 +120,10 @@ async function readNames(
   })
 }
 
-/** Ignores errors, since objects that are no longer shared often can't be read. The notices are shown anyway. */
+/**
+ * Ignores errors except an expired sign-in. Objects that are no longer shared often can't be read, but their notices
+ * are shown anyway.
+ */
 function ignoreError(error: unknown): undefined {
   if (error instanceof Failure && error.status === 401) throw error
 }

@@ -14,7 +14,7 @@ const vaultGuard = vault(
   'Saved templates require persistent storage on this Tavro installation.',
 )
 
-/** If `templates` is undefined, the `storage` guard rejects all requests. */
+/** If `templates` is undefined, `vaultGuard` rejects all requests. */
 export function templateRoutes(templates: MailTemplateStore | undefined): Route[] {
   return [
     get('api/mail-templates', [vaultGuard], async (exchange) => {

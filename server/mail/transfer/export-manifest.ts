@@ -36,7 +36,7 @@ export interface ExportManifest extends Manifest {
   indexBytes: number
 }
 
-/** For up to 500 selected messages. */
+/** Lists up to 500 selected messages. */
 export async function selectionManifest(mail: TransferMail, ids: unknown): Promise<ExportManifest> {
   const isSelection =
     Array.isArray(ids) &&
@@ -51,7 +51,9 @@ export async function selectionManifest(mail: TransferMail, ids: unknown): Promi
   return list.manifest(await readFolders(mail), { kind: 'selection' }, [])
 }
 
-/** For a folder or a whole account, including all changes until the list is complete. */
+/**
+ * Lists the messages of a folder or a whole account. Changes that others make before the list is complete are included.
+ */
 export async function scopeManifest(mail: TransferMail, input: unknown, signal: AbortSignal): Promise<ExportManifest> {
   const scope = exportScope(input)
   const mailboxId = scope.kind === 'folder' ? scope.mailboxId : undefined

@@ -74,7 +74,7 @@ export async function findImportDuplicate(
         checkedIds.add(file.id)
       }
       state ??= page.state
-      cursor = page.end
+      cursor = page.cursor
       position += page.ids.length
       isLast = page.isLast
     }

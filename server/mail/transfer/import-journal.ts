@@ -131,8 +131,8 @@ export class ImportJournal {
   }
 
   /**
-   * Marks a prepared attempt as pending. If that isn't possible, returns the attempt that prevents it. `searched` means
-   * that the account was just searched for the file, so that messages from earlier imports no longer exist.
+   * Marks a prepared attempt as pending. If that isn't possible, returns the attempt that prevents it. `wasSearched`
+   * means that the account was just searched for the file, so that messages from earlier imports no longer exist.
    */
   start(
     scope: Scope,
@@ -140,8 +140,8 @@ export class ImportJournal {
       id,
       revision,
       state,
-      searched: wasSearched = false,
-    }: { id: string; revision: unknown; state: unknown; searched?: boolean },
+      wasSearched = false,
+    }: { id: string; revision: unknown; state: unknown; wasSearched?: boolean },
   ): { isStarted: boolean; item: ImportAttempt } {
     const items = this.list(scope)
     const item = findAttempt(items, id)

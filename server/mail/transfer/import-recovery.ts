@@ -80,13 +80,13 @@ export class ImportRecovery {
           'The server did not return a complete result page. Try searching again.',
         ),
     )
-    const { ids, total, end } = page
+    const { ids, total, cursor } = page
     const emails = page.emails.filter((email) => email.size === size)
     const folders = emails.map(({ mailboxIds }) => trueKeys(mailboxIds).slice(0, MAX_FOLDERS))
     const names = await this.#folderNames([...new Set(folders.flat())])
     return {
       total,
-      queryState: end,
+      queryState: cursor,
       nextPosition: nextPosition(position, ids.length, total),
       items: emails.map((email, index) => ({
         id: String(email.id),

@@ -70,12 +70,12 @@ export async function uploadMessage(
   // Use the user's own account, since some mail servers don't let users read their uploads in shared accounts.
   const ownAccount = new TransferMail(mail.connection, mail.connection.session.primaryAccountId)
   // IMAP mailboxes store messages with CRLF line breaks, so the size and checksum of that form are needed later.
-  const mailForm = mail.connection.server.kind === 'imap' ? new CrlfDigest() : undefined
+  const crlfDigest = mail.connection.server.kind === 'imap' ? new CrlfDigest() : undefined
   const file = {
     accountId: ownAccount.account.id,
     type: 'message/rfc822',
     size,
-    content: mailForm ? Readable.from(mailForm.observe(content)) : content,
+    content: crlfDigest ? Readable.from(crlfDigest.observe(content)) : content,
   }
   const urlErrorMessage = 'This server uses an unsupported upload address.'
   const uploadedBlob = await sendBlob(mail.connection, file, { limit, signal, urlErrorMessage })
@@ -83,7 +83,7 @@ export async function uploadMessage(
     throw new Failure(502, 'INVALID_IMPORT_UPLOAD', 'The server did not confirm the complete message file.')
   signal.throwIfAborted()
   const { blobId, sha256 } = uploadedBlob
-  const message = mailForm?.result() ?? { size, sha256 }
+  const message = crlfDigest?.result() ?? { size, sha256 }
   const summary = {
     uploadId: randomUUID(),
     name: truncateName(attachmentName(name)),

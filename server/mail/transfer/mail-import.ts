@@ -118,8 +118,8 @@ export class MailImport {
 
   async #folders(): Promise<ImportFolder[]> {
     const properties = ['id', 'name', 'parentId', 'role', 'sortOrder', 'myRights']
-    const answer = await this.#mail.call('Mailbox/get', { ids: null, properties })
-    const folders = objectsIn(answer, 'Invalid mailbox data.').sort(
+    const response = await this.#mail.call('Mailbox/get', { ids: null, properties })
+    const folders = objectsIn(response, 'Invalid mailbox data.').sort(
       (a, b) => Number(a.sortOrder) - Number(b.sortOrder) || String(a.name).localeCompare(String(b.name)),
     )
     return folders.flatMap(({ id, name, role, parentId, myRights }) => {
@@ -174,7 +174,12 @@ export class MailImport {
     // Renews the sign-in if necessary. That can fail, and must not do so after the attempt is marked as pending.
     await this.#mail.connection.authorization()
     const { state } = duplicate
-    const { isStarted, item: pending } = this.#journal.start(this.#mail.scope, { id, revision, state, searched: true })
+    const { isStarted, item: pending } = this.#journal.start(this.#mail.scope, {
+      id,
+      revision,
+      state,
+      wasSearched: true,
+    })
     if (!isStarted) return pending
     granted.delete(id)
     const outcome = await this.#import(pending.plan, file.blobId, state).catch(() => {

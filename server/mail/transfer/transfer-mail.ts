@@ -105,7 +105,7 @@ export class TransferMail {
       if (error !== pageGone) throw error
       return readPage({ position })
     })
-    return { ...page, end: pageCursor(page.ids, position) }
+    return { ...page, cursor: pageCursor(page.ids, position) }
   }
 
   async #page(

@@ -85,7 +85,7 @@ export function exportRoutes(now: () => number): Route[] {
 }
 
 export function importRoutes(journal: ImportJournal | undefined, now: () => number): Route[] {
-  /** The `storage` guard ensures that there is a journal. */
+  /** `vaultGuard` ensures that there is a journal. */
   const createImport = (exchange: SignedInExchange<object>, accountId: unknown, signal?: AbortSignal) =>
     new MailImport(transferMail(exchange, accountId, signal), journal!, now)
   const createRecovery = (exchange: SignedInExchange<object>, accountId: unknown, signal?: AbortSignal) =>

@@ -42,32 +42,32 @@ test('disables an editor on another port of Tavro, and logs that', () => {
 test('ignores internal URLs, and requires locks for editing', () => {
   const inside =
     '<net-zone name="internal-https"><app name="x"><action name="edit" ext="docx" urlsrc="x"/></app></net-zone>'
-  const offered = parse(
+  const actions = parse(
     discoveryDocument(action('name="view" ext="DOCX"') + action('name="edit" ext="odt" requires="locks"')).replace(
       '<wopi-discovery>',
       `<wopi-discovery>${inside}`,
     ),
   )
-  expect(selectOfficeAction(offered, 'Report.docx', 'view', [])).toMatchObject({ extension: 'docx', requires: [] })
-  expect(selectOfficeAction(offered, 'Report.docx', 'edit', ['locks', 'update'])).toBeUndefined()
-  expect(selectOfficeAction(offered, 'a.odt', 'edit', [])).toBeUndefined()
-  expect(selectOfficeAction(offered, 'a.odt', 'edit', ['locks', 'update'])?.requires).toEqual(['locks', 'update'])
-  expect(selectOfficeAction(offered, 'odt', 'edit', ['locks', 'update'])).toBeUndefined()
+  expect(selectOfficeAction(actions, 'Report.docx', 'view', [])).toMatchObject({ extension: 'docx', requires: [] })
+  expect(selectOfficeAction(actions, 'Report.docx', 'edit', ['locks', 'update'])).toBeUndefined()
+  expect(selectOfficeAction(actions, 'a.odt', 'edit', [])).toBeUndefined()
+  expect(selectOfficeAction(actions, 'a.odt', 'edit', ['locks', 'update'])?.requires).toEqual(['locks', 'update'])
+  expect(selectOfficeAction(actions, 'odt', 'edit', ['locks', 'update'])).toBeUndefined()
 })
 
 test('also uses actions for editing to view documents', () => {
   const urlsrc = 'https://office.test/browser/55317ef/cool.html?'
-  const cool = [
+  const elements = [
     action('default="true" ext="odt" name="edit"', urlsrc),
     action('default="true" ext="ott" name="view"', urlsrc),
     action('ext="pdf" name="view_comment"', urlsrc),
   ]
-  const offered = parse(discoveryDocument(cool.join(''), 'external-http'))
-  const ways = (name: string) =>
-    (['view', 'edit'] as const).map((way) => selectOfficeAction(offered, name, way, ['locks', 'update'])?.urlTemplate)
-  expect(ways('a.odt')).toEqual([urlsrc, urlsrc])
-  expect(ways('a.ott')).toEqual([urlsrc, undefined])
-  expect(ways('a.pdf')).toEqual([undefined, undefined])
+  const actions = parse(discoveryDocument(elements.join(''), 'external-http'))
+  const urlsFor = (file: string) =>
+    (['view', 'edit'] as const).map((name) => selectOfficeAction(actions, file, name, ['locks', 'update'])?.urlTemplate)
+  expect(urlsFor('a.odt')).toEqual([urlsrc, urlsrc])
+  expect(urlsFor('a.ott')).toEqual([urlsrc, undefined])
+  expect(urlsFor('a.pdf')).toEqual([undefined, undefined])
 })
 
 test('uses the default action if there are two for the same file type', () => {

@@ -99,7 +99,7 @@ export class SaveAs {
   }
 
   /**
-   * The original may have changed since the editor has loaded it. A copy is how users save their work after such a
+   * The original may have changed since the editor loaded it. A copy is how users save their work after such a
    * conflict.
    */
   async #createCopy(
@@ -178,7 +178,7 @@ async function publish(stages: FileStagingService, id: string, beforeWrite?: () 
       node = confirmedNode
     },
   })
-  // The user may add to the folder but not read it, so the copy can't be opened.
+  // If the user may add to the folder but not read it, the copy can't be opened.
   if (node) return node
   throw new Failure(404, 'OFFICE_FILE_UNAVAILABLE', 'This document is unavailable or no longer shared with you.')
 }

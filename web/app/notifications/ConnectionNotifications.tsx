@@ -95,15 +95,15 @@ function useConnectionAlerts(connections: Connections): (session: PublicSession)
  * Returns the calendar accounts whose reminders are shown as notifications. Joined into a string, so that the value
  * changes only with its content.
  */
-function useCalendarsWithReminders(all: ConnectionAlerts[]): string {
+function useCalendarsWithReminders(allAlerts: ConnectionAlerts[]): string {
   const subscribe = (listener: () => void) => {
-    const unsubscribers = all.map((alerts) => alerts.subscribe(listener))
+    const unsubscribers = allAlerts.map((alerts) => alerts.subscribe(listener))
     return () => {
       for (const unsubscribe of unsubscribers) unsubscribe()
     }
   }
   return useSyncExternalStore(subscribe, () =>
-    all
+    allAlerts
       .flatMap((alerts) => {
         const { connectionId, calendarAccounts } = alerts.state.session
         const visibleAccounts = calendarAccounts.filter(({ id }) => alerts.showsReminders(id))

@@ -11,13 +11,13 @@ afterEach(() => vi.unstubAllGlobals())
 test.each([
   ['refused', 'denied', 'Check site or system settings if the prompt stays blocked, then try again.'],
   ['dismissed', 'default', 'Permission was not granted. Notifications remain off.'],
-])('explains what to do if the user has %s the permission request', async (_, permission, words) => {
+])('explains what to do if the user has %s the permission request', async (_, permission, expected) => {
   vi.stubGlobal('Notification', { permission: 'default', requestPermission: async () => permission })
   const alerts = new ConnectionAlerts(session, () => {})
   alerts.set({ scope: 'anna' })
   const page = await render(<DeliverySettings alerts={alerts} />)
   await page.getByRole('button', { name: 'Turn notifications on' }).click()
-  await expect.element(page.getByRole('alert')).toHaveTextContent(words)
+  await expect.element(page.getByRole('alert')).toHaveTextContent(expected)
 })
 
 test('explains that the browser does not support notifications', async () => {

@@ -45,7 +45,7 @@ function listen(connectionId: string) {
     notice: ({ id }) => calls.push(`${id}`),
   })
   ends.push(end)
-  return { heard: calls, end }
+  return { calls, end }
 }
 
 const open = () => streams.filter(({ readyState }) => readyState !== FakeStream.CLOSED)
@@ -69,12 +69,12 @@ test('uses one stream for all mailboxes, and forwards reminders to the right one
   expect(streams.map(({ route, query }) => [route, query.getAll('source').length])).toEqual([
     ['calendar-alerts-connections', 2],
   ])
-  const [both] = streams
+  const [sharedStream] = streams
   const identity = (connectionId: string) => ({ connectionId, connectionVersion: '1' })
-  both!.send('sourceReady', identity('anna'))
-  both!.send('sourceError', { ...identity('ben'), code: 'CALENDAR_UNAVAILABLE' })
-  both!.send('calendarAlert', { ...identity('anna'), notice: { id: 'call' } })
-  expect([anna.heard, ben.heard]).toEqual([['ready', 'call'], ['error']])
+  sharedStream!.send('sourceReady', identity('anna'))
+  sharedStream!.send('sourceError', { ...identity('ben'), code: 'CALENDAR_UNAVAILABLE' })
+  sharedStream!.send('calendarAlert', { ...identity('anna'), notice: { id: 'call' } })
+  expect([anna.calls, ben.calls]).toEqual([['ready', 'call'], ['error']])
 
   ben.end()
   vi.advanceTimersByTime(1000)
@@ -83,13 +83,13 @@ test('uses one stream for all mailboxes, and forwards reminders to the right one
     'calendar-alerts',
     'accountId=b&connectionId=anna&connectionVersion=1',
   ])
-  expect(open()).toEqual([both, own])
+  expect(open()).toEqual([sharedStream, own])
   own!.send('ready')
   expect(open()).toEqual([own])
 })
 
 test('opens the next stream before the server closes the current one', () => {
-  const { heard } = listen('anna')
+  const { calls } = listen('anna')
   vi.advanceTimersByTime(1000)
   streams[0]!.send('ready')
   vi.advanceTimersByTime(4.5 * 60_000)
@@ -97,23 +97,23 @@ test('opens the next stream before the server closes the current one', () => {
   streams[0]!.send('calendarAlert', { id: 'call' })
   streams[1]!.send('ready')
   expect(open()).toEqual([streams[1]])
-  expect(heard).toEqual(['ready', 'call', 'ready'])
+  expect(calls).toEqual(['ready', 'call', 'ready'])
 })
 
 test('renews the stream even if one of the mail servers is unavailable', () => {
   for (const mailbox of ['anna', 'ben']) listen(mailbox)
   vi.advanceTimersByTime(1000)
-  const [both] = streams
-  both!.send('sourceReady', { connectionId: 'anna', connectionVersion: '1' })
+  const [sharedStream] = streams
+  sharedStream!.send('sourceReady', { connectionId: 'anna', connectionVersion: '1' })
   for (let seconds = 0; seconds < 270; seconds += 3) {
-    both!.send('sourceError', { connectionId: 'ben', connectionVersion: '1', code: 'CALENDAR_UNAVAILABLE' })
+    sharedStream!.send('sourceError', { connectionId: 'ben', connectionVersion: '1', code: 'CALENDAR_UNAVAILABLE' })
     vi.advanceTimersByTime(3000)
   }
   expect(open()).toHaveLength(2)
 })
 
 test('retries a rejected stream with growing delays, and immediately when the mail server is available again', () => {
-  const { heard } = listen('anna')
+  const { calls } = listen('anna')
   vi.advanceTimersByTime(1000)
   for (const seconds of [30, 60, 120]) {
     streams.at(-1)!.refuse()
@@ -122,7 +122,7 @@ test('retries a rejected stream with growing delays, and immediately when the ma
     vi.advanceTimersByTime(1)
     expect(open()).toHaveLength(1)
   }
-  expect(heard).toEqual(['error', 'error', 'error'])
+  expect(calls).toEqual(['error', 'error', 'error'])
 
   streams.at(-1)!.refuse()
   reportConnectionHealth('messages?connectionId=anna', 'unavailable')

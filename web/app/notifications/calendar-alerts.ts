@@ -1,5 +1,5 @@
 import type { ReminderSource } from '../../../shared/calendar/reminders.ts'
-import { objectOf, isObject } from '../../../shared/lib/json.ts'
+import { isObject, objectOf } from '../../../shared/lib/json.ts'
 import type { HealthNotice } from '../../api/connection-health.ts'
 import { reportExpired, withConnection } from '../../api/request.ts'
 import { pageRelativeUrl } from '../../lib/page-url.ts'

@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest'
 import { notificationPrefsKey, pushScope, readNotificationPrefs, writeNotificationPrefs } from './preferences.ts'
 
-const unchosen = { enabled: false, accounts: [], previews: false, whileActive: false, sound: true }
+const defaults = { enabled: false, accounts: [], previews: false, whileActive: false, sound: true }
 
 test.each([
-  ['missing preferences', null, unchosen],
-  ['a record without accounts', '{"enabled":true,"previews":true}', unchosen],
-  ['a sound setting that the user has not changed', '{"accounts":[],"sound":false}', unchosen],
+  ['missing preferences', null, defaults],
+  ['a record without accounts', '{"enabled":true,"previews":true}', defaults],
+  ['a sound setting that the user has not changed', '{"accounts":[],"sound":false}', defaults],
   [
     'a sound that the user has turned off',
     '{"accounts":[],"sound":false,"soundSet":true}',
-    { ...unchosen, sound: false, soundSet: true },
+    { ...defaults, sound: false, soundSet: true },
   ],
   [
     'a mix of valid and invalid values',
@@ -21,7 +21,7 @@ test.each([
       previews: 'yes',
       closed: 1,
     }),
-    { ...unchosen, enabled: true, accounts: ['a'], calendars: ['c'] },
+    { ...defaults, enabled: true, accounts: ['a'], calendars: ['c'] },
   ],
 ])('reads %s', (_, stored, prefs) => {
   localStorage.clear()
@@ -30,7 +30,7 @@ test.each([
 })
 
 test('reads the preferences that were written', () => {
-  const prefs = { ...unchosen, enabled: true, accounts: ['a'], closed: true as const }
+  const prefs = { ...defaults, enabled: true, accounts: ['a'], closed: true as const }
   expect(writeNotificationPrefs('s', prefs)).toBe(true)
   expect(readNotificationPrefs('s')).toEqual(prefs)
 })

@@ -3,7 +3,7 @@ import type { EventForm } from './event-form.ts'
 
 type AvailabilityWindow = { utcStart: string; utcEnd: string; zone: string; error?: undefined } | { error: string }
 
-/** The mail server reports a week at most. */
+/** The mail server reports availability for a week at most. */
 const MAX_RANGE_MS = 604_800_000
 
 /** Returns the time for which to check the guests. */

@@ -37,13 +37,13 @@ function replaceColorNames(style: CSSStyleDeclaration): void {
 }
 
 /** A canvas converts color names to numbers. */
-const canvas = document.createElement('canvas').getContext('2d')!
+const context = document.createElement('canvas').getContext('2d')!
 
 function hexColor(color: string): string {
   if (!/^[a-z]+$/i.test(color)) return color
-  canvas.fillStyle = 'transparent'
-  canvas.fillStyle = color
-  return String(canvas.fillStyle)
+  context.fillStyle = 'transparent'
+  context.fillStyle = color
+  return String(context.fillStyle)
 }
 
 /** Removes the colors of the page that the text was copied from: black on white, or light text on a dark page. */

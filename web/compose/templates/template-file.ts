@@ -1,4 +1,4 @@
-import { objectOf, isObject } from '../../../shared/lib/json.ts'
+import { isObject, objectOf } from '../../../shared/lib/json.ts'
 import { byteLength, isPlainText, isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import {
   isBlankTemplate,

@@ -3,7 +3,7 @@ import type { SharingKind } from '../../ui/sharing/sharing-kind.ts'
 export const BOOK_SHARING: SharingKind = {
   area: 'ADDRESS BOOKS',
   title: 'Address-book sharing',
-  thing: 'Address book',
+  itemLabel: 'Address book',
   explanation:
     'Share these contacts with people or groups on this server. Choose their permissions below. Group membership may provide additional access.',
   labels: {

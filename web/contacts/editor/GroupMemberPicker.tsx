@@ -36,7 +36,7 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
     contacts: source,
     accountId: searchAccountId,
     searchText: query.trim(),
-    isEnough: (found) => toCandidates(found).length === MAX_CANDIDATES,
+    isEnough: (contacts) => toCandidates(contacts).length === MAX_CANDIDATES,
   })
   const names = useMemberNames(id, matches)
   const candidates = toCandidates(matches)

@@ -60,10 +60,10 @@ function replaceComponents(text: string, previous: ContactComponent[], current: 
   if (remaining.length === 0) return text
   const values = remaining.map(({ value }) => value).sort((a, b) => b.length - a.length)
   const pattern = values.map(RegExp.escape).join('|')
-  const changed = text.replace(new RegExp(`(?<![\\p{L}\\p{N}])(?:${pattern})(?![\\p{L}\\p{N}])`, 'gu'), (found) => {
-    const index = remaining.findIndex(({ value }) => value === found)
+  const changed = text.replace(new RegExp(`(?<![\\p{L}\\p{N}])(?:${pattern})(?![\\p{L}\\p{N}])`, 'gu'), (match) => {
+    const index = remaining.findIndex(({ value }) => value === match)
     const [part] = index < 0 ? [] : remaining.splice(index, 1)
-    return part ? (current.find(({ key }) => key === part.key)?.value ?? '') : found
+    return part ? (current.find(({ key }) => key === part.key)?.value ?? '') : match
   })
   // Remove the spaces and commas around a removed component.
   return changed.replace(/ {2,}/g, ' ').replace(/^[ ,]+|[ ,]+$/gm, '')

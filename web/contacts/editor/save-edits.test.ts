@@ -13,7 +13,7 @@ const card: ContactEditorView = {
   categories: ['Chess'],
 }
 
-/** What is sent in the end when the card has been changed after the editor had read it. */
+/** Saves edits of a card that was changed elsewhere since it was opened. Returns the last request. */
 async function saveOnChangedCard(
   changes: Partial<ContactEditorView>,
   edits: Partial<ContactForm>,
@@ -70,12 +70,12 @@ test("doesn't add rows again after a lost response", async () => {
   const emails = [home, work, email('e3', 'ann@club.example')]
   const typed = { emails: [home, work, email('new', 'ann@club.example')] }
   expect(await saveOnChangedCard({ emails, categories: [] }, typed)).toMatchObject({ emails, categories: [] })
-  // The mail server keeps what a number is for as a mark, not as the label that was typed.
+  // The mail server stores the use of a phone number as a feature or context instead of the entered label.
   const shown = formOf(card)
   const phones = [{ ...shown.phones[0]!, number: '1', label: 'Mobile' }]
   const second = { id: 'p2', number: '2', label: 'Work' }
-  const landed = { phones: [...phones, second].map((phone) => ({ ...phone, label: '' })), categories: [] }
-  const sent = await saveOnChangedCard(landed, { phones: [...phones, second] }, shown)
+  const stored = { phones: [...phones, second].map((phone) => ({ ...phone, label: '' })), categories: [] }
+  const sent = await saveOnChangedCard(stored, { phones: [...phones, second] }, shown)
   expect(sent).toHaveProperty('phones', [...phones, second])
 })
 
@@ -92,10 +92,10 @@ test('recognizes an address after the server has appended an underscore to its i
   const removed = saveOnChangedCard({ addresses: [ulm] }, { addresses: [] }, shown)
   await expect(removed).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
 
-  // Here the underscore alone tells two addresses apart.
+  // If the card contains both ids, they belong to different addresses.
   const both = formOf({ ...card, addresses: [address('a1', 'Aachen'), ulm] })
-  const left = await saveOnChangedCard({ addresses: [...both.addresses, bonn] }, { addresses: [ulm] }, both)
-  expect(left).toMatchObject({ addresses: [ulm, bonn] })
+  const merged = await saveOnChangedCard({ addresses: [...both.addresses, bonn] }, { addresses: [ulm] }, both)
+  expect(merged).toMatchObject({ addresses: [ulm, bonn] })
 })
 
 test.each<[string, Partial<ContactEditorView>, Partial<ContactForm>]>([

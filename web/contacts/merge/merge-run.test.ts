@@ -31,44 +31,44 @@ function testRun(...outcomes: (MergePhase | Error)[]) {
     const options = mergeOptions(run.state, true)
     return (Object.keys(options) as (keyof typeof options)[]).filter((key) => options[key])
   }
-  return { run, sent, offered: availableActions }
+  return { run, sent, availableActions }
 }
 
 test('a merge continues automatically until the removal, which has to be reviewed', async () => {
-  const { run, sent, offered } = testRun('reviewed', 'reviewed', 'updates-confirmed', 'removing', 'complete')
-  expect(offered()).toEqual(['review'])
+  const { run, sent, availableActions } = testRun('reviewed', 'reviewed', 'updates-confirmed', 'removing', 'complete')
+  expect(availableActions()).toEqual(['review'])
   await run.review()
   run.choose('name', 'b')
-  expect(offered()).toEqual(['review'])
+  expect(availableActions()).toEqual(['review'])
   await run.review()
-  expect(offered()).toEqual(['review', 'apply'])
+  expect(availableActions()).toEqual(['review', 'apply'])
   await run.apply()
   expect(sent).toEqual(['prepare', 'step', 'step'])
-  expect(offered()).toEqual(['reviewRemoval', 'abandon'])
+  expect(availableActions()).toEqual(['reviewRemoval', 'abandon'])
   await run.reviewRemoval()
-  expect(offered()).toEqual(['remove', 'abandon'])
+  expect(availableActions()).toEqual(['remove', 'abandon'])
   await run.remove()
-  expect(offered()).toEqual(['forget'])
+  expect(availableActions()).toEqual(['forget'])
 })
 
 test.each([
   ['a lost response', new Error('Lost'), []],
   ['an unconfirmed write', 'pending', ['abandon']],
-] as const)('after %s nothing is sent until the status was checked', async (_, outcome, left) => {
-  const { run, sent, offered } = testRun('reviewed', outcome, 'reviewed')
+] as const)('after %s nothing is sent until the status was checked', async (_, outcome, actions) => {
+  const { run, sent, availableActions } = testRun('reviewed', outcome, 'reviewed')
   await run.review()
   await run.apply()
-  expect(offered()).toEqual(left)
+  expect(availableActions()).toEqual(actions)
   await run.check('m')
   expect(sent).toEqual(['prepare', 'step', 'check'])
-  expect(offered()).toEqual(['continue', 'abandon'])
+  expect(availableActions()).toEqual(['continue', 'abandon'])
 })
 
 test('the status also has to be checked if the response was lost while pausing', async () => {
-  const { run, offered } = testRun(new Error('Lost'))
+  const { run, availableActions } = testRun(new Error('Lost'))
   await run.review()
   const applied = run.apply()
   run.task.pause()
   await applied
-  expect(offered()).toEqual([])
+  expect(availableActions()).toEqual([])
 })

@@ -29,7 +29,7 @@ function recordingContext() {
     setStatus: (status: string) => statuses.push(status),
     setRows: (rows: ImportRow[]) => rowUpdates.push(rows),
   }
-  return { told: statuses, shown: rowUpdates, context }
+  return { statuses, rowUpdates, context }
 }
 
 const vcard = (uid: string) => `BEGIN:VCARD\r\nUID:${uid}\r\nEND:VCARD\r\n`
@@ -65,31 +65,31 @@ const openFile = (transfer: Transfer, uids: string[]) =>
   )
 
 test('previews a file in batches, continues after a rate limit and selects each uid once', async () => {
-  const { told, shown, context } = recordingContext()
+  const { statuses, rowUpdates, context } = recordingContext()
   const uids = [...Array.from({ length: 11 }, (_, index) => `u${index}`), 'u3', 'old']
   let wasLimited = false
   const { preview } = testTransfer()
   const transfer = testTransfer(undefined, {
-    preview: async (...given: Parameters<typeof preview>) => {
-      if (given[2].length < 10 && !wasLimited) {
+    preview: async (...args: Parameters<typeof preview>) => {
+      if (args[2].length < 10 && !wasLimited) {
         wasLimited = true
         throw Object.assign(new ApiError(429, 'RATE_LIMITED', 'Busy'), { retryAfter: 30 })
       }
-      return preview(...given)
+      return preview(...args)
     },
   })
   await previewContacts(await openFile(transfer, uids), context)
-  const rows = shown.at(-1) ?? []
+  const rows = rowUpdates.at(-1) ?? []
   expect(rows.filter(({ selected }) => selected)).toHaveLength(11)
   expect(rows[11]).toMatchObject({ duplicate: true, selected: false })
   const changedRows = withSelected(rows, rows[11]!, true)
-  expect([3, 4, 11].map((place) => changedRows[place]?.selected)).toEqual([false, true, true])
-  expect(told).toContainEqual(expect.stringMatching(/continues at/))
-  expect(told.at(-1)).toBe('13 contacts reviewed. Nothing has been imported yet.')
+  expect([3, 4, 11].map((index) => changedRows[index]?.selected)).toEqual([false, true, true])
+  expect(statuses).toContainEqual(expect.stringMatching(/continues at/))
+  expect(statuses.at(-1)).toBe('13 contacts reviewed. Nothing has been imported yet.')
 })
 
 test('imports the rest of a large file automatically, and repeats failed requests unchanged', async () => {
-  const { told, shown, context } = recordingContext()
+  const { statuses, rowUpdates, context } = recordingContext()
   const sent: string[] = []
   const transfer = testTransfer((operationId) => {
     sent.push(operationId)
@@ -97,25 +97,25 @@ test('imports the rest of a large file automatically, and repeats failed request
   })
   const file = await openFile(transfer, [...Array.from({ length: 1200 }, (_, index) => `u${index}`), 'broken', 'old'])
   await previewContacts(file, context)
-  expect([shown.at(-1)?.length, file.remaining]).toEqual([1000, 202])
-  await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, context)
-  expect(told).toContainEqual(expect.stringMatching(/^Importing 1101 of 1202: /))
-  expect(told.at(-1)).toBe('1199 imported, 1 need attention, 1 could not be read.')
-  expect(shown.at(-1)?.at(-1)).toMatchObject({ selected: false, status: 'ready', item: { name: 'old' } })
-  await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, context)
+  expect([rowUpdates.at(-1)?.length, file.remaining]).toEqual([1000, 202])
+  await importContacts(transfer, 'a', 'book', file, rowUpdates.at(-1)!, context)
+  expect(statuses).toContainEqual(expect.stringMatching(/^Importing 1101 of 1202: /))
+  expect(statuses.at(-1)).toBe('1199 imported, 1 need attention, 1 could not be read.')
+  expect(rowUpdates.at(-1)?.at(-1)).toMatchObject({ selected: false, status: 'ready', item: { name: 'old' } })
+  await importContacts(transfer, 'a', 'book', file, rowUpdates.at(-1)!, context)
   expect([sent.length, new Set(sent).size, sent.at(-1)]).toEqual([1201, 1200, 'op-u1'])
-  expect(told.at(-1)).toBe('1200 imported, 1 could not be read.')
+  expect(statuses.at(-1)).toBe('1200 imported, 1 could not be read.')
 })
 
 test('imports what was previewed before a long rate limit, then waits for the mail server', async () => {
-  const { told, shown, context } = recordingContext()
+  const { statuses, rowUpdates, context } = recordingContext()
   const { preview } = testTransfer()
   const failures: ApiError[] = [Object.assign(new ApiError(429, 'RATE_LIMITED', 'Busy'), { retryAfter: 3000 })]
   const transfer = testTransfer(undefined, {
-    preview: async (...given: Parameters<typeof preview>) => {
-      const failure = JSON.stringify(given[2]).includes('UID:u100') ? failures.shift() : undefined
+    preview: async (...args: Parameters<typeof preview>) => {
+      const failure = JSON.stringify(args[2]).includes('UID:u100') ? failures.shift() : undefined
       if (failure) throw failure
-      return preview(...given)
+      return preview(...args)
     },
   })
   const file = await openFile(
@@ -123,15 +123,18 @@ test('imports what was previewed before a long rate limit, then waits for the ma
     Array.from({ length: 150 }, (_, index) => `u${index}`),
   )
   await previewContacts(file, context)
-  expect([told.at(-1), file.remaining]).toEqual(['100 of 150 contacts reviewed. Nothing has been imported yet.', 50])
+  expect([statuses.at(-1), file.remaining]).toEqual([
+    '100 of 150 contacts reviewed. Nothing has been imported yet.',
+    50,
+  ])
   failures.push(new ApiError(502, 'CONNECTION_FAILED', 'Out of reach'))
-  await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, context)
-  expect(told).toContain('Out of reach')
-  expect(told.at(-1)).toBe('150 imported.')
+  await importContacts(transfer, 'a', 'book', file, rowUpdates.at(-1)!, context)
+  expect(statuses).toContain('Out of reach')
+  expect(statuses.at(-1)).toBe('150 imported.')
 })
 
 test('keeps a contact unchanged if the import is stopped during a rate limit', async () => {
-  const { told, shown, context } = recordingContext()
+  const { statuses, rowUpdates, context } = recordingContext()
   const stopping = new AbortController()
   const after = () => {
     queueMicrotask(() => stopping.abort())
@@ -143,8 +146,8 @@ test('keeps a contact unchanged if the import is stopped during a rate limit', a
   const file = await openFile(transfer, ['x'])
   const rows = await file.next(context)
   await importContacts(transfer, 'a', 'book', file, rows, { ...context, stop: stopping.signal, clock: { after } })
-  expect(shown).toEqual([])
-  expect(told.at(-1)).toBe('0 imported. Stopped. Remaining contacts are still selected.')
+  expect(rowUpdates).toEqual([])
+  expect(statuses.at(-1)).toBe('0 imported. Stopped. Remaining contacts are still selected.')
 })
 
 test('explains which file to export instead of a CSV table', async () => {

@@ -41,25 +41,25 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
   if (attachments.length === 0 && !canAttach) return null
   const isBlocked = disabled || status !== ''
 
-  const runSteps = async (steps: [doing: string, step: () => Promise<AttachableEvent>, otherwise: string][]) => {
+  const runSteps = async (steps: [status: string, step: () => Promise<AttachableEvent>, errorText: string][]) => {
     let fallbackError = ''
     onBusy?.(true)
     try {
-      for (const [doing, step, failure] of steps) {
-        fallbackError = failure
-        setStatus(doing)
+      for (const [stepStatus, step, stepError] of steps) {
+        fallbackError = stepError
+        setStatus(stepStatus)
         await onChange?.(await step())
       }
-    } catch (failure) {
-      setError(errorMessage(failure, fallbackError))
+    } catch (error) {
+      setError(errorMessage(error, fallbackError))
     } finally {
       setStatus('')
       onBusy?.(false)
     }
   }
   const attach = (files: File[]) => {
-    const { accepted, error: refusal } = checkFiles(files)
-    setError(refusal)
+    const { accepted, error: fileError } = checkFiles(files)
+    setError(fileError)
     if (accepted.length === 0) return
     if (pending) onPending?.([...pending, ...accepted])
     else
@@ -82,7 +82,7 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
       <ul>
         {attachments.map((attachment) => (
           <li key={attachment.id}>
-            <AttachmentLink attachment={attachment} address={source.attachmentUrl(account, eventId, attachment.id)} />
+            <AttachmentLink attachment={attachment} href={source.attachmentUrl(account, eventId, attachment.id)} />
             {canAttach && attachment.managedId && (
               <IconButton
                 name="x"
@@ -123,7 +123,7 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
   )
 }
 
-function AttachmentLink({ attachment, address: href }: { attachment: EventAttachment; address: string }) {
+function AttachmentLink({ attachment, href }: { attachment: EventAttachment; href: string }) {
   const { name, size, internal, url } = attachment
   const facts = [attachmentSizeLabel(size), !internal && 'Link'].filter(Boolean).join(' · ')
   const target = internal

@@ -100,11 +100,11 @@ function OpenFile({ item }: { item: FileItem }) {
 
 /** A thumbnail of the file. A click opens the preview. */
 function Cover({ item, preview }: { item: FileItem; preview: Action }) {
-  const picture = <FileThumbnail item={item} />
-  if (!preview.allowed) return <div className="file-cover">{picture}</div>
+  const thumbnail = <FileThumbnail item={item} />
+  if (!preview.allowed) return <div className="file-cover">{thumbnail}</div>
   return (
     <button type="button" className="file-cover" tabIndex={-1} aria-hidden="true" onClick={preview.run}>
-      {picture}
+      {thumbnail}
     </button>
   )
 }

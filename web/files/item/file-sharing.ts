@@ -15,7 +15,7 @@ const FILE_RIGHT_LABELS: Record<string, string> = {
 export const FILE_SHARING: SharingKind = {
   area: 'YOUR FILES',
   title: 'Manage sharing',
-  thing: 'File',
+  itemLabel: 'File',
   explanation: 'Access is for accounts on this server.',
   labels: FILE_RIGHT_LABELS,
   linked: [],
@@ -49,7 +49,7 @@ export const FILE_SHARING: SharingKind = {
 
 export const FOLDER_SHARING: SharingKind = {
   ...FILE_SHARING,
-  thing: 'Folder and its contents',
+  itemLabel: 'Folder and its contents',
   notes: (detail: FileShareDetail) => [
     detail.inheritanceNotice || 'Folder permissions also apply to its contents.',
     ...FILE_SHARING.notes!(detail),

@@ -1,4 +1,4 @@
-import { objectOf, isObject } from '../../../shared/lib/json.ts'
+import { isObject, objectOf } from '../../../shared/lib/json.ts'
 import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
 import { readStored, writeStored } from '../../lib/browser-storage.ts'
 import { errorMessage } from '../../lib/error-message.ts'

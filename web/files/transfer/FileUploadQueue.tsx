@@ -34,16 +34,16 @@ export function FileUploadQueue(props: FileUploadQueueProps) {
   const [names] = useState(() => new Store<Record<string, string>>({}))
   const [confirmed, setConfirmed] = useState(!replaced)
   const parentId = replaced ? replaced.parentId : (page.folder?.id ?? null)
-  const createRows = (chosen: File[]) => uploadRows(chosen, page.uploadLimit, { parentId, replaced })
+  const createRows = (selected: File[]) => uploadRows(selected, page.uploadLimit, { parentId, replaced })
   const run = useReviewedRun<UploadRow>(files.workspace.environment.clock, '', () => createRows(initialFiles))
   const { rows, busy, hasStarted, selectedCount, hasUnconfirmed } = run
   const savedCount = rows.filter(({ status }) => status === 'done').length
   const remainingCount = rows.filter(isSelected).length
 
-  const choose = (chosen: File[]) => {
-    if (chosen.length > MAX_FILES) return run.setError('Choose up to 100 files at a time.')
+  const choose = (selected: File[]) => {
+    if (selected.length > MAX_FILES) return run.setError('Choose up to 100 files at a time.')
     run.setError('')
-    run.setRows(createRows(chosen))
+    run.setRows(createRows(selected))
   }
   const start = async () => {
     await run.write(

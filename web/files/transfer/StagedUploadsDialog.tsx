@@ -149,14 +149,14 @@ function UploadTools({ row, busy, onFile, onDiscard }: UploadToolsProps) {
 /** Creates a row with the result of the last attempt. */
 function createRow(stage: UploadStage): RecoveredRow {
   const { id, name, parentId, size, received, replacement, phase, error } = stage
-  const row = {
+  const row: RecoveredRow = {
     id,
     name,
     parentId,
     size,
     stage,
     sent: received,
-    kept: true,
+    isStored: true,
     status: statusOf(stage),
     error: error?.message,
   }

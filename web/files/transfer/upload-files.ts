@@ -25,7 +25,7 @@ export interface UploadRow extends TransferRow<SaveFile>, UploadDestination {
   size: number
   /** Set once the contents were sent. Then a retry, even with another name, doesn't send them again. */
   receipt?: UploadReceipt
-  /** The file that should be replaced has changed since the user has seen it. */
+  /** The file that should be replaced has changed since the user saw it. */
   outdated?: boolean
 }
 

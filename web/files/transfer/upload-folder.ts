@@ -73,6 +73,7 @@ export async function uploadFolder(run: FolderRun, rows: FolderRow[], context: R
       updateOthers(rows, finished) {
         if (finished.size !== null || finished.status === 'done') return rows
         const skipped = withContents(rows, finished)
+        // Rows that were replaced, even by an equal copy, are not written in this run.
         return rows.map((row) => (row !== finished && skipped.has(row) ? { ...row } : row))
       },
     },

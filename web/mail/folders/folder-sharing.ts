@@ -3,7 +3,7 @@ import type { SharingKind } from '../../ui/sharing/sharing-kind.ts'
 export const FOLDER_SHARING: SharingKind = {
   area: 'FOLDERS & LABELS',
   title: 'Folder sharing',
-  thing: 'Folder',
+  itemLabel: 'Folder',
   explanation: 'Share this folder with people or groups on this server. Choose their permissions below.',
   labels: {
     mayReadItems: 'Read messages and attachments',

@@ -150,7 +150,7 @@ export class StoreCore extends Store<MailState> {
   }
 }
 
-export const EXCLUSIVE = 'mail alone'
+export const EXCLUSIVE = 'exclusive mail change'
 
 function errorCount(page?: MailPage): number {
   return page?.sourceErrors?.length ?? 0

@@ -31,8 +31,8 @@ interface TranslateDialogProps {
   onClose(): void
 }
 
-export function TranslateDialog({ text: selected, onClose }: TranslateDialogProps) {
-  const [text, setText] = useState(selected.slice(0, MAX_TEXT_LENGTH))
+export function TranslateDialog({ text: selectedText, onClose }: TranslateDialogProps) {
+  const [text, setText] = useState(selectedText.slice(0, MAX_TEXT_LENGTH))
   const [from, setFrom] = useState('auto')
   const [to, setTo] = useState('en')
   const { data, busy, error, run } = useLatestRequest<string>('Translation could not finish.')

@@ -47,8 +47,8 @@ export function ManagerDialog<Item extends ManagedItem>(props: ManagerDialogProp
   const formId = useId()
   const name = texts.label.toLowerCase()
 
-  const leave = (go: () => void, discard: string, isHeld = changed) =>
-    texts.discardQuestion ? form.leave(go, { question: texts.discardQuestion, discard }, isHeld) : go()
+  const leave = (go: () => void, discard: string, hasChanges = changed) =>
+    texts.discardQuestion ? form.leave(go, { question: texts.discardQuestion, discard }, hasChanges) : go()
   const close = () => leave(onClose, 'Discard and close')
   const reload = () => {
     choose('')

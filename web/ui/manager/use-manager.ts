@@ -88,7 +88,7 @@ export function useManager<Item extends ManagedItem, Fields extends object>(
   const { texts, toForm, read, write, onChanged, onRefresh } = options
   const reading = useLatestRequest<ManagedList<Item>>(`${texts.label}s could not load.`)
   const { data: list, run: load } = reading
-  const [chosenId, setChosenId] = useState('')
+  const [selectedId, setSelectedId] = useState('')
   const form = useForm(() => toForm())
   const { busy: saving, error, run, setError } = useTask()
   const [doneMessage, setDoneMessage] = useState('')
@@ -97,10 +97,10 @@ export function useManager<Item extends ManagedItem, Fields extends object>(
     load((signal) => readLatest(signal))
   }, [load])
 
-  const item = list?.items.find(({ id }) => id === chosenId)
-  const choose = (id: string, among = list) => {
-    const item = among?.items.find((one) => one.id === id)
-    setChosenId(item?.id ?? '')
+  const item = list?.items.find(({ id }) => id === selectedId)
+  const choose = (id: string, currentList = list) => {
+    const item = currentList?.items.find((one) => one.id === id)
+    setSelectedId(item?.id ?? '')
     form.reset(toForm(item))
     setError('')
     setDoneMessage('')

@@ -18,8 +18,8 @@ interface AccessFormProps {
 /** Edits the permissions of one person. */
 export function AccessForm({ kind, detail, choice, confirmed, disabled, onChange, onConfirm }: AccessFormProps) {
   const { person, rights } = choice
-  const present = detail.entries.find(({ id }) => id === person.id)
-  const others = Object.keys(present?.rights ?? {}).filter((right) => !detail.rights.includes(right))
+  const currentEntry = detail.entries.find(({ id }) => id === person.id)
+  const others = Object.keys(currentEntry?.rights ?? {}).filter((right) => !detail.rights.includes(right))
   const grant = (granted: (right: string) => boolean) =>
     onChange({ person, rights: Object.fromEntries(detail.rights.map((right) => [right, granted(right)])) })
   return (
@@ -42,18 +42,18 @@ export function AccessForm({ kind, detail, choice, confirmed, disabled, onChange
               ))}
             </div>
           )}
-          {rightChoices(kind, detail.rights).map((one) => (
+          {rightChoices(kind, detail.rights).map((option) => (
             <CheckField
-              key={one.label}
-              label={one.label}
-              checked={allOf(one.rights, rights)}
+              key={option.label}
+              label={option.label}
+              checked={allOf(option.rights, rights)}
               onChange={({ target: { checked } }) =>
-                grant((right) => (one.rights.includes(right) ? checked : rights[right] === true))
+                grant((right) => (option.rights.includes(right) ? checked : rights[right] === true))
               }
             />
           ))}
           {kind.presetNote && <p className="note">{kind.presetNote}</p>}
-          {others.some((right) => present?.rights[right]) && (
+          {others.some((right) => currentEntry?.rights[right]) && (
             <p className="note">Additional server permissions will be preserved.</p>
           )}
         </>
@@ -70,6 +70,6 @@ export function AccessForm({ kind, detail, choice, confirmed, disabled, onChange
   )
 }
 
-function allOf(wanted: string[], rights: ShareRights): boolean {
-  return wanted.every((right) => rights[right] === true)
+function allOf(requiredRights: string[], rights: ShareRights): boolean {
+  return requiredRights.every((right) => rights[right] === true)
 }

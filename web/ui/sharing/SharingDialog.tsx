@@ -78,7 +78,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
 
   const isLocked = loading || saving || isOutdated || isUnconfirmed
   const problem = (detail && choice?.rights && kind.problem?.(detail, choice.rights)) ?? ''
-  const verb = choice?.rights ? 'Save access' : 'Remove access'
+  const submitLabel = choice?.rights ? 'Save access' : 'Remove access'
   return (
     <Dialog
       area={kind.area}
@@ -101,7 +101,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
               disabled={saving || loading || isOutdated || problem !== '' || (!confirmed && !isUnconfirmed)}
               onClick={submit}
             >
-              {saving ? 'Saving...' : isUnconfirmed ? 'Retry same action' : verb}
+              {saving ? 'Saving...' : isUnconfirmed ? 'Retry same action' : submitLabel}
             </button>
           )}
         </>
@@ -118,7 +118,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
               </div>
             )}
             <div>
-              <dt>{kind.thing}</dt>
+              <dt>{kind.itemLabel}</dt>
               <dd>{detail.name}</dd>
             </div>
           </dl>

@@ -19,7 +19,7 @@ export interface SharingKind {
   area: string
   title: string
   /** The label of the item's name: "Folder". */
-  thing: string
+  itemLabel: string
   explanation: string
   /** The description of each right. */
   labels: Record<string, string>
@@ -51,9 +51,9 @@ interface RightChoice {
 }
 
 /** Returns one option for each available right, and a single one for linked rights. */
-export function rightChoices({ labels, linked }: SharingKind, offered: string[]): RightChoice[] {
-  const pairs = linked.filter(({ rights }) => rights.every((right) => offered.includes(right)))
-  return offered.flatMap((right) => {
+export function rightChoices({ labels, linked }: SharingKind, availableRights: string[]): RightChoice[] {
+  const pairs = linked.filter(({ rights }) => rights.every((right) => availableRights.includes(right)))
+  return availableRights.flatMap((right) => {
     const pair = pairs.find(({ rights }) => rights.includes(right))
     if (!pair) return [{ rights: [right], label: labels[right] ?? right }]
     return pair.rights[0] === right ? [pair] : []

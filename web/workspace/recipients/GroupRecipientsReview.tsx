@@ -32,8 +32,8 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
     id,
     groupName,
     destination,
-    existingAddresses: existing = '',
-    isOutdated: changed = false,
+    existingAddresses = '',
+    isOutdated = false,
     onClose,
     onCompose,
   } = props
@@ -42,7 +42,7 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
     run((signal) => contacts.groupRecipients(accountId, id, signal))
   }, [contacts, accountId, id, run])
 
-  const newRecipients = newGroupRecipients(data?.recipients ?? [], existing)
+  const newRecipients = newGroupRecipients(data?.recipients ?? [], existingAddresses)
   const addresses = newRecipients.map(({ email }) => email).join(', ')
   return (
     <Dialog
@@ -58,7 +58,7 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
             <button
               type="button"
               className="primary"
-              disabled={changed || newRecipients.length === 0}
+              disabled={isOutdated || newRecipients.length === 0}
               onClick={() => onCompose(addresses)}
             >
               {destination
@@ -74,8 +74,11 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
           <strong>{groupName}</strong> · {contacts.accounts.find((account) => account.id === accountId)?.name}
         </p>
       )}
-      <p>One preferred email per person, with duplicates removed. Nested groups are expanded. {whoSees(destination)}</p>
-      {changed && (
+      <p>
+        One preferred email per person, with duplicates removed. Nested groups are expanded.{' '}
+        {visibilityNote(destination)}
+      </p>
+      {isOutdated && (
         <Alert>
           Recipients changed while this review was open. Close this review and select the group again. Your draft is
           kept.
@@ -89,7 +92,7 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
             {recipients(newRecipients.length)}
             {destination && ` to add to ${destination}`}
           </p>
-          <OmittedNotes answer={data} excluded={data.recipients.length - newRecipients.length} />
+          <OmittedNotes group={data} excluded={data.recipients.length - newRecipients.length} />
           <ul className="group-recipients">
             {newRecipients.map(({ name, email }) => (
               <li key={email}>
@@ -104,15 +107,15 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
 }
 
 /** Explains why some members of the group are missing. */
-function OmittedNotes({ answer, excluded }: { answer: GroupRecipients; excluded: number }) {
-  const { unresolved, withoutEmail, unavailableAccounts, circular } = answer
+function OmittedNotes({ group, excluded }: { group: GroupRecipients; excluded: number }) {
+  const { unresolved, withoutEmail, unavailableAccounts, circular } = group
   const reasons = [
     unresolved > 0 && `${count(unresolved, 'contact')} could not be resolved and will be omitted.`,
     withoutEmail > 0 &&
       `${count(withoutEmail, 'contact')} ${hasOrHave(withoutEmail)} no usable email and will be omitted.`,
     unavailableAccounts.length > 0 && 'Some contact accounts could not be read.',
   ]
-  const omitted = reasons.filter(Boolean).join(' ')
+  const warning = reasons.filter(Boolean).join(' ')
   return (
     <>
       {excluded > 0 && (
@@ -121,13 +124,13 @@ function OmittedNotes({ answer, excluded }: { answer: GroupRecipients; excluded:
           Existing To, Cc and Bcc entries stay in their current fields.
         </p>
       )}
-      {omitted && <Alert>{omitted}</Alert>}
+      {warning && <Alert>{warning}</Alert>}
       {circular && <p>A circular group reference was skipped.</p>}
     </>
   )
 }
 
-function whoSees(destination?: string): string {
+function visibilityNote(destination?: string): string {
   if (!destination) {
     return "Recipients will appear in To and can see each other's addresses. You can move them to Bcc in the composer."
   }
@@ -135,6 +138,6 @@ function whoSees(destination?: string): string {
   return `These addresses will be added to ${destination} and ${visible} other recipients.`
 }
 
-const count = (number: number, thing: string) => `${number} ${thing}${number === 1 ? '' : 's'}`
+const count = (number: number, noun: string) => `${number} ${noun}${number === 1 ? '' : 's'}`
 const recipients = (number: number) => count(number, 'recipient')
 const hasOrHave = (number: number) => (number === 1 ? 'has' : 'have')

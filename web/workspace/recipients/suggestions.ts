@@ -28,19 +28,21 @@ export function trailingRecipientQuery(text: string, caret: number): RecipientQu
 
 /** Sorts the best match to the top, because the Enter key selects it. */
 export function sortByMatch(suggestions: RecipientSuggestion[], query: string): RecipientSuggestion[] {
-  const typed = query.toLowerCase()
-  const distance = (suggestion: RecipientSuggestion) => {
-    const name = matchRank(typed, suggestion.name.toLowerCase())
-    return suggestion.kind === 'email' ? Math.min(name, matchRank(typed, suggestion.email.toLowerCase())) : name
+  const lowerCaseQuery = query.toLowerCase()
+  const rank = (suggestion: RecipientSuggestion) => {
+    const name = matchRank(lowerCaseQuery, suggestion.name.toLowerCase())
+    return suggestion.kind === 'email'
+      ? Math.min(name, matchRank(lowerCaseQuery, suggestion.email.toLowerCase()))
+      : name
   }
-  return suggestions.toSorted((one, other) => distance(one) - distance(other))
+  return suggestions.toSorted((one, other) => rank(one) - rank(other))
 }
 
 /** Returns the addresses in lower case, without names. */
 export function addressesInField(text: string): Set<string> {
   const { separators } = findSeparators(text)
-  const pieces = [...separators, text.length].map((end, index) => text.slice((separators[index - 1] ?? -1) + 1, end))
-  const addresses = pieces.map((piece) => /<([^<>]*)>\s*$/.exec(piece)?.[1] ?? piece.trim())
+  const parts = [...separators, text.length].map((end, index) => text.slice((separators[index - 1] ?? -1) + 1, end))
+  const addresses = parts.map((part) => /<([^<>]*)>\s*$/.exec(part)?.[1] ?? part.trim())
   return new Set(addresses.filter(isUsableAddress).map((address) => address.toLowerCase()))
 }
 

@@ -14,7 +14,7 @@ interface ContactSearch {
   /** Whether to search. False while the field isn't used. */
   active?: boolean
   /** Whether there are enough matches. Otherwise the next page is loaded. */
-  isEnough?(found: ContactSummary[]): boolean
+  isEnough?(matches: ContactSummary[]): boolean
 }
 
 interface SearchResult {
@@ -44,21 +44,21 @@ export function useContactSearch({
   const { clock } = useWorkspace().environment
   const [result, setResult] = useState(NO_MATCHES)
   const isTyping = useRef(false)
-  const isSame = result.accountId === accountId && result.searchText === searchText
+  const isSameSearch = result.accountId === accountId && result.searchText === searchText
   const isNarrowed = result.accountId === accountId && result.isComplete && searchText.startsWith(result.searchText)
-  const next = isSame ? result.next : undefined
+  const next = isSameSearch ? result.next : undefined
   const previousItems = next ? result.items : NO_MATCHES.items
   const matches = useMemo(
     () => (result.accountId === accountId ? result.items.filter(contactSearch(searchText)) : []),
     [result, accountId, searchText],
   )
-  const isDone = result.state !== 'searching' && (isNarrowed || (isSame && (!next || isEnough(matches))))
+  const isDone = result.state !== 'searching' && (isNarrowed || (isSameSearch && (!next || isEnough(matches))))
 
   useEffect(() => {
     if (!active || !searchText) isTyping.current = false
     if (!active || isDone || !contacts || !accountId) return
-    const cancel = new AbortController()
-    const { signal } = cancel
+    const controller = new AbortController()
+    const { signal } = controller
     const setMatches = (
       state: SearchResult['state'],
       items: ContactSummary[],
@@ -88,7 +88,7 @@ export function useContactSearch({
       // If the list has changed meanwhile, the search starts again.
       setMatches(next && isListChanged(error) ? 'searching' : 'failed', [], { isComplete: false })
     })
-    return () => cancel.abort()
+    return () => controller.abort()
   }, [contacts, accountId, searchText, active, isDone, next, previousItems, clock])
 
   return { matches, state: isDone ? result.state : 'searching' }

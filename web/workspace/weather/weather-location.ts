@@ -35,19 +35,19 @@ export async function locateDevice(): Promise<WeatherPlace> {
   if (!isSecureContext || !navigator.geolocation)
     throw new Error('Open Tavro over HTTPS to use your location for weather.')
   const options = { enableHighAccuracy: false, timeout: 12_000, maximumAge: 3_600_000 }
-  const { coords } = await new Promise<GeolocationPosition>((found, fail) =>
+  const { coords } = await new Promise<GeolocationPosition>((resolve, reject) =>
     navigator.geolocation.getCurrentPosition(
-      found,
+      resolve,
       ({ code, PERMISSION_DENIED }) => {
         // The desktop application asks for permission each time.
-        const enabling = isDesktopShell()
+        const advice = isDesktopShell()
           ? 'Try again and allow it'
           : 'Enable location access in your browser and try again'
         const message =
           code === PERMISSION_DENIED
-            ? `Location access was declined. No new location was saved. ${enabling}.`
+            ? `Location access was declined. No new location was saved. ${advice}.`
             : 'Your location could not be found. Try again when location is available.'
-        fail(new Error(message))
+        reject(new Error(message))
       },
       options,
     ),

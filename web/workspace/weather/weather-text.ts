@@ -23,7 +23,7 @@ const SKIES: Rule[] = [
 /** Returns an emoji for a forecast such as "Chance Rain Showers". */
 export function weatherEmoji(forecast: string, daytime = true): string {
   const text = forecast.toLowerCase()
-  const { day, night = day } = SKIES.find(({ keywords: words }) => words.some((word) => text.includes(word)))!
+  const { day, night = day } = SKIES.find(({ keywords }) => keywords.some((keyword) => text.includes(keyword)))!
   return daytime ? day : night
 }
 

@@ -23,9 +23,9 @@ beforeEach(() => {
 
 async function start(locate: () => Promise<WeatherPlace> = async () => ({ latitude: 47.61, longitude: -122.33 })) {
   const clock = new TestClock()
-  const service = { asked: [] as WeatherPlace[], failing: false }
+  const service = { requests: [] as WeatherPlace[], failing: false }
   const weather = async (place: WeatherPlace): Promise<WeatherReport> => {
-    service.asked.push(place)
+    service.requests.push(place)
     if (service.failing) throw new Error('No forecast today.')
     const day = { temperatureF: 50, lowF: null, daytime: true, sky: 'Sunny' }
     return { days: { '2031-03-03': day }, place: 'Seattle', timeZone: 'UTC', fetchedAt: Date.now(), stale: false }
@@ -45,13 +45,13 @@ async function start(locate: () => Promise<WeatherPlace> = async () => ({ latitu
 test('requests a new forecast when the old one is outdated, keeps that one if this fails, and drops it after a day', async () => {
   stored.set(KEY, JSON.stringify({ latitude: 47.6062, longitude: -122.3321, unit: 'c' }))
   const { store, service, pass } = await start()
-  expect(service.asked).toEqual([{ latitude: 47.61, longitude: -122.33 }])
+  expect(service.requests).toEqual([{ latitude: 47.61, longitude: -122.33 }])
   expect([store.unit, store.day('2031-03-03')?.sky]).toEqual(['F', 'Sunny'])
   await pass(2 * HOUR)
-  expect(service.asked).toHaveLength(1)
+  expect(service.requests).toHaveLength(1)
   service.failing = true
   await pass(2 * HOUR)
-  expect(service.asked).toHaveLength(2)
+  expect(service.requests).toHaveLength(2)
   expect(store.state).toMatchObject({ data: { stale: true }, error: 'No forecast today.', busy: false })
   await pass(21 * HOUR)
   expect(store.state.data).toBeNull()
@@ -64,12 +64,12 @@ test('stores a location only if the device returns one and the user has not turn
   store.remove()
   device.resolve({ latitude: 1, longitude: 2 })
   await located
-  expect([store.enabled, store.state.isLocating, service.asked]).toEqual([false, false, []])
+  expect([store.enabled, store.state.isLocating, service.requests]).toEqual([false, false, []])
   await store.locate()
   store.changeUnit('C')
   await flushPromises()
   expect(JSON.parse(stored.get(KEY)!)).toEqual({ latitude: 1, longitude: 2, unit: 'C' })
-  expect(service.asked).toHaveLength(1)
+  expect(service.requests).toHaveLength(1)
 
   // Turned off in another tab.
   stored.clear()

@@ -78,8 +78,8 @@ export class Weather extends Store<WeatherState> {
     const isCurrent = () => request === this.#locateRequest
     this.set({ isLocating: true, error: '' })
     try {
-      const place = await this.#locate()
-      if (isCurrent()) this.#save({ ...place, unit: this.unit })
+      const location = await this.#locate()
+      if (isCurrent()) this.#save({ ...location, unit: this.unit })
     } catch (error) {
       if (isCurrent()) this.set({ error: errorMessage(error, '') })
     }
@@ -88,8 +88,8 @@ export class Weather extends Store<WeatherState> {
 
   /** Loads a new forecast, even if the current one is recent. */
   retry = (): void => {
-    const { data, checkCount: looks } = this.state
-    this.set({ data: data && { ...data, stale: true }, checkCount: looks + 1 })
+    const { data, checkCount } = this.state
+    this.set({ data: data && { ...data, stale: true }, checkCount: checkCount + 1 })
   }
 
   /** Turns weather off and deletes the location. */
@@ -121,8 +121,8 @@ export class Weather extends Store<WeatherState> {
   }
 
   #setLocation(location: WeatherLocation | null): void {
-    const { location: before, data } = this.state
-    const isSamePlace = location?.latitude === before?.latitude && location?.longitude === before?.longitude
+    const { location: previous, data } = this.state
+    const isSamePlace = location?.latitude === previous?.latitude && location?.longitude === previous?.longitude
     this.set({ location, data: isSamePlace ? data : null })
   }
 

@@ -29,7 +29,7 @@ export interface PushDevice {
   enable(accounts: string[], publicKey: string): Promise<PushStatus>
   disable(): Promise<PushStatus>
   /** Runs a task for a mailbox while no other tab does. */
-  runExclusively<T>(scope: string, work: () => Promise<T>): Promise<T>
+  runExclusively<T>(scope: string, task: () => Promise<T>): Promise<T>
   /** Removes the browser's subscription, so that a new one can be created. */
   unsubscribe(): Promise<void>
   /** Stores how alerts are displayed. Null if they are turned off. */

@@ -42,7 +42,7 @@ async function openStore(status: PushStatus, enable: PushDevice['enable'], setti
     status: vi.fn(async (): Promise<PushStatus> => status),
     enable: vi.fn(enable),
     disable: vi.fn(async () => off),
-    runExclusively: <T>(_: string, work: () => Promise<T>) => work(),
+    runExclusively: <T>(_: string, task: () => Promise<T>) => task(),
     unsubscribe: vi.fn(async () => {}),
     storeDisplayPrefs: vi.fn(),
   }

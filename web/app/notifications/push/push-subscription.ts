@@ -65,7 +65,7 @@ function createDevice(session: PublicSession): PushDevice {
     },
     enable: (accounts, publicKey) => enablePush(session, accounts, publicKey),
     disable: () => disablePush(session),
-    runExclusively: async (scope, work) => navigator.locks.request(`tavro-push:${scope}`, work),
+    runExclusively: async (scope, task) => navigator.locks.request(`tavro-push:${scope}`, task),
     async unsubscribe() {
       await (await currentPushSubscription())?.unsubscribe()
     },

@@ -13,8 +13,8 @@ export async function cacheOfflinePage(): Promise<void> {
 }
 
 export async function deleteOldCaches(): Promise<void> {
-  const old = (await caches.keys()).filter((name) => name.startsWith(CACHE_PREFIX) && name !== CACHE_NAME)
-  await Promise.all(old.map((name) => caches.delete(name)))
+  const oldCaches = (await caches.keys()).filter((name) => name.startsWith(CACHE_PREFIX) && name !== CACHE_NAME)
+  await Promise.all(oldCaches.map((name) => caches.delete(name)))
 }
 
 /** Returns undefined for requests that the worker doesn't handle: all but those for the page itself and the image. */

@@ -29,14 +29,14 @@ export function isScope(value: unknown): value is string {
  * text.
  */
 export async function showPushAlert(data: { json(): unknown } | null): Promise<void> {
-  const pushed = parsePush(data)
+  const message = parsePush(data)
   const show = (title: string, options: NotificationOptions) =>
     worker.registration.showNotification(title, { ...newNotificationOptions(), ...options })
-  if (!pushed) return show('Tavro', { body: 'Open Tavro to check for new mail.', tag: 'tavro:push' })
-  const { scope, accountId } = pushed
+  if (!message) return show('Tavro', { body: 'Open Tavro to check for new mail.', tag: 'tavro:push' })
+  const { scope, accountId } = message
   if (await focusedHere(scope)) return
   const { previews, sound, ...connection } = await pushPrefs(scope)
-  if (isConnectionId(pushed.connectionId)) connection.connectionId = pushed.connectionId
+  if (isConnectionId(message.connectionId)) connection.connectionId = message.connectionId
   const summary = previews ? await pushSummary(accountId, connection).catch(() => undefined) : undefined
   const isSingle = summary && summary.count <= 1
   await show(isSingle ? summary.sender : 'New mail in Tavro', {
