@@ -17,7 +17,7 @@ export default defineConfig<object, WorkerFixtures>({
   fullyParallel: true,
   workers: 4,
   forbidOnly: process.env.CI !== undefined,
-  // On a busy machine, a browser may respond too late once.
+  // On a busy machine, a browser sometimes responds too late.
   retries: process.env.CI ? 2 : 0,
   timeout: 60_000,
   expect: { timeout: 10_000 },

@@ -27,7 +27,7 @@ function compressedCopies(): Plugin {
   const compressors = { br: promisify(brotliCompress), gzip: promisify(gzip) }
   let dist = ''
   return {
-    name: 'packed-copies',
+    name: 'compressed-copies',
     apply: 'build',
     configResolved({ root, build }) {
       dist = resolve(root, build.outDir)

@@ -31,7 +31,7 @@ export async function calendarWeek(): Promise<Measurement[]> {
       },
     ]
   }
-  const [week] = await measureOverhead(mail, prepare, { distance: LATENCY_MS })
+  const [week] = await measureOverhead(mail, prepare, { latency: LATENCY_MS })
   const name = `a week with ${MIN_OCCURRENCES} occurrences out of 5,000 events`
   return [
     { name: `${name}: requests to the mail server`, ratio: week!.requestCount, limit: 4 },

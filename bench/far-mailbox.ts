@@ -39,7 +39,7 @@ const MULTIPART_MESSAGE = [
 /**
  * Creates an account with many folders, most of which contain starred, unread and tagged messages, and one with a file.
  */
-export function createAccount(login: string): SeedAccount {
+function createAccount(login: string): SeedAccount {
   const paths = Array.from({ length: FOLDERS - 6 }, (_, index) => `Projects ${index}`)
   const places = ['INBOX', 'Archive', ...paths]
   const messages = places.flatMap((path, folder) =>
@@ -66,10 +66,9 @@ interface StepTimes {
 }
 
 /** Does what people do with their mail every day, `runs` times. */
-export async function simulateDay(
-  { client, accountId, think: pause }: { client: Client; accountId: string; think: () => void },
+async function simulateDay(
+  { client, accountId, pause }: { client: Client; accountId: string; pause: () => void },
   runs: number,
-  onStep: (step: string, began: number) => void = () => {},
 ): Promise<StepTimes[]> {
   const steps = new Map<string, number[]>()
   const step = async <T>(name: string, work: () => Promise<T>): Promise<T> => {
@@ -77,7 +76,6 @@ export async function simulateDay(
     const start = performance.now()
     const result = await work()
     steps.getOrInsertComputed(name, () => []).push(performance.now() - start)
-    onStep(name, start)
     return result
   }
   const expectSuccess = <T>({ status, body }: { status: number; body: T }): T => {
@@ -201,7 +199,7 @@ export async function farMailbox(): Promise<Measurement[]> {
 }
 
 /** Signs in to an IMAP provider through a proxy that adds latency. */
-export async function connectToDistantProvider(
+async function connectToDistantProvider(
   imapPort: number,
   { login, password }: Pick<SeedAccount, 'login' | 'password'>,
 ) {
@@ -218,14 +216,13 @@ export async function connectToDistantProvider(
   return {
     client,
     accountId: primaryAccountId!,
-    lines: proxies,
-    think() {
+    pause() {
       clockOffset += PAUSE_MS
     },
     async close() {
       await tavro.close()
       await smtp.close()
-      for (const line of Object.values(proxies)) line.close()
+      for (const proxy of Object.values(proxies)) proxy.close()
     },
   }
 }

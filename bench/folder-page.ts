@@ -24,7 +24,7 @@ export async function folderPage(): Promise<Measurement[]> {
       },
     ]
   }
-  const [added] = await measureOverhead(mail, prepare, { distance: LATENCY_MS })
+  const [added] = await measureOverhead(mail, prepare, { latency: LATENCY_MS })
   return [
     {
       name: 'a page of 100,000 messages: time relative to direct requests, with a latency of 10 ms',

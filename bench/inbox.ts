@@ -1,6 +1,6 @@
 import type { Browser, Page } from 'playwright-core'
-import { composeMessage } from '../mailserver/samples/sample-message.ts'
 import { newsletters } from '../mailserver/samples/newsletters.ts'
+import { composeMessage } from '../mailserver/samples/sample-message.ts'
 import { MAIL } from '../server/jmap/capabilities.ts'
 import { buildPage } from '../tools/build.ts'
 import { callDirectly, fetchAccountId, type LargeMailServer, startLargeMailServer } from './mail-server.ts'
@@ -77,7 +77,7 @@ async function loadedBytes(page: Page): Promise<number> {
   }, inboxTime)
 }
 
-/** Returns how many bytes are transferred when the page is opened again, most of it from the browser's cache. */
+/** Returns how many bytes are transferred when the page is opened again. The rest comes from the browser's cache. */
 async function reloadedBytes(page: Page): Promise<number> {
   // The page preloads some files only when it is idle. They have to be in the cache as well.
   await reopen(page)
@@ -181,7 +181,7 @@ async function scroll(page: Page) {
   for (let turn = 0; turn < 20; turn++) await page.mouse.wheel(0, 3000)
 }
 
-/** Scrolls like a user who looks for a certain month: in large steps with slower ones in between. */
+/** Scrolls like a user who looks for a certain month: in large steps, with small ones in between. */
 async function dragScrollbar(page: Page) {
   await page.locator('.mail-list').evaluate(async (list) => {
     const frame = () => new Promise(requestAnimationFrame)

@@ -1,6 +1,6 @@
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
-import { bulkMessages } from '../mailserver/bulk-messages.ts'
 import { bulkEvents, weeklyEvents } from '../mailserver/bulk-events.ts'
+import { bulkMessages } from '../mailserver/bulk-messages.ts'
 import { manyPeople } from '../mailserver/samples/contacts/many-people.ts'
 import type { SeedFile } from '../mailserver/seed.ts'
 import { startMailServer } from '../mailserver/server.ts'
@@ -43,8 +43,8 @@ export const largeFile = { path: 'film', size: 50_000_000 }
 export const busyWeek = '2030-03-04'
 
 /** Starts a mail server with a large account. It runs in its own thread, so that it doesn't slow down Tavro. */
-export async function startLargeMailServer(size: Contents): Promise<LargeMailServer> {
-  const worker = new Worker(new URL(import.meta.url), { workerData: size, resourceLimits: MEMORY_LIMITS })
+export async function startLargeMailServer(contents: Contents): Promise<LargeMailServer> {
+  const worker = new Worker(new URL(import.meta.url), { workerData: contents, resourceLimits: MEMORY_LIMITS })
   const url = await new Promise<string>((resolve, reject) => worker.once('message', resolve).once('error', reject))
   return {
     url,
@@ -72,7 +72,7 @@ export async function callDirectly(mail: LargeMailServer, capability: string, ..
 }
 
 if (!isMainThread) {
-  const size: Contents = workerData
+  const contents: Contents = workerData
   const {
     messages: count = 0,
     contacts = 0,
@@ -80,7 +80,7 @@ if (!isMainThread) {
     eventsPerWeek = 0,
     files: fileCount = 0,
     threadDelayMs = 0,
-  } = size
+  } = contents
   const now = new Date()
   const messages = bulkMessages({ count, until: now, minutesBetween: MINUTES_BETWEEN_MESSAGES })
   const addressBooks = [{ cards: manyPeople(contacts, now) }]

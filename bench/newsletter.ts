@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
-import { composeMessage } from '../mailserver/samples/sample-message.ts'
 import { newsletters } from '../mailserver/samples/newsletters.ts'
+import { composeMessage } from '../mailserver/samples/sample-message.ts'
 import { buildPage } from '../tools/build.ts'
 import { startLargeMailServer } from './mail-server.ts'
 import { measureTasks } from './main-thread-tasks.ts'

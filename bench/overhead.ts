@@ -35,10 +35,10 @@ export function createDistantFetcher(latency: number): Fetcher {
 export async function measureOverhead(
   mail: LargeMailServer,
   prepare: (client: Client, session: PublicSession) => Promise<Task[]>,
-  { distance = 0 } = {},
+  { latency = 0 } = {},
 ): Promise<Overhead[]> {
   const requests: [url: string, init: RequestInit][] = []
-  const distantFetch = createDistantFetcher(distance)
+  const distantFetch = createDistantFetcher(latency)
   const recordingFetch: Fetcher = (url, init) => {
     requests.push([url, { method: init.method, headers: init.headers, body: init.body }])
     return distantFetch(url, init)

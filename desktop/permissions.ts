@@ -74,7 +74,7 @@ export class Permissions {
     return true
   }
 
-  /** Writes one change at a time. If that fails, the change isn't part of the next one. */
+  /** Saves changes one after the other. A change that could not be written isn't saved with the next one either. */
   #save(change: (saved: Permission[]) => Permission[]): Promise<void> {
     const write = this.#lastWrite.then(async () => {
       const grants = change(this.#saved)

@@ -75,7 +75,7 @@ describe.each(imapServers)('mail at $name', ({ start, isInstalled }) => {
 
   const get = async <T>(path: string, query: Record<string, string> = {}) => {
     const { status, body } = await client.get<T>(path, { accountId, ...query })
-    if (status !== 200) throw new Error(`${path} answered ${JSON.stringify(body)}`)
+    if (status !== 200) throw new Error(`${path} returned ${JSON.stringify(body)}`)
     return body
   }
   const list = (query: Record<string, string> = {}) => get<MessagePage>('api/messages', query)

@@ -100,7 +100,7 @@ test('still delivers reminders and cached events while other calendars are slow 
     return items.find((item) => item.id === save.id)!
   }
   const events = ({ id, revision }: { id: string; revision: string }, cachedOnly = false) => {
-    const body = { accountId, id, revision, range, force: false, cachedOnly }
+    const body = { accountId, id, revision, range, force: false, kept: cachedOnly }
     const request = { method: 'POST', body: JSON.stringify(body), signal: controller.signal }
     return client.request('api/calendar-feed-events', { ...request, headers: { 'content-type': 'application/json' } })
   }

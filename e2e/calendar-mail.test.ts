@@ -69,8 +69,8 @@ test('lets a guest respond to an invitation, see its changes and remove the canc
   const invitationQuery = { accountId, id, uid, scope: 'series' }
   const { body: view } = await guest.client.get<InvitationView>('api/calendar-invitation', invitationQuery)
   if (!view.available) throw new Error('No invitation')
-  const { available: _, participants, organizer: __, canRespond: ___, reason: ____, ...answer } = view
-  const accept = { ...answer, participantId: participants[0]!.participantId, status: 'accepted' }
+  const { available: _, participants, organizer: __, canRespond: ___, reason: ____, ...invitationFields } = view
+  const accept = { ...invitationFields, participantId: participants[0]!.participantId, status: 'accepted' }
   const reply = await guest.client.post('api/calendar-respond', { accountId, action: accept })
   expect(reply.body).toEqual({ id: view.id, notification: 'requested' })
 

@@ -211,10 +211,10 @@ describe('while another client constantly changes the account,', () => {
     const errors = await countErrors(RUNS, async (turn) => {
       const view = await get<InvitationView>('api/calendar-invitation', { id, uid, scope: 'series' })
       if (!view.available) throw new Error('The invitation is gone.')
-      const { available: _, participants, organizer: __, canRespond: ___, reason: ____, ...answer } = view
+      const { available: _, participants, organizer: __, canRespond: ___, reason: ____, ...invitationFields } = view
       const status = turn % 2 ? 'accepted' : 'tentative'
       await post('api/calendar-respond', {
-        action: { ...answer, participantId: participants[0]!.participantId, status },
+        action: { ...invitationFields, participantId: participants[0]!.participantId, status },
       })
     })
     expect(errors).toEqual({})

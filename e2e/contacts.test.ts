@@ -39,9 +39,9 @@ function contactsOf({ login }: { login: string }) {
     get: async <T>(path: string, query: Record<string, string> = {}) =>
       (await client.get<T>(path, { accountId, ...query })).body,
     post: async <T>(path: string, body: JsonObject) => {
-      const { status, body: answer } = await client.post<T>(path, { accountId, ...body })
-      if (status !== 200) throw new Error(`${path} answered ${status} ${JSON.stringify(answer)}`)
-      return answer
+      const { status, body: response } = await client.post<T>(path, { accountId, ...body })
+      if (status !== 200) throw new Error(`${path} returned ${status} ${JSON.stringify(response)}`)
+      return response
     },
   }
 }

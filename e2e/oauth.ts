@@ -33,5 +33,5 @@ export async function signInByOAuth(client: Client, login: string, password: str
   })
   const callback = await client.request(page.headers.get('location')!)
   if (callback.status !== 303)
-    throw new Error(`The way back answered ${callback.status} ${JSON.stringify(callback.body)}`)
+    throw new Error(`The OAuth callback returned ${callback.status} ${JSON.stringify(callback.body)}`)
 }

@@ -100,6 +100,6 @@ export async function openInEditor(
   action: 'view' | 'edit' = 'edit',
 ): Promise<WopiClient> {
   const reply = await client.post<OfficeLaunch>('api/office-launch', { accountId, id, revision, action })
-  if (reply.status !== 200) throw new Error(`The launch answered ${reply.status} ${JSON.stringify(reply.body)}`)
+  if (reply.status !== 200) throw new Error(`Opening the editor returned ${reply.status} ${JSON.stringify(reply.body)}`)
   return WopiClient.of(client.url, reply.body)
 }

@@ -122,7 +122,7 @@ export class Client {
 
   async signIn(username: string, password: string, options: Record<string, unknown> = {}): Promise<PublicSession> {
     const reply = await this.post<PublicSession>('api/login', { serverId: 'mail', username, password, ...options })
-    if (reply.status !== 200) throw new Error(`Sign-in answered ${reply.status} ${JSON.stringify(reply.body)}`)
+    if (reply.status !== 200) throw new Error(`The sign-in returned ${reply.status} ${JSON.stringify(reply.body)}`)
     this.session = reply.body
     return reply.body
   }

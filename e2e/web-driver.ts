@@ -154,7 +154,7 @@ type MarionetteResponse = [type: number, id: number, error: object | null, resul
 
 /** Connects to Firefox's Marionette protocol, which sends JSON messages prefixed with their length. */
 function marionette(socket: Socket): (name: string, parameters: object) => Promise<MarionetteResponse[3]> {
-  const pending: ((answer: MarionetteResponse) => void)[] = []
+  const pending: ((response: MarionetteResponse) => void)[] = []
   let received = Buffer.alloc(0)
   socket.on('data', (data: Buffer) => {
     received = Buffer.concat([received, data])

@@ -36,7 +36,7 @@ export interface ApplicationOptions {
   /** Replaces the value from the configuration, even if it is empty. */
   pushRelayUrl?: string
   /** Replaced in tests, like the next two. */
-  bridgeConnect?: BridgeOptions['createClients']
+  bridgeConnect?: BridgeOptions['connect']
   providerLookup?: BridgeOptions['lookup']
   providerDiscovery?: AppContext['providerDiscovery']
   desktopOAuth?: AppContext['desktopOAuth']
@@ -61,7 +61,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     now,
     profiles: vault?.store('bridge-profiles', storedProfiles),
     unfiled: vault?.store('bridge-unfiled', storedUnfiledMessages),
-    createClients: options.bridgeConnect,
+    connect: options.bridgeConnect,
     lookup: options.providerLookup,
   })
   const { fetcher } = bridge
@@ -80,7 +80,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
       now,
       fetcher,
       store,
-      release: bridge.closeAccount,
+      release: bridge.release,
       desktop: options.desktopOAuth !== undefined,
     }),
     attempts: new AttemptLimiter(now),

@@ -250,7 +250,7 @@ export class QtPlatform implements Platform {
   }
 }
 
-/** Logs whether Chromium's sandbox is incomplete, since Chromium itself doesn't report it. */
+/** Logs a message if Chromium's sandbox is incomplete, since Chromium itself doesn't report that. */
 function checkSandbox(): void {
   execFile('unshare', ['--user', '--map-root-user', 'true'], (error) => {
     if (error) console.error('The browser sandbox is incomplete because this system does not allow user namespaces.')

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { readBody } from '../../server/http/body.ts'
-import { sendJson } from '../../server/http/response.ts'
+import { json } from '../../server/http/response.ts'
 import { Failure } from '../../server/lib/failure.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { connection, providerChoice, providerChoices } from '../policy.ts'
@@ -43,10 +43,10 @@ export class DesktopRoutes {
         throw new Failure(403, 'INVALID_ORIGIN', 'Reload this page before trying again.')
       const hasBody = method !== 'GET' && headers['content-length'] !== '0' && headers['content-length'] !== undefined
       const result = await handler(hasBody ? await readBody(request) : {})
-      sendJson(response, 200, result ?? {})
+      json(response, 200, result ?? {})
     } catch (error) {
       const { status = 400, message } = error as Partial<Failure> & Error
-      sendJson(response, status, { message })
+      json(response, status, { message })
     }
   }
 }

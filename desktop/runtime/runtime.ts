@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { type ApplicationOptions, createApplication, createHttpServer } from '../../server/app.ts'
 import { validateConfig } from '../../server/config.ts'
-import { createToken, isSameSecret } from '../../server/http/tokens.ts'
+import { same, token } from '../../server/http/tokens.ts'
 import { MAIL_PROVIDERS } from '../policy.ts'
 import { browserSignIn } from '../sign-in/browser-sign-in.ts'
 import { VAULT_DIRECTORY } from '../vault-key.ts'
@@ -81,10 +81,10 @@ export async function startDesktop(options: DesktopRuntimeOptions): Promise<Desk
       return application.sessions.loadRemembered()
     },
   }
-  const capability = createToken()
+  const capability = token()
   const routes = new DesktopRoutes(ORIGIN, state, options)
   const server = createHttpServer((request, response) => {
-    if (!isSameSecret(request.headers[CAPABILITY_HEADER], capability)) return void response.writeHead(403).end()
+    if (!same(request.headers[CAPABILITY_HEADER], capability)) return void response.writeHead(403).end()
     const [, name] = /^\/desktop\/([a-z]+)(?:\?|$)/.exec(request.url ?? '') ?? []
     if (name && name !== 'setup') return void routes.handle(request, response, name)
     if (name) request.url = '/desktop/setup.html'

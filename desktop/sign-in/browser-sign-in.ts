@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { createToken, isSameSecret } from '../../server/http/tokens.ts'
+import { same, token } from '../../server/http/tokens.ts'
 import type { Fetcher } from '../../server/jmap/protocol.ts'
 import { type DesktopRegistration, registerDesktopOAuth } from './registration.ts'
 
@@ -59,8 +59,8 @@ export async function browserSignIn<Value>(options: BrowserSignInOptions<Value>)
 
 class Attempt<Value> {
   readonly #options: BrowserSignInOptions<Value>
-  readonly #state = createToken()
-  readonly #verifier = createToken()
+  readonly #state = token()
+  readonly #verifier = token()
   readonly #endController = new AbortController()
   readonly #outcome = Promise.withResolvers<Value>()
   readonly #server: Server
@@ -129,7 +129,7 @@ class Attempt<Value> {
     const registration = this.#registration
     if (!registration || this.#isCodeUsed || this.isFinished) return [410, UNAVAILABLE]
     const [state, ...more] = target.searchParams.getAll('state')
-    if (more.length > 0 || !isSameSecret(state, this.#state))
+    if (more.length > 0 || !same(state, this.#state))
       return [400, 'This sign-in could not be verified. Return to Tavro.']
     this.#isCodeUsed = true
     try {

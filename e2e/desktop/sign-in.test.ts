@@ -99,7 +99,7 @@ test('completes a sign-in only in the window that started it, and keeps it after
 
   const statuses = await Promise.all([visit(back), visit(back)])
   expect(statuses.sort()).toEqual([200, 410])
-  vi.spyOn(Sessions.prototype, 'create').mockImplementationOnce(() => {
+  vi.spyOn(Sessions.prototype, 'establish').mockImplementationOnce(() => {
     throw new Failure(503, 'CAPACITY', 'No room.')
   })
   expect((await window.post('api/oauth/finish', { ticket })).status).toBe(503)

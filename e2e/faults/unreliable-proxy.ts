@@ -7,7 +7,7 @@ import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
  */
 export type ConnectionFault = 'before' | 'after' | 'silent'
 
-/** Not every command has a response. */
+/** How long to wait for a response before disconnecting, since not every command has one. */
 const RESPONSE_TIME_MS = 100
 
 /** A proxy to a local mail server. Its connection breaks once, at a certain command. */

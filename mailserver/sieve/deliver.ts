@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { headerValues, lastValue } from '../../server/mime/headers.ts'
+import { headerValues, last } from '../../server/mime/headers.ts'
 import { fold, headerText, render, textEntity } from '../../server/mime/write.ts'
 import { dateHeader } from '../../server/mime/write-headers.ts'
 import type { Account, Mailbox } from '../store/account.ts'
@@ -26,7 +26,7 @@ export function deliver(store: Store, account: Account, source: Buffer, sender?:
   if (!script) return fileMessage(store, account, source, [findInbox(account)])
   const parsed = parseMessage(source)
   const { headers } = parsed.root
-  const from = sender ?? asAddresses(lastValue(headers, 'From') ?? '')[0]?.email ?? ''
+  const from = sender ?? asAddresses(last(headers, 'From') ?? '')[0]?.email ?? ''
   const mail: IncomingMail = { parsed, size: source.length, from, to: account.login }
   const actions = runActiveScript(store, account, script.blobId, mail)
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { asText, lastValue } from '../../server/mime/headers.ts'
+import { asText, last } from '../../server/mime/headers.ts'
 import { messageHeaders } from '../../server/mime/parse.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { type MailServer, startMailServer } from '../server.ts'
@@ -122,7 +122,9 @@ test('the vacation response is a script, and only one script is active', async (
   expect(await getActiveScripts()).toEqual([created.k.id])
   const vacation = { isEnabled: true, subject: 'Away "until" May', textBody: 'Back soon' }
   await ann.call('VacationResponse/set', { update: { singleton: vacation } })
-  expect(await ann.call('VacationResponse/get')).toMatchObject({ list: [{ id: 'singleton', toDate: null, ...vacation }] })
+  expect(await ann.call('VacationResponse/get')).toMatchObject({
+    list: [{ id: 'singleton', toDate: null, ...vacation }],
+  })
   expect(await getActiveScripts()).toEqual(['vacation'])
   await ann.call('VacationResponse/set', { update: { singleton: { isEnabled: false } } })
   expect(await getActiveScripts()).toEqual([])
@@ -130,7 +132,7 @@ test('the vacation response is a script, and only one script is active', async (
 
 test('a sender gets only one vacation response until its text changes, and programs get none', async () => {
   const getReplies = () =>
-    server.sent().map(({ to, source }) => [to[0], asText(lastValue(messageHeaders(source), 'Subject') ?? '')])
+    server.sent().map(({ to, source }) => [to[0], asText(last(messageHeaders(source), 'Subject') ?? '')])
   const set = (patch: JsonObject) => ann.call('VacationResponse/set', { update: { singleton: patch } })
   await set({ isEnabled: true, textBody: 'Away', htmlBody: '<p>Away</p>', fromDate: '2021-03-01T09:00:00Z' })
   for (const headers of [[], [], ['List-Id: <x>'], ['Precedence: bulk'], ['To: others@example.org']]) {

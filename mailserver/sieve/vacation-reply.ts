@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { asText, type HeaderField, lastValue } from '../../server/mime/headers.ts'
+import { asText, type HeaderField, last } from '../../server/mime/headers.ts'
 import { fold, headerText, render, textEntity } from '../../server/mime/write.ts'
 import { dateHeader, toByteString } from '../../server/mime/write-headers.ts'
 import { asAddresses } from '../store/parsed-message.ts'
@@ -13,9 +13,9 @@ import type { IncomingMail } from './scope.ts'
 export function shouldReply({ parsed, from }: IncomingMail, { addresses }: VacationReply): boolean {
   const { headers } = parsed.root
   const userAddresses = addresses.map((address) => address.toLowerCase())
-  const recipients = ['To', 'Cc'].flatMap((name) => asAddresses(lastValue(headers, name) ?? ''))
+  const recipients = ['To', 'Cc'].flatMap((name) => asAddresses(last(headers, name) ?? ''))
   const isAutomated = headers.some(({ name }) => /^(list-.*|x-auto-response-suppress)$/i.test(name))
-  const isBulk = lastValue(headers, 'Precedence')?.trim().toLowerCase() === 'bulk'
+  const isBulk = last(headers, 'Precedence')?.trim().toLowerCase() === 'bulk'
   return (
     from !== '' &&
     !isAutomated &&
@@ -26,7 +26,7 @@ export function shouldReply({ parsed, from }: IncomingMail, { addresses }: Vacat
 
 export function composeReply({ parsed, from, to }: IncomingMail, reply: VacationReply, now: number): Buffer {
   const { headers } = parsed.root
-  const subject = reply.subject ?? `Auto: ${asText(lastValue(headers, 'Subject') ?? '')}`
+  const subject = reply.subject ?? `Auto: ${asText(last(headers, 'Subject') ?? '')}`
   const lines = [
     fold(`From: ${headerText(reply.from ?? to)}`),
     `To: <${from}>`,
@@ -43,8 +43,8 @@ export function composeReply({ parsed, from, to }: IncomingMail, reply: Vacation
 }
 
 function threadHeaders(headers: readonly HeaderField[]): string[] {
-  const id = lastValue(headers, 'Message-ID')?.trim()
+  const id = last(headers, 'Message-ID')?.trim()
   if (!id) return []
-  const references = lastValue(headers, 'References')?.replace(/\s+/g, ' ').trim()
+  const references = last(headers, 'References')?.replace(/\s+/g, ' ').trim()
   return [`In-Reply-To: ${id}`, fold(`References: ${references ? `${references} ${id}` : id}`)]
 }

@@ -1,4 +1,4 @@
-import { asDate, lastValue } from '../../server/mime/headers.ts'
+import { asDate, last } from '../../server/mime/headers.ts'
 import type { Threading } from '../seed.ts'
 import type { Blobs, Origin } from './blobs.ts'
 import { decodeId, encodeId } from './ids.ts'
@@ -62,7 +62,7 @@ export class Message {
 
   /** The time in the Date header, or 0 if there is none. */
   get sentAt(): number {
-    this.#sentAt ??= Date.parse(asDate(lastValue(this.parsed.root.headers, 'Date') ?? '') ?? '') || 0
+    this.#sentAt ??= Date.parse(asDate(last(this.parsed.root.headers, 'Date') ?? '') ?? '') || 0
     return this.#sentAt
   }
 

@@ -1,7 +1,7 @@
 import { type EmailAddress, parseGroups } from '../../server/mime/addresses.ts'
 import { bodyLists, isMedia } from '../../server/mime/body-lists.ts'
 import { decodeText, decodeTransfer } from '../../server/mime/charset.ts'
-import { lastValue } from '../../server/mime/headers.ts'
+import { last } from '../../server/mime/headers.ts'
 import { messageHeaders, type ParsedNode, parseMessage as parseTree } from '../../server/mime/parse.ts'
 
 export interface Part extends ParsedNode {
@@ -49,7 +49,7 @@ function numberParts(node: ParsedNode, source: Buffer, parts: Part[]): Part {
   const encoded = source.subarray(node.bodyStart, node.bodyEnd)
   // Stalwart treats a multipart without parts as a file.
   const [, type = node.type] =
-    (!node.subParts && /^\s*(multipart\/[^\s;]+)/i.exec(lastValue(node.headers, 'Content-Type') ?? '')) || []
+    (!node.subParts && /^\s*(multipart\/[^\s;]+)/i.exec(last(node.headers, 'Content-Type') ?? '')) || []
   const part: Part = { ...node, type: type.toLowerCase(), number: parts.length, encoded, subParts: null }
   parts.push(part)
   part.subParts = node.subParts?.map((child) => numberParts(child, source, parts)) ?? null

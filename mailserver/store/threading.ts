@@ -1,14 +1,12 @@
-import { asMessageIds, asText, lastValue } from '../../server/mime/headers.ts'
+import { asMessageIds, asText, last } from '../../server/mime/headers.ts'
 import { messageHeaders } from '../../server/mime/parse.ts'
 import type { Threading } from '../seed.ts'
 
 export function threadingOf(source: Buffer): Threading {
   const headers = messageHeaders(source)
-  const ids = ['Message-ID', 'In-Reply-To', 'References'].flatMap((name) =>
-    asMessageIds(lastValue(headers, name) ?? ''),
-  )
+  const ids = ['Message-ID', 'In-Reply-To', 'References'].flatMap((name) => asMessageIds(last(headers, name) ?? ''))
   return {
-    subject: baseSubject(asText(lastValue(headers, 'Subject') ?? '')),
+    subject: baseSubject(asText(last(headers, 'Subject') ?? '')),
     messageIds: [...new Set(ids.filter((id) => id !== null))],
   }
 }

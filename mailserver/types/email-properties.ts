@@ -7,7 +7,7 @@ import {
   asUrls,
   type HeaderField,
   headerValues,
-  lastValue,
+  last,
 } from '../../server/mime/headers.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { partBlobId } from '../store/blobs.ts'
@@ -127,7 +127,7 @@ function headerProperty(headers: readonly HeaderField[], property: string): unkn
 function headerValue(headers: readonly HeaderField[], name: string, form: string, all: boolean): unknown {
   const read = headerForms[form]!
   if (!all) {
-    const raw = lastValue(headers, name)
+    const raw = last(headers, name)
     return raw === undefined || (form !== '' && form !== 'asRaw' && raw.trim() === '') ? null : read(raw)
   }
   return headerValues(headers, name).map(read)

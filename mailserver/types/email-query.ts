@@ -1,4 +1,4 @@
-import { asText, lastValue } from '../../server/mime/headers.ts'
+import { asText, last } from '../../server/mime/headers.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Context } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
@@ -13,9 +13,9 @@ import { matchesSearch, parseSearch } from '../store/search-words.ts'
 import { baseSubject } from '../store/threading.ts'
 import { hasAttachment } from './email-properties.ts'
 
-export const headerText = (message: Message, name: string) => asText(lastValue(message.parsed.root.headers, name) ?? '')
+export const headerText = (message: Message, name: string) => asText(last(message.parsed.root.headers, name) ?? '')
 const addressKey = (message: Message, name: string) => {
-  const [first] = asAddresses(lastValue(message.parsed.root.headers, name) ?? '')
+  const [first] = asAddresses(last(message.parsed.root.headers, name) ?? '')
   return (first?.name ?? first?.email ?? '').toLowerCase()
 }
 const byText = (key: (message: Message) => string): Comparison<Message> => {

@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Exchange } from '../http/route.ts'
-import { selectConnection } from '../http/select-connection.ts'
-import { isSameSecret } from '../http/tokens.ts'
+import { selected } from '../http/select-connection.ts'
+import { same } from '../http/tokens.ts'
 import { Failure } from '../lib/failure.ts'
 import type { ParentConnection } from './sessions.ts'
 
@@ -11,8 +11,8 @@ import type { ParentConnection } from './sessions.ts'
  */
 export function addingConnection(exchange: Exchange, data: JsonObject): ParentConnection | undefined {
   if (data.addConnection !== true) return undefined
-  const { id, selector, session } = selectConnection(exchange)
-  if (!isSameSecret(exchange.request.headers['x-tavro-csrf'], session.csrf))
+  const { id, selector, session } = selected(exchange)
+  if (!same(exchange.request.headers['x-tavro-csrf'], session.csrf))
     throw new Failure(403, 'INVALID_CSRF', 'Reload before adding a connection.')
   return { id, selector }
 }

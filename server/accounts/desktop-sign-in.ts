@@ -1,9 +1,9 @@
 import type { AppContext } from '../app-context.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { connectionCookie, formatCookie, parseCookies, setCookie } from '../http/cookies.ts'
+import { connectionCookie, cookie, cookies, setCookie } from '../http/cookies.ts'
 import { body, limitSignIns, originCheck } from '../http/guards.ts'
 import { type Exchange, type PublicRoute, publicPost } from '../http/route.ts'
-import { createToken, isSameSecret } from '../http/tokens.ts'
+import { same, token } from '../http/tokens.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { trustedUrl } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'
@@ -42,7 +42,7 @@ interface Attempt {
   server: ServerEntry
   parent?: ParentConnection
   /** The ids of the browser's sessions when the attempt started. */
-  sessionIds: string
+  owners: string
   /** The secret in the cookie of the window that started the attempt. */
   binding: string
   remember: boolean
@@ -87,14 +87,14 @@ export class DesktopSignIns {
     const server = serverById(app, body.serverId)
     if (server.kind === 'imap') throw new Failure(400, 'OAUTH_DISABLED', 'This provider signs in with an app password.')
     const parent = addingConnection(exchange, body)
-    const choice = { server, parent, sessionIds: sessionIdsOf(exchange), remember: body.remember === true }
-    const resumed = this.#findResumable(parseCookies(request).get(bindingCookie(app)), choice)
+    const choice = { server, parent, owners: ownersOf(exchange), remember: body.remember === true }
+    const resumed = this.#findResumable(cookies(request).get(bindingCookie(app)), choice)
     if (resumed) return { external: true as const, ticket: resumed, resumed: true as const }
     if (this.#attempts.size > 0)
       throw new Failure(409, 'DESKTOP_OAUTH_PENDING', 'Finish or cancel the current browser sign-in first.')
     limitSignIns(exchange)
 
-    const ticket = createToken()
+    const ticket = token()
     const attempt: Attempt = { ...choice, binding: prepareBinding(exchange) }
     this.#attempts.set(ticket, attempt)
     this.#expireAfter(ticket, attempt, LIFETIME_SECONDS * 1000)
@@ -123,13 +123,13 @@ export class DesktopSignIns {
   /** Finds the attempt that a page has started before it was reloaded. Attempts with other choices are cancelled. */
   #findResumable(binding: string | undefined, choice: Omit<Attempt, 'binding'>): string | undefined {
     for (const [ticket, attempt] of this.#attempts) {
-      if (!isSameSecret(binding, attempt.binding)) continue
-      const { server, parent, sessionIds, remember } = attempt
+      if (!same(binding, attempt.binding)) continue
+      const { server, parent, owners, remember } = attempt
       const isSame =
         server === choice.server &&
         parent?.id === choice.parent?.id &&
         parent?.selector === choice.parent?.selector &&
-        sessionIds === choice.sessionIds &&
+        owners === choice.owners &&
         remember === choice.remember
       if (isSame) return ticket
       this.#remove(ticket)
@@ -144,10 +144,10 @@ export class DesktopSignIns {
     if (completed) {
       if (!isLive(app, completed.session)) throw this.#removeAfter(ticket, expired())
       setCookie(response, completed.cookie)
-      setCookie(response, formatCookie(app.config, bindingCookie(app), '', 0))
+      setCookie(response, cookie(app.config, bindingCookie(app), '', 0))
       return { session: publicSession(app, completed.session) }
     }
-    if (sessionIdsOf(exchange) !== attempt.sessionIds) {
+    if (ownersOf(exchange) !== attempt.owners) {
       const changed = 'Your signed-in mailboxes changed. Start sign-in again.'
       throw this.#removeAfter(ticket, new Failure(409, 'CONNECTION_CHANGED', changed))
     }
@@ -159,11 +159,11 @@ export class DesktopSignIns {
 
     const { server, parent, remember } = attempt
     // If this fails because the server is full, the page can finish the sign-in later.
-    const session = app.sessions.create(request, response, { server, ...ready, remember, parent })
+    const session = app.sessions.establish(request, response, { server, ...ready, remember, parent })
     attempt.completed = { session, cookie: [response.getHeader('set-cookie')].flat().map(String).at(-1)! }
     attempt.ready = undefined
     this.#expireAfter(ticket, attempt, COMPLETED_LIFETIME_MS)
-    setCookie(response, formatCookie(app.config, bindingCookie(app), '', 0))
+    setCookie(response, cookie(app.config, bindingCookie(app), '', 0))
     return { session: publicSession(app, session) }
   }
 
@@ -183,7 +183,7 @@ export class DesktopSignIns {
     if (!attempt) throw expired()
     const hasSignIn = () =>
       app.sessions.connections(request).some(({ session }) => session === attempt.completed?.session)
-    if (!isSameSecret(parseCookies(request).get(bindingCookie(app)), attempt.binding) && !hasSignIn())
+    if (!same(cookies(request).get(bindingCookie(app)), attempt.binding) && !hasSignIn())
       throw new Failure(403, 'DESKTOP_OAUTH_BINDING', 'Return to the Tavro window that started this sign-in.')
     return [ticket, attempt]
   }
@@ -208,9 +208,9 @@ export class DesktopSignIns {
 
 /** Sets the cookie that ties a sign-in to this browser, or extends an existing one. */
 export function prepareBinding({ app, request, response }: Exchange): string {
-  const existing = parseCookies(request).get(bindingCookie(app)) ?? ''
-  const binding = /^[\w-]{43}$/.test(existing) ? existing : createToken()
-  setCookie(response, formatCookie(app.config, bindingCookie(app), binding, LIFETIME_SECONDS))
+  const existing = cookies(request).get(bindingCookie(app)) ?? ''
+  const binding = /^[\w-]{43}$/.test(existing) ? existing : token()
+  setCookie(response, cookie(app.config, bindingCookie(app), binding, LIFETIME_SECONDS))
   return binding
 }
 
@@ -234,7 +234,7 @@ async function signIn(
   return { auth, jmap }
 }
 
-function sessionIdsOf({ app, request }: Exchange): string {
+function ownersOf({ app, request }: Exchange): string {
   const ids = app.sessions.connections(request).map(({ id }) => id)
   return ids.sort().join()
 }

@@ -17,7 +17,7 @@ export function accounts({ config, now, sessions, bridge, desktopOAuth }: AppCon
     prune() {
       sessions.prune()
       const configured = config.servers.filter(({ kind }) => kind === 'imap').length
-      if (bridge.serverCount() <= configured) return
+      if (bridge.registered() <= configured) return
       const used = new Set(Array.from(sessions.values(), ({ server }) => server.id))
       bridge.retain((id) => used.has(id) || registering.has(id))
     },

@@ -21,7 +21,7 @@ export function oauthSettings(server: ServerEntry): OAuthSettings {
 /**
  * Reads the metadata of the authorization server (RFC 8414). Throws a failure if it doesn't match the configuration.
  */
-export async function readMetadata(server: ServerEntry, fetcher: Fetcher): Promise<OAuthEndpoints> {
+export async function metadata(server: ServerEntry, fetcher: Fetcher): Promise<OAuthEndpoints> {
   const { issuer, metadataUrl, scope } = oauthSettings(server)
   const data = objectOf(await fetchJson(server, metadataUrl, {}, fetcher))
   const methods = data.code_challenge_methods_supported

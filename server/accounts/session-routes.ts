@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { connectionCookie, formatCookie, setCookie } from '../http/cookies.ts'
+import { connectionCookie, cookie, setCookie } from '../http/cookies.ts'
 import { csrf, originCheck } from '../http/guards.ts'
 import { get, post, type Route, type SignedInExchange } from '../http/route.ts'
 import { hasCurrentForm, toStoredDiscovery } from '../jmap/discovery.ts'
@@ -15,8 +15,8 @@ export const sessionRoutes: Route[] = [
     items: app.sessions.connections(request).map(({ session }) => publicSession(app, session)),
   })),
   post('api/logout', [originCheck, csrf('Reload before signing out.')], ({ app, response, connection }) => {
-    app.sessions.end(connection.id, 'signed-out')
-    setCookie(response, formatCookie(app.config, connectionCookie(app.config, connection.selector), '', 0))
+    app.sessions.forget(connection.id, 'signed-out')
+    setCookie(response, cookie(app.config, connectionCookie(app.config, connection.selector), '', 0))
     return { signedOut: true }
   }),
 ]

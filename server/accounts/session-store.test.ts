@@ -71,7 +71,7 @@ test('ignores a cookie that another site on the domain has set, but accepts one 
   const sessions = new Sessions({ config, now, store, fetcher: fetch, release: () => {}, desktop: false })
   const request = (cookie: string) => Object.assign(new IncomingMessage(new Socket()), { headers: { cookie } })
   const response = new ServerResponse(request(''))
-  sessions.create(request(''), response, { ...signIn(), remember: true })
+  sessions.establish(request(''), response, { ...signIn(), remember: true })
   const [, name, planted] = /^(.*?)=(.*?); Path=\/; HttpOnly; SameSite=Lax; .*Secure$/.exec(
     `${response.getHeader('set-cookie')}`,
   )!
@@ -96,7 +96,7 @@ test('all sign-ins of a user share large values, also after a restart', () => {
   ])
   const sessions = new Sessions({ config, now, store: vault(), fetcher: fetch, release: () => {}, desktop: false })
   const request = Object.assign(new IncomingMessage(new Socket()), { headers: {} })
-  sessions.create(request, new ServerResponse(request), sessionOf('ada'))
+  sessions.establish(request, new ServerResponse(request), sessionOf('ada'))
   const tasksOf = perUser(() => new Set<string>())
   for (const { jmap } of sessions.values()) tasksOf(jmap).add(jmap.username)
   const sizes = Array.from(sessions.values(), ({ jmap }) => `${jmap.username} ${tasksOf(jmap).size}`)

@@ -4,9 +4,9 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Bridge } from '../bridge/bridge.ts'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { connectionCookie, formatCookie, HOST_COOKIE, parseCookies, SECURE_COOKIE, setCookie } from '../http/cookies.ts'
+import { connectionCookie, cookie, cookies, HOST_COOKIE, SECURE_COOKIE, setCookie } from '../http/cookies.ts'
 import { isSameUser, userKey } from '../http/same-user.ts'
-import { createToken } from '../http/tokens.ts'
+import { token } from '../http/tokens.ts'
 import { findAccessibleAccounts } from '../jmap/accessible-accounts.ts'
 import { JmapConnection } from '../jmap/connection.ts'
 import { type JmapDiscovery, parseSession } from '../jmap/discovery.ts'
@@ -17,7 +17,7 @@ import { logOncePerMinute } from '../lib/log.ts'
 import { isOutsider } from '../lib/outsiders.ts'
 import type { OAuthCredential, SelectedConnection, SessionAuth, SessionEnd, SignInSession } from '../session-types.ts'
 import { desktopOAuthServer } from './desktop-registration.ts'
-import { exchangeToken, oauthTokens, readMetadata } from './oauth.ts'
+import { exchangeToken, metadata, oauthTokens } from './oauth.ts'
 import type { SessionStore } from './session-store.ts'
 
 const MAX_SESSIONS = 20_000
@@ -55,7 +55,7 @@ interface SessionDependencies {
   /** Undefined if sign-ins aren't stored, and end with the process. */
   store?: SessionStore
   /** Called when the last session with a password has ended. */
-  release: Bridge['closeAccount']
+  release: Bridge['release']
   /** Whether this is the desktop app. Only there can sign-ins through the system's browser be refreshed. */
   desktop: boolean
 }
@@ -101,12 +101,12 @@ export class Sessions {
   connections(request: IncomingMessage): SelectedConnection[] {
     // During a restart, the page must not think that it was signed out.
     if (this.#closed) throw atCapacity()
-    const cookies = parseCookies(request)
+    const received = cookies(request)
     const cookieName = connectionCookie(this.#dependencies.config)
-    const current = this.#findConnections(cookies, cookieName)
+    const current = this.#findConnections(received, cookieName)
     const isOld = ({ selector, session }: SelectedConnection) =>
       !session.hasHostCookie && !current.some((connection) => connection.selector === selector)
-    const old = cookieName === HOST_COOKIE ? this.#findConnections(cookies, SECURE_COOKIE).filter(isOld) : []
+    const old = cookieName === HOST_COOKIE ? this.#findConnections(received, SECURE_COOKIE).filter(isOld) : []
     const connections = [...current, ...old].slice(0, MAX_CONNECTIONS)
     for (const { id, session } of connections) this.#markUsed(id, session)
     return connections
@@ -143,7 +143,7 @@ export class Sessions {
   }
 
   /** Creates a connection after a successful sign-in, and sets its cookie. */
-  create(request: IncomingMessage, response: ServerResponse, signIn: NewSignIn): SignInSession {
+  establish(request: IncomingMessage, response: ServerResponse, signIn: NewSignIn): SignInSession {
     if (this.#closed) throw atCapacity()
     const replaced = this.#findReplaced(this.connections(request), signIn)
     this.#makeRoom(signIn, replaced?.id)
@@ -152,26 +152,26 @@ export class Sessions {
       server: signIn.server,
       jmap: signIn.jmap,
       auth: signIn.auth,
-      csrf: createToken(),
+      csrf: token(),
       expires: now() + SESSION_LIFETIME_MS,
       remember: false,
       usedAt: now(),
       hasHostCookie: true,
       connectionId: replaced?.selector ?? (signIn.parent ? randomBytes(16).toString('base64url') : 'default'),
     }
-    const id = createToken()
+    const id = token()
     if (signIn.remember && store) remember(store, id, session, now())
-    if (replaced) this.end(replaced.id)
+    if (replaced) this.forget(replaced.id)
     this.#sessions.set(id, session)
     this.#linkSignIns()
     this.#nextExpiry = Math.min(this.#nextExpiry, session.expires)
     const name = connectionCookie(config, session.connectionId)
-    setCookie(response, formatCookie(config, name, id, session.remember ? REMEMBERED_SECONDS : undefined))
+    setCookie(response, cookie(config, name, id, session.remember ? REMEMBERED_SECONDS : undefined))
     return session
   }
 
   /** Ends a connection. If that can't be saved, the connection stays and an error is thrown. */
-  end(id: string, reason: SessionEnd = 'over'): void {
+  forget(id: string, reason: SessionEnd = 'over'): void {
     const session = this.get(id)
     if (!session) return
     if (session.remember) this.#dependencies.store?.remove(id)
@@ -188,7 +188,7 @@ export class Sessions {
     if (this.#closed) return
     this.#time = this.#reliableTime()
     if (this.#time < this.#nextExpiry) return
-    for (const [id, session] of this.#sessions) if (session.expires <= this.#time) this.end(id)
+    for (const [id, session] of this.#sessions) if (session.expires <= this.#time) this.forget(id)
     this.#nextExpiry = this.#sessions
       .values()
       .reduce((next, { expires }) => Math.min(next, expires), Number.POSITIVE_INFINITY)
@@ -206,7 +206,7 @@ export class Sessions {
   /** Ends a connection that the mail server no longer accepts. If it has already ended, only the reason changes. */
   endRejected(session: SignInSession): void {
     const id = this.#idOf(session)
-    if (id) this.end(id, 'refused')
+    if (id) this.forget(id, 'refused')
     else if (session.ended) session.ended.reason = 'refused'
   }
 
@@ -268,12 +268,12 @@ export class Sessions {
   #makeRoom(signIn: NewSignIn, replaced: string | undefined): void {
     const others = Array.from(this.#sessions).filter(([id]) => id !== replaced)
     const own = others.filter(([, session]) => isSameUser(session, signIn))
-    for (const [id] of own.slice(0, Math.max(0, own.length + 1 - MAX_PER_USER))) this.end(id)
+    for (const [id] of own.slice(0, Math.max(0, own.length + 1 - MAX_PER_USER))) this.forget(id)
     if (replaced || this.#sessions.size < MAX_SESSIONS) return
     // Only outsiders are signed out to make room for others.
     const oldest = others.find(([, session]) => isOutsider(session))
     if (!oldest) throw atCapacity()
-    this.end(oldest[0])
+    this.forget(oldest[0])
   }
 
   #findReplaced(
@@ -298,7 +298,7 @@ export class Sessions {
     const { fetcher, now } = this.#dependencies
     const { desktopOAuth } = session.auth as OAuthCredential
     const server = desktopOAuth ? desktopOAuthServer(session.server, desktopOAuth) : session.server
-    const { token: endpoint } = await readMetadata(server, fetcher)
+    const { token: endpoint } = await metadata(server, fetcher)
     const response = await exchangeToken(
       server,
       endpoint,

@@ -143,7 +143,7 @@ async function signIn(exchange: Exchange, server: ServerEntry) {
   logMissingDomain(server, username)
   const auth = { kind: 'password', value } as const
   const remember = body.remember === true
-  return publicSession(app, app.sessions.create(request, response, { server, jmap, auth, remember, parent }))
+  return publicSession(app, app.sessions.establish(request, response, { server, jmap, auth, remember, parent }))
 }
 
 function credentials({ username, password }: Exchange['body']): { username: string; password: string } {

@@ -1,14 +1,14 @@
 import { createHash } from 'node:crypto'
 import type { ServerEntry } from '../config-types.ts'
-import { connectionCookie, formatCookie, parseCookies, setCookie } from '../http/cookies.ts'
+import { connectionCookie, cookie, cookies, setCookie } from '../http/cookies.ts'
 import { body, limitSignIns, originCheck } from '../http/guards.ts'
 import { type Exchange, type PublicRoute, publicGet, publicPost } from '../http/route.ts'
-import { createToken, isSameSecret } from '../http/tokens.ts'
+import { same, token } from '../http/tokens.ts'
 import { ExpiringCache } from '../lib/expiring-cache.ts'
 import { Failure } from '../lib/failure.ts'
 import { addingConnection } from './adding-connection.ts'
 import { serverById } from './configured-server.ts'
-import { exchangeToken, type OAuthEndpoints, oauthSettings, oauthTokens, readMetadata } from './oauth.ts'
+import { exchangeToken, metadata, type OAuthEndpoints, oauthSettings, oauthTokens } from './oauth.ts'
 import type { ParentConnection } from './sessions.ts'
 
 const MAX_PENDING = 10_000
@@ -35,7 +35,7 @@ export class PendingSignIns {
   }
 
   add(attempt: PendingSignIn): string {
-    const state = createToken()
+    const state = token()
     this.#pending.set(state, attempt, this.#now())
     return state
   }
@@ -43,7 +43,7 @@ export class PendingSignIns {
   /** Returns the pending sign-in to the browser that started it. Can be called only once. */
   take(state: string | null, binding: string | undefined): PendingSignIn {
     const attempt = this.#pending.get(state ?? '', this.#now())
-    if (!attempt || !isSameSecret(binding, attempt.binding))
+    if (!attempt || !same(binding, attempt.binding))
       throw new Failure(400, 'OAUTH_STATE', 'Sign-in could not be verified. Return to Tavro and try again.')
     this.#pending.delete(state!)
     return attempt
@@ -63,8 +63,8 @@ async function start(exchange: Exchange, pending: PendingSignIns) {
   limitSignIns(exchange)
   const { clientId, scope } = oauthSettings(server)
   const parent = addingConnection(exchange, body)
-  const endpoints = await readMetadata(server, app.fetcher)
-  const [verifier, binding] = [createToken(), createToken()]
+  const endpoints = await metadata(server, app.fetcher)
+  const [verifier, binding] = [token(), token()]
   const remember = body.remember === true
   const state = pending.add({ server, endpoints, verifier, binding, parent, remember })
   const url = new URL(endpoints.authorization)
@@ -77,13 +77,13 @@ async function start(exchange: Exchange, pending: PendingSignIns) {
     code_challenge: createHash('sha256').update(verifier).digest('base64url'),
     code_challenge_method: 'S256',
   }).toString()
-  setCookie(response, formatCookie(app.config, bindingCookie(exchange), binding, LIFETIME_SECONDS))
+  setCookie(response, cookie(app.config, bindingCookie(exchange), binding, LIFETIME_SECONDS))
   return { url: url.href }
 }
 
 async function callback(exchange: Exchange, pending: PendingSignIns): Promise<void> {
   const { app, request, response, query } = exchange
-  const binding = parseCookies(request).get(bindingCookie(exchange))
+  const binding = cookies(request).get(bindingCookie(exchange))
   const { server, endpoints, verifier, remember, parent } = pending.take(query.get('state'), binding)
   const code = query.get('code')
   if (query.has('error') || !code)
@@ -104,8 +104,8 @@ async function callback(exchange: Exchange, pending: PendingSignIns): Promise<vo
   )
   const auth = oauthTokens(tokenResponse, app.now())
   const jmap = await app.sessions.discover(server, `Bearer ${auth.access}`)
-  const session = app.sessions.create(request, response, { server, jmap, auth, remember, parent })
-  setCookie(response, formatCookie(app.config, bindingCookie(exchange), '', 0))
+  const session = app.sessions.establish(request, response, { server, jmap, auth, remember, parent })
+  setCookie(response, cookie(app.config, bindingCookie(exchange), '', 0))
   response.writeHead(303, { location: `${app.config.publicUrl}?connectionId=${session.connectionId}` }).end()
 }
 

@@ -28,7 +28,7 @@ export type CreateClients = (server: ServerEntry, credentials: Credentials) => P
 
 interface Entry {
   account: Account
-  lastUsed: number
+  used: number
   activeRequests: number
   /** It is no longer in the pool, and closed after the last request. */
   isRemoved: boolean
@@ -75,11 +75,11 @@ export class AccountPool {
     try {
       return await work(entry.account)
     } catch (error) {
-      if (error instanceof BridgeError && error.kind === 'auth') this.#remove(key)
+      if (error instanceof BridgeError && error.kind === 'auth') this.#drop(key)
       throw error
     } finally {
       entry.activeRequests--
-      entry.lastUsed = this.#services.now()
+      entry.used = this.#services.now()
       if (entry.isRemoved) closeIfUnused(entry)
       else if (this.#closed) this.#removeWhenIdle(key, entry)
     }
@@ -87,10 +87,10 @@ export class AccountPool {
 
   release(server: ServerEntry, credentials: Credentials): void {
     const key = keyOf(server, credentials)
-    this.#remove(key)
+    this.#drop(key)
     // If the user signs out during the sign-in, the account is removed afterwards.
     this.#signIns.get(key)?.then(
-      () => this.#remove(key),
+      () => this.#drop(key),
       () => {},
     )
   }
@@ -106,10 +106,10 @@ export class AccountPool {
     for (const [key, entry] of this.#entries) this.#removeWhenIdle(key, entry)
   }
 
-  #removeWhenIdle(key: string, { lastUsed }: Entry): void {
+  #removeWhenIdle(key: string, { used }: Entry): void {
     setTimeout(() => {
       const entry = this.#entries.get(key)
-      if (entry?.activeRequests === 0 && entry.lastUsed === lastUsed) this.#remove(key)
+      if (entry?.activeRequests === 0 && entry.used === used) this.#drop(key)
     }, CLOSE_DELAY_MS).unref()
   }
 
@@ -127,7 +127,7 @@ export class AccountPool {
     }
     this.#sweepTimer ??= setInterval(() => this.#removeIdle(MAX_IDLE_MS), SWEEP_INTERVAL_MS).unref()
     if (this.#entries.size >= CROWDED_SIZE) this.#removeIdle(AWAY_AFTER_MS)
-    const entry = { account, lastUsed: this.#services.now(), activeRequests: 0, isRemoved: false }
+    const entry = { account, used: this.#services.now(), activeRequests: 0, isRemoved: false }
     this.#entries.set(key, entry)
     this.#onOpen(account)
     return entry
@@ -135,11 +135,11 @@ export class AccountPool {
 
   /** Removes the accounts that were idle for this long, or only some of them. */
   #removeIdle(idleTime: number, matches = (_: Account) => true): void {
-    for (const [key, { account, activeRequests, lastUsed }] of this.#entries)
-      if (activeRequests === 0 && lastUsed + idleTime <= this.#services.now() && matches(account)) this.#remove(key)
+    for (const [key, { account, activeRequests, used }] of this.#entries)
+      if (activeRequests === 0 && used + idleTime <= this.#services.now() && matches(account)) this.#drop(key)
   }
 
-  #remove(key: string): void {
+  #drop(key: string): void {
     const entry = this.#entries.get(key)
     this.#entries.delete(key)
     if (!entry) return

@@ -22,7 +22,7 @@ function bridgeTo(mailbox = new TestMailbox(), { now = (): number => 0, entry = 
     {
       now,
       fetcher: async (url) => Response.json({ outside: url }),
-      createClients: (_, { user, pass }) => {
+      connect: (_, { user, pass }) => {
         signIns.push(`${user} ${pass}`)
         return { mailbox }
       },
@@ -113,13 +113,13 @@ test('closes only accounts of users who are away when there are many', async () 
   expect(signIns).toHaveLength(251)
   await person(2)
   expect(signIns).toHaveLength(252)
-  bridge.closeAccount(server as ServerEntry, basicAuthorization('person1@tavro.test', 'x'))
+  bridge.release(server as ServerEntry, basicAuthorization('person1@tavro.test', 'x'))
   await person(1)
   expect(signIns).toHaveLength(253)
 })
 
 test.each<[string, (bridge: Bridge) => void]>([
-  ['signing out', (bridge) => bridge.closeAccount(server as ServerEntry, ada)],
+  ['signing out', (bridge) => bridge.release(server as ServerEntry, ada)],
   ['shutting down', (bridge) => bridge.close()],
 ])('%s completes running requests first', async (_, end) => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
@@ -137,7 +137,7 @@ test.each<[string, (bridge: Bridge) => void]>([
   expect(await working).toMatchObject([{ notFound: [] }])
   await vi.advanceTimersByTimeAsync(2000)
   expect(mailbox.calls).toContain('close')
-  expect(bridge.accountCount()).toBe(0)
+  expect(bridge.accounts()).toBe(0)
 })
 
 test('limits the simultaneous sign-ins at a provider', async () => {

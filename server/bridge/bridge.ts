@@ -22,11 +22,11 @@ export interface Bridge {
   /** Removes the entries of "Other mail provider" sign-ins that are no longer needed. */
   retain: (isNeeded: (id: string) => boolean) => void
   /** The number of server entries. */
-  serverCount: () => number
+  registered: () => number
   /** The number of open mailboxes. */
-  accountCount: () => number
+  accounts: () => number
   /** Closes the mailbox of a user who has signed out. */
-  closeAccount: (server: ServerEntry, authorization: string) => void
+  release: (server: ServerEntry, authorization: string) => void
   /** Closes all mailboxes once their running requests are done. */
   close: () => void
 }
@@ -40,7 +40,7 @@ export interface BridgeOptions {
   /** Replaces the lookup of hosts that users have specified. */
   lookup?: InternetTransport['lookup']
   /** Replaces the connections to providers. */
-  createClients?: CreateClients
+  connect?: CreateClients
 }
 
 export function createBridge({ servers }: { servers: ServerEntry[] }, options: BridgeOptions): Bridge {
@@ -52,7 +52,7 @@ export function createBridge({ servers }: { servers: ServerEntry[] }, options: B
       ...(smtp && { submit: createSubmit(smtp, credentials, lookup) }),
     }
   }
-  const pool = new AccountPool(options.createClients ?? clientsFor, { now, profiles, unfiled }, (account) =>
+  const pool = new AccountPool(options.connect ?? clientsFor, { now, profiles, unfiled }, (account) =>
     resumeFiling(createCall(account, new AbortController().signal)),
   )
   const entries = new Map<string, ServerEntry>()
@@ -75,9 +75,9 @@ export function createBridge({ servers }: { servers: ServerEntry[] }, options: B
     retain(isNeeded) {
       for (const [origin, { id, custom }] of entries) if (custom && !isNeeded(id)) entries.delete(origin)
     },
-    serverCount: () => entries.size,
-    accountCount: () => pool.size,
-    closeAccount(server, authorization) {
+    registered: () => entries.size,
+    accounts: () => pool.size,
+    release(server, authorization) {
       const credentials = isBridged(server) ? basicCredentials(authorization) : undefined
       if (credentials) pool.release(server, credentials)
     },

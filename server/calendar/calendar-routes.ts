@@ -36,7 +36,7 @@ export const calendarRoutes: Route[] = [
     const expected = { uid: query.get('uid') ?? undefined, recurrenceId: query.get('recurrenceId') ?? undefined }
     const [event, attachmentsWritable] = await Promise.all([
       calendars(exchange).event(query.get('id'), expected),
-      new CalendarAttachments(exchange.mailServer, query.get('accountId')).canAdd(),
+      new CalendarAttachments(exchange.mailServer, query.get('accountId')).writable(),
     ])
     return { ...event, attachmentsWritable }
   }),

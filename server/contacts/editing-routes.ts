@@ -12,13 +12,13 @@ const sharingGuard = csrf('Reconnect before changing address-book access.')
 
 export const contactEditingRoutes: Route[] = [
   get('api/contact-editor', [], ({ mailServer, query }) =>
-    new ContactActions(mailServer, query.get('accountId')).readEditorView(query.get('id') ?? ''),
+    new ContactActions(mailServer, query.get('accountId')).editor(query.get('id') ?? ''),
   ),
   post('api/contact-action', [originCheck, editingGuard, ...largeBody(MAX_CONTACT_BYTES)], ({ mailServer, body }) =>
     new ContactActions(mailServer, body.accountId).save(body.action),
   ),
   get('api/address-book-manager', [], ({ mailServer, query }) =>
-    new AddressBookActions(mailServer, query.get('accountId')).readManagerView(),
+    new AddressBookActions(mailServer, query.get('accountId')).manager(),
   ),
   post('api/address-book-action', [originCheck, editingGuard, body()], ({ mailServer, body }) =>
     new AddressBookActions(mailServer, body.accountId).manage(body.action),

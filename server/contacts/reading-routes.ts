@@ -61,13 +61,13 @@ export const contactReadingRoutes: Route[] = [
       contactState: query.get('contactState') || undefined,
     })
   }),
-  get('api/address-books', [], async (exchange) => ({ items: await contactsOf(exchange).readBooks() })),
+  get('api/address-books', [], async (exchange) => ({ items: await contactsOf(exchange).books() })),
   get('api/group-members', [], (exchange) => {
     const { position, state } = continuation(exchange.query)
-    return new ContactGroups(contactsOf(exchange)).readMembers(parameter(exchange.query, 'id'), position, state)
+    return new ContactGroups(contactsOf(exchange)).members(parameter(exchange.query, 'id'), position, state)
   }),
   get('api/group-recipients', [], (exchange) =>
-    new ContactGroups(contactsOf(exchange)).readRecipients(parameter(exchange.query, 'id')),
+    new ContactGroups(contactsOf(exchange)).recipients(parameter(exchange.query, 'id')),
   ),
 ]
 

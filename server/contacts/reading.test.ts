@@ -394,7 +394,7 @@ describe('a group', () => {
 
   test('lists its members with all copies of their cards', async () => {
     const groups = new ContactGroups(await contactsOf('groups'))
-    const { items, total } = await groups.readMembers(idOf('Outer'), 0, undefined)
+    const { items, total } = await groups.members(idOf('Outer'), 0, undefined)
     expect(items.map(({ uid, contacts }) => [uid, contacts.length])).toEqual([
       ['Inner', 1],
       ['Same', 2],
@@ -405,21 +405,21 @@ describe('a group', () => {
 
   test('of a phone lists its members, although it writes their uids in another form', async () => {
     const groups = new ContactGroups(await contactsOf('groups'))
-    const { items } = await groups.readMembers(idOf('Of phone'), 0, undefined)
+    const { items } = await groups.members(idOf('Of phone'), 0, undefined)
     expect(items).toMatchObject([{ uid: `urn:uuid:${PHONE_UID}`, contacts: [{ uid: PHONE_UID }] }])
-    expect((await groups.readRecipients(idOf('Of phone'))).recipients).toMatchObject([{ email: 'phone@x.org' }])
+    expect((await groups.recipients(idOf('Of phone'))).recipients).toMatchObject([{ email: 'phone@x.org' }])
   })
 
   test('has each recipient once, including members of groups in it', async () => {
     const groups = new ContactGroups(await contactsOf('groups'))
-    expect(await groups.readRecipients(idOf('Outer'))).toEqual({
+    expect(await groups.recipients(idOf('Outer'))).toEqual({
       recipients: [{ name: 'Same', email: 'TWICE@x.org' }],
       unresolved: 1,
       withoutEmail: 1,
       circular: true,
       unavailableAccounts: [],
     })
-    await expect(groups.readRecipients(idOf('Twice'))).rejects.toMatchObject({ code: 'GROUP_GONE' })
+    await expect(groups.recipients(idOf('Twice'))).rejects.toMatchObject({ code: 'GROUP_GONE' })
   })
 })
 

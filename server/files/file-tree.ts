@@ -108,7 +108,7 @@ export class FileTree {
       role,
       rights,
       shareable,
-      ...(isSharedLegacyNode && !shareable && { keepsAccess: true }),
+      ...(isSharedLegacyNode && !shareable && { keepsPeople: true }),
       replaceable:
         isChangeable && mayWrite && kind === 'file' && rights.mayRead && rights.mayModifyContent && canUpload,
       downloadable: canDownload && rights.mayRead && kind === 'file' && isId(node.blobId) && size !== null,

@@ -18,13 +18,13 @@ export function connectionCookie({ base, secure }: CookieScope, selector = 'defa
 /**
  * Returns the value of a `Set-Cookie` header. Without `maxAge`, in seconds, the cookie ends with the browser session.
  */
-export function formatCookie(config: CookieScope, name: string, value: string, maxAge?: number): string {
+export function cookie(config: CookieScope, name: string, value: string, maxAge?: number): string {
   const lifetime = maxAge === undefined ? '' : `; Max-Age=${maxAge}`
   return `${name}=${value}; Path=${config.base}; HttpOnly; SameSite=Lax${lifetime}${config.secure ? '; Secure' : ''}`
 }
 
 /** Returns the cookies of a request in their order. If a name occurs several times, the last value counts. */
-export function parseCookies(request: IncomingMessage): Map<string, string> {
+export function cookies(request: IncomingMessage): Map<string, string> {
   const cookies = new Map<string, string>()
   for (const part of (request.headers.cookie ?? '').split(';')) {
     const [name = '', value = ''] = part.trim().split('=')

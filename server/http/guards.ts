@@ -5,7 +5,7 @@ import { readBody, SMALL_FILE_SIZE } from './body.ts'
 import { limitsPerAddress } from './client-address.ts'
 import { IDLE_TIMEOUT_MS } from './response.ts'
 import type { Exchange, Guard, SignedInExchange } from './route.ts'
-import { isSameSecret } from './tokens.ts'
+import { same } from './tokens.ts'
 import type { TransferOptions } from './transfers.ts'
 
 /** Only allows requests from this server's own page. */
@@ -20,7 +20,7 @@ export const originCheck: Guard = ({ request, app }) => {
 /** Only allows requests with the CSRF token of the sign-in. */
 export function csrf(message: string): Guard<SignedInExchange> {
   return ({ request, session }) => {
-    if (!isSameSecret(request.headers['x-tavro-csrf'], session.csrf)) throw new Failure(403, 'INVALID_CSRF', message)
+    if (!same(request.headers['x-tavro-csrf'], session.csrf)) throw new Failure(403, 'INVALID_CSRF', message)
   }
 }
 

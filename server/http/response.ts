@@ -16,7 +16,7 @@ export const IDLE_TIMEOUT_MS = 30_000
 const DRAIN_TIMEOUT_MS = 30_000
 
 /** Responds with JSON, compressed if the client supports it. */
-export function sendJson(response: ServerResponse, status: number, value: unknown): void {
+export function json(response: ServerResponse, status: number, value: unknown): void {
   const text = Buffer.from(JSON.stringify(value))
   const user = currentUser()
   if (user) trackPendingResponse(response, text.length, user)
@@ -52,7 +52,7 @@ export async function sendError(response: ServerResponse, status: number, value:
   const { req: request } = response
   const { complete, headers } = request
   // For a request without a body, `complete` is still false at this point.
-  if (complete || !(headers['content-length'] || headers['transfer-encoding'])) return sendJson(response, status, value)
+  if (complete || !(headers['content-length'] || headers['transfer-encoding'])) return json(response, status, value)
   const text = Buffer.from(JSON.stringify(value))
   const type = 'application/json; charset=utf-8'
   response.writeHead(status, { 'content-type': type, 'content-length': text.length, connection: 'close' }).write(text)

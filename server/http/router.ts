@@ -3,21 +3,21 @@ import type { AppContext } from '../app-context.ts'
 import { runForUser, waitForUserTurn } from '../lib/concurrency.ts'
 import { Failure } from '../lib/failure.ts'
 import type { SelectedConnection } from '../session-types.ts'
-import { connectionCookie, formatCookie, setCookie } from './cookies.ts'
+import { connectionCookie, cookie, setCookie } from './cookies.ts'
 import { logError } from './log-error.ts'
-import { sendError, sendJson } from './response.ts'
+import { json, sendError } from './response.ts'
 import type { Exchange, Route } from './route.ts'
 import { pagePolicy, setSecurityHeaders } from './security-headers.ts'
-import { mailServerFor, selectConnection } from './select-connection.ts'
+import { mailServerFor, selected } from './select-connection.ts'
 import { notFound, pageVersion, serveStatic } from './static-files.ts'
-import { createToken } from './tokens.ts'
+import { token } from './tokens.ts'
 
 /** Returns the function that handles all requests. */
 export function createRequestHandler(app: AppContext): RequestListener {
   const publicRoutes = app.features.flatMap((feature) => feature.publicRoutes ?? [])
   const routes = app.features.flatMap((feature) => feature.routes ?? [])
   const policy = pagePolicy(app.features.flatMap((feature) => feature.framedOrigins ?? []))
-  const started: StartVersions = { id: createToken(), page: pageVersion(app.staticDir) }
+  const started: StartVersions = { id: token(), page: pageVersion(app.staticDir) }
   return async (request, response) => {
     setSecurityHeaders(response, policy, app.config.secure)
     let connection: SelectedConnection | undefined
@@ -25,7 +25,7 @@ export function createRequestHandler(app: AppContext): RequestListener {
       prune(app)
       const url = URL.parse(request.url ?? '/', app.config.origin)
       if (!url) throw notFound()
-      if (url.pathname === '/healthz' && request.method === 'GET') return sendJson(response, 200, health(app))
+      if (url.pathname === '/healthz' && request.method === 'GET') return json(response, 200, health(app))
       if (!url.pathname.startsWith(app.config.base)) throw notFound()
       const path = url.pathname.slice(app.config.base.length)
       if (path.startsWith('api/')) setVersionHeaders(response, app, started)
@@ -33,7 +33,7 @@ export function createRequestHandler(app: AppContext): RequestListener {
       const open = findRoute(publicRoutes, exchange)
       if (open) return await runRoute(open, exchange)
       if (!path.startsWith('api/')) return serveStatic(exchange)
-      connection = selectConnection(exchange)
+      connection = selected(exchange)
       await runSignedIn(routes, exchange, connection)
     } catch (error) {
       sendFailure(app, response, error, connection)
@@ -96,7 +96,7 @@ async function runRoute<E extends Exchange>(route: Route<E>, exchange: E): Promi
       if (typeof release === 'function') releases.push(release as () => void)
     }
     const value = await route.handler(exchange)
-    if (value !== undefined) sendJson(exchange.response, 200, value)
+    if (value !== undefined) json(exchange.response, 200, value)
   } finally {
     for (const release of releases.reverse()) release()
   }
@@ -120,10 +120,10 @@ function sendFailure(app: AppContext, response: ServerResponse, error: unknown, 
 function signOut(app: AppContext, response: ServerResponse, { id, selector }: SelectedConnection): boolean {
   const existed = app.sessions.get(id) !== undefined
   try {
-    app.sessions.end(id, 'refused')
+    app.sessions.forget(id, 'refused')
   } catch {
     return false
   }
-  if (existed) setCookie(response, formatCookie(app.config, connectionCookie(app.config, selector), '', 0))
+  if (existed) setCookie(response, cookie(app.config, connectionCookie(app.config, selector), '', 0))
   return true
 }

@@ -3,14 +3,14 @@ import { JmapConnection } from '../jmap/connection.ts'
 import { Failure } from '../lib/failure.ts'
 import type { SelectedConnection, SignInSession } from '../session-types.ts'
 import type { Exchange } from './route.ts'
-import { connectionVersion, isSameSecret } from './tokens.ts'
+import { connectionVersion, same } from './tokens.ts'
 
 const SELECTOR = /^(default|[\w-]{22})$/
 /** When the page starts, it doesn't know yet which connections exist. */
 const INITIAL_PATHS = new Set(['api/session', 'api/connections'])
 
 /** Finds the signed-in connection that a request is for. */
-export function selectConnection({ request, query, path, app }: Exchange): SelectedConnection {
+export function selected({ request, query, path, app }: Exchange): SelectedConnection {
   const requested = query.get('connectionId')
   if (requested !== null && !SELECTOR.test(requested))
     throw new Failure(400, 'INVALID_CONNECTION', 'Choose a signed-in connection.')
@@ -20,7 +20,7 @@ export function selectConnection({ request, query, path, app }: Exchange): Selec
     (requested === null && INITIAL_PATHS.has(path) ? connections[0] : undefined)
   if (!connection) throw new Failure(401, 'SESSION_EXPIRED', 'Sign in to connect your mailbox.')
   const version = query.get('connectionVersion')
-  if (version !== null && !isSameSecret(version, connectionVersion(connection.session)))
+  if (version !== null && !same(version, connectionVersion(connection.session)))
     throw new Failure(409, 'CONNECTION_CHANGED', 'This connection signed in again. Reopen it from account settings.')
   return connection
 }

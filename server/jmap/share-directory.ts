@@ -40,7 +40,7 @@ export class ShareDirectory {
   }
 
   /** Reads principals by id. Unknown ids are skipped. */
-  async readPeople(ids: string[]): Promise<SharePerson[]> {
+  async people(ids: string[]): Promise<SharePerson[]> {
     const directory = this.#directory()
     const size = Math.min(this.#connection.session.batchSize, BATCH_SIZE)
     const people: SharePerson[] = []
@@ -56,11 +56,11 @@ export class ShareDirectory {
   }
 
   /**
-   * Like `readPeople`, without the owner, the current user and principals that can't be given access, such as rooms.
+   * Like `people`, without the owner, the current user and principals that can't be given access, such as rooms.
    */
   async readCandidates(ids: string[]): Promise<SharePerson[]> {
     const { owner, current } = this.#directory()
-    const people = await this.readPeople(ids)
+    const people = await this.people(ids)
     return people.filter(
       ({ id, type }) => id !== owner && id !== current && (type === 'individual' || type === 'group'),
     )
@@ -78,10 +78,10 @@ export class ShareDirectory {
     return { items: await this.readCandidates(ids), more: ids.length === limit }
   }
 
-  /** Like `readPeople`. If the directory can't be used, returns the reason as a notice instead of throwing it. */
+  /** Like `people`. If the directory can't be used, returns the reason as a notice instead of throwing it. */
   async findKnown(ids: string[]): Promise<{ people: SharePerson[]; notice: string }> {
     try {
-      return { people: await this.readPeople(ids), notice: '' }
+      return { people: await this.people(ids), notice: '' }
     } catch (error) {
       // Existing access can be managed without the names.
       const isClosed =

@@ -1,5 +1,5 @@
 import { type EmailAddress, parseAddresses } from './addresses.ts'
-import { asDate, asMessageIds, asText, asUrls, type HeaderField, headerValues, lastValue } from './headers.ts'
+import { asDate, asMessageIds, asText, asUrls, type HeaderField, headerValues, last } from './headers.ts'
 
 const parsers: Record<string, (raw: string) => unknown> = {
   asRaw: (raw) => raw,
@@ -21,7 +21,7 @@ export function headerProperty(fields: readonly HeaderField[], property: string)
   if (prefix !== 'header' || !name || more.length > 0 || !Object.hasOwn(parsers, form)) return undefined
   const parse = parsers[form]!
   if (isAll) return headerValues(fields, name).map(parse)
-  const raw = lastValue(fields, name)
+  const raw = last(fields, name)
   return raw === undefined ? null : parse(raw)
 }
 
@@ -42,7 +42,7 @@ export interface Envelope {
 
 export function envelopeProperties(fields: readonly HeaderField[]): Envelope {
   const read = <T>(name: string, form: (raw: string) => T) => {
-    const raw = lastValue(fields, name)
+    const raw = last(fields, name)
     return raw === undefined ? null : form(raw)
   }
   return {

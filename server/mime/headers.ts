@@ -37,7 +37,7 @@ export function headerValues(fields: readonly HeaderField[], name: string): stri
   return fields.filter((field) => field.name.toLowerCase() === lowerName).map(({ raw }) => raw)
 }
 
-export function lastValue(fields: readonly HeaderField[], name: string): string | undefined {
+export function last(fields: readonly HeaderField[], name: string): string | undefined {
   const lowerName = name.toLowerCase()
   return fields.findLast((field) => field.name.toLowerCase() === lowerName)?.raw
 }

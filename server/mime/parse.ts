@@ -1,5 +1,5 @@
 import { decodeTransfer, lineBreak } from './charset.ts'
-import { type HeaderField, lastValue, MAX_HEADER_BYTES, parseHeaders } from './headers.ts'
+import { type HeaderField, last, MAX_HEADER_BYTES, parseHeaders } from './headers.ts'
 import { parseParameters } from './parameters.ts'
 import { unfold } from './structured.ts'
 
@@ -153,13 +153,13 @@ type PartProperties = Omit<MimeNode, 'headers' | 'partId' | 'subParts' | 'size'>
 
 /** Returns the properties of a part that come from its header fields. */
 function parsePartProperties(headers: HeaderField[], parentType: string): PartProperties {
-  const declared = parseParameters(lastValue(headers, 'Content-Type') ?? '')
+  const declared = parseParameters(last(headers, 'Content-Type') ?? '')
   const type = validTypeOrDefault(parentType, declared.value)
   const params = type === declared.value ? declared.params : new Map<string, string>()
-  const disposition = parseParameters(lastValue(headers, 'Content-Disposition') ?? '')
-  const text = (name: string) => unfold(lastValue(headers, name) ?? '').trim()
+  const disposition = parseParameters(last(headers, 'Content-Disposition') ?? '')
+  const text = (name: string) => unfold(last(headers, name) ?? '').trim()
   const cid = text('Content-ID')
-  const language = lastValue(headers, 'Content-Language')
+  const language = last(headers, 'Content-Language')
   return {
     type,
     params,

@@ -49,7 +49,7 @@ export class OfficeDocuments {
     this.#directory = directory
   }
 
-  filesFor(session: SignInSession, accountId: string, assertActive = () => {}): FilesJmap {
+  client(session: SignInSession, accountId: string, assertActive = () => {}): FilesJmap {
     const authorization = async () => {
       assertActive()
       return this.#sessions.authorization(session)
@@ -88,7 +88,7 @@ export class OfficeDocuments {
     const { server, jmap } = grant.session
     const options = {
       length,
-      limit: this.filesFor(grant.session, grant.accountId).uploadLimit,
+      limit: this.client(grant.session, grant.accountId).uploadLimit,
       person: JSON.stringify([server.id, jmap.username]),
       assertActive: () => this.grants.assertActive(grant),
       directory: this.#directory,
@@ -108,7 +108,7 @@ export class OfficeDocuments {
     assertActive?: () => void,
   ): Promise<T> {
     try {
-      return await task(this.filesFor(session, accountId, assertActive))
+      return await task(this.client(session, accountId, assertActive))
     } catch (error) {
       const isRejected = error instanceof Failure && error.status === 401 && error.code !== 'OFFICE_SESSION_EXPIRED'
       if (isRejected) this.#sessions.endRejected(session)
@@ -116,7 +116,7 @@ export class OfficeDocuments {
     }
   }
 
-  async readCurrent(files: FilesJmap, grant: OfficeGrant, checks: DocumentChecks = {}): Promise<OfficeDocument> {
+  async current(files: FilesJmap, grant: OfficeGrant, checks: DocumentChecks = {}): Promise<OfficeDocument> {
     const document = await readDocument(files, grant.nodeId)
     const { node, item, revision } = document
     if (revision !== grant.revision && (await wasSentBefore(files, node, grant)))

@@ -63,7 +63,7 @@ export class OfficeFiles {
   async checkFileInfo(token: string, fileId: string): Promise<CheckFileInfo> {
     await this.#savePending(token, fileId)
     return this.#documents.withFile(token, fileId, {}, async (grant, files) => {
-      const { item, revision } = await this.#documents.readCurrent(files, grant)
+      const { item, revision } = await this.#documents.current(files, grant)
       const { server, session } = files.connection
       const canWrite = grant.writable && item.replaceable
       return {
@@ -104,7 +104,7 @@ export class OfficeFiles {
   ): Promise<OfficeDownload> {
     const limit = maxSize === undefined ? DEFAULT_MAX_SIZE : parseMaxSize(maxSize)
     return this.#documents.withFile(token, fileId, {}, async (grant, files) => {
-      const { node, item, revision } = await this.#documents.readCurrent(files, grant)
+      const { node, item, revision } = await this.#documents.current(files, grant)
       const size = item.size!
       if (size > limit)
         throw new Failure(412, 'OFFICE_FILE_TOO_LARGE', 'This document exceeds the editor download limit.')
@@ -144,7 +144,7 @@ export class OfficeFiles {
     if (operation === 'LOCK') await this.#savePending(token, fileId)
     return this.#documents.withFile(token, fileId, { write }, async (grant, files) => {
       const address = addressOf(grant)
-      const { folders, revision: version } = await this.#documents.readCurrent(files, grant, { write })
+      const { folders, revision: version } = await this.#documents.current(files, grant, { write })
       if (operation === 'GET_LOCK') return { version, lock: locks.find(address)?.value ?? '' }
       if (operation === 'REFRESH_LOCK') locks.refresh(address, value)
       else

@@ -2,7 +2,7 @@ import type { IncomingHttpHeaders, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { noIdleLimit } from '../http/guards.ts'
 import { logError } from '../http/log-error.ts'
-import { closeWhenStalled, disconnectSignal, sendError, sendJson } from '../http/response.ts'
+import { closeWhenStalled, disconnectSignal, json, sendError } from '../http/response.ts'
 import type { Exchange, PublicRoute } from '../http/route.ts'
 import { Failure } from '../lib/failure.ts'
 import { LOCK_OPERATIONS, type LockOperation, type OfficeFiles } from './office-files.ts'
@@ -56,7 +56,7 @@ async function handleRequest({ files, saves, saveAs, publicBaseUrl }: WopiServic
   const lock = headerValue(headers, 'x-wopi-lock')
   const override = headerValue(headers, 'x-wopi-override')
   const operation = `${request.method} ${contents ? 'contents' : 'file'}`
-  if (operation === 'GET file') return sendJson(response, 200, await files.checkFileInfo(token, fileId))
+  if (operation === 'GET file') return json(response, 200, await files.checkFileInfo(token, fileId))
   if (operation === 'GET contents') return sendDocument(files, token, fileId, exchange)
   if (operation === 'POST contents' && override === 'PUT') {
     const { version } = await saves.putFile(token, fileId, request, { length: headers['content-length'], lock })
@@ -67,7 +67,7 @@ async function handleRequest({ files, saves, saveAs, publicBaseUrl }: WopiServic
     const url = new URL(access.fileId, publicBaseUrl)
     url.searchParams.set('access_token', access.token)
     response.setHeader('x-wopi-itemversion', version)
-    return sendJson(response, 200, { Name: name, Url: url.href })
+    return json(response, 200, { Name: name, Url: url.href })
   }
   if (operation === 'POST file' && isLockOperation(override))
     return sendEmpty(

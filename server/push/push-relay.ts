@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import type { PushStatus } from '../../shared/accounts/push.ts'
 import { isNonEmptyString, isObject, type JsonObject } from '../../shared/lib/json.ts'
-import { createToken } from '../http/tokens.ts'
+import { token } from '../http/tokens.ts'
 import { awaitLater } from '../jmap/batched-reads.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
 import { postMethods } from '../jmap/method-call.ts'
@@ -149,7 +149,7 @@ export class PushRelay {
   /** Creates a subscription at the mail server. It sends a code to the new URL, and needs it back before it starts. */
   async #subscribeAtMailServer(mailServer: JmapConnection, properties: JsonObject) {
     const { relayUrl, verificationTimeout = VERIFICATION_TIMEOUT_MS } = this.#options
-    const secret = createToken()
+    const secret = token()
     const { promise: code, resolve: confirm, reject } = Promise.withResolvers<string>()
     awaitLater(code)
     const verification: Verification = { confirm }

@@ -69,7 +69,7 @@ interface FeedStatus {
   lastCheckedAt: number
   lastSuccessAt: number
   nextRefreshAt: number
-  /** The feed should be read again. Only set for a request with `cachedOnly`. */
+  /** The feed should be read again. Only set for a request with `kept`. */
   isDue: boolean
 }
 
@@ -89,6 +89,6 @@ export interface CalendarFeedRequests {
     range: FeedRange
     force: boolean
     /** Only returns cached events, however old, without a request to the host of the feed. */
-    cachedOnly?: boolean
+    kept?: boolean
   }
 }

@@ -9,7 +9,7 @@ export interface InvitationParticipant {
   address: string
   status: string
   /** Some occurrences were changed after the user responded, and have no response yet. */
-  hasOpenOccurrences?: true
+  hasOpenDates?: true
   /** The invitation is shown for one occurrence, and the user has not responded to the series yet. */
   isSeriesOpen?: true
 }

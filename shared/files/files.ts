@@ -33,7 +33,7 @@ export interface FileItem {
   rights: Record<FileRight, boolean>
   shareable: boolean
   /** If the user moves it, the same people keep their access, since the user isn't allowed to change that. */
-  keepsAccess?: true
+  keepsPeople?: true
   replaceable: boolean
   downloadable: boolean
   /**
@@ -58,7 +58,7 @@ export interface FilePage {
   /** The folder itself. Null at the top level. */
   folder: FileItem | null
   /** The user can see that the folder exists, but not its contents. */
-  isUnreadable?: true
+  isClosed?: true
   /** From the top level down to the folder itself. */
   breadcrumbs: FolderName[]
   /**

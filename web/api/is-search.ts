@@ -5,6 +5,6 @@ export function hasSearchCriteria(criteria: SearchCriteria): boolean {
 }
 
 /** Whether this is a search in all mail. Otherwise a folder is listed. */
-export function isSearch(words: string, criteria: SearchCriteria): boolean {
-  return words.trim() !== '' || hasSearchCriteria(criteria)
+export function isSearch(query: string, criteria: SearchCriteria): boolean {
+  return query.trim() !== '' || hasSearchCriteria(criteria)
 }

@@ -33,7 +33,7 @@ export const NO_WRITING_OPTIONS: WritingOptions = {
 
 /** One of several accounts, as it was last loaded. */
 export interface UnifiedAccount extends Peer {
-  mailboxes: MailFolder[]
+  boxes: MailFolder[]
   options: WritingOptions
   /** The error if its folders could not be loaded. */
   error?: string
@@ -53,7 +53,7 @@ export class UnifiedAccounts {
   #nextLoad?: Promise<void>
 
   constructor(peers: Peer[]) {
-    this.all = peers.map((peer) => ({ ...peer, mailboxes: [], options: NO_WRITING_OPTIONS }))
+    this.all = peers.map((peer) => ({ ...peer, boxes: [], options: NO_WRITING_OPTIONS }))
   }
 
   /** Loads the folders and writing options. Several callers share one request. */
@@ -102,7 +102,7 @@ export class UnifiedAccounts {
 
   /** Returns "All inboxes", followed by the folders of all accounts. */
   folders(): MailFolder[] {
-    const inboxes = this.all.flatMap(({ mailboxes }) => mailboxes.filter(({ role }) => role === 'inbox'))
+    const inboxes = this.all.flatMap(({ boxes }) => boxes.filter(({ role }) => role === 'inbox'))
     const unreadEmails = inboxes.reduce((sum, inbox) => sum + inbox.unreadEmails, 0)
     return [{ ...ALL_INBOXES, unreadEmails }, ...this.all.flatMap(unifiedFolders)]
   }
@@ -112,7 +112,7 @@ export class UnifiedAccounts {
     const account = this.byKey(origin?.key)
     if (!account) return false
     const isInRole = (requiredRole: string) =>
-      account.mailboxes.some(({ id, role }) => role === requiredRole && mailboxIds[unifiedId(account.key, id)])
+      account.boxes.some(({ id, role }) => role === requiredRole && mailboxIds[unifiedId(account.key, id)])
     return isInRole('inbox') && !isInRole('trash')
   }
 
@@ -147,7 +147,7 @@ export class UnifiedAccounts {
 }
 
 export function unifiedMailboxIds(key: DraftScope, mailboxIds: Record<string, boolean> = {}): Record<string, boolean> {
-  return Object.fromEntries(Object.entries(mailboxIds).map(([id, held]) => [unifiedId(key, id), held]))
+  return Object.fromEntries(Object.entries(mailboxIds).map(([id, isMember]) => [unifiedId(key, id), isMember]))
 }
 
 /** If loading fails later, the known folders are kept: the user may be reading in one of them. */
@@ -163,10 +163,10 @@ async function loadAccount(account: UnifiedAccount): Promise<UnifiedAccount> {
     folders.reason instanceof ApiError &&
     folders.reason.code === 'PERMISSION_DENIED'
   )
-    return { ...previous, source, mailboxes: [] }
+    return { ...previous, source, boxes: [] }
   if (folders.status === 'rejected')
     return { ...previous, source, error: errorMessage(folders.reason, 'This mailbox could not load.') }
-  const loaded = { ...previous, source, mailboxes: folders.value }
+  const loaded = { ...previous, source, boxes: folders.value }
   if (options.status === 'fulfilled') return { ...loaded, options: options.value }
   if (previous.options !== NO_WRITING_OPTIONS) return loaded
   return { ...loaded, warning: 'Mail loaded, but writing and mail actions are unavailable. Refresh to retry.' }
@@ -196,10 +196,10 @@ const ALL_INBOXES: MailFolder = {
   myRights: READ_ONLY_RIGHTS,
 }
 
-function unifiedFolders({ key, name, mailboxes, options }: UnifiedAccount): MailFolder[] {
+function unifiedFolders({ key, name, boxes, options }: UnifiedAccount): MailFolder[] {
   const { mayAddItems, mayRemoveItems, maySetSeen, maySetKeywords } = READ_ONLY_RIGHTS
   const withheld = options.mailActionsEnabled ? {} : { mayAddItems, mayRemoveItems, maySetSeen, maySetKeywords }
-  return mailboxes.map((box) => ({
+  return boxes.map((box) => ({
     ...box,
     id: unifiedId(key, box.id),
     parentId: box.parentId && unifiedId(key, box.parentId),

@@ -39,7 +39,7 @@ interface Queue {
   total: number | null
   /** The id of the last message that was loaded. */
   last?: string
-  error?: string
+  failed?: string
 }
 
 /** Merges the lists of several accounts by date, page by page. */
@@ -86,7 +86,7 @@ export class UnifiedPages {
     const cursor = first ? this.#createCursor(view) : this.#resumeCursor(key, view, position)
 
     const items = await this.#takeRows(cursor, view.reverse, signal)
-    const available = cursor.queues.filter(({ error }) => error === undefined)
+    const available = cursor.queues.filter(({ failed }) => failed === undefined)
     if (cursor.queues.length && !available.length) throw new Error(NO_MAILBOX_LOADED)
     cursor.position += items.length
     cursors.set(key, cursor)
@@ -110,8 +110,8 @@ export class UnifiedPages {
   }
 
   #countGaps(queues: Queue[]): void {
-    for (const { account, error } of queues) {
-      if ((error ?? account.warning) === undefined) this.#incompleteAccounts.delete(account.key)
+    for (const { account, failed } of queues) {
+      if ((failed ?? account.warning) === undefined) this.#incompleteAccounts.delete(account.key)
       else if (!this.#incompleteAccounts.has(account.key)) {
         this.#incompleteAccounts.add(account.key)
         this.#gaps++
@@ -123,7 +123,9 @@ export class UnifiedPages {
     const queues = this.#accounts.all.flatMap((account): Queue[] => {
       const query = this.#queryFor(account, view)
       const { error } = account
-      return query ? [{ account, query, buffer: [], next: error === undefined ? 0 : null, total: null, error }] : []
+      return query
+        ? [{ account, query, buffer: [], next: error === undefined ? 0 : null, total: null, failed: error }]
+        : []
     })
     return { options: JSON.stringify(view), position: 0, queues }
   }
@@ -159,7 +161,7 @@ export class UnifiedPages {
     } catch (error) {
       // An expired sign-in only affects its own account.
       if (signal?.aborted || isListChanged(error)) throw error
-      queue.error = errorMessage(error, 'This mailbox could not load.')
+      queue.failed = errorMessage(error, 'This mailbox could not load.')
       queue.next = null
     }
   }
@@ -197,7 +199,7 @@ export class UnifiedPages {
 
   /** Returns the query for an account, or undefined if none of its folders are in the list. */
   #queryFor(account: UnifiedAccount, view: MailQuery): MailQuery | undefined {
-    const inbox = account.mailboxes.find(({ role }) => role === 'inbox')?.id
+    const inbox = account.boxes.find(({ role }) => role === 'inbox')?.id
     const accountFolderId = (id: string): string | undefined => {
       // An account whose folders could not be loaded stays in the list, so that its error is shown.
       if (id === UNIFIED_INBOX_ID) return inbox ?? (account.error === undefined ? undefined : '')
@@ -228,11 +230,11 @@ function nextTime({ buffer }: Queue): number {
 }
 
 function sourceErrorsOf(queues: Queue[]): SourceError[] {
-  const failures = queues.flatMap(({ account, error }) =>
-    error === undefined ? [] : [{ name: account.name, message: error }],
+  const failures = queues.flatMap(({ account, failed }) =>
+    failed === undefined ? [] : [{ name: account.name, message: failed }],
   )
-  const warnings = queues.flatMap(({ account: { name, warning }, error }) =>
-    error === undefined && warning ? [{ name, message: warning }] : [],
+  const warnings = queues.flatMap(({ account: { name, warning }, failed }) =>
+    failed === undefined && warning ? [{ name, message: warning }] : [],
   )
   return [...failures, ...warnings]
 }

@@ -36,10 +36,10 @@ export async function writeInBatches<Row extends ReviewedRow, Result extends obj
   const withRetries = <T>(work: () => Promise<T>) => retryAfterRateLimit(context, status, work)
   let rows = initialRows
   for (;;) {
-    const places = nextPlaces(rows, steps)
-    if (stop.aborted || places.length === 0) return rows
+    const positions = nextPositions(rows, steps)
+    if (stop.aborted || positions.length === 0) return rows
     setStatus(status)
-    const batch = places.map((place) => rows[place]!)
+    const batch = positions.map((position) => rows[position]!)
     const isNew = batch[0]!.status === 'ready'
     const actions = isNew
       ? await withRetries(() => steps.prepare(batch))
@@ -49,25 +49,25 @@ export async function writeInBatches<Row extends ReviewedRow, Result extends obj
       const apiError = error instanceof ApiError ? error : new Error()
       return actions.map(() => apiError)
     })
-    for (const [index, place] of places.entries()) {
+    for (const [index, position] of positions.entries()) {
       const row = applyOutcome({ ...batch[index]!, action: actions[index] }, results[index]!, steps)
-      rows = rows.with(place, row)
+      rows = rows.with(position, row)
       rows = updateOthers?.(rows, row) ?? rows
     }
     setRows(rows)
     setProgress?.({ done: total - rows.filter(isSelected).length, total })
-    if (places.some((place) => rows[place]!.status === 'unconfirmed')) return rows
+    if (positions.some((position) => rows[position]!.status === 'unconfirmed')) return rows
   }
 }
 
 /** Unconfirmed rows come first, in a request of their own. */
-function nextPlaces<Row extends ReviewedRow>(
+function nextPositions<Row extends ReviewedRow>(
   rows: Row[],
   { isReady, maxRows }: Pick<BatchSteps<Row, object>, 'isReady' | 'maxRows'>,
 ): number[] {
-  const selected = [...rows.keys()].filter((place) => isSelected(rows[place]!))
-  const unconfirmed = selected.filter((place) => rows[place]!.status === 'unconfirmed')
-  const next = unconfirmed.length > 0 ? unconfirmed : selected.filter((place) => isReady?.(rows[place]!) ?? true)
+  const selected = [...rows.keys()].filter((position) => isSelected(rows[position]!))
+  const unconfirmed = selected.filter((position) => rows[position]!.status === 'unconfirmed')
+  const next = unconfirmed.length > 0 ? unconfirmed : selected.filter((position) => isReady?.(rows[position]!) ?? true)
   return next.slice(0, maxRows)
 }
 

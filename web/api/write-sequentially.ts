@@ -48,7 +48,7 @@ export interface WriteSteps<Row extends ReviewedRow> {
   /** Whether the run stops after an error. `row` has the resulting status. */
   stopsRun(error: unknown, row: Row): boolean
   /** Updates other rows that depend on the outcome of this one. */
-  updateOthers?(rows: Row[], written: Row): Row[]
+  updateOthers?(rows: Row[], writtenRow: Row): Row[]
 }
 
 export function isPending({ status }: ReviewedRow): boolean {
@@ -68,21 +68,21 @@ export async function writeSequentially<Row extends ReviewedRow>(
 ): Promise<Row[]> {
   const { stop, setStatus, setRows, setProgress } = context
   let rows = initialRows
-  const selected = [...initialRows.keys()].filter((place) => isSelected(initialRows[place]!))
-  for (const [index, place] of selected.entries()) {
-    const row = rows[place]!
+  const selected = [...initialRows.keys()].filter((position) => isSelected(initialRows[position]!))
+  for (const [index, position] of selected.entries()) {
+    const row = rows[position]!
     if (stop.aborted) break
     // The outcome of another row has already changed this one.
-    if (row !== initialRows[place]) continue
+    if (row !== initialRows[position]) continue
     const progress = { done: index + 1, total: selected.length }
     const status = steps.status(row, progress)
     setStatus(status)
     const result = await writeRow(row, steps, { ...context, status }, (current) => {
-      rows = rows.with(place, current)
+      rows = rows.with(position, current)
       setRows(rows)
     })
     if (!result) break
-    rows = rows.with(place, result.row)
+    rows = rows.with(position, result.row)
     rows = steps.updateOthers?.(rows, result.row) ?? rows
     setRows(rows)
     setProgress?.(progress)

@@ -13,7 +13,7 @@ import './account-list-transfer.css'
 interface AccountListTransferProps {
   sessions: PublicSession[]
   /** The configured mail servers. */
-  servers: { id: string; label: string }[]
+  choices: { id: string; label: string }[]
   busy: boolean
   onConnect(serverId: string, username: string): void
 }
@@ -21,13 +21,13 @@ interface AccountListTransferProps {
 const LIMIT = { maxBytes: ACCOUNT_LIST_BYTES, tooLarge: 'Account-list files must be smaller than 32 KiB.' }
 
 /** Exports and imports the list of mailboxes, to set up another installation. Importing it doesn't sign in to them. */
-export function AccountListTransfer({ sessions, servers, busy, onConnect }: AccountListTransferProps) {
+export function AccountListTransfer({ sessions, choices, busy, onConnect }: AccountListTransferProps) {
   const [accounts, setAccounts] = useState<ListedAccount[]>([])
   const { busy: isReading, error, run } = useTask()
 
   const exportList = () =>
     run(async () => {
-      const list = new Blob([exportAccountList(sessions, servers)], { type: 'application/json' })
+      const list = new Blob([exportAccountList(sessions, choices)], { type: 'application/json' })
       downloadBlob('tavro-accounts.json', list)
     }, 'The account list could not be exported.')
   const importList = ([file]: File[]) => {
@@ -70,7 +70,7 @@ export function AccountListTransfer({ sessions, servers, busy, onConnect }: Acco
               key={JSON.stringify(account)}
               account={account}
               sessions={sessions}
-              servers={servers}
+              choices={choices}
               busy={busy}
               onConnect={onConnect}
             />
@@ -88,7 +88,7 @@ interface ImportedAccountProps extends AccountListTransferProps {
   account: ListedAccount
 }
 
-function ImportedAccount({ account, sessions, servers, busy, onConnect }: ImportedAccountProps) {
+function ImportedAccount({ account, sessions, choices, busy, onConnect }: ImportedAccountProps) {
   const { username, serverLabel } = account
   // Not preselected, because the same id can belong to another server in this installation.
   const [serverId, setServerId] = useState('')
@@ -104,7 +104,7 @@ function ImportedAccount({ account, sessions, servers, busy, onConnect }: Import
         onChange={(event) => setServerId(event.target.value)}
       >
         <option value="">Choose a server</option>
-        {servers.map(({ id, label }) => (
+        {choices.map(({ id, label }) => (
           <option key={id} value={id}>
             {label}
           </option>

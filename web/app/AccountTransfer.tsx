@@ -8,7 +8,7 @@ export function AccountTransfer({ connections }: { connections: Connections }) {
   return (
     <AccountListTransfer
       sessions={connectionList(state)}
-      servers={state.config?.servers ?? []}
+      choices={state.config?.servers ?? []}
       busy={state.busy}
       onConnect={(serverId, username) => connections.add('settings', { serverId, username })}
     />

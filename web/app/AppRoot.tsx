@@ -34,9 +34,7 @@ export function AppRoot({ connections, sample }: { connections: Connections; sam
   const state = useConnections(connections)
   useEffect(preventFileDrops, [])
   const isSignedIn = state.sessions.some((session) => !isExpired(state, session))
-  const { warning, staySignedIn } = useIdleSignOut(isSignedIn || state.suspended !== null, () =>
-    connections.signOutAll(),
-  )
+  const { warning, stay } = useIdleSignOut(isSignedIn || state.suspended !== null, () => connections.signOutAll())
   useUnsavedWork(state.suspended !== null)
 
   if (state.starting) {
@@ -77,7 +75,7 @@ export function AppRoot({ connections, sample }: { connections: Connections; sam
       )}
       {(state.dialogOpen || !visibleSource) && <ConnectionDialog connections={connections} />}
       {warning !== null && (
-        <IdleWarningDialog seconds={warning} onStay={staySignedIn} onSignOut={() => connections.signOutAll(true)} />
+        <IdleWarningDialog seconds={warning} onStay={stay} onSignOut={() => connections.signOutAll(true)} />
       )}
     </ConnectionNotifications>
   )

@@ -134,7 +134,7 @@ export function isNoticeMailboxOpen(state: ConnectionState, { session, target }:
 /** Returns the state after signing in or switching to a connection, which becomes the active one. */
 export function withOpenedSession(state: ConnectionState, session: PublicSession, accountId?: string): ConnectionState {
   const active = findExisting(state, session)
-  const others = state.sessions.filter((one) => !sameConnection(one, session))
+  const others = state.sessions.filter((one) => !replacesSession(one, session))
   const sessions = state.sessions.includes(active) ? state.sessions : [...others, active]
   const health = new Map(state.health).set(connectionHealthKey(active), 'ready')
   const { suspended, notice } = state
@@ -164,10 +164,10 @@ export function withListedSessions(
   isMailboxBusy = false,
 ): ConnectionState {
   const expired = state.sessions.filter(
-    (session) => isExpired(state, session) && !items.some((item) => sameConnection(item, session)),
+    (session) => isExpired(state, session) && !items.some((item) => replacesSession(item, session)),
   )
   const sessions = [...items.map((item) => findExisting(state, item)), ...expired]
-  const updated = sessions.find((session) => state.active && sameSignIn(session, state.active))
+  const updated = sessions.find((session) => state.active && isSameMailbox(session, state.active))
   const isAccountGone = updated && !isMailboxBusy && !updated.accounts.some(({ id }) => id === state.accountId)
   return {
     ...withSessions(state, sessions),
@@ -240,12 +240,12 @@ export function withoutAllSessions(state: ConnectionState): ConnectionState {
  * Whether both sessions are for the same mailbox. After another user has signed in under the same connection, the page
  * must not switch to their mailbox silently.
  */
-function sameSignIn(one: PublicSession, other: PublicSession): boolean {
+function isSameMailbox(one: PublicSession, other: PublicSession): boolean {
   return one.connectionId === other.connectionId && sameMailboxIdentity(one, other)
 }
 
 /** Whether one session replaces the other: same connection, or another sign-in to the same mailbox. */
-function sameConnection(one: PublicSession, other: PublicSession): boolean {
+function replacesSession(one: PublicSession, other: PublicSession): boolean {
   return one.connectionId === other.connectionId || sameMailboxIdentity(one, other)
 }
 

@@ -45,7 +45,7 @@ export function idlePhase(now: number, lastActivity: number, minutes: number): I
 
 export interface IdleWatch {
   /** Called when the user confirms in the warning dialog that they are still there. */
-  staySignedIn(): void
+  stay(): void
   stop(): void
 }
 
@@ -94,7 +94,7 @@ export function watchIdle(minutes: number, warn: (seconds: number | null) => voi
   const timer = setInterval(check, 1000)
 
   return {
-    staySignedIn() {
+    stay() {
       record(true)
       check()
     },

@@ -5,7 +5,7 @@ import { IDLE_MINUTES_KEY, IDLE_SIGNOUT_CHANGED, type IdleWatch, readIdleMinutes
 interface IdleSignOut {
   /** The remaining seconds, or null while there is no warning. */
   warning: number | null
-  staySignedIn(): void
+  stay(): void
 }
 
 export function useIdleSignOut(enabled: boolean, onExpiry: () => void): IdleSignOut {
@@ -20,7 +20,7 @@ export function useIdleSignOut(enabled: boolean, onExpiry: () => void): IdleSign
     return () => watch.current?.stop()
   }, [enabled, minutes])
 
-  return { warning, staySignedIn: useCallback(() => watch.current?.staySignedIn(), []) }
+  return { warning, stay: useCallback(() => watch.current?.stay(), []) }
 }
 
 export function useIdleMinutes(): number {

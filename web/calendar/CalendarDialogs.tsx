@@ -6,6 +6,7 @@ import { BirthdaysDialog } from './birthdays/BirthdaysDialog.tsx'
 import type { CalendarDialog } from './calendar-dialog.ts'
 import { EventEditor } from './editor/EventEditor.tsx'
 import { EventRemindersDialog } from './editor/EventRemindersDialog.tsx'
+import type { EditorProps } from './editor/editor-props.ts'
 import { SubscribedEventDialog } from './feeds/SubscribedEventDialog.tsx'
 import { SubscriptionsDialog } from './feeds/SubscriptionsDialog.tsx'
 import { CalendarManagerDialog } from './manager/CalendarManagerDialog.tsx'
@@ -28,7 +29,11 @@ function OpenDialog(dialog: CalendarDialog) {
   const { source } = calendar
   if (!source) return null
   const commonProps = { source, account, calendars, onClose: calendar.closeDialog }
-  const editorProps = { ...commonProps, zone, navigationScope: calendar.scope }
+  const editorProps: Omit<EditorProps, 'onSaved'> & { navigationScope: string } = {
+    ...commonProps,
+    zone,
+    navigationScope: calendar.scope,
+  }
   switch (dialog.kind) {
     case 'event': {
       const { event } = dialog
@@ -39,7 +44,7 @@ function OpenDialog(dialog: CalendarDialog) {
         <EventDialog
           key={dialogKey(account, event)}
           {...commonProps}
-          timeZone={zone}
+          zone={zone}
           navigationScope={calendar.scope}
           event={event}
           reminderTarget={dialog.reminder}
@@ -61,7 +66,7 @@ function OpenDialog(dialog: CalendarDialog) {
           event={dialog.event}
           timeChange={dialog.timeChange}
           date={dialog.date ?? date}
-          initialMinutes={dialog.startMinute}
+          initialMinutes={dialog.minutes}
           initialDuration={dialog.duration}
           initialCalendar={calendarId}
           onSaved={(_, deleted) =>

@@ -22,7 +22,7 @@ export interface EventEditorRequest {
   /** The date of a new event. Defaults to the selected date. */
   date?: string
   /** In minutes after midnight. */
-  startMinute?: number
+  minutes?: number
   duration?: number
   /** Set if the event was moved or resized in the time grid. */
   timeChange?: EventMoveDraft

@@ -160,8 +160,8 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
           id={review.group.id}
           groupName={review.group.name}
           destination={label}
-          existingAddresses={`${review.prefix}, ${others}`}
-          isOutdated={readOnly || review.opened !== messageState(value, others, account)}
+          existing={`${review.prefix}, ${others}`}
+          changed={readOnly || review.opened !== messageState(value, others, account)}
           onClose={() => setReview(undefined)}
           onCompose={(addresses) => add(review.prefix, addresses)}
         />

@@ -24,7 +24,7 @@ import './event-dialog.css'
 export type EventDialogAction = 'edit' | 'forward' | 'download'
 
 interface EventDialogProps {
-  /** The scope in which the scroll position is remembered. Without it, it isn't. */
+  /** The scope in which the scroll position is remembered. If undefined, it isn't remembered. */
   navigationScope?: string
   source: CalendarSource
   account: string
@@ -32,20 +32,20 @@ interface EventDialogProps {
   /** For the names of the event's calendars. */
   calendars: CalendarItem[]
   /** The time zone its times are shown in. */
-  timeZone: string
+  zone: string
   /** The reminder that the user has opened. */
   reminderTarget?: CalendarReminderNotice
   /** Started as soon as the details are loaded. */
   initialAction?: EventDialogAction
   onClose(): void
-  /** Both open another dialog instead of this one. */
+  /** `onEdit` and `onReminders` open another dialog instead of this one. */
   onEdit?(): void
   onReminders?(): void
 }
 
 /** Shows all details of an event and its actions. */
 export function EventDialog(props: EventDialogProps) {
-  const { navigationScope = '', source, account, event, calendars, timeZone, reminderTarget, initialAction } = props
+  const { navigationScope = '', source, account, event, calendars, zone, reminderTarget, initialAction } = props
   const { onClose, onEdit, onReminders } = props
   const { id, uid, recurrenceId } = event
   const { data: detail, error, run, retry } = useLatestRequest<AttachableEvent>('Event details could not load.')
@@ -58,11 +58,11 @@ export function EventDialog(props: EventDialogProps) {
   }, [source, account, id, uid, recurrenceId, run, version])
 
   const [responding, setResponding] = useState(false)
-  const [isChangingReminders, setReminding] = useState(false)
+  const [isChangingReminders, setIsChangingReminders] = useState(false)
   const [forwarding, setForwarding] = useState(false)
   const [downloading, setDownloading] = useState(false)
-  const [isConfirmingRemoval, setConfirmingRemoval] = useState(false)
-  const [isRemoving, setRemoving] = useState(false)
+  const [isConfirmingRemoval, setIsConfirmingRemoval] = useState(false)
+  const [isRemoving, setIsRemoving] = useState(false)
   const forward = useForwarding(props)
   const { notices } = useWorkspace()
   const busy = responding || isChangingReminders || isRemoving || forward.busy
@@ -84,7 +84,7 @@ export function EventDialog(props: EventDialogProps) {
   }, [isLoaded])
 
   const displayedEvent = detail ?? event
-  const mayRemove =
+  const canRemove =
     isLoaded &&
     !detail.isOrigin &&
     canWriteAccount(source, account) &&
@@ -104,15 +104,15 @@ export function EventDialog(props: EventDialogProps) {
           {isLoaded && (
             <DetailButtons
               forwarding={forwarding}
-              mayForward={forward.allowed}
+              canForward={forward.allowed}
               disabled={busy}
               onForward={() => setForwarding(!forwarding)}
               onDownload={() => setDownloading(true)}
               onReminders={onReminders}
               onEdit={edit}
             >
-              {mayRemove && !isConfirmingRemoval && (
-                <button type="button" disabled={busy} onClick={() => setConfirmingRemoval(true)}>
+              {canRemove && !isConfirmingRemoval && (
+                <button type="button" disabled={busy} onClick={() => setIsConfirmingRemoval(true)}>
                   {removeLabel}
                 </button>
               )}
@@ -125,25 +125,20 @@ export function EventDialog(props: EventDialogProps) {
       }
     >
       <EventBadges event={displayedEvent} />
-      <EventFacts
-        event={displayedEvent}
-        calendars={calendars}
-        timeZone={timeZone}
-        reminder={detail?.reminderSummary.label}
-      />
+      <EventFacts event={displayedEvent} calendars={calendars} zone={zone} reminder={detail?.reminderSummary.label} />
       {reminderTarget && (
         <ReminderAlertPanel
           source={source}
           target={reminderTarget}
-          timeZone={timeZone}
+          zone={zone}
           version={version}
           disabled={responding}
-          onBusy={setReminding}
+          onBusy={setIsChangingReminders}
           onUpdated={reloadAll}
         />
       )}
       {canWriteAccount(source, account) && (
-        <div className="event-answer" inert={isChangingReminders}>
+        <div className="event-response" inert={isChangingReminders}>
           <InvitationResponsePanel
             source={source}
             account={account}
@@ -166,20 +161,20 @@ export function EventDialog(props: EventDialogProps) {
       {forwarding && (
         <ForwardPanel
           event={displayedEvent}
-          start={startText(displayedEvent, timeZone)}
+          start={startText(displayedEvent, zone)}
           busy={forward.busy}
           error={forward.error}
           onCancel={() => setForwarding(false)}
-          onForward={(scope) => forward.start(displayedEvent.title, startText(displayedEvent, timeZone), scope)}
+          onForward={(scope) => forward.start(displayedEvent.title, startText(displayedEvent, zone), scope)}
         />
       )}
       {isConfirmingRemoval && (
         <RemovalPanel
-          {...{ source, account, timeZone }}
+          {...{ source, account, zone }}
           event={displayedEvent}
           label={removeLabel}
-          onBusy={setRemoving}
-          onCancel={() => setConfirmingRemoval(false)}
+          onBusy={setIsRemoving}
+          onCancel={() => setIsConfirmingRemoval(false)}
           onRemoved={() => {
             onClose()
             notices.notify('Event removed.', 'nav')
@@ -215,7 +210,7 @@ export function EventDialog(props: EventDialogProps) {
 
 interface DetailButtonsProps extends Pick<EventDialogProps, 'onEdit' | 'onReminders'> {
   forwarding: boolean
-  mayForward: boolean
+  canForward: boolean
   disabled: boolean
   onForward(): void
   onDownload(): void
@@ -224,14 +219,14 @@ interface DetailButtonsProps extends Pick<EventDialogProps, 'onEdit' | 'onRemind
 }
 
 function DetailButtons(props: DetailButtonsProps) {
-  const { forwarding, mayForward, disabled, onForward, onDownload, onReminders, onEdit, children } = props
+  const { forwarding, canForward, disabled, onForward, onDownload, onReminders, onEdit, children } = props
   return (
     <>
       <button
         type="button"
         aria-expanded={forwarding}
-        disabled={disabled || !mayForward}
-        title={mayForward ? undefined : 'Draft writing is not enabled for this connection'}
+        disabled={disabled || !canForward}
+        title={canForward ? undefined : 'Draft writing is not enabled for this connection'}
         onClick={onForward}
       >
         Forward

@@ -19,17 +19,17 @@ interface EventFactsProps {
   /** For the names of the event's calendars. */
   calendars: CalendarItem[]
   /** The time zone its times are shown in. */
-  timeZone: string
+  zone: string
   reminder?: string
 }
 
 /** The times and the calendar of an event. */
-export function EventFacts({ event, calendars, timeZone, reminder }: EventFactsProps) {
-  const timing = eventTiming(event, timeZone)
+export function EventFacts({ event, calendars, zone, reminder }: EventFactsProps) {
+  const timing = eventTiming(event, zone)
   const facts = [
-    ['Starts', startText(event, timeZone)],
+    ['Starts', startText(event, zone)],
     [event.showWithoutTime ? 'Ends before' : 'Ends', formatEventTime(timing?.end, event)],
-    ['Time zone', zoneText(event, timeZone)],
+    ['Time zone', zoneText(event, zone)],
     ['Calendar', calendarNames(event, calendars)],
     ...(reminder ? [['Reminder', reminder]] : []),
   ]
@@ -53,8 +53,8 @@ export function calendarNames({ calendarIds }: EventSummary, calendars: Calendar
   return calendarIds.map((id) => calendars.find((calendar) => calendar.id === id)?.name ?? 'Calendar').join(', ')
 }
 
-export function startText(event: EventSummary, timeZone: string): string {
-  return formatEventTime(eventTiming(event, timeZone)?.start, event)
+export function startText(event: EventSummary, zone: string): string {
+  return formatEventTime(eventTiming(event, zone)?.start, event)
 }
 
 export function formatEventTime(time: Temporal.PlainDateTime | undefined, { showWithoutTime }: EventSummary): string {

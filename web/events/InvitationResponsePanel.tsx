@@ -129,12 +129,12 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
               You have not responded to the other dates yet. Choose "Entire series" to respond to all of them.
             </p>
           )}
-          {invitation.canRespond && participant?.hasOpenOccurrences && (
+          {invitation.canRespond && participant?.hasOpenDates && (
             <p className="note">A date has changed since you responded. Please respond to it again.</p>
           )}
           <ResponseButtons
             currentStatus={participant?.status}
-            canRepeat={participant?.hasOpenOccurrences}
+            canRepeat={participant?.hasOpenDates}
             isNeutral={isNeutral}
             disabled={!invitation.canRespond || !participant || error !== ''}
             onRespond={respond}
@@ -153,7 +153,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   )
 }
 
-interface AnswerButtonsProps {
+interface ResponseButtonsProps {
   currentStatus?: string
   /** Whether the current response can be sent again. */
   canRepeat?: boolean
@@ -168,9 +168,9 @@ export function ResponseButtons({
   isNeutral,
   disabled,
   onRespond,
-}: AnswerButtonsProps) {
+}: ResponseButtonsProps) {
   return (
-    <div className="invitation-answers">
+    <div className="invitation-response-buttons">
       {RESPONSES.map(({ status, label }) => (
         <button
           key={status}

@@ -15,7 +15,7 @@ interface ReminderAlertPanelProps {
   /** The reminder that the user has opened. */
   target: CalendarReminderNotice
   /** For events that have no time zone. */
-  timeZone: string
+  zone: string
   /**
    * Changes when the event was changed elsewhere. The reminder is loaded again, because a change of the old version
    * would be rejected.
@@ -32,7 +32,7 @@ const REJECTIONS = ['ALERT_CHANGED', 'ALERT_PERMISSION', 'ALERT_REJECTED', 'EVEN
 
 /** Lets the user dismiss or snooze a reminder after opening its event or task. */
 export function ReminderAlertPanel(props: ReminderAlertPanelProps) {
-  const { source, target, timeZone, version, disabled = false, onBusy, onUpdated } = props
+  const { source, target, zone, version, disabled = false, onBusy, onUpdated } = props
   const { accountId, id, uid, recurrenceId, alertId } = target
   const reading = useLatestRequest<AlertOptions>('Reminder controls could not load.')
   const sending = useAwaitedTask(onBusy)
@@ -43,8 +43,8 @@ export function ReminderAlertPanel(props: ReminderAlertPanelProps) {
   const { run: read, data: options } = reading
   // biome-ignore lint/correctness/useExhaustiveDependencies: reloads after changes elsewhere
   useEffect(() => {
-    read((signal) => source.alertOptions(accountId, { id, uid, recurrenceId, alertId, timeZone }, signal))
-  }, [read, source, accountId, id, uid, recurrenceId, alertId, timeZone, version])
+    read((signal) => source.alertOptions(accountId, { id, uid, recurrenceId, alertId, timeZone: zone }, signal))
+  }, [read, source, accountId, id, uid, recurrenceId, alertId, zone, version])
 
   const isUnconfirmed = write.request !== undefined
   const error = sending.error || reading.error
@@ -59,7 +59,7 @@ export function ReminderAlertPanel(props: ReminderAlertPanelProps) {
     }, 'The reminder change could not be confirmed.')
   const startAction = (choice: { kind: 'dismiss' } | { kind: 'snooze'; minutes: number }) => {
     const { revision } = options!
-    sendAction({ id, uid, recurrenceId, alertId, timeZone, revision, operationId: randomUuid(), ...choice })
+    sendAction({ id, uid, recurrenceId, alertId, timeZone: zone, revision, operationId: randomUuid(), ...choice })
   }
   const reload = () => {
     sending.setError('')

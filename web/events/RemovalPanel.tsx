@@ -14,7 +14,7 @@ interface RemovalPanelProps {
   account: string
   event: EventSummary
   /** The time zone that determines whether the event is over. */
-  timeZone: string
+  zone: string
   /** The label of the button that opened this panel. */
   label: string
   onBusy(busy: boolean): void
@@ -33,16 +33,7 @@ interface StoredEvent {
  * Removes an event by another organizer from the user's calendar. The organizer is only notified if the user wants
  * that.
  */
-export function RemovalPanel({
-  source,
-  account,
-  event,
-  timeZone,
-  label,
-  onBusy,
-  onCancel,
-  onRemoved,
-}: RemovalPanelProps) {
+export function RemovalPanel({ source, account, event, zone, label, onBusy, onCancel, onRemoved }: RemovalPanelProps) {
   const {
     data: storedEvent,
     error: loadError,
@@ -52,17 +43,17 @@ export function RemovalPanel({
   const removalTask = useAwaitedTask(onBusy)
   const isOccurrence = event.recurring && event.recurrenceId !== null
   const [scope, setScope] = useState<EventScope>(isOccurrence && event.status !== 'cancelled' ? 'occurrence' : 'series')
-  const [isDeclining, setDeclining] = useState(false)
+  const [isDeclining, setIsDeclining] = useState(false)
   const load = useEffectEvent(async (signal: AbortSignal) => {
     const view = source.reminders(account, event, 'series', signal)
     const invitation = source.invitation(account, event, 'series', signal)
-    return { view: await view, isExpected: !isOver(event, timeZone) && isAccepted(await invitation) }
+    return { view: await view, isExpected: !isOver(event, zone) && isAccepted(await invitation) }
   })
   useEffect(() => {
     read((signal) => load(signal))
   }, [read])
 
-  const mayDecline = storedEvent?.isExpected === true
+  const canDecline = storedEvent?.isExpected === true
   const remove = () => {
     if (!storedEvent) return
     const { id, uid, revision } = storedEvent.view
@@ -71,7 +62,7 @@ export function RemovalPanel({
       recurrenceId: event.recurrenceId ?? undefined,
     }
     removalTask.run(async () => {
-      const notifyParticipants = mayDecline && isDeclining
+      const notifyParticipants = canDecline && isDeclining
       await source.save(account, { kind: 'delete', id, uid, revision, scope, ...occurrence, notifyParticipants })
       notifyCalendarChanged()
       onRemoved()
@@ -98,12 +89,12 @@ export function RemovalPanel({
             </select>
           </Field>
         )}
-        {mayDecline && (
+        {canDecline && (
           <CheckField
             label="Tell the organizer that you decline"
             disabled={removalTask.busy}
             checked={isDeclining}
-            onChange={({ target }) => setDeclining(target.checked)}
+            onChange={({ target }) => setIsDeclining(target.checked)}
           />
         )}
         <button type="button" disabled={removalTask.busy} onClick={onCancel}>
@@ -118,7 +109,7 @@ export function RemovalPanel({
         >
           {removalTask.busy
             ? 'Removing...'
-            : mayDecline && isDeclining
+            : canDecline && isDeclining
               ? 'Decline and remove'
               : 'Remove without replying'}
         </button>
@@ -140,8 +131,8 @@ function isAccepted(invitation: Invitation): boolean {
   )
 }
 
-function isOver(event: EventSummary, timeZone: string): boolean {
-  const end = eventTiming(event, timeZone)?.end
-  const now = Temporal.Now.plainDateTimeISO(timeZone)
+function isOver(event: EventSummary, zone: string): boolean {
+  const end = eventTiming(event, zone)?.end
+  const now = Temporal.Now.plainDateTimeISO(zone)
   return !event.recurring && end !== undefined && Temporal.PlainDateTime.compare(end, now) <= 0
 }

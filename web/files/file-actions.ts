@@ -75,7 +75,7 @@ export function fileActions(files: Files, item: FileItem): Record<FileActionId, 
       icon: 'star',
       group: 'organize',
       allowed: true,
-      run: () => files.library.toggleFavorite(id),
+      run: () => files.library.favorite(id),
     },
     share: {
       id: 'share',

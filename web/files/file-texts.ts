@@ -23,7 +23,7 @@ export function pathText(breadcrumbs: FolderName[]): string {
  * can't see who has access.
  */
 export function moveNotice(items: FileItem[]): string {
-  if (!items.some(({ keepsAccess }) => keepsAccess)) return ''
+  if (!items.some(({ keepsPeople }) => keepsPeople)) return ''
   // Files can also be read by everyone who can read their new folder.
   const exclusivity = items.every(({ kind }) => kind === 'folder') ? ', and nobody else will get access' : ''
   return `People who have access now will keep it after the move${exclusivity}. A copy is only shared with people who have access to the new folder.`

@@ -183,7 +183,7 @@ export class Files extends Store<FilesState> {
     else if (item.kind === 'folder') this.showFolder(item.id, item.name)
     else {
       this.openDetails(item)
-      if (this.state.view.collection !== 'recent') this.library.addRecent(item.id)
+      if (this.state.view.collection !== 'recent') this.library.opened(item.id)
     }
   }
 
@@ -344,7 +344,7 @@ export class Files extends Store<FilesState> {
     const { accountId, collection, query, sort, descending } = this.state.view
     const ids = this.#collectionIds()
     const { items, unavailable, writable, uploadLimit } = await source.collection(accountId, ids, signal)
-    if (!signal.aborted) this.library.removeMissing(unavailable)
+    if (!signal.aborted) this.library.prune(unavailable)
     const text = query.trim().toLocaleLowerCase()
     const matches = items.filter(({ name }) => name.toLocaleLowerCase().includes(text))
     const byCollectionOrder = (one: FileItem, other: FileItem) => ids.indexOf(one.id) - ids.indexOf(other.id)

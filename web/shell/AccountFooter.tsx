@@ -30,7 +30,7 @@ export function AccountFooter({ onAccount }: { onAccount?: () => void }) {
           {photo ? <img src={photo} alt="" /> : initialsOf(name)}
         </Avatar>
         <strong title={name}>{name}</strong>
-        {!sameText(name, username) && <small title={username}>{username}</small>}
+        {!isSameText(name, username) && <small title={username}>{username}</small>}
       </button>
       {useNarrow() && <NotificationsButton />}
       <SettingsButton />
@@ -55,10 +55,10 @@ function initialsOf(name: string): string {
 /** Returns the name of the user's sender identity. Falls back to the contact's, then to the account's name. */
 function displayName({ username, accountName }: MailSource, writingOptions?: WritingOptions, contactName = ''): string {
   const identities = writingOptions?.identities ?? []
-  const identity = identities.find(({ email }) => sameText(email, username)) ?? identities[0]
+  const identity = identities.find(({ email }) => isSameText(email, username)) ?? identities[0]
   return identity?.name.trim() || contactName.trim() || accountName
 }
 
-function sameText(one: string, other: string): boolean {
+function isSameText(one: string, other: string): boolean {
   return one.toLowerCase() === other.toLowerCase()
 }

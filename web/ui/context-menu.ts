@@ -63,12 +63,12 @@ export function contextActionsFor(target: Element): ContextMenuAction[] {
 export function relayFrameContextMenu(event: MouseEvent, frame: HTMLIFrameElement): void {
   event.preventDefault()
   event.stopPropagation()
-  const inside = frame.contentDocument
+  const frameDocument = frame.contentDocument
   const target = event.target as Element | null
-  if (!inside || !target) return
+  if (!frameDocument || !target) return
   const { left, top } = frame.getBoundingClientRect()
   const position = { x: left + event.clientX, y: top + event.clientY }
-  dispatchRequest({ ...position, target, ...selectionContext(target, inside), document: inside, frame })
+  dispatchRequest({ ...position, target, ...selectionContext(target, frameDocument), document: frameDocument, frame })
 }
 
 function dispatchRequest(detail: ContextMenuRequest): void {
@@ -77,22 +77,22 @@ function dispatchRequest(detail: ContextMenuRequest): void {
 
 export function selectionContext(
   target: Element,
-  inside: Document,
+  ownerDocument: Document,
 ): Pick<ContextMenuRequest, 'text' | 'inputSelection' | 'range'> {
-  const text = selectedTextOf(target, inside)
-  const selection = inside.getSelection()
+  const text = selectedTextOf(target, ownerDocument)
+  const selection = ownerDocument.getSelection()
   const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined
   const start = isTextField(target) ? target.selectionStart : null
   if (!isTextField(target) || start === null) return { text, range }
   return { text, range, inputSelection: [start, target.selectionEnd ?? start] }
 }
 
-function selectedTextOf(target: Element, inside: Document): string {
+function selectedTextOf(target: Element, ownerDocument: Document): string {
   if (isTextField(target)) {
     if (target.getAttribute('type') === 'password') return ''
     return target.value.slice(target.selectionStart ?? 0, target.selectionEnd ?? 0)
   }
-  const selection = inside.getSelection()
+  const selection = ownerDocument.getSelection()
   if (!selection?.rangeCount || selection.isCollapsed || !selection.getRangeAt(0).intersectsNode(target)) return ''
   return selection.toString()
 }

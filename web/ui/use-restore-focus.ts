@@ -8,7 +8,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 export function useRestoreFocus(
   root: RefObject<HTMLElement | null>,
   busy: boolean,
-  findAlternative: (held: HTMLElement) => () => HTMLElement | null,
+  findAlternative: (focusedElement: HTMLElement) => () => HTMLElement | null,
 ): void {
   const restore = useRef(() => {})
   const lostFocus = useLostFocus(root)

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { createToken } from '../../http/tokens.ts'
+import { token } from '../../http/tokens.ts'
 import { waitForUserTurn } from '../../lib/concurrency.ts'
 import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { BridgeError } from '../bridge-error.ts'
@@ -33,7 +33,7 @@ export interface ListedFolder extends FolderEntry {
 
 /** All folders at a certain time. */
 export interface Listing {
-  readAt: number
+  at: number
   /** By path, in the server's order. */
   folders: ReadonlyMap<string, ListedFolder>
   /** Changes with each change of mail that shows in the STATUS of the folders or was made here. */
@@ -82,7 +82,7 @@ export class Folders {
 
   /** Returns folders that were read a few seconds ago at most, including all changes made here. */
   async recent(): Promise<Listing> {
-    const listing = this.#recent && this.#now() - this.#recent.readAt < FRESH_MS ? this.#recent : await this.current()
+    const listing = this.#recent && this.#now() - this.#recent.at < FRESH_MS ? this.#recent : await this.current()
     if (listing.folders.size > MANY_FOLDERS) await waitForUserTurn()
     return listing
   }
@@ -91,7 +91,7 @@ export class Folders {
    * Returns folders that were read a minute ago at most. Reading a message fails if its folder has been replaced since.
    */
   async cached(): Promise<Listing> {
-    return this.#recent && this.#now() - this.#recent.readAt < CACHE_LIFETIME_MS ? this.#recent : this.recent()
+    return this.#recent && this.#now() - this.#recent.at < CACHE_LIFETIME_MS ? this.#recent : this.recent()
   }
 
   /** Runs `read` with a cached listing, and again with a new one if a folder was deleted or replaced. */
@@ -120,7 +120,7 @@ export class Folders {
    * known.
    */
   createPendingState(): string {
-    const name = `after ${createToken()}`
+    const name = `after ${token()}`
     this.#pendingStates.set(
       name,
       this.recent().then(
@@ -221,7 +221,7 @@ export class Folders {
     )
     const localChanges = `${this.hasModseq ? 0 : this.#writeCount} ${this.#volatileChanges}`
     return {
-      readAt: this.#now(),
+      at: this.#now(),
       folders,
       mailState: mailStateOf(localChanges, folders),
       folderState: digest([

@@ -1,6 +1,6 @@
 import { hasAttachment } from '../../mime/body-lists.ts'
 import type { BodyStructure } from '../../mime/body-structure.ts'
-import { lastValue } from '../../mime/headers.ts'
+import { last } from '../../mime/headers.ts'
 import {
   endOfHeaders,
   findPart,
@@ -276,7 +276,7 @@ function toFetchedMessage(message: StoredMessage, request: FetchRequest): Fetche
     ...(request.internalDate && { internalDate: receivedAt }),
     ...(request.size && { size: source.length }),
     ...(request.headers && { headers: source.subarray(0, endOfHeaders(source, 0, source.length).bodyStart) }),
-    ...(request.threadId && { threadId: lastValue(messageHeaders(source), THREAD_HEADER)?.trim() }),
+    ...(request.threadId && { threadId: last(messageHeaders(source), THREAD_HEADER)?.trim() }),
     ...(request.source && { source: pieceOf(source, request.source === true ? {} : request.source) }),
     ...(request.bodyStructure && { bodyStructure: structure(parseMessage(source)) }),
     ...(request.parts && {
@@ -318,8 +318,8 @@ function matches(message: StoredMessage, node: SearchNode, inbox: StoredMessage[
   if ('modseq' in node) return modseq >= Number(node.modseq)
   if ('uid' in node) return node.uid.split(',').some((range) => isInRange(uid, range))
   if ('field' in node) return contains(textOf(source, node.field), node.value)
-  if ('header' in node) return contains(lastValue(messageHeaders(source), node.header), node.value)
-  if ('thread' in node) return lastValue(messageHeaders(source), THREAD_HEADER)?.trim() === node.thread
+  if ('header' in node) return contains(last(messageHeaders(source), node.header), node.value)
+  if ('thread' in node) return last(messageHeaders(source), THREAD_HEADER)?.trim() === node.thread
   return node.gmraw.split(' ').every((word) => {
     if (word === 'has:attachment') return hasAttachment(parseMessage(source))
     if (word === '-in:inbox') return !inbox.some((other) => other.source.equals(source))
@@ -339,7 +339,7 @@ function isInRange(uid: number, range: string): boolean {
 
 function textOf(source: Buffer, field: string): string | undefined {
   const headers = messageHeaders(source)
-  if (field !== 'body' && field !== 'text') return lastValue(headers, field)
+  if (field !== 'body' && field !== 'text') return last(headers, field)
   const texts = partsOf(parseMessage(source)).filter(({ type }) => type.startsWith('text/'))
   const body = texts.map((part) => String(partBytes(source, part)))
   return (field === 'text' ? [...headers.map(({ raw }) => raw), ...body] : body).join('\n')

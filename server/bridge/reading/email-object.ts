@@ -10,7 +10,7 @@ import { boundedValue } from '../../mime/preview.ts'
 import type { PartContent } from './part-contents.ts'
 
 /** The header fields behind the properties. */
-const ENVELOPE_HEADERS: Record<keyof Envelope, string> = {
+const ENVELOPE: Record<keyof Envelope, string> = {
   messageId: 'Message-ID',
   inReplyTo: 'In-Reply-To',
   references: 'References',
@@ -24,10 +24,10 @@ const ENVELOPE_HEADERS: Record<keyof Envelope, string> = {
   sentAt: 'Date',
 }
 const STORED_PROPERTIES = ['id', 'blobId', 'threadId', 'mailboxIds', 'keywords', 'size', 'receivedAt']
-const BODY_PROPERTIES = ['textBody', 'htmlBody', 'attachments', 'bodyStructure', 'bodyValues']
+const BODY = ['textBody', 'htmlBody', 'attachments', 'bodyStructure', 'bodyValues']
 export const DEFAULT_PROPERTIES = [
   ...STORED_PROPERTIES,
-  ...Object.keys(ENVELOPE_HEADERS),
+  ...Object.keys(ENVELOPE),
   'hasAttachment',
   'preview',
   'bodyValues',
@@ -67,7 +67,7 @@ export function parseEmailRequest(args: JsonObject, defaults: readonly string[] 
   return {
     properties,
     headers: requiredHeaders(properties),
-    hasBody: properties.some((name) => BODY_PROPERTIES.includes(name)),
+    hasBody: properties.some((name) => BODY.includes(name)),
     bodyProperties: textList(args.bodyProperties),
     args,
   }
@@ -79,8 +79,8 @@ function textList(value: unknown): string[] | undefined {
 
 function requiredHeaders(properties: string[]): true | string[] {
   const names = properties.flatMap((name) =>
-    Object.hasOwn(ENVELOPE_HEADERS, name)
-      ? ENVELOPE_HEADERS[name as keyof Envelope]
+    Object.hasOwn(ENVELOPE, name)
+      ? ENVELOPE[name as keyof Envelope]
       : name.startsWith('header:')
         ? name.split(':')[1]!
         : [],

@@ -40,10 +40,7 @@ test.each([
     }
     const start = () => {
       const options = { now: () => 0, fetcher: fetch, unfiled: storedUnfiledMessages(directory, key) }
-      return createBridge(
-        { servers: [server as ServerEntry] },
-        { ...options, createClients: () => ({ mailbox, submit }) },
-      )
+      return createBridge({ servers: [server as ServerEntry] }, { ...options, connect: () => ({ mailbox, submit }) })
     }
     let bridge = start()
     const ask = async (path: string, init: RequestInit = {}) => {

@@ -3,7 +3,7 @@ import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { invalidProperties, SetError } from '../../jmap-host/errors.ts'
 import { applyPointerPatch } from '../../jmap-host/pointer-patch.ts'
-import { lastValue } from '../../mime/headers.ts'
+import { last } from '../../mime/headers.ts'
 import { messageHeaders } from '../../mime/parse.ts'
 import type { Account } from '../account.ts'
 import type { Call } from '../call.ts'
@@ -163,7 +163,7 @@ function fingerprintOf(header: Buffer): Fingerprint {
   const fields = messageHeaders(header)
   return {
     messageId: messageIdOf(header),
-    headers: JSON.stringify(IDENTIFYING_HEADERS.map((name) => lastValue(fields, name))),
+    headers: JSON.stringify(IDENTIFYING_HEADERS.map((name) => last(fields, name))),
   }
 }
 

@@ -1,6 +1,6 @@
 import { isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { invalidProperties, SetError } from '../../jmap-host/errors.ts'
-import { asMessageIds, lastValue } from '../../mime/headers.ts'
+import { asMessageIds, last } from '../../mime/headers.ts'
 import { messageHeaders } from '../../mime/parse.ts'
 import type { FailureKind } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
@@ -61,7 +61,7 @@ function toSetError(kind: FailureKind): SetError {
 }
 
 export function messageIdOf(header: Buffer): string | undefined {
-  return asMessageIds(lastValue(messageHeaders(header), 'Message-ID') ?? '')?.at(0)
+  return asMessageIds(last(messageHeaders(header), 'Message-ID') ?? '')?.at(0)
 }
 
 /** Finds the UID of a stored message, for servers that don't report it. */

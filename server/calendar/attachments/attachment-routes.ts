@@ -27,7 +27,7 @@ export const attachmentRoutes: Route[] = [
     }),
   ),
   get('api/calendar-attachments', [], async ({ mailServer, query }) => ({
-    writable: await new CalendarAttachments(mailServer, query.get('accountId')).canAdd(),
+    writable: await new CalendarAttachments(mailServer, query.get('accountId')).writable(),
   })),
   get('api/calendar-attachment', [bufferedDownloadGate('DOWNLOAD_BUSY'), noIdleLimit], (exchange) => {
     const { mailServer, query } = exchange

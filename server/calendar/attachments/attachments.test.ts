@@ -14,10 +14,10 @@ const fileOf = (name: string, text: string) => ({ name, type: 'text/plain', byte
 const signIn = (user = anna) => connectionFor(mail, user)
 
 test('adds a file to the right event, downloads and removes it', async () => {
-  expect(await new CalendarAttachments(connection, accountId).canAdd()).toBe(false)
+  expect(await new CalendarAttachments(connection, accountId).writable()).toBe(false)
   mail.faults.switches.keepsEventFiles = true
   const files = new CalendarAttachments(await signIn(), accountId)
-  expect(await files.canAdd()).toBe(true)
+  expect(await files.writable()).toBe(true)
   // The search of the server finds this one first, since its UID contains the other.
   const other = await put({ uid: 'a<b&c,d-2', title: 'Other', start: '2033-01-01T10:00:00' })
   const id = await put({ uid: 'a<b&c,d', title: 'Dig', start: '2033-01-01T10:00:00' })
@@ -56,7 +56,7 @@ test('reports files that cannot be stored or read, without signing the user out'
 
   const readOnlyConnection = withChanges(await signIn(), { settings: { mailActions: false } })
   const readOnlyFiles = new CalendarAttachments(readOnlyConnection, accountId)
-  expect(await readOnlyFiles.canAdd()).toBe(false)
+  expect(await readOnlyFiles.writable()).toBe(false)
   await expect(readOnlyFiles.remove(id, file!.id)).rejects.toMatchObject({ code: 'CALENDAR_READ_ONLY' })
   const guest = await signIn(ben)
   expect(() => new CalendarAttachments(guest, accountId)).toThrow('unavailable')

@@ -43,7 +43,7 @@ export class CalendarAttachments {
   }
 
   /** Whether files can be added. False if the server does not respond, which is tried again next time. */
-  async canAdd(): Promise<boolean> {
+  async writable(): Promise<boolean> {
     return this.#actions.isWritable && (await this.#supportsFiles())
   }
 

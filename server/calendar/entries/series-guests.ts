@@ -6,8 +6,8 @@ import {
   rootOf,
   withOverrides,
 } from '../../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
-import { normalizeAddress, participantAddress } from './guest-address.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
+import { address, participantAddress } from './guest-address.ts'
 
 type GuestEntry = [id: string, guest: JsonObject]
 
@@ -92,7 +92,7 @@ export function withoutReplies({ updated: _, ...event }: JsonObject): JsonObject
     const guests = Object.entries(participants).map(([id, guest]) => {
       const { participationStatus: __, expectReply: ___, ...rest } = objectOf(guest)
       // `notifyingAllGuests` writes addresses in lower case.
-      return [id, { ...rest, calendarAddress: normalizeAddress(rest.calendarAddress) }]
+      return [id, { ...rest, calendarAddress: address(rest.calendarAddress) }]
     })
     return { ...members, participants: Object.fromEntries(guests) }
   }

@@ -2,7 +2,7 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 import { same } from '../../lib/revision.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
-import { normalizeAddress, participantAddress } from '../entries/guest-address.ts'
+import { address, participantAddress } from '../entries/guest-address.ts'
 import { isIgnored, isOrganizer, notifyingAllGuests } from '../entries/series-guests.ts'
 import { type CalendarActions, EVENT_WRITE_FAILURES, type Snapshot } from '../writing/calendar-actions.ts'
 
@@ -50,7 +50,7 @@ export class GuestNotifications {
     const { sending, sendRecipientAllowlist: allowed } = connection.server
     if (sending !== true)
       throw new Failure(403, 'SENDING_DISABLED', 'Participant notifications are not enabled for this connection.')
-    const organizer = normalizeAddress(base?.organizerCalendarAddress)
+    const organizer = address(base?.organizerCalendarAddress)
     const recipients = [...guests.map(participantAddress), ...(organizer ? [organizer] : [])]
     if (allowed && !recipients.every((recipient) => allowed.includes(recipient)))
       throw new Failure(

@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import sanitizeHtml from 'sanitize-html'
 import type { FeedEvent, FeedExpansion, FeedRange } from '../../../shared/calendar/calendar-feeds.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, isWholeNumber, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { shortText } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import {

@@ -26,13 +26,13 @@ export function feedRoutes(feeds: FeedService | undefined, streams: OpenStreams)
 
   const events = async (exchange: SignedInExchange): Promise<FeedEvents> => {
     const scope = await scopeOf(exchange)
-    const { id, revision, range, force, cachedOnly } = exchange.body
+    const { id, revision, range, force, kept } = exchange.body
     if (!isBoolean(force)) throw new Failure(400, 'INVALID_FEED', 'Choose a saved subscription and calendar range.')
     const result = await streams.run(exchange.session, (stop) => {
       exchange.response.once('close', () => stop.abort())
       // The page may have been closed while the mail server was responding.
       if (exchange.response.destroyed) stop.abort()
-      return feeds!.events(scope, { id, revision, range, force, cachedOnly: cachedOnly === true, signal: stop.signal })
+      return feeds!.events(scope, { id, revision, range, force, cachedOnly: kept === true, signal: stop.signal })
     })
     checkSignedIn(exchange)
     return result

@@ -4,7 +4,7 @@ import type {
   FeedSubscription,
   FeedSubscriptionList,
 } from '../../../shared/calendar/calendar-feeds.ts'
-import { objectOf, isNonEmptyLine, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
+import { isNonEmptyLine, isObject, isWholeNumber, objectOf } from '../../../shared/lib/json.ts'
 import {
   type Check,
   exactRecord,

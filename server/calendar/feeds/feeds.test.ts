@@ -126,14 +126,14 @@ afterAll(() => {
 })
 
 test('downloads a feed through a redirect, removes control characters, and skips an unchanged one', async () => {
-  const { transport: ways, connected } = localTransport(host)
-  const first = await fetchCalendarFeed('webcal://cal.example/moved', ways)
+  const { transport, connected } = localTransport(host)
+  const first = await fetchCalendarFeed('webcal://cal.example/moved', transport)
   expect(first).toEqual({ url: 'https://cal.example/good', text: good, etag: '"1"', modified: null })
   expect(connected).toEqual([PUBLIC, PUBLIC])
   const previous = { url: first.url, etag: '"1"', modified: null }
-  const again = await fetchCalendarFeed('https://cal.example/moved', { ...ways, previous })
+  const again = await fetchCalendarFeed('https://cal.example/moved', { ...transport, previous })
   expect(again).toEqual({ url: first.url, notModified: true })
-  expect(await fetchCalendarFeed('https://cal.example/comment', ways)).toHaveProperty('text')
+  expect(await fetchCalendarFeed('https://cal.example/comment', transport)).toHaveProperty('text')
 })
 
 test.each([
@@ -155,19 +155,19 @@ test.each([
 })
 
 test('reports an unresponsive host, unless the download was cancelled', async () => {
-  const { transport: ways } = localTransport(host)
-  const cancelled = fetchCalendarFeed('https://cal.example/silent', { ...ways, signal: AbortSignal.timeout(50) })
+  const { transport } = localTransport(host)
+  const cancelled = fetchCalendarFeed('https://cal.example/silent', { ...transport, signal: AbortSignal.timeout(50) })
   await expect(cancelled).rejects.toMatchObject({ code: 'FEED_CANCELLED' })
   const deadline = vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(AbortSignal.timeout(50))
-  const silent = fetchCalendarFeed('https://cal.example/silent', ways)
+  const silent = fetchCalendarFeed('https://cal.example/silent', transport)
   await expect(silent).rejects.toMatchObject({ code: 'FEED_UNAVAILABLE' })
   deadline.mockRestore()
 })
 
 test('never connects to a host that also has a private address', async () => {
-  const { transport: ways, connected } = localTransport(host, [PUBLIC, { address: '192.168.1.1', family: 4 }])
+  const { transport, connected } = localTransport(host, [PUBLIC, { address: '192.168.1.1', family: 4 }])
   const blocked = { code: 'FEED_ADDRESS_BLOCKED' }
-  await expect(fetchCalendarFeed('https://cal.example/good', ways)).rejects.toMatchObject(blocked)
-  await expect(fetchCalendarFeed('https://[::1]/good', ways)).rejects.toMatchObject(blocked)
+  await expect(fetchCalendarFeed('https://cal.example/good', transport)).rejects.toMatchObject(blocked)
+  await expect(fetchCalendarFeed('https://[::1]/good', transport)).rejects.toMatchObject(blocked)
   expect(connected).toEqual([])
 })

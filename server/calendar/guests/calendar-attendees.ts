@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { GuestEntry } from '../../../shared/calendar/calendar.ts'
-import { objectOf, isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
 import { type Check, isAnything, isBoolean, record } from '../../../shared/lib/record.ts'
 import { Failure } from '../../lib/failure.ts'
-import { normalizeAddress } from '../entries/guest-address.ts'
+import { address } from '../entries/guest-address.ts'
 import { isOrganizer } from '../entries/series-guests.ts'
 import type { CalendarActions } from '../writing/calendar-actions.ts'
 
@@ -51,7 +51,7 @@ export function attendeeView(event: JsonObject): GuestEntry[] {
  */
 export function areGuestsStored(attendees: unknown, stored: JsonObject): boolean {
   const list = Array.isArray(attendees) ? attendees.filter(isObject) : []
-  const key = (email: unknown, optional: unknown) => `${normalizeAddress(email).trim()} ${optional === true}`
+  const key = (email: unknown, optional: unknown) => `${address(email).trim()} ${optional === true}`
   const requested = new Set(list.map(({ email, optional }) => key(email, optional)))
   const storedGuests = attendeeView(stored).filter(({ id, organizer }) => !(organizer && id.startsWith('owner-')))
   return isDeepStrictEqual(new Set(storedGuests.map(({ email, optional }) => key(email, optional))), requested)
@@ -85,7 +85,7 @@ export async function attendeePatch(
     throw new Failure(403, 'EVENT_ORIGIN', "Only the organizer can change this meeting's guests.")
   for (const [id, place] of participantsById) {
     const entry = attendees.find((guest) => guest.id === id)
-    if (isOrganizer(place) && normalizeAddress(entry?.email) !== storedAddress(place).toLowerCase())
+    if (isOrganizer(place) && address(entry?.email) !== storedAddress(place).toLowerCase())
       throw new Failure(400, 'EVENT_ORGANIZER', 'The organizer cannot be removed or changed.')
   }
   const participants = Object.fromEntries(
@@ -136,12 +136,11 @@ async function withOwner(actions: CalendarActions, participants: Record<string, 
     isGuestAddress(ownAddress(calendarAddress)),
   )
   const identity =
-    identities.find(({ calendarAddress }) => normalizeAddress(calendarAddress) === normalizeAddress(username)) ??
-    identities[0]
+    identities.find(({ calendarAddress }) => address(calendarAddress) === address(username)) ?? identities[0]
   if (!identity) throw new Failure(409, 'CALENDAR_IDENTITY', 'Set up a calendar email identity before inviting guests.')
   const email = ownAddress(identity.calendarAddress)
   const [key, place] = Object.entries(participants).find(
-    ([, { calendarAddress }]) => normalizeAddress(calendarAddress) === email.toLowerCase(),
+    ([, { calendarAddress }]) => address(calendarAddress) === email.toLowerCase(),
   ) ?? [`owner-${crypto.randomUUID()}`, {}]
   const owner = {
     ...place,

@@ -55,7 +55,7 @@ const unknown = (reason: AvailabilityResult['reason']): AvailabilityResult => ({
 const objectAt = (value: unknown, name: string) => (isObject(value) && isObject(value[name]) ? value[name] : undefined)
 
 /** The account with the principals among which the guests of a calendar account are looked up. */
-export function directoryFor(session: JmapDiscovery, accountId: unknown): PrincipalAccount {
+export function directory(session: JmapDiscovery, accountId: unknown): PrincipalAccount {
   const { calendarAccounts, principalAccounts, accountCapabilities, capabilities } = session
   const calendar = calendarAccounts.find(({ id }) => id === accountId)
   if (!calendar) throw unavailable('This calendar account is unavailable.')
@@ -75,7 +75,7 @@ export function availabilityAccounts(session: JmapDiscovery): string[] {
     .map(({ id }) => id)
     .filter((id) => {
       try {
-        return directoryFor(session, id) !== undefined
+        return directory(session, id) !== undefined
       } catch {
         return false
       }
@@ -89,7 +89,7 @@ export class CalendarAvailability {
 
   constructor(connection: JmapConnection, accountId: unknown) {
     this.#connection = connection
-    this.#directory = directoryFor(connection.session, accountId)
+    this.#directory = directory(connection.session, accountId)
   }
 
   async check({

@@ -164,7 +164,7 @@ describe.each(servers)('$name', (server) => {
         recurrenceOverrides: { '2032-05-10T10:00:00': exception },
       })
       const { view } = await open(uid)
-      expect(view).toMatchObject({ participants: [{ status: 'accepted', hasOpenOccurrences: true }] })
+      expect(view).toMatchObject({ participants: [{ status: 'accepted', hasOpenDates: true }] })
       const accept = response(view, 'accepted')
       expect(await service().respond(accept)).toMatchObject({ notification: 'requested' })
       expect(await service().respond(accept)).toMatchObject({ unchanged: true })

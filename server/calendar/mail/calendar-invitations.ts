@@ -6,7 +6,7 @@ import type {
   InvitationView,
 } from '../../../shared/calendar/calendar-mail.ts'
 import { applyOverride, overrideAt, overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { type Check, exactRecord, isAnything, oneOf } from '../../../shared/lib/record.ts'
 import { awaitLater } from '../../jmap/batched-reads.ts'
@@ -128,7 +128,7 @@ export class CalendarInvitations {
     if (reason) throw new Failure(403, 'INVITATION_UNAVAILABLE', reason)
     const own = participants.find((participant) => participant.participantId === participantId)
     if (!own) throw new Failure(403, 'INVITATION_IDENTITY', 'Choose one of your invited calendar identities.')
-    if (own.status === status && !own.hasOpenOccurrences) return { id, unchanged: true }
+    if (own.status === status && !own.hasOpenDates) return { id, unchanged: true }
     if (revisionOf(series) !== revision) throw changed()
 
     const patch =
@@ -316,8 +316,8 @@ function identitiesUnavailable(error: unknown): never {
  */
 function withOpenOccurrences(participant: InvitationParticipant, series: JsonObject): InvitationParticipant {
   const isPending = (exception: JsonObject) => exception.excluded !== true && needsAction(participant, exception)
-  const hasOpenOccurrences = participant.status !== 'needs-action' && Object.values(overridesOf(series)).some(isPending)
-  return { ...participant, ...(hasOpenOccurrences && { hasOpenOccurrences }) }
+  const hasOpenDates = participant.status !== 'needs-action' && Object.values(overridesOf(series)).some(isPending)
+  return { ...participant, ...(hasOpenDates && { hasOpenDates }) }
 }
 
 /** Marks a participant who may have responded to this occurrence, but not to the series. */

@@ -1,6 +1,6 @@
 import type { MailEventAddResult } from '../../../shared/calendar/calendar-mail.ts'
 import { overridesOf, rootOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { WriteFailures } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'

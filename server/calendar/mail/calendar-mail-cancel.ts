@@ -90,7 +90,7 @@ export class CalendarMailCancel {
   }
 
   async #load(selection: unknown, signal?: AbortSignal): Promise<Loaded> {
-    const entry = await this.#readCancellation(selection, signal)
+    const entry = await this.#source(selection, signal)
     const scope = rangeOf(entry) ? 'future' : entry.recurrenceId ? 'occurrence' : 'series'
     const { list, state } = await readStoredCopies(this.#actions, entry.uid, MAX_COPIES, cancellationChanged)
     const targets: Target[] = []
@@ -105,7 +105,7 @@ export class CalendarMailCancel {
   }
 
   /** Reads the cancellation in the message, and rejects it if its scope is unclear. */
-  async #readCancellation(selection: unknown, signal?: AbortSignal): Promise<JsonObject> {
+  async #source(selection: unknown, signal?: AbortSignal): Promise<JsonObject> {
     if (!isSelection(selection)) throw invalid(400, 'Choose a cancellation from this message.')
     const { entry } = await selectedEntry(this.#mail, selection, cancellationChanged, signal)
     if (entry['@type'] !== 'Event' || methodOf(entry) !== 'cancel' || !organizerOf(entry))
@@ -160,8 +160,7 @@ export class CalendarMailCancel {
       const plan = planFutureCancellation(stored, recurrenceId)
       if (!plan) return target('destroy', stored)
       // `holds` ignores empty exceptions, which stand for added occurrences.
-      const isAlreadyApplied =
-        same(exceptionIdsOf(stored), exceptionIdsOf(plan)) && this.#actions.holds(stored, plan)
+      const isAlreadyApplied = same(exceptionIdsOf(stored), exceptionIdsOf(plan)) && this.#actions.holds(stored, plan)
       return isAlreadyApplied ? undefined : target('truncate', { ...stored, start: recurrenceId })
     }
     const occurrence = await findOccurrence(this.#actions, stored, recurrenceId, state)

@@ -107,7 +107,7 @@ export class CalendarMailUpdate {
   }
 
   async #load(selection: unknown, signal?: AbortSignal): Promise<{ targets: Target[]; state: string }> {
-    const entry = await this.#readRequest(selection, signal)
+    const entry = await this.#source(selection, signal)
     const { list, state } = await readStoredCopies(this.#actions, entry.uid, MAX_COPIES, changed)
     if (list.length === 0)
       throw missing('This event is no longer in the selected calendar account. Reload the invitation.')
@@ -117,7 +117,7 @@ export class CalendarMailUpdate {
   }
 
   /** Reads the request in the message, and rejects it if it is unclear which occurrences it concerns. */
-  async #readRequest(selection: unknown, signal?: AbortSignal): Promise<JsonObject> {
+  async #source(selection: unknown, signal?: AbortSignal): Promise<JsonObject> {
     if (!isSelection(selection)) throw invalid(400, 'Choose a previewed meeting request.')
     const { entry, entries } = await selectedEntry(this.#mail, selection, changed, signal)
     const isRequest = entry['@type'] === 'Event' && methodOf(entry) === 'request' && entry.status !== 'cancelled'

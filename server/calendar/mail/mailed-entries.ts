@@ -1,6 +1,6 @@
 import type { MailCalendarSelection } from '../../../shared/calendar/calendar-mail.ts'
 import { isChangedDate, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, isWholeNumber, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { exactRecord } from '../../../shared/lib/record.ts'
 import { resultReference } from '../../jmap/batched-reads.ts'
 import { BLOB, CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'

@@ -4,7 +4,7 @@ import { isNonEmptyString } from '../../../shared/lib/json.ts'
 import { type Check, listOf, optional, record } from '../../../shared/lib/record.ts'
 import { EventStream } from '../../http/event-stream.ts'
 import type { Exchange, Guard, SignedInExchange } from '../../http/route.ts'
-import { mailServerFor, selectConnection } from '../../http/select-connection.ts'
+import { mailServerFor, selected } from '../../http/select-connection.ts'
 import { awaitLater } from '../../jmap/batched-reads.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -113,7 +113,7 @@ function resolveSource(
 ): ResolvedSource {
   const identity = { connectionId, ...(connectionVersion !== undefined && { connectionVersion }) }
   try {
-    const { session } = selectConnection({ ...exchange, query: new URLSearchParams(identity) })
+    const { session } = selected({ ...exchange, query: new URLSearchParams(identity) })
     calendarStreamUrl(mailServerFor(exchange.app, session), accounts)
     return { identity, accounts, session }
   } catch (error) {

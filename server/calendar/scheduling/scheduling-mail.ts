@@ -1,7 +1,7 @@
 import type { InvitationStatus } from '../../../shared/calendar/calendar-mail.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
-import { normalizeAddress, participantAddress } from '../entries/guest-address.ts'
+import { address, participantAddress } from '../entries/guest-address.ts'
 import { isOrganizer } from '../entries/series-guests.ts'
 import { localTime } from '../local-time.ts'
 import { CalendarDav } from '../reading/calendar-dav.ts'
@@ -55,7 +55,7 @@ export function replyMessage(
   return new SchedulingMessage(calendars, {
     method: 'REPLY',
     from: participantAddress(participant),
-    to: [normalizeAddress(event.organizerCalendarAddress)],
+    to: [address(event.organizerCalendarAddress)],
     outcome: OUTCOMES[status],
     event: { ...event, participants: { answer: respondent } },
   })
@@ -80,7 +80,7 @@ export async function removalMessage(
   const recipients = addresses.filter((each) => each !== '' && !ownAddresses.includes(each))
   if (recipients.length === 0) return undefined
   const cancelled = { ...event, status: 'cancelled', sequence: Number(event.sequence ?? 0) + 1 }
-  const from = normalizeAddress(event.organizerCalendarAddress)
+  const from = address(event.organizerCalendarAddress)
   const content = { method: 'CANCEL', from, to: recipients, outcome: 'Cancelled', event: cancelled } as const
   return new SchedulingMessage(actions.calendars, content).prepare()
 }

@@ -10,7 +10,7 @@ import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { multipart, render, textEntity } from '../../mime/write.ts'
 import { writeHeader } from '../../mime/write-headers.ts'
 import { schedulingFile } from '../conversion/calendar-file.ts'
-import { normalizeAddress } from '../entries/guest-address.ts'
+import { address } from '../entries/guest-address.ts'
 import { changeZone } from '../local-time.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
 import { retryOnConnectionFailure } from './retry-on-connection-failure.ts'
@@ -88,7 +88,7 @@ export class SchedulingMessage {
     // People who may change a shared calendar can't send mail in the name of its owner.
     if (accountId !== connection.session.primaryCalendarAccountId) throw notSent()
     const { identities, sentMailbox } = await new ReadOnlyJmap(connection, accountId).writingOptions()
-    const identity = identities.find(({ email }) => normalizeAddress(email) === this.#content.from)
+    const identity = identities.find(({ email }) => address(email) === this.#content.from)
     if (!identity || !sentMailbox) throw notSent()
     return { identity, sentMailboxId: sentMailbox.id }
   }

@@ -23,7 +23,7 @@ import { Failure } from '../../lib/failure.ts'
 import { same } from '../../lib/revision.ts'
 import { chosenAlerts, remindersForbidden } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
-import { normalizeAddress, participantAddress } from '../entries/guest-address.ts'
+import { address, participantAddress } from '../entries/guest-address.ts'
 import { hasGuests, withoutReplies } from '../entries/series-guests.ts'
 import { CalendarsJmap, type ExpectedEvent } from '../reading/calendars.ts'
 import { calendarContentFingerprint, differences } from '../reading/event-changes.ts'
@@ -232,7 +232,7 @@ export class CalendarActions {
     const listed = list.filter(isObject)
     if (listed.length === 0 || !addedLater) return listed
     const isMissing = ({ email }: JsonObject) =>
-      listed.every((identity) => normalizeAddress(identity.calendarAddress) !== normalizeAddress(email))
+      listed.every((identity) => address(identity.calendarAddress) !== address(email))
     const added = (await addedLater).filter(isMissing)
     return [...listed, ...added.map(({ name, email }) => ({ name, calendarAddress: `mailto:${email}` }))]
   }
@@ -304,7 +304,7 @@ export class CalendarActions {
   }
 
   async #isAmong(owners: JsonObject[]): Promise<boolean> {
-    const ownAddresses = (await this.identities()).map(({ calendarAddress }) => normalizeAddress(calendarAddress))
+    const ownAddresses = (await this.identities()).map(({ calendarAddress }) => address(calendarAddress))
     return owners.map(participantAddress).some((owner) => owner !== '' && ownAddresses.includes(owner))
   }
 

@@ -38,7 +38,7 @@ export class AddressBookActions {
     this.#contacts.checkWritable()
   }
 
-  async readManagerView(): Promise<AddressBookManagerView> {
+  async manager(): Promise<AddressBookManagerView> {
     const { connection, accountId } = this.#contacts
     const properties = ['id', 'name', 'isDefault', 'myRights']
     const response = await this.#contacts.call('AddressBook/get', { properties })
@@ -55,7 +55,7 @@ export class AddressBookActions {
         'INVALID_BOOK',
         'Enter an address-book name of at most 255 bytes and reload its current details.',
       )
-    const view = await this.readManagerView()
+    const view = await this.manager()
     if (action.kind === 'create') return this.#create(action, view)
     const book = view.items.find(({ id }) => id === action.id)
     if (!book && action.kind === 'delete') return { id: action.id, unchanged: true }
@@ -121,7 +121,7 @@ export class AddressBookActions {
     const options = { onSuccessSetIsDefault: id }
     await writeOptions(this.#contacts.connection, { ...this.#target(view), options }, failures)
     // The response doesn't say whether the default was changed.
-    const { items } = await this.readManagerView()
+    const { items } = await this.manager()
     if (!items.some((book) => book.id === id && book.isDefault))
       throw new Failure(403, 'BOOK_DEFAULT_REJECTED', 'The server did not allow changing the default address book.')
     return { id }

@@ -22,16 +22,16 @@ const books = new AddressBookActions(connection, accountId)
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 
-const names = async () => (await books.readManagerView()).items.map(({ name }) => name)
+const names = async () => (await books.manager()).items.map(({ name }) => name)
 
 /** The current version of an address book, as a change refers to it. */
 async function readReference(name: string) {
-  const { state, items } = await books.readManagerView()
+  const { state, items } = await books.manager()
   const { id, name: expectedName } = items.find((book) => book.name === name)!
   return { state, id, expectedName }
 }
 async function create(name: string) {
-  const { state } = await books.readManagerView()
+  const { state } = await books.manager()
   return (await books.manage({ kind: 'create', state, name })).id
 }
 
@@ -62,7 +62,7 @@ describe('an address book', () => {
 
   test('loses no contact that is added while it is being deleted', async () => {
     const [id, other] = [await create('Leaving'), await create('Staying')]
-    const defaultId = (await books.readManagerView()).items[0]!.id
+    const defaultId = (await books.manager()).items[0]!.id
     const lateCards: ContactCard[] = []
     mail.faults.meanwhile = (method) => {
       if (method === 'ContactCard/changes' && lateCards.length === 0)

@@ -101,7 +101,7 @@ export class ContactsJmap {
       throw new Failure(403, 'CONTACTS_READ_ONLY', 'Contact changes are not enabled for this connection.')
   }
 
-  async readBooks(): Promise<AddressBookItem[]> {
+  async books(): Promise<AddressBookItem[]> {
     const properties = ['id', 'name', 'isDefault', 'isSubscribed', 'myRights']
     const response = await this.call('AddressBook/get', { properties })
     return objectsIn(response, 'Invalid address books.').map(toAddressBookItem)

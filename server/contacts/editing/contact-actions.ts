@@ -18,7 +18,7 @@ import { photoMatches } from '../people/contact-photos.ts'
 import { contactGone, invalidContact } from '../people/read-contact.ts'
 import { desiredFields, desiredMembers } from './desired-card.ts'
 import { desiredKeywords } from './desired-details.ts'
-import { editableKind, editorFields, hasSameFields, matchesRequest, usageLabels } from './editable-card.ts'
+import { editable, editableKind, hasSameFields, matchesRequest, usageLabels } from './editable-card.ts'
 
 const KINDS = ['save', 'delete', 'categories', 'members'] as const
 const UUID_URN = /^urn:uuid:[0-9a-f-]{36}$/
@@ -38,14 +38,14 @@ export class ContactActions {
     this.#contacts.checkWritable()
   }
 
-  async readEditorView(id: string): Promise<ContactEditorView> {
+  async editor(id: string): Promise<ContactEditorView> {
     if (!isId(id)) throw invalidContact()
     const { list } = await contactSnapshot(this.#contacts, [id])
     const card = list.find((each) => each.id === id)
     if (!card) throw contactGone()
     checkKind(card)
     const uid = isNonEmptyString(card.uid) ? { uid: card.uid } : {}
-    return { id, ...uid, revision: contactFingerprint(card), ...editorFields(card), uses: usageLabels(card) }
+    return { id, ...uid, revision: contactFingerprint(card), ...editable(card), uses: usageLabels(card) }
   }
 
   /**
@@ -58,7 +58,7 @@ export class ContactActions {
     if (action.id === undefined) desiredFields(action, undefined)
     const id = action.id ?? (await this.#findCreated(action.uid))
     // Sent in the same request as the reads below.
-    const books = awaitLater(this.#contacts.readBooks())
+    const books = awaitLater(this.#contacts.books())
     const { state, list } = await contactSnapshot(this.#contacts, id === undefined ? [] : [id])
     const card = list.find((each) => each.id === id)
     if (!card) {

@@ -65,14 +65,10 @@ function desiredKind({ contactKind }: JsonObject, stored: JsonObject | undefined
   return kind
 }
 
-function desiredEntries(
-  rows: unknown,
-  stored: unknown,
-  { value: key, maxBytes: longest, hasLabel }: (typeof ROWS)[number],
-) {
+function desiredEntries(rows: unknown, stored: unknown, { value: key, maxBytes, hasLabel }: (typeof ROWS)[number]) {
   const isStored = ({ id, [key]: value }: EditorRow) =>
     isObject(stored) && Object.hasOwn(stored, id) && value === asString(entryOf(stored, id)[key])
-  const isTyped = ({ [key]: value }: EditorRow) => isSingleLine(value, longest) && value.trim() !== ''
+  const isTyped = ({ [key]: value }: EditorRow) => isSingleLine(value, maxBytes) && value.trim() !== ''
   const isLabelled = ({ id, label }: EditorRow) =>
     isSingleLine(label, 100) || (label !== '' && label === readableLabel(asString(entryOf(stored, id).label)))
   const isValid = (row: EditorRow) => (isStored(row) || isTyped(row)) && (!hasLabel || isLabelled(row))

@@ -20,7 +20,7 @@ export function editableKind({ kind }: JsonObject): ContactKind | undefined {
 }
 
 /** The fields of a card that the editor shows. */
-export function editorFields(card: JsonObject): ContactEditorFields {
+export function editable(card: JsonObject): ContactEditorFields {
   const contactKind = editableKind(card) ?? 'individual'
   return {
     photos: contactPhotos(card),
@@ -51,7 +51,7 @@ export function usageLabels({ emails, phones }: JsonObject): ContactEditorView['
 
 /** Whether two cards are equal in everything that the editor shows. */
 export function hasSameFields(a: JsonObject, b: JsonObject): boolean {
-  return same([editorFields(a), usageLabels(a)], [editorFields(b), usageLabels(b)])
+  return same([editable(a), usageLabels(a)], [editable(b), usageLabels(b)])
 }
 
 /**
@@ -61,7 +61,7 @@ export function hasSameFields(a: JsonObject, b: JsonObject): boolean {
  */
 export function matchesRequest(card: JsonObject, requested: JsonObject): boolean {
   const [stored, expected] = [withSafeIds(card), withSafeIds(requested)]
-  const [storedFields, expectedFields] = [editorFields(stored), editorFields(expected)]
+  const [storedFields, expectedFields] = [editable(stored), editable(expected)]
   const [organizationIds, expectedOrganizationIds] = [storedFields, expectedFields].map(
     ({ titles }) => new Map(titles.map(({ id, organizationId }) => [id, organizationId])),
   ) as [Map<string, string>, Map<string, string>]

@@ -25,7 +25,7 @@ const png = `data:image/png;base64,${Buffer.from('89504e470d0a1a0a00', 'hex').to
 /** Adds a card to the mail server and opens it in the editor. */
 async function openCard(card: JsonObject): Promise<ContactEditorView> {
   const { id } = contacts.addCard(['a'], structuredClone(card))
-  return actions.readEditorView(id)
+  return actions.editor(id)
 }
 const save = (view: ContactEditorView, more: JsonObject) => actions.save({ kind: 'save', ...view, ...more })
 
@@ -162,7 +162,7 @@ describe('an edit', () => {
     expect(view).toMatchObject({ organizations: [{ id: 'k1', name: '' }], categories: [] })
     await save(view, { notes: [{ id: 'n', note: 'x' }] })
     expect(content(view.id)).toMatchObject({ organizations, phones })
-    const current = await actions.readEditorView(view.id)
+    const current = await actions.editor(view.id)
     await expect(save(current, { organizations: [{ id: 'new', name: '' }] })).rejects.toMatchObject({ status: 400 })
   })
 
@@ -196,7 +196,7 @@ describe('an edit', () => {
     const birthday = { ...wedding!, id: 'b', kind: 'birth', dateType: 'partial', month: '4', day: '1', utc: '' }
     const anniversaries = [birthday, { ...birthday, id: 'w', kind: 'wedding' }]
     const { id } = await actions.save(newContact({ phones, anniversaries }))
-    expect((await actions.readEditorView(id)).anniversaries).toEqual(anniversaries)
+    expect((await actions.editor(id)).anniversaries).toEqual(anniversaries)
     const parameters = { group: expect.any(String) }
     expect(content(id)).toMatchObject({
       emails: { e1: { contexts: { private: true } } },
@@ -245,7 +245,7 @@ describe('an edit', () => {
     const addresses = { k1: address('Lake 5', 'private'), k2: address('Hill 7', 'work') }
     const view = await openCard(person('Una Old', { addresses, vCard: { properties: lines } }))
     await save(view, { notes: [{ id: 'n', note: 'x' }] })
-    const next = await actions.readEditorView(view.id)
+    const next = await actions.editor(view.id)
     expect(new Set((content(view.id).vCard as JsonObject).properties as unknown[])).toEqual(new Set(lines))
     const [home, work] = next.addresses
     const moved = { ...home!, components: [{ ...home!.components[0]!, value: 'Lake 6' }] }
@@ -266,7 +266,7 @@ describe('an edit', () => {
     expect(view.addresses).toMatchObject([{ full: 'Lake 5\nBonn' }])
     await save(view, { addresses: [{ ...view.addresses[0], full: '"Villa"' }] })
     expect(content(view.id)).toMatchObject({ addresses: { k1: { full: "^'Villa^'" } } })
-    expect((await actions.readEditorView(view.id)).addresses).toMatchObject([{ full: '"Villa"' }])
+    expect((await actions.editor(view.id)).addresses).toMatchObject([{ full: '"Villa"' }])
   })
 
   test('keeps the labels of phones during many other changes', async () => {
@@ -300,7 +300,7 @@ describe('an edit', () => {
       change()
       await save(view, { [name]: rows, notes: [{ id: 'n', note: `Turn ${turn}` }] })
       const lines = (all: JsonObject[]) => all.map((row) => `${row[member]} ${row.label ?? ''}`).sort()
-      const after = await actions.readEditorView(view.id)
+      const after = await actions.editor(view.id)
       expect(lines(after[name] as unknown as JsonObject[])).toEqual(lines(rows))
       view = after
     }
@@ -331,7 +331,7 @@ describe('an edit', () => {
     const view = await openCard(parseVcard(Buffer.from(['BEGIN:VCARD', ...lines, 'END:VCARD', ''].join('\r\n')))!)
     const phones = view.phones.map((phone) => ({ ...phone, label: phone.label || 'Boat' }))
     await save(view, { phones })
-    const after = await actions.readEditorView(view.id)
+    const after = await actions.editor(view.id)
     const labels = [...after.phones, ...after.emails].map(({ label, ...entry }) => [Object.values(entry)[1], label])
     expect(Object.fromEntries(labels)).toEqual({
       ...{ plain: 'Boat', named: 'Office' },
@@ -345,7 +345,7 @@ describe('an edit', () => {
       parseVcard(Buffer.from(['BEGIN:VCARD', 'UID:left', ...left, 'END:VCARD'].join('\r\n')))!,
     )
     await save(view, { name: 'Una', phones: [{ id: 'p', number: '1', label: 'School' }] })
-    expect((await actions.readEditorView(view.id)).phones).toMatchObject([{ label: 'School' }])
+    expect((await actions.editor(view.id)).phones).toMatchObject([{ label: 'School' }])
     const convertedProperties = { 'phones/p/label': { parameters: { group: 'label3' } } }
     expect(content(view.id).vCard).toMatchObject({ convertedProperties })
   })
@@ -354,10 +354,10 @@ describe('an edit', () => {
     const properties = [['fn', {}, 'unknown', 'Old Name']]
     const view = await openCard({ uid: 'twice', name: { full: 'New Name' }, vCard: { properties } })
     await save(view, { notes: [{ id: 'n', note: 'x' }] })
-    const after = await actions.readEditorView(view.id)
+    const after = await actions.editor(view.id)
     expect(after.name).toBe(view.name)
     await save(after, { name: 'Third Name' })
-    expect((await actions.readEditorView(view.id)).name).toBe('Third Name')
+    expect((await actions.editor(view.id)).name).toBe('Third Name')
     expect(content(view.id).vCard).toMatchObject({ properties: [['x-fn', {}, 'unknown', expect.any(String)]] })
   })
 
@@ -436,13 +436,13 @@ describe('an edit', () => {
     expect(new Set(properties)).toEqual(
       new Set([row('kind', 'group'), row('member', 'urn:uuid:b'), row('member', 'urn:uuid:c')]),
     )
-    expect((await actions.readEditorView(view.id)).members).toEqual(['urn:uuid:b', 'urn:uuid:c'])
+    expect((await actions.editor(view.id)).members).toEqual(['urn:uuid:b', 'urn:uuid:c'])
   })
 
   test('changes only the categories or members if nothing else is requested', async () => {
     const { id, revision } = await openCard({ ...group('Team', ['x']), language: 'de' })
     await actions.save({ kind: 'categories', id, revision, categories: ['a', 'A'] })
-    const { revision: next } = await actions.readEditorView(id)
+    const { revision: next } = await actions.editor(id)
     await actions.save({ kind: 'members', id, revision: next, members: ['y', 'x'] })
     expect(content(id)).toMatchObject({ keywords: { a: true, A: true }, members: { x: true, y: true }, language: 'de' })
   })
@@ -490,7 +490,7 @@ describe('an edit', () => {
     club.shareWith.set(benId, { mayRead: true, mayWrite: true, mayDelete: false, mayShare: false })
     const shared = contacts.addCard([club.id], person('Ida'))
     const ben = new ContactActions(await connectionFor(mail, { ...anna, login: 'ben@tavro.test' }), accountId)
-    const { revision } = await ben.readEditorView(shared.id)
+    const { revision } = await ben.editor(shared.id)
     const refusal = { code: 'CONTACT_REJECTED', message: expect.stringContaining('Ask its owner for the right') }
     await expect(ben.save({ kind: 'delete', id: shared.id, revision })).rejects.toMatchObject(refusal)
   })

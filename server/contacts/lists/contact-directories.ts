@@ -52,7 +52,7 @@ export interface ContactDirectory {
   bytes: number
   /** Pending while contacts are being read. */
   loading: Promise<void> | undefined
-  lastUsed: number
+  touched: number
   views: Map<string, ContactView>
 }
 
@@ -63,7 +63,7 @@ export interface ContactView {
   /** Undefined until the directory is ready. */
   items: ContactSummary[] | undefined
   busy: boolean
-  lastUsed: number
+  touched: number
 }
 
 /** The directories of all users. */
@@ -93,7 +93,7 @@ export function getDirectory(contacts: ContactsJmap, filter: JsonObject): Contac
     ready: false,
     bytes: 0,
     loading: undefined,
-    lastUsed: Date.now(),
+    touched: Date.now(),
     views: new Map(),
   }
   directories.add(directory)
@@ -102,7 +102,7 @@ export function getDirectory(contacts: ContactsJmap, filter: JsonObject): Contac
 }
 
 export function addView(directory: ContactDirectory, scope: string): ContactView {
-  const view = { id: crypto.randomUUID(), scope, items: undefined, busy: false, lastUsed: Date.now() }
+  const view = { id: crypto.randomUUID(), scope, items: undefined, busy: false, touched: Date.now() }
   directory.views.set(view.id, view)
   try {
     makeRoom(directory, view)
@@ -235,8 +235,8 @@ function undefinedIfChanged(error: unknown): undefined {
 
 /** Removes the least recently used views and directories, but none that is in use. */
 function makeRoom(current: ContactDirectory, newView?: ContactView): void {
-  const leastRecentlyUsed = <Item extends { lastUsed: number }>(items: Item[]) =>
-    items.sort((a, b) => a.lastUsed - b.lastUsed)[0]
+  const leastRecentlyUsed = <Item extends { touched: number }>(items: Item[]) =>
+    items.sort((a, b) => a.touched - b.touched)[0]
   const busy = () => new Failure(429, 'CONTACT_VIEW_BUSY', 'Other contact lists are still loading. Try again shortly.')
   // The number of views is limited per sign-in, so that users don't affect each other.
   const ownDirectories = () => [...directories].filter(({ owner }) => owner === current.owner)
@@ -267,8 +267,8 @@ function removeIdle(): void {
   const earliest = Date.now() - IDLE_TIMEOUT_MS
   for (const directory of directories) {
     for (const view of directory.views.values())
-      if (!view.busy && view.lastUsed < earliest) directory.views.delete(view.id)
-    if (!isInUse(directory) && directory.lastUsed < earliest) directories.delete(directory)
+      if (!view.busy && view.touched < earliest) directory.views.delete(view.id)
+    if (!isInUse(directory) && directory.touched < earliest) directories.delete(directory)
   }
   if (directories.size > 0) return
   clearInterval(sweepTimer)

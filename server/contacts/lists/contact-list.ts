@@ -92,7 +92,7 @@ export async function listFilter(
   if (!subscribedOnly && isOwnAccount) return {}
   // In accounts of other users, mail servers may return contacts outside the shared address books if there is no
   // filter.
-  const readable = (await contacts.readBooks()).filter(({ myRights }) => myRights.mayRead)
+  const readable = (await contacts.books()).filter(({ myRights }) => myRights.mayRead)
   // Users are not subscribed to address books that others share. If there is no subscribed one, the list shows all of
   // them.
   const subscribed = readable.filter(({ isSubscribed }) => subscribedOnly && isSubscribed)

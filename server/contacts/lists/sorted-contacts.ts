@@ -46,7 +46,7 @@ export async function listSortedContacts(contacts: ContactsJmap, options: Sorted
     throw error
   } finally {
     view.busy = false
-    view.lastUsed = directory.lastUsed = Date.now()
+    view.touched = directory.touched = Date.now()
   }
 }
 

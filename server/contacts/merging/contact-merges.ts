@@ -111,15 +111,15 @@ export class ContactMerges {
     if (!step) return mergeView(item)
     const { checked, cards } = await this.#check(item, step.kind === 'destroy')
     const { state } = checked
-    const started = this.#journal.startStep(this.#scope, item.id, item.revision, index, state)
+    const started = this.#journal.begin(this.#scope, item.id, item.revision, index, state)
     const setError = started.send ? await this.#send(item.plan, step, state, cards) : undefined
     if (setError === undefined || !REJECTION_TYPES.includes(setError.type)) return this.#confirmPending(started.item)
-    const blocked = this.#journal.rejectStep(this.#scope, item.id, started.item.revision, setError.type)
+    const blocked = this.#journal.reject(this.#scope, item.id, started.item.revision, setError.type)
     return mergeView(blocked, `${rejectionNotice(step, setError)} Originals and recovery data are retained.`)
   }
 
   /** Checks whether the step that was sent was successful. */
-  async check(id: unknown): Promise<MergeView> {
+  async resolve(id: unknown): Promise<MergeView> {
     return this.#confirmPending(this.#journal.get(this.#scope, id))
   }
 
@@ -291,7 +291,7 @@ export class ContactMerges {
       )
     const observedFingerprint = contactFingerprint(card ?? { notFound: step.id })
     const proof = { id: step.id, state, observedFingerprint }
-    return mergeView(this.#journal.confirmStep(this.#scope, item.id, item.revision, index, proof))
+    return mergeView(this.#journal.confirm(this.#scope, item.id, item.revision, index, proof))
   }
 }
 

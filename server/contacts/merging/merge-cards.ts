@@ -102,7 +102,7 @@ export async function checkBooks(
   cards: readonly Card[],
   removedCards: readonly Card[] = [],
 ): Promise<void> {
-  const books = await contacts.readBooks()
+  const books = await contacts.books()
   const allows = (right: 'mayWrite' | 'mayDelete', { addressBookIds }: Card) => {
     const ids = trueKeys(addressBookIds)
     return ids.length > 0 && ids.every((id) => books.some((book) => book.id === id && book.myRights[right]))

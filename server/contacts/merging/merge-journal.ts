@@ -140,13 +140,7 @@ export class MergeJournal {
   }
 
   /** Marks a step as pending. `send` is false if it already was, because then it may have been sent. */
-  startStep(
-    scope: Scope,
-    id: string,
-    revision: string,
-    index: number,
-    state: string,
-  ): { item: MergeItem; send: boolean } {
+  begin(scope: Scope, id: string, revision: string, index: number, state: string): { item: MergeItem; send: boolean } {
     if (!isWholeNumber(index) || !isTextId(state)) throw invalidRecovery()
     const current = this.get(scope, id)
     if (current.pending?.index === index && current.pending.state === state) return { item: current, send: false }
@@ -170,13 +164,7 @@ export class MergeJournal {
   }
 
   /** Marks the pending step as confirmed after reading the card. */
-  confirmStep(
-    scope: Scope,
-    id: string,
-    revision: string,
-    index: number,
-    proof: StepResult & { id: string },
-  ): MergeItem {
+  confirm(scope: Scope, id: string, revision: string, index: number, proof: StepResult & { id: string }): MergeItem {
     const { id: cardId, state, observedFingerprint } = proof
     if (!isTextId(state) || !isRevision(observedFingerprint)) throw invalidRecovery()
     return this.#change(scope, id, revision, (item) => {
@@ -204,7 +192,7 @@ export class MergeJournal {
   }
 
   /** Stops a merge after the mail server has rejected a step. */
-  rejectStep(scope: Scope, id: string, revision: string, reason: string): MergeItem {
+  reject(scope: Scope, id: string, revision: string, reason: string): MergeItem {
     if (!ERROR_TYPE.test(reason)) throw invalidRecovery()
     return this.#change(scope, id, revision, (item) => {
       if (!item.pending) throw changedElsewhere()

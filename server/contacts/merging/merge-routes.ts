@@ -31,7 +31,7 @@ export function mergeRoutes(journal: MergeJournal | undefined): Route[] {
       merges(exchange, exchange.body.accountId).step(exchange.body.id, exchange.body.revision),
     ),
     post('api/contact-merge-check', mergeGuards, (exchange) =>
-      merges(exchange, exchange.body.accountId).check(exchange.body.id),
+      merges(exchange, exchange.body.accountId).resolve(exchange.body.id),
     ),
     post('api/contact-merge-removal-review', mergeGuards, (exchange) =>
       merges(exchange, exchange.body.accountId).removalReview(exchange.body.id),

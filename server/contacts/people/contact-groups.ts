@@ -30,14 +30,14 @@ export class ContactGroups {
     this.#contacts = contacts
   }
 
-  async readMembers(id: string, position: number, state: string | undefined): Promise<GroupMembersPage> {
+  async members(id: string, position: number, state: string | undefined): Promise<GroupMembersPage> {
     if (!isWholeNumber(position, 0, MAX_POSITION)) throw new Failure(400, 'INVALID_GROUP', 'Invalid group page.')
     const uids = memberIds(await this.#readGroup(id))
     const revision = hash('sha256', JSON.stringify([id, uids]))
     if (position !== 0 && state !== revision)
       throw new Failure(409, 'GROUP_CHANGED', 'Group membership changed. Refresh before loading more.')
     const pageUids = uids.slice(position, position + PAGE_SIZE)
-    const { matches, unavailable } = await this.#findCards(pageUids)
+    const { matches, unavailable } = await this.#resolve(pageUids)
     const nextPosition = position + pageUids.length
     return {
       items: pageUids.map((uid) => ({
@@ -52,7 +52,7 @@ export class ContactGroups {
   }
 
   /** Everyone who receives mail to the group, including the members of groups in it. */
-  async readRecipients(id: string): Promise<GroupRecipients> {
+  async recipients(id: string): Promise<GroupRecipients> {
     const root = await this.#readGroup(id)
     const rootUid = longUid(String(root.uid))
     const checkedUids = new Set([rootUid])
@@ -65,7 +65,7 @@ export class ContactGroups {
       for (const uid of uids) checkedUids.add(uid)
       if (checkedUids.size - 1 > MAX_MEMBERS)
         throw tooLarge('This group expands beyond 500 contacts. Choose a smaller group.')
-      const result = await this.#findCards(uids)
+      const result = await this.#resolve(uids)
       for (const account of result.unavailable) unavailable.add(account)
       for (const uid of uids) {
         const card = result.matches.get(uid)?.[0]?.card
@@ -96,7 +96,7 @@ export class ContactGroups {
   }
 
   /** Finds all cards with these uids. Those in the account of the group come first. */
-  async #findCards(uids: string[]): Promise<{ matches: Map<string, MatchingCard[]>; unavailable: string[] }> {
+  async #resolve(uids: string[]): Promise<{ matches: Map<string, MatchingCard[]>; unavailable: string[] }> {
     const unavailable: string[] = []
     const cardsPerAccount = await Promise.all(
       this.#accountIds().map(async (accountId) => {

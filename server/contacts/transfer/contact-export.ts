@@ -54,7 +54,7 @@ export async function exportPage(contacts: ContactsJmap, options: unknown): Prom
     throw invalidExport('Choose up to 200 distinct contacts from one account.')
   if (position > 0 && !(state && queryState))
     throw changed('Restart the export to read one consistent contact snapshot.')
-  if (bookId !== undefined && !(await contacts.readBooks()).some((book) => book.id === bookId))
+  if (bookId !== undefined && !(await contacts.books()).some((book) => book.id === bookId))
     throw new Failure(404, 'BOOK_GONE', 'This address book is no longer available.')
 
   const list = await listContactsToExport(contacts, options, position)

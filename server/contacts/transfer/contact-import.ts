@@ -92,10 +92,7 @@ export class ContactImport {
       parsedRecords.push(parseRecord(record))
     }
     const uids = parsedRecords.flatMap((each) => ('error' in each ? [] : each.uid))
-    const [existingCards, books] = await Promise.all([
-      this.#findCards(uids, isInBook(bookId)),
-      this.#contacts.readBooks(),
-    ])
+    const [existingCards, books] = await Promise.all([this.#findCards(uids, isInBook(bookId)), this.#contacts.books()])
     // Mail servers also find contacts in address books that the owner doesn't share.
     for (const [uid, { addressBookIds }] of existingCards.elsewhere)
       if (!books.some(({ id }) => trueKeys(addressBookIds).includes(id))) existingCards.elsewhere.delete(uid)
@@ -125,7 +122,7 @@ export class ContactImport {
     const isMatch = existing ? ({ id }: StoredCard) => id === existing.id : isInBook(bookId)
     const [{ state, cards }, books] = await Promise.all([
       this.#findCards([newCard.uid], isMatch),
-      this.#contacts.readBooks(),
+      this.#contacts.books(),
     ])
     const card = cards.get(newCard.uid)
     if (card && importMarker(card) === operationId) return { id: card.id, unchanged: true }

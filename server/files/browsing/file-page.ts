@@ -56,7 +56,7 @@ export async function readFilePage(
     uploadLimit: files.uploadLimit,
     items,
     folder: folderItem,
-    ...(folder && isClosed(files, folder) && { isUnreadable: true }),
+    ...(folder && isClosed(files, folder) && { isClosed: true }),
     breadcrumbs: folder ? tree.breadcrumbs(folder) : [],
     queryState: pageCursor(ids, position),
     total,

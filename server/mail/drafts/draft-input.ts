@@ -87,10 +87,10 @@ export function parseDraftInput(value: unknown): DraftInput {
     subject: toStorableText(subject),
     body: toStorableText(body).replace(/\r\n?/g, '\n'),
     html: draftHtml(typeof input.html === 'string' ? checkElementCount(toStorableText(input.html)) : input.html, files),
-    to: parseRecipients(input.to),
-    cc: parseRecipients(input.cc ?? ''),
-    bcc: parseRecipients(input.bcc ?? ''),
-    replyTo: input.replyTo === undefined ? undefined : parseRecipients(input.replyTo),
+    to: recipients(input.to),
+    cc: recipients(input.cc ?? ''),
+    bcc: recipients(input.bcc ?? ''),
+    replyTo: input.replyTo === undefined ? undefined : recipients(input.replyTo),
     inReplyTo: messageIds(input.inReplyTo),
     references: messageIds(input.references),
     files,
@@ -134,7 +134,7 @@ export function isUuid(value: unknown): value is string {
 }
 
 /** Parses addresses without names that are separated by commas or semicolons. */
-export function parseRecipients(value: unknown): MailAddress[] {
+export function recipients(value: unknown): MailAddress[] {
   const parts = typeof value === 'string' ? value.split(/[,;]/).filter((address) => address.trim()) : []
   if (parts.length > MAX_ADDRESSES)
     throw new Failure(

@@ -70,7 +70,7 @@ export class DraftJmap {
   }
 
   /** Reads a revision. Throws if it is no longer as Tavro has saved it. */
-  async readRevision(id: unknown): Promise<{ email: StoredDraft; state: string }> {
+  async record(id: unknown): Promise<{ email: StoredDraft; state: string }> {
     if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid draft.')
     const response = await this.mail.call('Email/get', { ids: [id], ...STORED_DRAFT })
     const state = emailState(response)
@@ -84,7 +84,7 @@ export class DraftJmap {
 
   async load(id: unknown): Promise<DraftRecord> {
     const options = awaitLater(this.mail.writingOptions())
-    const { email } = await this.readRevision(id)
+    const { email } = await this.record(id)
     return draftRecord(email, await options)
   }
 
@@ -128,7 +128,7 @@ export class DraftJmap {
     const requests = {
       options: awaitLater(this.mail.writingOptions()),
       revisions: awaitLater(findRevisions(this.mail, draft.draftId, draft.operationId)),
-      replaced: draft.id === undefined ? undefined : awaitLater(this.readRevision(draft.id)),
+      replaced: draft.id === undefined ? undefined : awaitLater(this.record(draft.id)),
     }
     const options = await requests.options
     const context = draftContext(draft, options)
@@ -181,7 +181,7 @@ export class DraftJmap {
    */
   async #readNewState(draft: DraftInput, context: DraftContext, knownIds: Set<string>): Promise<string | undefined> {
     const revisions = awaitLater(findRevisions(this.mail, draft.draftId, draft.operationId))
-    const replaced = draft.id === undefined ? undefined : awaitLater(this.readRevision(draft.id))
+    const replaced = draft.id === undefined ? undefined : awaitLater(this.record(draft.id))
     const { ids, state } = await revisions
     if (!new Set(ids).isSubsetOf(knownIds)) return undefined
     if (replaced) checkReplaceable((await replaced).email, draft, context)
@@ -264,7 +264,7 @@ export class DraftJmap {
 
   async #readBack(id: string, options: WritingOptions): Promise<DraftRecord> {
     try {
-      return draftRecord((await this.readRevision(id)).email, options)
+      return draftRecord((await this.record(id)).email, options)
     } catch {
       throw saveUncertain('The draft was created but could not be verified. Retry to recover it.')
     }

@@ -63,20 +63,20 @@ export abstract class InboxDocument<Name extends string, Content> {
 
   async read(): Promise<Document<Name, Content>> {
     const accountId = this.#checkSupport()
-    return this.#toDocument(await this.#readSnapshot(accountId))
+    return this.#toDocument(await this.#snapshot(accountId))
   }
 
   async save(input: unknown): Promise<Document<Name, Content>> {
     const accountId = this.#checkSupport()
     this.#checkPermission(accountId)
     const { revision, content } = this.#parseAction(input)
-    const previous = await this.#readSnapshot(accountId)
+    const previous = await this.#snapshot(accountId)
     // Checked before comparing revisions, so that a repeated save succeeds.
     if (isEqual(previous.content, content)) return { ...this.#toDocument(previous), unchanged: true }
     if (previous.revision !== revision) throw this.#changed()
 
     await this.#write(accountId, previous, content)
-    const updated = await this.#readSnapshot(accountId)
+    const updated = await this.#snapshot(accountId)
     if (updated.inboxId !== previous.inboxId || !isEqual(updated.content, content)) throw this.#changed()
     return this.#toDocument(updated)
   }
@@ -104,7 +104,7 @@ export abstract class InboxDocument<Name extends string, Content> {
     return { revision: input.revision, content: input[name] === null ? null : normalize(normalize(input[name])) }
   }
 
-  async #readSnapshot(accountId: string): Promise<Snapshot<Content>> {
+  async #snapshot(accountId: string): Promise<Snapshot<Content>> {
     const { name, namespace } = this.kind
     const { list, state } = await this.#readFolders(accountId, {
       properties: ['id', 'role', 'myRights', `privateMetadata/${namespace}`],
@@ -147,7 +147,7 @@ export abstract class InboxDocument<Name extends string, Content> {
     const { name, namespace, toStored } = this.kind
     // The state changes with each new message. Only the document matters.
     const reread = async () => {
-      const current = await this.#readSnapshot(accountId)
+      const current = await this.#snapshot(accountId)
       return current.revision === previous.revision ? current.state : undefined
     }
     const document = content === null ? null : { version: VERSION, ...toStored(content) }

@@ -69,8 +69,8 @@ function verdict(checks: AuthenticationCheck[], fromDomain: string): Authenticat
   if (dmarc.has('fail')) return 'failed'
   // Contradictory results belong to several From addresses, of which the reader only shows one.
   if (dmarc.size > 1) return 'unverified'
-  // `isAligned` returns false for invalid domains, even if they look like the verified one.
-  if (checks.some(({ result, domain = '' }) => result === 'pass' && isAligned(domain, fromDomain))) return 'verified'
+  // `aligned` returns false for invalid domains, even if they look like the verified one.
+  if (checks.some(({ result, domain = '' }) => result === 'pass' && aligned(domain, fromDomain))) return 'verified'
   // For DMARC, `permerror` only means that the domain has an invalid policy.
   const hasFailed = checks.some(
     ({ method, result }) => method !== 'dmarc' && (result === 'fail' || result === 'permerror'),
@@ -135,6 +135,6 @@ function cleanDomain(value: unknown): string {
 }
 
 /** Whether two domains are the same or one is a subdomain of the other. */
-function isAligned(a: string, b: string): boolean {
+function aligned(a: string, b: string): boolean {
   return a !== '' && b !== '' && (a === b || a.endsWith(`.${b}`) || b.endsWith(`.${a}`))
 }

@@ -93,7 +93,7 @@ export class MailRules {
     }
     // The saved script may no longer be allowed or possible.
     if (action.kind === 'activate')
-      await this.sets.checkProgram({ source: (await this.sets.read(action.id, before)).source })
+      await this.sets.program({ source: (await this.sets.read(action.id, before)).source })
     return { change, before, call: ruleChangeCall(action, before) }
   }
 

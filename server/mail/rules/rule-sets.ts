@@ -134,7 +134,7 @@ export class RuleSets {
    */
   async validate(input: unknown, readReplaced?: ReadModel): Promise<Program & { blobId: string }> {
     this.checkWritable()
-    const program = await this.checkProgram(input, readReplaced)
+    const program = await this.program(input, readReplaced)
     const { connection, account } = this.mail
     const accountId = account.id
     if (!connection.session.uploadUrl)
@@ -152,7 +152,7 @@ export class RuleSets {
   }
 
   /** Returns the Sieve script of a program. Throws if this connection can't use it. */
-  async checkProgram(input: unknown, readReplaced?: ReadModel): Promise<Program> {
+  async program(input: unknown, readReplaced?: ReadModel): Promise<Program> {
     const program = objectOf(input)
     const source = program.model ? compileRules(program.model).source : removeByteOrderMark(program.source)
     const { maxBytes, extensions } = this.#limits()

@@ -135,7 +135,7 @@ export class SubmissionJmap {
       options: awaitLater(this.#drafts.mail.writingOptions()),
       revisions: awaitLater(findRevisions(this.#drafts.mail, String(draftId))),
     }
-    const { email: draft } = await this.#drafts.readRevision(id)
+    const { email: draft } = await this.#drafts.record(id)
     if (draft.keywords.includes(SEND_PENDING)) throw sendUncertain()
     if (!holdUntilTime && futureDate(draft.sentAt, now, MAX_CLOCK_DIFFERENCE_MS))
       throw new Failure(400, 'INVALID_DRAFT', 'The date of this draft is in the future. Save it again to send it now.')

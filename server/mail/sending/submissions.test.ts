@@ -20,7 +20,7 @@ test('finds a message that another device has sent, even if the provider cannot 
   const submit = () => Promise.reject(new Error('Nothing is sent here.'))
   const { fetcher } = createBridge(
     { servers: [server] },
-    { now: Date.now, fetcher: fetch, createClients: () => ({ mailbox, submit }) },
+    { now: Date.now, fetcher: fetch, connect: () => ({ mailbox, submit }) },
   )
   const authorization = basicAuthorization('ada@tavro.test', 'x')
   const session = await (await fetcher(server.sessionUrl, { headers: { authorization } })).json()

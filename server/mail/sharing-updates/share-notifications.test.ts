@@ -20,8 +20,8 @@ owner.using.push(FILES)
 afterAll(() => mail.close())
 beforeEach(() => {
   mail.faults.clear()
-  const { shareNotifications: shareNotices } = mail.account(ben!.login)
-  for (const { id } of shareNotices.all()) shareNotices.remove(id)
+  const { shareNotifications } = mail.account(ben!.login)
+  for (const { id } of shareNotifications.all()) shareNotifications.remove(id)
 })
 
 const folder = (path: string) => mail.account(anna!.login).mailboxAt(path).id

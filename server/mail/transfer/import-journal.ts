@@ -142,10 +142,10 @@ export class ImportJournal {
       state,
       wasSearched = false,
     }: { id: string; revision: unknown; state: unknown; wasSearched?: boolean },
-  ): { isStarted: boolean; item: ImportAttempt } {
+  ): { started: boolean; item: ImportAttempt } {
     const items = this.list(scope)
     const item = findAttempt(items, id)
-    if (item.phase !== 'prepared') return { isStarted: false, item }
+    if (item.phase !== 'prepared') return { started: false, item }
     if (revision !== item.revision || !isId(state))
       throw changed('This import review changed. Review it again before importing.')
     const conflicting = items.find(
@@ -153,8 +153,8 @@ export class ImportJournal {
         plan.fingerprint === item.plan.fingerprint &&
         (phase === 'pending' || (!wasSearched && (phase === 'imported' || phase === 'present'))),
     )
-    if (conflicting) return { isStarted: false, item: conflicting }
-    return { isStarted: true, item: this.#change(scope, items, item, { phase: 'pending', sinceState: state }) }
+    if (conflicting) return { started: false, item: conflicting }
+    return { started: true, item: this.#change(scope, items, item, { phase: 'pending', sinceState: state }) }
   }
 
   settle(scope: Scope, { id, revision }: ImportAttempt, result: ImportOutcome): ImportAttempt {

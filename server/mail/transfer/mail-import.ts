@@ -174,13 +174,13 @@ export class MailImport {
     // Renews the sign-in if necessary. That can fail, and must not do so after the attempt is marked as pending.
     await this.#mail.connection.authorization()
     const { state } = duplicate
-    const { isStarted, item: pending } = this.#journal.start(this.#mail.scope, {
+    const { started, item: pending } = this.#journal.start(this.#mail.scope, {
       id,
       revision,
       state,
       wasSearched: true,
     })
-    if (!isStarted) return pending
+    if (!started) return pending
     granted.delete(id)
     const outcome = await this.#import(pending.plan, file.blobId, state).catch(() => {
       throw uncertain()

@@ -77,7 +77,7 @@ export class DocumentSaves {
   async #save(files: FilesJmap, grant: OfficeGrant, save: Save, isRetry = false): Promise<SavedDocument> {
     const { grants } = this.#documents
     const { body, lock, hasConflict } = save
-    const current = await this.#documents.readCurrent(files, grant, { write: true, allowChanged: true })
+    const current = await this.#documents.current(files, grant, { write: true, allowChanged: true })
     const check = () => checkLock(grants.lockOf(grant), lock, current.item.size)
     check()
     if (current.item.size === body.size && (await contentHash(files, current.node)) === body.hash) {

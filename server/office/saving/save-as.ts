@@ -50,7 +50,7 @@ export class SaveAs {
     if (!grant.relativeWritable) throw disabled(501)
     const { revision } = grant
     const { item } = await this.#documents.runWithGrant(grant, (files) =>
-      this.#documents.readCurrent(files, grant, { allowChanged: true }),
+      this.#documents.current(files, grant, { allowChanged: true }),
     )
     const request = officeRelativeRequest(headers, item.name)
     return this.#documents.receive(grant, stream, headers['content-length'], async (body) => {
@@ -110,7 +110,7 @@ export class SaveAs {
     targets: string[],
   ): Promise<FileNode> {
     const { grants } = this.#documents
-    const source = await this.#documents.readCurrent(files, grant, { allowChanged: true })
+    const source = await this.#documents.current(files, grant, { allowChanged: true })
     const lockOf = (nodeId: string) => grants.coordinator.locks.find({ ...files.address, nodeId })
     let isStaged = false
     for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {

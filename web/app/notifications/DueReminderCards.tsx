@@ -33,7 +33,7 @@ export function DueReminderCards({ cards }: { cards: Card[] }) {
 function DueReminderCard({ notice, about, alerts }: Card) {
   const session = useStore(alerts, (state) => state.session)
   const source = useMemo(() => calendarSource(session), [session])
-  const timeZone = localTimeZone()
+  const zone = localTimeZone()
   const { title } = about.item
   const close = () => broadcastReminder({ over: notice })
   const open = () => {
@@ -56,14 +56,14 @@ function DueReminderCard({ notice, about, alerts }: Card) {
       <header>
         <div role="alert">
           <strong>{title}</strong>
-          <small>{about.kind === 'task' ? 'Task reminder' : startText(about.item, timeZone)}</small>
+          <small>{about.kind === 'task' ? 'Task reminder' : startText(about.item, zone)}</small>
         </div>
         <button type="button" onClick={open}>
           Open
         </button>
         <IconButton name="x" label={`Close reminder: ${title}`} onClick={close} />
       </header>
-      <ReminderAlertPanel source={source} target={notice} timeZone={timeZone} onBusy={() => {}} />
+      <ReminderAlertPanel source={source} target={notice} zone={zone} onBusy={() => {}} />
     </article>
   )
 }

@@ -174,12 +174,12 @@ function PrivateServer({ provider, busy }: { provider: OtherProvider; busy: bool
 }
 
 function LookUpAgainButton({ provider }: { provider: OtherProvider }) {
-  const { phase, domain, find, findAgain } = provider
+  const { phase, domain, find, lookUpAgain } = provider
   if (phase.name !== 'review' || !domain) return null
   const { origin } = phase
   const text = { saved: 'Look them up again', manual: 'Find them for me' }[origin as string] ?? 'Look up again'
   return (
-    <button type="button" className="link" onClick={origin === 'saved' ? findAgain : find}>
+    <button type="button" className="link" onClick={origin === 'saved' ? lookUpAgain : find}>
       {text}
     </button>
   )

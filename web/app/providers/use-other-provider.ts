@@ -108,7 +108,7 @@ export function useOtherProvider(email: string, { privateHosts, onPreset, onBrid
     settings: buildSettings({ ...form, login }, privateHosts),
     isReviewing: form.phase.name === 'review',
     find,
-    findAgain() {
+    lookUpAgain() {
       forgetSavedProvider(domain)
       change({ servers: EMPTY_SERVERS, isEdited: false })
       find()

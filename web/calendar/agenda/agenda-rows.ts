@@ -26,7 +26,10 @@ interface LoadStatus {
   loading: boolean
 }
 
-/** Combines days without events into one row per month. Days in `forced` always have their own row. */
+/**
+ * Combines consecutive days without events into one row, up to the end of the month. Days in `forced` always have their
+ * own row.
+ */
 export function agendaRows(days: AgendaDay[], forced: Set<string>): AgendaRow[] {
   const rows: AgendaRow[] = []
   for (const { day, state, hasItems } of days) {

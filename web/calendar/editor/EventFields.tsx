@@ -14,7 +14,7 @@ import { Locations } from './Locations.tsx'
 import { ReminderPicker } from './ReminderPicker.tsx'
 import { TimeFields } from './TimeFields.tsx'
 
-const REPEAT_WORDS: RepeatLabels = {
+const REPEAT_LABELS: RepeatLabels = {
   label: 'Repeat',
   ariaLabel: 'Event repeat',
   keep: 'Keep existing pattern',
@@ -61,7 +61,7 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
         <div className="form">
           <TimeFields key={form.resetCount} form={form} zone={zone} />
           <RepeatFields
-            labels={REPEAT_WORDS}
+            labels={REPEAT_LABELS}
             value={values.repeat}
             canKeep={view?.recurring === true}
             disabled={isOccurrence}
@@ -94,8 +94,8 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
             disabled={isOccurrence}
             onChange={(calendarIds) => change({ calendarIds })}
           />
-          <Reminder key={form.resetCount} {...{ form, view, source, account }} />
-          <StatusFields form={form} ofDate={isOccurrence} />
+          <Reminder key={form.resetCount} form={form} view={view} source={source} account={account} />
+          <StatusFields form={form} isOccurrence={isOccurrence} />
           {source.legacyCalendarAlerts && values.privacy !== 'public' && (
             <p className="note">This mail server shows private events in full to everyone who shares the calendar.</p>
           )}
@@ -148,7 +148,7 @@ function Reminder({
   )
 }
 
-function StatusFields({ form, ofDate: isOccurrence }: SectionProps & { ofDate: boolean }) {
+function StatusFields({ form, isOccurrence }: SectionProps & { isOccurrence: boolean }) {
   return (
     <div className="entry-choices">
       <Field label="Show as">

@@ -42,12 +42,15 @@ export function EventFormDialog(props: EventFormDialogProps) {
   const read = () =>
     source.editor(account, event ?? { id: '', uid, recurrenceId: null }, initialView?.scope ?? 'series')
   const editor = useEntryEditor<EventEditorView, EventForm, EventAction>({
-    ...{ initialView, initialValues: initial, initialError, read },
-    toForm: (view) => toForm(view, zone),
+    initialView,
+    initialValues: initial,
     initialChanges: movedTimes,
+    initialError,
     unconfirmedCode: 'EVENT_UNCERTAIN',
     alteredCode: 'EVENT_UNVERIFIED',
     errorTexts: { load: 'Event could not load.', save: 'The event could not be saved.' },
+    toForm: (view) => toForm(view, zone),
+    read,
     write: (action) => source.save(account, action),
   })
   const { view, setView, form, busy, save, remove } = editor
@@ -97,7 +100,7 @@ export function EventFormDialog(props: EventFormDialogProps) {
         removalLabel: guestNotification.notifiesOnDelete ? 'Delete and notify guests' : undefined,
         reloadPrompt: 'Discard your edits and reload the current event?',
       }}
-      options={guestNotification.isRelevant && <GuestNotificationField notice={guestNotification} />}
+      options={guestNotification.isRelevant && <GuestNotificationField notification={guestNotification} />}
       isWaiting={isAttaching}
       hasUnsavedWork={form.changed || files.length > 0}
       isFinished={savedId !== undefined}
@@ -164,9 +167,13 @@ function StoredFiles({ source, account, event, disabled, onChange, onBusy }: Sto
   }
   return (
     <EventAttachmentsSection
-      {...{ source, account, detail, disabled, onBusy }}
+      source={source}
+      account={account}
       eventId={event.id}
+      detail={detail}
+      disabled={disabled}
       onChange={updateDetail}
+      onBusy={onBusy}
     />
   )
 }

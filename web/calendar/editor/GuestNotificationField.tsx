@@ -4,9 +4,9 @@ import './guest-notification-field.css'
 
 /** Decides whether guests are notified. Shown next to the buttons that save and delete a meeting. */
 export function GuestNotificationField({
-  notice: { isAvailable, isEnabled, setEnabled },
+  notification: { isAvailable, isEnabled, setEnabled },
 }: {
-  notice: GuestNotification
+  notification: GuestNotification
 }) {
   return (
     <div className="guest-notification">

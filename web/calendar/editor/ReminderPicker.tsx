@@ -21,7 +21,8 @@ const DEFAULT_MINUTES = 15
 const MAX_MINUTES = 10_080
 
 /**
- * Selects when to be reminded of an event. A selected custom time is remembered, so reset the component with a new key.
+ * Selects when to be reminded of an event. The component itself remembers that "Custom time" was selected, so give it a
+ * new key to reset it.
  */
 export function ReminderPicker(props: ReminderPickerProps) {
   const { source, account, value, current, defaultsAvailable = true, onChange } = props

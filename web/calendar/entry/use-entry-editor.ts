@@ -78,9 +78,10 @@ export function useEntryEditor<View, Values extends object, Action>(
     busy,
     error,
     isUnconfirmed: unconfirmedWrite.request !== undefined,
-    save: (action, saved) => run(async () => saved((await unconfirmedWrite.send(action, send)).id), errorTexts.save),
+    save: (action, onSaved) =>
+      run(async () => onSaved((await unconfirmedWrite.send(action, send)).id), errorTexts.save),
     // Not through `unconfirmedWrite`, which might repeat an earlier save instead of deleting the entry.
-    remove: (action, removed) => run(async () => removed((await write(action)).id), errorTexts.save),
+    remove: (action, onRemoved) => run(async () => onRemoved((await write(action)).id), errorTexts.save),
     reload: hasStoredView
       ? () =>
           run(async () => {

@@ -13,7 +13,7 @@ interface TestRequest {
   id: string
   force: boolean
   respond(titles: string[], more?: object): Promise<void>
-  fail(error: Error): void
+  reject(error: Error): void
 }
 
 /** A calendar with one event and these subscriptions. The test decides when their hosts respond. */
@@ -36,7 +36,7 @@ function start(
     if (state.isServerDown) throw new Error('The connection was lost.')
     return { items: feeds }
   }
-  const events = (_: string, { id, force, cachedOnly }: TestRequest & { cachedOnly: boolean }) =>
+  const events = (_: string, { id, force, kept: cachedOnly }: TestRequest & { kept: boolean }) =>
     new Promise<FeedEvents>((resolve, reject) => {
       const event = (title: string) => ({ id: title, title, description: '', location: '' })
       const cachedResponse = {
@@ -57,7 +57,7 @@ function start(
         } as unknown as FeedEvents)
         return flushPromises()
       }
-      requests.push({ id, force, respond, fail: reject })
+      requests.push({ id, force, respond, reject })
     })
   const ownEvents = { ...emptyPage(), items: [{ id: 'own', title: 'Own' }] } as EventPage
   const mailServer = {
@@ -111,7 +111,7 @@ test('keeps responses until the next refresh, retries while the server is busy, 
   const { clock, requests, state, titles, messages } = start(['Tides'])
   const pendingTitles = titles()
   await clock.advance(0)
-  requests[0]!.fail(new ApiError(429, 'FEED_BUSY', 'Busy.'))
+  requests[0]!.reject(new ApiError(429, 'FEED_BUSY', 'Busy.'))
   await clock.advance(250)
   await requests[1]!.respond(['Low', 'High'], { skippedTasks: 2 })
   expect(await pendingTitles).toEqual(['Own', 'Low', 'High'])
@@ -125,7 +125,7 @@ test('keeps responses until the next refresh, retries while the server is busy, 
   state.refreshCount++
   const refreshed = titles()
   await clock.advance(0)
-  requests[2]!.fail(new Error('The connection was lost.'))
+  requests[2]!.reject(new Error('The connection was lost.'))
   expect(await refreshed).toEqual(['Own', 'Low', 'High'])
   expect(messages()).toEqual(['Tides: The connection was lost.'])
 
@@ -145,7 +145,7 @@ test('a host that was slow and then failed delays neither the calendar nor other
   await requests[1]!.respond(['Full'])
   await clock.advance(750)
   expect(await pendingTitles).toEqual(['Own', 'Full'])
-  requests[0]!.fail(new Error('The connection was lost.'))
+  requests[0]!.reject(new Error('The connection was lost.'))
   await flushPromises()
   const otherDays = titles({ before: '2031-03-11T00:00:00' })
   await clock.advance(0)

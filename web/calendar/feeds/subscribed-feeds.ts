@@ -194,7 +194,9 @@ class SubscribedFeeds {
       request.isCancelled = request.signals.every(({ aborted }) => aborted)
       // The server loads a hidden calendar only if it is forced to.
       const force = !visible
-      return request.isCancelled ? undefined : this.#feeds.events(accountId, { id, revision, force, cachedOnly, range })
+      return request.isCancelled
+        ? undefined
+        : this.#feeds.events(accountId, { id, revision, force, kept: cachedOnly, range })
     }
     if (!result.response) request.cached = this.#fetchCached(request, fetchFeed)
     request.finished = this.#fetchFresh(request, fetchFeed)

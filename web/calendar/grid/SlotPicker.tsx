@@ -26,7 +26,7 @@ export function SlotPicker({ day }: { day: string }) {
   }
   const create = (event: MouseEvent) => {
     const slot = event.detail ? { start: startAt(event), duration: HOUR } : { start, duration }
-    calendar.openDialog({ kind: 'edit-event', date: day, startMinute: slot.start, duration: slot.duration })
+    calendar.openDialog({ kind: 'edit-event', date: day, minutes: slot.start, duration: slot.duration })
   }
   const keyDown = (event: KeyboardEvent) => {
     const slot = slotAfterKey(event, { start, duration })

@@ -273,12 +273,8 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   #editorRequest(): EventEditorRequest {
     const { event, column, minute, current } = this.#press!
     if (event) return { event, timeChange: this.#eventMove(event) }
-    const {
-      day: date,
-      minutes: startMinute,
-      duration,
-    } = slotFromDrag(column.dataset.day!, minute, minuteAt(column, current))
-    return { date, startMinute, duration }
+    const { day, minutes, duration } = slotFromDrag(column.dataset.day!, minute, minuteAt(column, current))
+    return { date: day, minutes, duration }
   }
 
   #eventMove(event: EventSummary): EventMoveDraft | undefined {
@@ -325,13 +321,13 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
 
 /** Returns where the event in the editor would be placed. Null if the editor wasn't opened from the grid. */
 export function createPreview(request: EventEditorRequest, calendar: Calendar): DragPreview | null {
-  const { event, timeChange, date, startMinute, duration } = request
+  const { event, timeChange, date, minutes, duration } = request
   if (event && timeChange) {
     const { start, end } = timeChange
     return { start, end, title: event.title, color: calendar.colorOf(event) }
   }
-  if (event || !date || startMinute === undefined) return null
-  return { ...defaultSlot(date, startMinute, duration), title: 'New event' }
+  if (event || !date || minutes === undefined) return null
+  return { ...defaultSlot(date, minutes, duration), title: 'New event' }
 }
 
 /** Returns which part of the day a time range covers, in minutes after midnight. */

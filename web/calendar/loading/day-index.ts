@@ -21,7 +21,10 @@ export interface DayIndex {
   undatedTasks: TaskSummary[]
 }
 
-/** If a calendar is selected, the server returns only its events. */
+/**
+ * Hides the entries of invisible calendars. If a calendar is selected, nothing is hidden, because the server returns only
+ * entries of that calendar.
+ */
 export function itemFilter(calendars: CalendarItem[], calendarId: string, showCompleted: boolean): ItemFilter {
   const visible = new Set(calendars.filter(isCalendarVisible).map(({ id }) => id))
   const event = ({ calendarIds }: EventSummary) => calendarId !== '' || calendarIds.some((id) => visible.has(id))

@@ -10,7 +10,7 @@ import { LoadedEvents } from './loaded-events.ts'
 const PAGE = 50
 
 /** A calendar with `total` events, 50 per page. */
-function start({ total, portions: maxBatches }: { total: number; portions?: number }) {
+function start({ total, maxBatches }: { total: number; maxBatches?: number }) {
   const server = { total, isFailing: false }
   const list = async (_: string, { position = 0 }: EventRange): Promise<EventPage> => {
     if (server.isFailing) throw new Error('The connection was lost.')
@@ -86,8 +86,8 @@ test('a new session loads what failed before, from an account that it can access
 })
 
 test('a view with several batches loads them automatically, up to its limit', async () => {
-  const busyWeek = start({ total: 250, portions: 5 })
-  const overfullWeek = start({ total: 2000, portions: 5 })
+  const busyWeek = start({ total: 250, maxBatches: 5 })
+  const overfullWeek = start({ total: 2000, maxBatches: 5 })
   await Promise.all([busyWeek.waitUntilLoaded(), overfullWeek.waitUntilLoaded()])
   expect([busyWeek.count(), busyWeek.events.isComplete, overfullWeek.count()]).toEqual([250, true, 500])
 })

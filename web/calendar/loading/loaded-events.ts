@@ -128,11 +128,11 @@ export class LoadedEvents extends Store<LoadedState> {
     signal: AbortSignal,
   ): Promise<void> {
     const { source, workspace } = this.#calendar
-    const { accountId, zone: timeZone, calendarId, query } = this.#calendar.state.selection
+    const { accountId, zone, calendarId, query } = this.#calendar.state.selection
     if (!source) return
     if (query) await pause(workspace.environment.clock, SEARCH_DELAY_MS, signal)
     const pageSource = reuseItems(this.#toPageSource(source), this.state.windows)
-    const filters = { timeZone, calendarId, query }
+    const filters = { timeZone: zone, calendarId, query }
     let current = windows
     const loadNext = (start: EventWindow[]) => {
       current = start

@@ -29,9 +29,9 @@ const TEXTS: ManagerTexts = {
   reload: 'Reload calendars',
   notSaved: 'Calendar settings could not be saved.',
   default: {
-    is: 'Default for new events.',
-    other: 'Use this calendar for new events when no calendar filter is selected.',
-    make: 'Make default calendar',
+    defaultNote: 'Default for new events.',
+    hint: 'Use this calendar for new events when no calendar filter is selected.',
+    buttonLabel: 'Make default calendar',
   },
   onlyEmpty: 'Only empty calendars can be deleted. Events and tasks must be moved first.',
   delete: { question: (name) => `Delete the empty calendar "${name}"?`, confirm: 'Confirm delete calendar' },

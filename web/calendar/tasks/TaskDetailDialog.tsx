@@ -39,18 +39,7 @@ interface TaskDetailDialogProps {
 
 /** Shows a task or an occurrence of it, which can be completed here or opened in the editor. */
 export function TaskDetailDialog(props: TaskDetailDialogProps) {
-  const {
-    navigationScope,
-    source,
-    account,
-    task,
-    calendars,
-    zone: timeZone,
-    reminderTarget,
-    onClose,
-    onChanged,
-    onEdit,
-  } = props
+  const { navigationScope, source, account, task, calendars, zone, reminderTarget, onClose, onChanged, onEdit } = props
   const { data: detail, busy: isLoading, error: readError, run: read, retry } = useLatestRequest<TaskView>(LOAD_ERROR)
   const { busy: isSaving, error: saveError, run, setError } = useTask()
   const [isReminderBusy, setIsReminderBusy] = useState(false)
@@ -61,12 +50,12 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
   // An effect event, so that a new `source` or `task` object doesn't reload the task.
   const load = useEffectEvent((signal: AbortSignal) => {
     const { id, uid, due, start } = task
-    return source.task(account, id, { uid, due, start, recurrenceId: task.recurrenceId ?? '', timeZone }, signal)
+    return source.task(account, id, { uid, due, start, recurrenceId: task.recurrenceId ?? '', timeZone: zone }, signal)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: the request depends on the time zone
   useEffect(() => {
     read((signal) => load(signal))
-  }, [read, timeZone])
+  }, [read, zone])
   const reload = () => {
     setError('')
     retry()
@@ -82,7 +71,7 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
   const complete = ({ id, baseId, uid, due, start, recurrenceId, revision, recurring }: TaskView) =>
     run(async () => {
       await source.completeTask(account, {
-        ...{ id: baseId, selectionId: id, uid, due, start, revision, timeZone },
+        ...{ id: baseId, selectionId: id, uid, due, start, revision, timeZone: zone },
         recurrenceId: recurrenceId ?? '',
         ...(recurring && { scope: 'occurrence' }),
         done: !isDone,
@@ -106,7 +95,7 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
               <button type="button" className="button aside" disabled={busy} onClick={() => setIsExporting(true)}>
                 Download
               </button>
-              <EditButtons detail={detail} zone={timeZone} disabled={busy} onEdit={onEdit} />
+              <EditButtons detail={detail} zone={zone} disabled={busy} onEdit={onEdit} />
             </>
           )}
           <button type="button" disabled={busy} onClick={onClose}>
@@ -127,12 +116,12 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
       }
     >
       <p>{statusText(current)}</p>
-      <FactList facts={factsOf(current, calendars, timeZone)} />
+      <FactList facts={factsOf(current, calendars, zone)} />
       {reminderTarget && (
         <ReminderAlertPanel
           source={source}
           target={reminderTarget}
-          timeZone={timeZone}
+          zone={zone}
           disabled={isSaving}
           onBusy={setIsReminderBusy}
           // Changing the reminder has changed the task's revision.
@@ -199,7 +188,7 @@ interface EditButtonsProps {
   onEdit(task: TaskReference): void
 }
 
-function EditButtons({ detail, zone: timeZone, disabled, onEdit }: EditButtonsProps) {
+function EditButtons({ detail, zone, disabled, onEdit }: EditButtonsProps) {
   const { id, baseId, uid, due, start, recurrenceId, recurring, canComplete, canEditOccurrence, canEditSeries } = detail
   return (
     <>
@@ -212,7 +201,7 @@ function EditButtons({ detail, zone: timeZone, disabled, onEdit }: EditButtonsPr
         <button
           type="button"
           disabled={disabled}
-          onClick={() => onEdit({ id, uid, occurrence: { due, start, recurrenceId, timeZone } })}
+          onClick={() => onEdit({ id, uid, occurrence: { due, start, recurrenceId, timeZone: zone } })}
         >
           Edit occurrence
         </button>

@@ -86,7 +86,7 @@ export function TaskFields({ form, view, calendars, defaults, canChangeReminders
   )
 }
 
-const REPEAT_WORDS: RepeatLabels = {
+const REPEAT_LABELS: RepeatLabels = {
   label: 'Repeats',
   ariaLabel: 'Task repeat schedule',
   keep: 'Keep current schedule',
@@ -117,7 +117,7 @@ function Schedule({ form, view, defaults }: Omit<TaskFieldsProps, 'calendars' | 
       {!view?.occurrence && (
         <>
           <RepeatFields
-            labels={REPEAT_WORDS}
+            labels={REPEAT_LABELS}
             value={repeat}
             canKeep={view?.recurring === true}
             onChange={(next) => change({ ...('interval' in next && withStart(values, defaults)), repeat: next })}

@@ -34,10 +34,12 @@ export function TaskFormDialog(props: TaskFormDialogProps) {
     props
   const [uid] = useState(() => `urn:uuid:${randomUuid()}`)
   const editor = useEntryEditor<TaskEditorView, TaskForm, TaskAction>({
-    ...{ initialView, initialValues: initial, read: onReload ?? (() => source.taskEditor(account, '', uid)) },
+    initialView,
+    initialValues: initial,
     unconfirmedCode: 'TASK_UNVERIFIED',
     errorTexts: { load: 'Task could not load.', save: 'Task could not be saved.' },
     toForm,
+    read: onReload ?? (() => source.taskEditor(account, '', uid)),
     write: (action) => source.saveTask(account, action),
   })
   const { view, form, save, remove } = editor
@@ -64,7 +66,9 @@ export function TaskFormDialog(props: TaskFormDialogProps) {
       onClose={() => (view && !initialView ? onSaved(false) : onClose())}
     >
       <TaskFields
-        {...{ form, view, calendars }}
+        form={form}
+        view={view}
+        calendars={calendars}
         defaults={{ date, zone }}
         canChangeReminders={hasOwnReminders(source, account)}
       />

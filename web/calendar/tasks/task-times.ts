@@ -50,8 +50,8 @@ export function switchTaskTimeMode(
 }
 
 /** Repeating tasks need a start. */
-export function withStart(times: TaskTimes, { date, zone: timeZone }: TimeDefaults): TaskTimes {
+export function withStart(times: TaskTimes, { date, zone }: TimeDefaults): TaskTimes {
   if (times.start) return times
   if (times.due) return { ...times, start: times.due }
-  return { ...times, start: `${date}T${DEFAULT_TIMES.start}`, allDay: false, timeZone }
+  return { ...times, start: `${date}T${DEFAULT_TIMES.start}`, allDay: false, timeZone: zone }
 }

@@ -14,7 +14,7 @@ interface DayCardProps {
   today: string
   index: DayIndex
   schedule: ScheduleStatus
-  /** Leaves out events that are shown next to the card. */
+  /** Returns false for events that are already shown next to the card. */
   includes?(event: EventSummary): boolean
   /** Past events are collapsed. */
   isPast?(event: EventSummary): boolean

@@ -47,7 +47,7 @@ export function DayPager({ isReady, children }: DayPagerProps) {
       {[-1, 0, 1].map((days) => {
         const day = addDays(date, days)
         return (
-          <TodayDayPage key={day} day={day} isActive={days === 0} ready={isReady}>
+          <TodayDayPage key={day} day={day} active={days === 0} ready={isReady}>
             {children(day)}
           </TodayDayPage>
         )
@@ -59,23 +59,23 @@ export function DayPager({ isReady, children }: DayPagerProps) {
 interface TodayDayPageProps {
   day: string
   /** Whether this is the visible page. */
-  isActive: boolean
+  active: boolean
   ready: boolean
   children: ReactNode
 }
 
-function TodayDayPage({ day, isActive, ready, children }: TodayDayPageProps) {
+function TodayDayPage({ day, active, ready, children }: TodayDayPageProps) {
   const calendar = useCalendar()
   const page = useRef<HTMLElement>(null)
   const key = JSON.stringify([calendar.positionKey, day])
-  useScrollMemory(page, isActive ? calendar.scope : '', 'calendar-today-scroll', key, { ready })
+  useScrollMemory(page, active ? calendar.scope : '', 'calendar-today-scroll', key, { ready })
   return (
     <section
       ref={page}
       className="calendar-day-page scroller"
       data-day={day}
       aria-label={formatLongDate(day)}
-      inert={!isActive}
+      inert={!active}
     >
       {children}
     </section>

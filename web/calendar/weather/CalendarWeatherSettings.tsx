@@ -8,7 +8,7 @@ import './weather.css'
 /** Turns the weather forecast on and off, and selects its location and unit. */
 export function CalendarWeatherSettings() {
   const weather = useCalendarWeather()
-  const { isLocating, busy, error } = weather.state
+  const { locating, busy, error } = weather.state
   const { available, enabled, unit } = weather
   if (!available) return null
   return (
@@ -19,10 +19,10 @@ export function CalendarWeatherSettings() {
         NWS through Tavro. Location updates only when you choose.
       </p>
       <div className="button-row">
-        <button type="button" disabled={isLocating} aria-busy={isLocating} onClick={weather.locate}>
-          {isLocating ? 'Finding location...' : enabled ? 'Update location' : 'Use my location'}
+        <button type="button" disabled={locating} aria-busy={locating} onClick={weather.locate}>
+          {locating ? 'Finding location...' : enabled ? 'Update location' : 'Use my location'}
         </button>
-        {isLocating && (
+        {locating && (
           <button type="button" onClick={weather.remove}>
             Cancel location
           </button>

@@ -56,8 +56,8 @@ function WeatherInvitation({ weather: { state, locate } }: { weather: Weather })
         <small>Add local weather using your approximate location for NWS forecasts.</small>
         {state.error && <small role="alert">{state.error}</small>}
       </p>
-      <button type="button" disabled={state.isLocating} aria-busy={state.isLocating} onClick={locate}>
-        {state.isLocating ? 'Locating...' : 'Enable weather'}
+      <button type="button" disabled={state.locating} aria-busy={state.locating} onClick={locate}>
+        {state.locating ? 'Locating...' : 'Enable weather'}
       </button>
     </>
   )

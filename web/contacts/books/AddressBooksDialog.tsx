@@ -20,9 +20,9 @@ const TEXTS: ManagerTexts = {
   reloadsImmediately: true,
   notSaved: 'The address book could not be changed.',
   default: {
-    is: 'Default for new contacts.',
-    other: 'Use this book as the default for new contacts.',
-    make: 'Make default',
+    defaultNote: 'Default for new contacts.',
+    hint: 'Use this book as the default for new contacts.',
+    buttonLabel: 'Make default',
   },
   onlyEmpty: 'Only empty books can be deleted. Move contacts to another book first.',
   delete: { question: (name) => `Delete the empty address book "${name}"?`, confirm: 'Confirm delete book' },

@@ -25,10 +25,10 @@ test('ignores invalid values in a stored record', () => {
 test('combines the favorites of two tabs, up to 200', () => {
   const [one, other] = [new FileLibrary('s'), new FileLibrary('s')]
   const stop = other.start()
-  one.toggleFavorite('a')
-  other.toggleFavorite('b')
+  one.favorite('a')
+  other.favorite('b')
   expect(other.state.value.favorites).toEqual(['a', 'b'])
-  for (let number = 0; number < 199; number++) other.toggleFavorite(`n${number}`)
+  for (let number = 0; number < 199; number++) other.favorite(`n${number}`)
   expect(other.state.value.favorites).toHaveLength(200)
   expect(other.state.error).toBe('You have 200 favorites. Remove one before adding another.')
   stop()

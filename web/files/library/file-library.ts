@@ -64,7 +64,7 @@ export class FileLibrary extends Store<LibraryState> {
   }
 
   /** Adds or removes a favorite. */
-  toggleFavorite(id: string): void {
+  favorite(id: string): void {
     this.update((record) => {
       const remaining = record.favorites.filter((other) => other !== id)
       if (remaining.length < record.favorites.length) return { ...record, favorites: remaining }
@@ -74,7 +74,7 @@ export class FileLibrary extends Store<LibraryState> {
     })
   }
 
-  addRecent(id: string): void {
+  opened(id: string): void {
     this.update((record) => {
       const others = record.recent.filter((other) => other.id !== id)
       return { ...record, recent: [{ id, opened: Date.now() }, ...others].slice(0, MAX_RECENT) }
@@ -82,7 +82,7 @@ export class FileLibrary extends Store<LibraryState> {
   }
 
   /** Removes files that no longer exist. */
-  removeMissing(ids: string[]): void {
+  prune(ids: string[]): void {
     if (ids.length === 0) return
     this.update((record) => ({
       ...record,

@@ -70,7 +70,7 @@ export function FileList() {
           />
         ))}
       </ul>
-      {!loading && !error && rows.length === 0 && <EmptyList view={view} isUnreadable={lastPage?.isUnreadable} />}
+      {!loading && !error && rows.length === 0 && <EmptyList view={view} isUnreadable={lastPage?.isClosed} />}
       {hasMore && !error && (
         <LoadMore busy={loadingMore} count={rows.length} scroller={scroller} onLoad={list.loadMore}>
           Load more files

@@ -171,12 +171,12 @@ function sampleRows(folders: MailFolder[]): MailMessage[] {
 }
 
 function sampleRow(message: SampleMessage, folders: MailFolder[]): MailMessage {
-  const { unread, star, label, folder: place, ...shown } = message
+  const { unread, star, label, folder: folderId, ...rest } = message
   const keywords = { ...(!unread && { $seen: true }), ...(star && { $flagged: true }) }
   return {
-    ...shown,
+    ...rest,
     ...keywordFields(keywords),
-    ...folderFields({ [place]: true, ...(label && { [label]: true }) }, folders),
+    ...folderFields({ [folderId]: true, ...(label && { [label]: true }) }, folders),
     threadId: message.id,
     receivedAt: receivedAt(message).toISOString(),
     addresses: { from: [message.email], to: [SAMPLE_USER.email], cc: [], bcc: [], replyTo: [] },

@@ -71,9 +71,9 @@ function openList(core: StoreCore): () => void {
   const { list } = core
   const query = firstPageQuery(core.state)
   const name = viewKey(core.state)
-  const { selectionCount: selections } = core
+  const { selectionCount } = core
   const select = () => {
-    if (selections === core.selectionCount) core.set(initialSelection(core))
+    if (selectionCount === core.selectionCount) core.set(initialSelection(core))
   }
   list.open(
     {

@@ -176,16 +176,16 @@ interface DefaultSettingProps<Item extends ManagedItem> extends ManagerDialogPro
 
 function DefaultSetting<Item extends ManagedItem>(props: DefaultSettingProps<Item>) {
   const { manager, mayBeDefault, item } = props
-  const { make, is, other } = props.texts
+  const { defaultNote, hint, buttonLabel } = props.texts
   return (
     <div className="manager-setting">
-      <p>{item.isDefault ? is : other}</p>
+      <p>{item.isDefault ? defaultNote : hint}</p>
       <button
         type="button"
         disabled={manager.form.changed || item.isDefault || !mayBeDefault}
         onClick={() => manager.send('default')}
       >
-        {make}
+        {buttonLabel}
       </button>
     </div>
   )

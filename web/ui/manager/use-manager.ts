@@ -44,7 +44,7 @@ export interface ManagerTexts {
   reloadsImmediately?: true
   notSaved: string
   /** Undefined if there is no default item. */
-  default?: { is: string; other: string; make: string }
+  default?: { defaultNote: string; hint: string; buttonLabel: string }
   onlyEmpty: string
   delete: { question(name: string): string; confirm: string }
 }

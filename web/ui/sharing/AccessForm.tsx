@@ -46,7 +46,7 @@ export function AccessForm({ kind, detail, choice, confirmed, disabled, onChange
             <CheckField
               key={option.label}
               label={option.label}
-              checked={allOf(option.rights, rights)}
+              checked={hasAllRights(option.rights, rights)}
               onChange={({ target: { checked } }) =>
                 grant((right) => (option.rights.includes(right) ? checked : rights[right] === true))
               }
@@ -70,6 +70,6 @@ export function AccessForm({ kind, detail, choice, confirmed, disabled, onChange
   )
 }
 
-function allOf(requiredRights: string[], rights: ShareRights): boolean {
+function hasAllRights(requiredRights: string[], rights: ShareRights): boolean {
   return requiredRights.every((right) => rights[right] === true)
 }

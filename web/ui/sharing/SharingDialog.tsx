@@ -63,7 +63,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
     const { person, rights } = choice
     const action = { id, revision: detail.revision, principalId: person.id, rights }
     const saved = await run(
-      () => write.send(action, (sent) => source.save(sent)),
+      () => write.send(action, (currentAction) => source.save(currentAction)),
       'The sharing change could not be confirmed.',
     )
     if (!saved) {

@@ -16,9 +16,9 @@ interface GroupRecipientsReviewProps {
   /** "To", "Cc" or "Bcc". Undefined for a new message. */
   destination?: string
   /** The addresses that the message already has. */
-  existingAddresses?: string
+  existing?: string
   /** The message has changed since this dialog was opened, so nothing can be added. */
-  isOutdated?: boolean
+  changed?: boolean
   onClose(): void
   /** Called with the addresses, separated by commas. */
   onCompose(addresses: string): void
@@ -26,23 +26,13 @@ interface GroupRecipientsReviewProps {
 
 /** Shows the members of a group, including nested groups, before the user writes to them. */
 export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
-  const {
-    contacts,
-    accountId,
-    id,
-    groupName,
-    destination,
-    existingAddresses = '',
-    isOutdated = false,
-    onClose,
-    onCompose,
-  } = props
+  const { contacts, accountId, id, groupName, destination, existing = '', changed = false, onClose, onCompose } = props
   const { data, busy, error, run, retry } = useLatestRequest<GroupRecipients>('Group recipients could not load.')
   useEffect(() => {
     run((signal) => contacts.groupRecipients(accountId, id, signal))
   }, [contacts, accountId, id, run])
 
-  const newRecipients = newGroupRecipients(data?.recipients ?? [], existingAddresses)
+  const newRecipients = newGroupRecipients(data?.recipients ?? [], existing)
   const addresses = newRecipients.map(({ email }) => email).join(', ')
   return (
     <Dialog
@@ -58,7 +48,7 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
             <button
               type="button"
               className="primary"
-              disabled={isOutdated || newRecipients.length === 0}
+              disabled={changed || newRecipients.length === 0}
               onClick={() => onCompose(addresses)}
             >
               {destination
@@ -78,7 +68,7 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
         One preferred email per person, with duplicates removed. Nested groups are expanded.{' '}
         {visibilityNote(destination)}
       </p>
-      {isOutdated && (
+      {changed && (
         <Alert>
           Recipients changed while this review was open. Close this review and select the group again. Your draft is
           kept.

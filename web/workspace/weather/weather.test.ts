@@ -64,7 +64,7 @@ test('stores a location only if the device returns one and the user has not turn
   store.remove()
   device.resolve({ latitude: 1, longitude: 2 })
   await located
-  expect([store.enabled, store.state.isLocating, service.requests]).toEqual([false, false, []])
+  expect([store.enabled, store.state.locating, service.requests]).toEqual([false, false, []])
   await store.locate()
   store.changeUnit('C')
   await flushPromises()

@@ -18,7 +18,7 @@ interface WeatherState {
   location: WeatherLocation | null
   /** The last forecast for the location, unless it is too old. */
   data: WeatherReport | null
-  isLocating: boolean
+  locating: boolean
   busy: boolean
   error: string
   /** Incremented to check the age of the forecast. */
@@ -28,7 +28,7 @@ interface WeatherState {
 const CHECK_INTERVAL_MS = 600_000
 const MAX_FRESH_AGE_MS = 10_800_000
 const MAX_AGE_MS = 86_400_000
-const INITIAL_STATE = { data: null, isLocating: false, busy: false, error: '' }
+const INITIAL_STATE = { data: null, locating: false, busy: false, error: '' }
 
 /** The weather at the user's location, for the calendar and for the sky in the message reader. */
 export class Weather extends Store<WeatherState> {
@@ -76,14 +76,14 @@ export class Weather extends Store<WeatherState> {
   locate = async (): Promise<void> => {
     const request = ++this.#locateRequest
     const isCurrent = () => request === this.#locateRequest
-    this.set({ isLocating: true, error: '' })
+    this.set({ locating: true, error: '' })
     try {
       const location = await this.#locate()
       if (isCurrent()) this.#save({ ...location, unit: this.unit })
     } catch (error) {
       if (isCurrent()) this.set({ error: errorMessage(error, '') })
     }
-    if (isCurrent()) this.set({ isLocating: false })
+    if (isCurrent()) this.set({ locating: false })
   }
 
   /** Loads a new forecast, even if the current one is recent. */
@@ -95,7 +95,7 @@ export class Weather extends Store<WeatherState> {
   /** Turns weather off and deletes the location. */
   remove = (): void => {
     this.#locateRequest++
-    this.set({ isLocating: false, error: '' })
+    this.set({ locating: false, error: '' })
     this.#save(null)
   }
 

@@ -18,7 +18,7 @@ import { useTask } from '../../../ui/use-task.ts'
 import { PagedList } from '../../../workspace/paged-list.ts'
 import type { SharedItem } from '../../connection-state.ts'
 import { useAlertsContext } from '../alerts-context.ts'
-import { announceSharingUpdates, grantsAny, sharingChangeLabel, sharingRightLabel } from './sharing-updates.ts'
+import { announceSharingUpdates, hasAnyRight, sharingChangeLabel, sharingRightLabel } from './sharing-updates.ts'
 import './sharing-updates.css'
 
 interface SharingUpdatesPanelProps {
@@ -205,7 +205,7 @@ function Notice({ notice, disabled, dismissible, onShow, onDismiss }: NoticeProp
         <Permissions notice={notice} />
       </details>
       <div className="button-row">
-        {canOpen(objectType) && grantsAny(newRights) && (
+        {canOpen(objectType) && hasAnyRight(newRights) && (
           <button type="button" disabled={disabled} onClick={() => onShow({ kind: 'shared', objectType, accountId })}>
             {OPEN_LABELS[objectType]}
           </button>

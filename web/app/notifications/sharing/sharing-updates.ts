@@ -115,11 +115,11 @@ export function watchSharingUpdates(session: PublicSession, watcher: SharingWatc
 }
 
 export function sharingChangeLabel({ oldRights, newRights }: Pick<ShareNotice, 'oldRights' | 'newRights'>): string {
-  if (!grantsAny(newRights)) return 'Access removed'
-  return grantsAny(oldRights) ? 'Access changed' : 'Access granted'
+  if (!hasAnyRight(newRights)) return 'Access removed'
+  return hasAnyRight(oldRights) ? 'Access changed' : 'Access granted'
 }
 
-export function grantsAny(rights: ShareRights | null): boolean {
+export function hasAnyRight(rights: ShareRights | null): boolean {
   return Object.values(rights ?? {}).includes(true)
 }
 

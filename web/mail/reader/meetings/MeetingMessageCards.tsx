@@ -76,7 +76,7 @@ export function MeetingMessageCards() {
           account={account}
           event={opened}
           calendars={calendars.data ?? []}
-          timeZone={localTimeZone()}
+          zone={localTimeZone()}
           onClose={close}
         />
       )}
