@@ -3,7 +3,7 @@ import { Client, startTavro, testServer } from '../e2e/tavro.ts'
 import type { Fetcher } from '../server/jmap/protocol.ts'
 import type { DraftSaveInput, SavedDraft } from '../shared/mail/drafts.ts'
 import type { Mailbox, MessagePage, MessageSummary, WritingOptions } from '../shared/mail/mail.ts'
-import type { KeywordAction, MembershipAction, MessageActionOutcome } from '../shared/mail/organising.ts'
+import type { KeywordAction, MembershipAction, MessageActionOutcome } from '../shared/mail/organizing.ts'
 import { startLargeMailServer, user } from './mail-server.ts'
 import type { Measurement } from './run.ts'
 

@@ -85,7 +85,7 @@ async function imapProvider(start: () => Promise<Cyrus | Dovecot>, accounts: See
 }
 
 async function developmentServer(accounts: SeedAccount[]): Promise<DevelopmentBackend> {
-  const mail = await startMailServer({ accounts, rateLimits: false, metadata: true })
+  const mail = await startMailServer({ accounts, rateLimits: false, followsStandards: true })
   const findMessage = (login: string, subject: string) =>
     mail
       .account(login)

@@ -40,7 +40,7 @@ async function waitForMessage(login: string, knownCount: number): Promise<string
   return messages().at(-1)!.id
 }
 
-test('lets a guest respond to an invitation, see its changes and remove the cancelled event', async () => {
+test('lets a guest respond to an invitation, see its changes and remove the canceled event', async () => {
   const host = await signIn(ann)
   const guest = await signIn(ben)
   const { accountId } = guest
@@ -89,9 +89,9 @@ test('lets a guest respond to an invitation, see its changes and remove the canc
 
   const { body: last } = await host.client.get<EventEditorView>('api/calendar-editor', open)
   await change({ ...target, kind: 'delete', revision: last.revision })
-  const cancelled = await waitForMessage(ben.login, 2)
-  const [cancellation] = await preview(cancelled)
-  const cancellationSelection = { messageId: cancelled, partId: '', sourceRevision: cancellation!.sourceRevision }
+  const canceled = await waitForMessage(ben.login, 2)
+  const [cancellation] = await preview(canceled)
+  const cancellationSelection = { messageId: canceled, partId: '', sourceRevision: cancellation!.sourceRevision }
   const { body: removal } = await guest.client.get<CancellationPreview>('api/calendar-mail-cancellation', {
     accountId,
     calendarAccountId: accountId,

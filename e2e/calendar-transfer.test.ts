@@ -86,6 +86,6 @@ test('stops parsing files when the user has left the page', async () => {
   await setTimeout(500)
   controller.abort()
   await requests
-  // The files of a user are parsed one after the other. Each of the cancelled ones would take until the timeout.
+  // The files of a user are parsed one after the other. Each of the canceled ones would take until the timeout.
   expect(await read([entry])).toMatchObject({ status: 200, body: { records: [{ title: 'Walk' }] } })
 })

@@ -177,7 +177,7 @@ test('a new event that the mail server stores differently can be reviewed and co
   expect(mail.account(ANN).calendars.events.all()).toHaveLength(1)
 })
 
-test('guests are notified when a meeting is created, moved and cancelled, but not of changes that they cannot see', async ({
+test('guests are notified when a meeting is created, moved and canceled, but not of changes that they cannot see', async ({
   page,
 }) => {
   await openMailbox(page, [])

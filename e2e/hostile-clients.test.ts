@@ -143,7 +143,7 @@ test('lets thirty users upload and download files at the same time', async () =>
   expect(new Set(statuses.flat())).toEqual(new Set([200]))
 })
 
-test('frees the place of a cancelled download immediately', async () => {
+test('frees the place of a canceled download immediately', async () => {
   const { id } = mail.deliver(user.login, 'Subject: Slow\r\n\r\nHello\r\n')
   const path = `api/message-original?accountId=${mail.account(user.login).id}&id=${id}`
   mail.faults.add({ at: 'download', effect: 'delay', milliseconds: 10_000 })

@@ -37,7 +37,7 @@ function invitationMessage(subject: string, method: string, time: string, sequen
   return `${lines.join('\r\n')}\r\n`
 }
 
-test('responds to an invitation, and follows its updates until it is cancelled', async ({ page, tavro, mail }) => {
+test('responds to an invitation, and follows its updates until it is canceled', async ({ page, tavro, mail }) => {
   const storedEvents = () => {
     const events = mail.account('mira@tavro.test').calendars.events.all()
     return events.map(({ content }) => content).filter(({ uid }) => uid === UID)
@@ -111,7 +111,7 @@ test('responds to a single occurrence, and the organizer is told which one', asy
   }
   const account = { login: ANN, password: 'tavro', displayName: 'Ann', calendars: [{ name: 'Home', events: [series] }] }
   // Stalwart doesn't accept a response to a single occurrence, so use the standard behavior.
-  const mail = await startMailServer({ accounts: [account], rateLimits: false, metadata: true })
+  const mail = await startMailServer({ accounts: [account], rateLimits: false, followsStandards: true })
   const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
   await page.goto(tavro.url)
   await signIn(page, ANN)

@@ -74,7 +74,7 @@ export interface Reply<T = Record<string, unknown>> {
   body: T
 }
 
-/** Behaves like a browser towards the local API: keeps cookies and sends the CSRF token of the session. */
+/** Behaves like a browser toward the local API: keeps cookies and sends the CSRF token of the session. */
 export class Client {
   readonly url: string
   readonly cookies = new Map<string, string>()

@@ -34,7 +34,7 @@ async function read(client: TestClient, id: string, properties?: string[]): Prom
 
 describe('a card', () => {
   test('is returned as it was sent, except for what a vCard cannot represent', async () => {
-    const notes = { n1: { note: 'x', 'example.org:colour': 'green' } }
+    const notes = { n1: { note: 'x', 'example.org:color': 'green' } }
     const { ids, failed } = await create(ann, {
       kept: {
         ...inBook,
@@ -45,12 +45,12 @@ describe('a card', () => {
         onlineServices: { s1: { user: '@zo' } },
         vCard: { properties: [['X-Shoe', {}, 'text', '39']] },
       },
-      vendor: { ...inBook, uid: 'u2', 'example.org:colour': 'green' },
+      vendor: { ...inBook, uid: 'u2', 'example.org:color': 'green' },
       twin: { ...inBook, uid: 'u1' },
       homeless: { uid: 'u3', addressBookIds: {} },
     })
     expect(failed).toEqual({
-      vendor: ['invalidProperties', ['example.org:colour']],
+      vendor: ['invalidProperties', ['example.org:color']],
       twin: ['invalidProperties', ['uid']],
       homeless: ['invalidProperties', ['addressBookIds']],
     })
@@ -77,7 +77,7 @@ describe('a card', () => {
 
   describe('with labels that a phone has set', () => {
     /** Returns a card with phone numbers and the labels that a phone has set. */
-    function labelled(labels: string[]) {
+    function labeled(labels: string[]) {
       const groups = labels.map((_, index) => ({ id: `k${index + 1}`, parameters: { group: `item${index}` } }))
       const convertedProperties = groups.flatMap(({ id, parameters }) => [
         [`phones/${id}/number`, { parameters }],
@@ -90,7 +90,7 @@ describe('a card', () => {
       Object.values(phones as Record<string, JsonObject>).map(({ number, label }) => `${number} ${label}`)
 
     test('loses several numbers if the others are written without one, and keeps an empty one if that is removed by itself', async () => {
-      const card = labelled(['Boat', 'Shed', 'Cabin'])
+      const card = labeled(['Boat', 'Shed', 'Cabin'])
       const { ids } = await create(ann, { whole: { ...card, uid: 'u' }, single: { ...card, uid: 'v' } })
       const [whole, single] = [ids.whole!.id, ids.single!.id]
       const { k1: _, ...rest } = card.phones
@@ -103,7 +103,7 @@ describe('a card', () => {
 
     test('mixes up nine numbers with the second change of anything, unless they are written as well', async () => {
       const labels = Array.from({ length: 9 }, (_, index) => `Label ${index + 1}`)
-      const card = labelled(labels)
+      const card = labeled(labels)
       const { ids } = await create(ann, { kept: { ...card, uid: 'u' }, mixed: { ...card, uid: 'v' } })
       const change = (name: string, more: JsonObject) =>
         ann.call('ContactCard/set', { update: { [ids[name]!.id]: { notes: { n: { note: name } }, ...more } } })

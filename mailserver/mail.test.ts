@@ -16,7 +16,7 @@ let ann: TestClient
 let bob: TestClient
 
 beforeEach(async () => {
-  server = await startMailServer({ accounts, metadata: true, rateLimits: false })
+  server = await startMailServer({ accounts, followsStandards: true, rateLimits: false })
   ann = new TestClient(server, 'ann@example.org', 'secret')
   bob = new TestClient(server, 'bob@example.org', 'secret')
 })

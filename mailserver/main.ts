@@ -5,6 +5,6 @@ import { startMailServer } from './server.ts'
 const server = await startMailServer({
   port: Number(process.env.PORT ?? 0),
   accounts: sampleAccounts(new Date()),
-  metadata: process.env.METADATA === '1',
+  followsStandards: process.env.METADATA === '1',
 })
 console.log(server.url)

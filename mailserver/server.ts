@@ -17,8 +17,8 @@ interface MailServerOptions {
   accounts: readonly SeedAccount[]
   /** Serves HTTPS as "localhost", with this key and its certificate. */
   tls?: { key: string; cert: string }
-  /** Supports the metadata extension, which Stalwart lacks, and stores calendars as the standards define them. */
-  metadata?: boolean
+  /** Stores calendars as the standards define them, and supports the metadata extension. Stalwart does neither. */
+  followsStandards?: boolean
   /** Whether Stalwart's limits for requests, uploads and mail apply. Tests that exceed them set it to false. */
   rateLimits?: boolean
 }

@@ -44,10 +44,10 @@ export class Service {
   readonly #activeRequests = new Map<Account, number>()
   #url = ''
 
-  constructor(store: Store, faults: Faults, options: { metadata?: boolean; rateLimits?: boolean }) {
+  constructor(store: Store, faults: Faults, options: { followsStandards?: boolean; rateLimits?: boolean }) {
     this.#store = store
     this.#faults = faults
-    this.#capabilities = new CapabilitySet(options.metadata === true, faults.switches)
+    this.#capabilities = new CapabilitySet(options.followsStandards === true, faults.switches)
     this.#oauth = new OAuth(store, faults)
     this.#calDav = new CalDav(store, () => faults.switches.keepsEventFiles)
     this.#fileDav = new FileDav(store, () => faults.switches.readsAddresses)

@@ -1,7 +1,9 @@
 import type { ServerEntry } from './config-types.ts'
 import type { JmapDiscovery } from './jmap/discovery.ts'
 
-/** The server's record of one signed-in connection. The page holds only its id, in a cookie. */
+/**
+ * The server's record of one sign-in, which the local API calls a connection. The page holds only its id, in a cookie.
+ */
 export interface SignInSession {
   server: ServerEntry
   jmap: JmapDiscovery
@@ -14,7 +16,7 @@ export interface SignInSession {
   usedAt?: number
   /** The user wanted to stay signed in, but the sign-in could not be stored. */
   notRemembered?: true
-  /** "default", or the 22-character selector of an added connection. */
+  /** "default", or the 22-character selector of an added sign-in. */
   connectionId: string
   /** Missing in sign-ins that earlier versions have stored. Their cookie is still called `SECURE_COOKIE`. */
   hasHostCookie?: true
@@ -29,11 +31,11 @@ export interface SignInSession {
 /** Why a session has ended: by the user, because the mail server no longer accepts it, or for another reason. */
 export type SessionEnd = 'signed-out' | 'refused' | 'over'
 
-/** The connection that a request is for. */
-export interface SelectedConnection {
+/** The sign-in that a request is for. */
+export interface SelectedSignIn {
   /** The session id from the cookie. */
   id: string
-  /** "default", or the 22-character selector of an added connection. */
+  /** "default", or the 22-character selector of an added sign-in. */
   selector: string
   session: SignInSession
 }

@@ -7,8 +7,9 @@
  * store, and compared with a typed copy, whose properties are renamed together with the code. When such a comparison
  * fails, undo the renaming or read the old name as well; never change the stored files.
  *
- * A new store needs a record here too: open a vault in `session-directory` with a short script, write the record through
- * the store, and add it to `contents.json`. When a record gets another form, add one of that form and keep the old one.
+ * A new store needs a record here too: open a vault in `session-directory` with a short script, write the record
+ * through the store, and add it to `contents.json`. When a record gets another form, add one of that form and keep the
+ * old one.
  */
 import { createHmac, hash } from 'node:crypto'
 import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
@@ -33,8 +34,8 @@ import { FileStaging, type StagedUpload } from './files/staging/file-staging.ts'
 import type { JmapDiscovery } from './jmap/discovery.ts'
 import { deliveryOptions } from './mail/drafts/delivery-options.ts'
 import { contentFingerprint, fingerprint } from './mail/drafts/draft-file-list.ts'
-import { imageTrustRules } from './mail/organising/image-trust.ts'
-import { tagCatalog } from './mail/organising/tag-catalog.ts'
+import { imageTrustRules } from './mail/organizing/image-trust.ts'
+import { tagCatalog } from './mail/organizing/tag-catalog.ts'
 import type { ReadOnlyJmap } from './mail/reading/read-only-jmap.ts'
 import { PausedRules } from './mail/rules/paused-rules.ts'
 import { managedRules } from './mail/rules/rule-model.ts'

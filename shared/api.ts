@@ -12,6 +12,9 @@ import type { MailRequests, MailResponses } from './mail/mail-api.ts'
 /**
  * The response of each route of the local API, by its path after "api/". The server and the page both take their types
  * from here. Each feature declares its own routes. Routes that send a file or a stream have the response `undefined`.
+ *
+ * Never rename a property of a request or response: pages of the previous version stay open during an update, and the
+ * desktop application runs the previous server with the new page until it is restarted.
  */
 export interface ApiResponses
   extends AccountResponses,

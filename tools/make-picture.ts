@@ -15,7 +15,7 @@ const QUALITY = 0.85
 
 await buildPage()
 const accounts = sampleAccounts(new Date())
-const mail = await startMailServer({ accounts, metadata: true })
+const mail = await startMailServer({ accounts, followsStandards: true })
 const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
 const browser = await chromium.launch({ executablePath: chromiumPath() })
 const page = await browser.newPage({

@@ -16,7 +16,11 @@ lockDirectory(sessionDirectory)
 await buildPage()
 const accounts = sampleAccounts(new Date())
 // Saved sign-ins are still valid after a restart if the port is the same.
-const mailServer = await startMailServer({ port: await freePort(PREFERRED_MAIL_PORT), accounts, metadata: true })
+const mailServer = await startMailServer({
+  port: await freePort(PREFERRED_MAIL_PORT),
+  accounts,
+  followsStandards: true,
+})
 const port = await freePort(PREFERRED_PORT)
 const publicUrl = `http://127.0.0.1:${port}/`
 const application = createApplication(

@@ -51,7 +51,7 @@ else if (isSecurePage()) {
 window.addEventListener('load', () => ensureNotificationWorker().catch(() => {}))
 
 function lazyStudy(load: () => Promise<{ default: ComponentType }>, loadingText: string): ComponentType {
-  return lazyComponent(() => load().then((part) => part.default), loadingText, { noPreload: true })
+  return lazyComponent(() => load().then((module) => module.default), loadingText, { noPreload: true })
 }
 
 function showMail(sample?: MailSource): void {

@@ -82,7 +82,7 @@ export class WindowPage {
       ({ x: Math.round(x + width / 2), y: Math.round(y + height / 2) }))(${element}.getBoundingClientRect())`)
   }
 
-  /** Waits for an element whose name fulfils the condition. Returns the expression that finds it in the page. */
+  /** Waits for an element whose name fulfills the condition. Returns the expression that finds it in the page. */
   async #waitForElement(condition: string): Promise<string> {
     const element = `[...document.querySelectorAll('button, a, label, [role=listitem]')].find((one) =>
       (${condition})((one.getAttribute('aria-label') ?? one.innerText).trim()) && !one.disabled)`

@@ -28,7 +28,7 @@ export const faults: Record<string, (send: Send, scenario: FaultScenario) => Pro
     mail.deliver(ann.login, 'From: ben@tavro.test\r\nSubject: News\r\n\r\nHello\r\n')
     return send()
   },
-  'a cancelled request': async (send, { writer }) => {
+  'a canceled request': async (send, { writer }) => {
     writer.requestController.abort()
     await sleep(5)
     return send()

@@ -5,7 +5,9 @@ import { TestClient } from '../test-client.ts'
 import { anna, ben } from '../test-people.ts'
 
 const [stalwart, standard] = await Promise.all(
-  [false, true].map((metadata) => startMailServer({ accounts: [anna, ben], rateLimits: false, metadata })),
+  [false, true].map((followsStandards) =>
+    startMailServer({ accounts: [anna, ben], rateLimits: false, followsStandards }),
+  ),
 )
 afterAll(() => Promise.all([stalwart!.close(), standard!.close()]))
 

@@ -154,7 +154,7 @@ export class Scheduling {
     for (const login of reachable) {
       const guest = this.#store.findByLogin(login)
       if (guest)
-        this.#updateGuestCalendar(guest, method === 'CANCEL' ? toCancelled(sentContent) : sentContent, recurrenceIds)
+        this.#updateGuestCalendar(guest, method === 'CANCEL' ? toCanceled(sentContent) : sentContent, recurrenceIds)
     }
   }
 
@@ -180,7 +180,7 @@ export class Scheduling {
     this.#addNotification(guest, existing ? 'updated' : 'created', event, newContent)
   }
 
-  /** A guest's own `expectReply` remains until the event is cancelled. */
+  /** A guest's own `expectReply` remains until the event is canceled. */
   #withGuestExpectReply(guest: Account, existing: JsonObject, newContent: JsonObject): JsonObject {
     const [participant, existingParticipant] = [findParticipant(newContent, guest), findParticipant(existing, guest)]
     if (
@@ -510,7 +510,7 @@ function withNextSequence(content: JsonObject, recurrenceIds?: string[]): JsonOb
   }
 }
 
-function toCancelled({ sequence: _, ...content }: JsonObject): JsonObject {
+function toCanceled({ sequence: _, ...content }: JsonObject): JsonObject {
   const overrides = Object.entries(overridesOf(content)).map(([recurrenceId, patch]) => [
     recurrenceId,
     patch.participants ? { ...patch, participants: content.participants, status: 'cancelled' } : patch,

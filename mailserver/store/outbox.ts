@@ -44,7 +44,7 @@ export class Outbox {
   }
 
   /**
-   * Returns the recipients of an envelope that are rejected, with the server's response. The others count towards the
+   * Returns the recipients of an envelope that are rejected, with the server's response. The others count toward the
    * rate limit.
    */
   findRefusals({ mailFrom, rcptTo }: Envelope): Map<string, string> {

@@ -33,13 +33,13 @@ export function regroupLabels(card: JsonObject): JsonObject {
 function withReassignedLabels(card: JsonObject): JsonObject {
   const { convertedProperties, properties, ...others } = objectOf(card.vCard)
   const conversions = conversionsByMap(objectOf(convertedProperties))
-  const labelled = [...conversions].filter(([, all]) => all.some(({ member }) => member === 'label'))
-  if (labelled.length === 0) return withoutEmptyEntries(card)
-  const isLong = countValues(card) + labelled.flatMap(([, all]) => all).length / 2 > MAX_ORDERED_VALUES
+  const labeled = [...conversions].filter(([, all]) => all.some(({ member }) => member === 'label'))
+  if (labeled.length === 0) return withoutEmptyEntries(card)
+  const isLong = countValues(card) + labeled.flatMap(([, all]) => all).length / 2 > MAX_ORDERED_VALUES
   const result = { ...card }
   const converted = { ...objectOf(convertedProperties) }
   const rows = Array.isArray(properties) ? [...properties] : []
-  for (const [map, all] of labelled) {
+  for (const [map, all] of labeled) {
     for (const { id, member } of all) delete converted[pathOf(map, id, member)]
     const reassigned = assignNextLabels(map, objectOf(card[map]), all)
     result[map] = Object.fromEntries(isLong ? reassigned.entries.reverse() : reassigned.entries)

@@ -13,7 +13,7 @@ import { serverById } from './configured-server.ts'
 import { desktopOAuthServer } from './desktop-registration.ts'
 import { exchangeToken, oauthTokens } from './oauth.ts'
 import { publicSession } from './public-session.ts'
-import type { ParentConnection } from './sessions.ts'
+import type { ParentSignIn } from './sessions.ts'
 
 const LIFETIME_SECONDS = 600
 /** How long a finished sign-in can be requested again, in case the response never arrived. */
@@ -40,7 +40,7 @@ export type StartBrowserSignIn = <Value>(
 
 interface Attempt {
   server: ServerEntry
-  parent?: ParentConnection
+  parent?: ParentSignIn
   /** The ids of the browser's sessions when the attempt started. */
   owners: string
   /** The secret in the cookie of the window that started the attempt. */
@@ -120,7 +120,7 @@ export class DesktopSignIns {
     return { external: true as const, ticket }
   }
 
-  /** Finds the attempt that a page has started before it was reloaded. Attempts with other choices are cancelled. */
+  /** Finds the attempt that a page has started before it was reloaded. Attempts with other choices are canceled. */
   #findResumable(binding: string | undefined, choice: Omit<Attempt, 'binding'>): string | undefined {
     for (const [ticket, attempt] of this.#attempts) {
       if (!same(binding, attempt.binding)) continue

@@ -4,7 +4,7 @@ import { customRecord } from '../bridge/providers/other-provider.ts'
 import { connectionVersion } from '../http/tokens.ts'
 import type { SignInSession } from '../session-types.ts'
 
-/** Returns what the page may know about a connection. Each feature adds its part. */
+/** Returns what the page may know about a sign-in. Each feature adds its part. */
 export function publicSession({ features }: AppContext, session: SignInSession): PublicSession {
   const parts = features.map(({ sessionFacts }) => sessionFacts?.(session))
   return Object.assign(baseSession(session), ...parts)

@@ -14,9 +14,9 @@ export const sessionRoutes: Route[] = [
   get('api/connections', [], ({ app, request }) => ({
     items: app.sessions.connections(request).map(({ session }) => publicSession(app, session)),
   })),
-  post('api/logout', [originCheck, csrf('Reload before signing out.')], ({ app, response, connection }) => {
-    app.sessions.forget(connection.id, 'signed-out')
-    setCookie(response, cookie(app.config, connectionCookie(app.config, connection.selector), '', 0))
+  post('api/logout', [originCheck, csrf('Reload before signing out.')], ({ app, response, signIn }) => {
+    app.sessions.forget(signIn.id, 'signed-out')
+    setCookie(response, cookie(app.config, connectionCookie(app.config, signIn.selector), '', 0))
     return { signedOut: true }
   }),
 ]

@@ -15,14 +15,14 @@ import { type Fetcher, fetchJson } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'
 import { logOncePerMinute } from '../lib/log.ts'
 import { isOutsider } from '../lib/outsiders.ts'
-import type { OAuthCredential, SelectedConnection, SessionAuth, SessionEnd, SignInSession } from '../session-types.ts'
+import type { OAuthCredential, SelectedSignIn, SessionAuth, SessionEnd, SignInSession } from '../session-types.ts'
 import { desktopOAuthServer } from './desktop-registration.ts'
 import { exchangeToken, metadata, oauthTokens } from './oauth.ts'
 import type { SessionStore } from './session-store.ts'
 
 const MAX_SESSIONS = 20_000
 const MAX_PER_USER = 100
-const MAX_CONNECTIONS = 10
+const MAX_PER_BROWSER = 10
 const REMEMBERED_SECONDS = 2_592_000
 const SESSION_LIFETIME_MS = 28_800_000
 const DAY_MS = 86_400_000
@@ -33,7 +33,7 @@ const MAX_CLOCK_DRIFT_MS = 60_000
 const WRONG_URL_CODES = ['UPSTREAM_ERROR', 'INVALID_RESPONSE', 'EMPTY_RESPONSE', 'MAIL_UNAVAILABLE', 'REDIRECT_LOOP']
 const ADDED_SELECTOR = /^[\w-]{22}$/
 
-export interface ParentConnection {
+export interface ParentSignIn {
   id: string
   selector: string
 }
@@ -44,8 +44,8 @@ interface NewSignIn {
   auth: SessionAuth
   /** Whether the user wants to stay signed in. Ignored if sign-ins aren't stored. */
   remember: boolean
-  /** The connection to which this one is added. */
-  parent?: ParentConnection
+  /** The sign-in to which this one is added. */
+  parent?: ParentSignIn
 }
 
 interface SessionDependencies {
@@ -60,7 +60,7 @@ interface SessionDependencies {
   desktop: boolean
 }
 
-/** Manages all signed-in connections. */
+/** Manages all sign-ins. */
 export class Sessions {
   readonly #dependencies: SessionDependencies
   /** The least recently used comes first. */
@@ -97,19 +97,19 @@ export class Sessions {
     return added.length > 0
   }
 
-  /** Finds the connections of a request by its cookies, in their order. */
-  connections(request: IncomingMessage): SelectedConnection[] {
+  /** Finds the sign-ins of a request by its cookies, in their order. */
+  connections(request: IncomingMessage): SelectedSignIn[] {
     // During a restart, the page must not think that it was signed out.
     if (this.#closed) throw atCapacity()
     const received = cookies(request)
     const cookieName = connectionCookie(this.#dependencies.config)
-    const current = this.#findConnections(received, cookieName)
-    const isOld = ({ selector, session }: SelectedConnection) =>
-      !session.hasHostCookie && !current.some((connection) => connection.selector === selector)
-    const old = cookieName === HOST_COOKIE ? this.#findConnections(received, SECURE_COOKIE).filter(isOld) : []
-    const connections = [...current, ...old].slice(0, MAX_CONNECTIONS)
-    for (const { id, session } of connections) this.#markUsed(id, session)
-    return connections
+    const current = this.#findSignIns(received, cookieName)
+    const isOld = ({ selector, session }: SelectedSignIn) =>
+      !session.hasHostCookie && !current.some((signIn) => signIn.selector === selector)
+    const old = cookieName === HOST_COOKIE ? this.#findSignIns(received, SECURE_COOKIE).filter(isOld) : []
+    const signIns = [...current, ...old].slice(0, MAX_PER_BROWSER)
+    for (const { id, session } of signIns) this.#markUsed(id, session)
+    return signIns
   }
 
   #markUsed(id: string, session: SignInSession): void {
@@ -132,7 +132,7 @@ export class Sessions {
     for (const signIns of users.values()) linkSignIns(signIns.map(({ jmap }) => jmap))
   }
 
-  #findConnections(cookies: Map<string, string>, base: string): SelectedConnection[] {
+  #findSignIns(cookies: Map<string, string>, base: string): SelectedSignIn[] {
     return Array.from(cookies).flatMap(([name, id]) => {
       const selector = name === base ? 'default' : name.startsWith(`${base}_`) ? name.slice(base.length + 1) : ''
       if (name !== base && !ADDED_SELECTOR.test(selector)) return []
@@ -142,7 +142,7 @@ export class Sessions {
     })
   }
 
-  /** Creates a connection after a successful sign-in, and sets its cookie. */
+  /** Creates a session after a successful sign-in, and sets its cookie. */
   establish(request: IncomingMessage, response: ServerResponse, signIn: NewSignIn): SignInSession {
     if (this.#closed) throw atCapacity()
     const replaced = this.#findReplaced(this.connections(request), signIn)
@@ -170,7 +170,7 @@ export class Sessions {
     return session
   }
 
-  /** Ends a connection. If that can't be saved, the connection stays and an error is thrown. */
+  /** Ends a session. If that can't be saved, the session stays and an error is thrown. */
   forget(id: string, reason: SessionEnd = 'over'): void {
     const session = this.get(id)
     if (!session) return
@@ -203,7 +203,7 @@ export class Sessions {
     if (id) this.#dependencies.store?.save(id, session)
   }
 
-  /** Ends a connection that the mail server no longer accepts. If it has already ended, only the reason changes. */
+  /** Ends a session that the mail server no longer accepts. If it has already ended, only the reason changes. */
   endRejected(session: SignInSession): void {
     const id = this.#idOf(session)
     if (id) this.forget(id, 'refused')
@@ -276,16 +276,13 @@ export class Sessions {
     this.forget(oldest[0])
   }
 
-  #findReplaced(
-    connections: SelectedConnection[],
-    { parent, server, jmap }: NewSignIn,
-  ): SelectedConnection | undefined {
-    if (parent && !connections.some(({ id, selector }) => id === parent.id && selector === parent.selector))
+  #findReplaced(signIns: SelectedSignIn[], { parent, server, jmap }: NewSignIn): SelectedSignIn | undefined {
+    if (parent && !signIns.some(({ id, selector }) => id === parent.id && selector === parent.selector))
       throw new Failure(403, 'CONNECTION_CHANGED', 'The original connection signed out. Return to Tavro and try again.')
-    const replaced = connections.find(({ selector, session }) =>
+    const replaced = signIns.find(({ selector, session }) =>
       parent ? isSameUser(session, { server, jmap }) : selector === 'default',
     )
-    if (!replaced && connections.length >= MAX_CONNECTIONS)
+    if (!replaced && signIns.length >= MAX_PER_BROWSER)
       throw new Failure(
         400,
         'CONNECTION_LIMIT',

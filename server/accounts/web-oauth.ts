@@ -9,7 +9,7 @@ import { Failure } from '../lib/failure.ts'
 import { addingConnection } from './adding-connection.ts'
 import { serverById } from './configured-server.ts'
 import { exchangeToken, metadata, type OAuthEndpoints, oauthSettings, oauthTokens } from './oauth.ts'
-import type { ParentConnection } from './sessions.ts'
+import type { ParentSignIn } from './sessions.ts'
 
 const MAX_PENDING = 10_000
 const LIFETIME_SECONDS = 600
@@ -20,7 +20,7 @@ interface PendingSignIn {
   verifier: string
   /** The secret in the cookie of the browser that started the attempt. */
   binding: string
-  parent?: ParentConnection
+  parent?: ParentSignIn
   remember: boolean
 }
 

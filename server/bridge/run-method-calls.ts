@@ -1,4 +1,4 @@
-import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import { CORE } from '../jmap/capabilities.ts'
 import { MethodError, RequestError } from '../jmap-host/errors.ts'
 import { type Invocation, resolveReferences } from '../jmap-host/references.ts'

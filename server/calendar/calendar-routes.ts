@@ -36,38 +36,38 @@ export const calendarRoutes: Route[] = [
     const expected = { uid: query.get('uid') ?? undefined, recurrenceId: query.get('recurrenceId') ?? undefined }
     const [event, attachmentsWritable] = await Promise.all([
       calendars(exchange).event(query.get('id'), expected),
-      new CalendarAttachments(exchange.mailServer, query.get('accountId')).writable(),
+      new CalendarAttachments(exchange.connection, query.get('accountId')).writable(),
     ])
     return { ...event, attachmentsWritable }
   }),
-  get('api/calendar-editor', [], ({ mailServer, query }) =>
-    new EventEditor(mailServer, query.get('accountId')).editor(query.get('id'), {
+  get('api/calendar-editor', [], ({ connection, query }) =>
+    new EventEditor(connection, query.get('accountId')).editor(query.get('id'), {
       uid: query.get('uid') ?? '',
       recurrenceId: query.get('recurrenceId') ?? '',
       scope: query.get('scope') ?? '',
     }),
   ),
-  post('api/calendar-event-action', changeGuards('the calendar', EVENT_LIMIT), ({ mailServer, body }) =>
-    new EventEditor(mailServer, body.accountId).save(body.action),
+  post('api/calendar-event-action', changeGuards('the calendar', EVENT_LIMIT), ({ connection, body }) =>
+    new EventEditor(connection, body.accountId).save(body.action),
   ),
-  get('api/calendar-reminders', [], ({ mailServer, query }) =>
-    new CalendarReminders(mailServer, query.get('accountId')).reminders(query.get('id'), {
+  get('api/calendar-reminders', [], ({ connection, query }) =>
+    new CalendarReminders(connection, query.get('accountId')).reminders(query.get('id'), {
       uid: query.get('uid'),
       recurrenceId: query.get('recurrenceId') || null,
       scope: query.get('scope'),
     }),
   ),
-  post('api/calendar-reminders-save', changeGuards('reminders'), ({ mailServer, body }) =>
-    new CalendarReminders(mailServer, body.accountId).saveReminders(body.action),
+  post('api/calendar-reminders-save', changeGuards('reminders'), ({ connection, body }) =>
+    new CalendarReminders(connection, body.accountId).saveReminders(body.action),
   ),
-  get('api/calendar-manager', [], ({ mailServer, query }) =>
-    new CalendarManagement(mailServer, query.get('accountId')).manager(),
+  get('api/calendar-manager', [], ({ connection, query }) =>
+    new CalendarManagement(connection, query.get('accountId')).manager(),
   ),
-  post('api/calendar-manage', changeGuards('calendar settings'), ({ mailServer, body }) =>
-    new CalendarManagement(mailServer, body.accountId).manage(body.action),
+  post('api/calendar-manage', changeGuards('calendar settings'), ({ connection, body }) =>
+    new CalendarManagement(connection, body.accountId).manage(body.action),
   ),
-  get('api/calendar-availability', [], ({ mailServer, query }) =>
-    new CalendarAvailability(mailServer, query.get('accountId')).check({
+  get('api/calendar-availability', [], ({ connection, query }) =>
+    new CalendarAvailability(connection, query.get('accountId')).check({
       email: query.get('email'),
       utcStart: query.get('utcStart'),
       utcEnd: query.get('utcEnd'),
@@ -75,6 +75,6 @@ export const calendarRoutes: Route[] = [
   ),
 ]
 
-function calendars({ mailServer, query }: SignedInExchange): CalendarsJmap {
-  return new CalendarsJmap(mailServer, query.get('accountId'))
+function calendars({ connection, query }: SignedInExchange): CalendarsJmap {
+  return new CalendarsJmap(connection, query.get('accountId'))
 }

@@ -6,8 +6,8 @@ const LAST_YEAR = 9999
 const MAX_ZONE_LENGTH = 100
 
 /**
- * Parses a local time of JSCalendar, such as "2031-03-03T10:00:00". Throws for other formats and for days that don't exist.
- * `Temporal` alone would also accept leap seconds, fractions and a zone after the time.
+ * Parses a local time of JSCalendar, such as "2031-03-03T10:00:00". Throws for other formats and for days that don't
+ * exist. `Temporal` alone would also accept leap seconds, fractions and a zone after the time.
  */
 export function localTime(value: unknown): Temporal.PlainDateTime {
   if (typeof value === 'string' && LOCAL_TIME.test(value) && !value.endsWith('60'))
@@ -52,8 +52,8 @@ export function canonicalZone(zone: string): string | undefined {
 }
 
 /**
- * Returns a local time in its zone. When clocks change, a time can exist twice or not at all. Then "compatible" takes the
- * earlier one, or an hour later. "exact" throws, which is for times that a user has entered.
+ * Returns a local time in its zone. When clocks change, a time can exist twice or not at all. Then "compatible" takes
+ * the earlier one, or an hour later. "exact" throws, which is for times that a user has entered.
  */
 export function toZonedTime(time: unknown, zone: string, rule: 'compatible' | 'exact' = 'compatible') {
   const disambiguation = rule === 'exact' ? 'reject' : 'compatible'

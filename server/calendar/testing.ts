@@ -27,8 +27,8 @@ export function startCalendarServers(): Promise<CalendarServer[]> {
 
 let count = 0
 
-async function startCalendarServer(metadata: boolean): Promise<CalendarServer> {
-  const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false, metadata })
+async function startCalendarServer(followsStandards: boolean): Promise<CalendarServer> {
+  const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false, followsStandards })
   const connection = await connectionFor(mail, anna)
   const set = async (args: JsonObject, user: TestUser = anna) => {
     const accountId = mail.account(user.login).id
@@ -45,7 +45,7 @@ async function startCalendarServer(metadata: boolean): Promise<CalendarServer> {
     return result
   }
   return {
-    name: metadata ? 'a standard server' : 'Stalwart',
+    name: followsStandards ? 'a standard server' : 'Stalwart',
     mail,
     connection,
     accountId: mail.account(anna.login).id,

@@ -11,25 +11,25 @@ const MAX_CONTACT_BYTES = 2_097_152
 const sharingGuard = csrf('Reconnect before changing address-book access.')
 
 export const contactEditingRoutes: Route[] = [
-  get('api/contact-editor', [], ({ mailServer, query }) =>
-    new ContactActions(mailServer, query.get('accountId')).editor(query.get('id') ?? ''),
+  get('api/contact-editor', [], ({ connection, query }) =>
+    new ContactActions(connection, query.get('accountId')).editor(query.get('id') ?? ''),
   ),
-  post('api/contact-action', [originCheck, editingGuard, ...largeBody(MAX_CONTACT_BYTES)], ({ mailServer, body }) =>
-    new ContactActions(mailServer, body.accountId).save(body.action),
+  post('api/contact-action', [originCheck, editingGuard, ...largeBody(MAX_CONTACT_BYTES)], ({ connection, body }) =>
+    new ContactActions(connection, body.accountId).save(body.action),
   ),
-  get('api/address-book-manager', [], ({ mailServer, query }) =>
-    new AddressBookActions(mailServer, query.get('accountId')).manager(),
+  get('api/address-book-manager', [], ({ connection, query }) =>
+    new AddressBookActions(connection, query.get('accountId')).manager(),
   ),
-  post('api/address-book-action', [originCheck, editingGuard, body()], ({ mailServer, body }) =>
-    new AddressBookActions(mailServer, body.accountId).manage(body.action),
+  post('api/address-book-action', [originCheck, editingGuard, body()], ({ connection, body }) =>
+    new AddressBookActions(connection, body.accountId).manage(body.action),
   ),
-  get('api/address-book-sharing', [], ({ mailServer, query }) =>
-    addressBookSharing(mailServer, query.get('accountId')).detail(query.get('id')),
+  get('api/address-book-sharing', [], ({ connection, query }) =>
+    addressBookSharing(connection, query.get('accountId')).detail(query.get('id')),
   ),
-  get('api/address-book-people', [], ({ mailServer, query }) =>
-    addressBookSharing(mailServer, query.get('accountId')).search(query.get('id'), query.get('query')),
+  get('api/address-book-people', [], ({ connection, query }) =>
+    addressBookSharing(connection, query.get('accountId')).search(query.get('id'), query.get('query')),
   ),
-  post('api/address-book-share', [originCheck, sharingGuard, body()], ({ mailServer, body }) =>
-    addressBookSharing(mailServer, body.accountId).save(body.action),
+  post('api/address-book-share', [originCheck, sharingGuard, body()], ({ connection, body }) =>
+    addressBookSharing(connection, body.accountId).save(body.action),
   ),
 ]

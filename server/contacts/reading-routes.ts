@@ -71,8 +71,8 @@ export const contactReadingRoutes: Route[] = [
   ),
 ]
 
-function contactsOf({ mailServer, query }: SignedInExchange): ContactsJmap {
-  return new ContactsJmap(mailServer, query.get('accountId'))
+function contactsOf({ connection, query }: SignedInExchange): ContactsJmap {
+  return new ContactsJmap(connection, query.get('accountId'))
 }
 
 function parameter(query: URLSearchParams, name: string): string {

@@ -126,8 +126,8 @@ const mail = await startMailServer({
 afterAll(() => mail.close())
 
 async function contactsOf(name: string): Promise<ContactsJmap> {
-  const service = await connectionFor(mail, { login: `${name}@tavro.test`, password: 'tavro' })
-  return new ContactsJmap(service, mail.account(`${name}@tavro.test`).id)
+  const connection = await connectionFor(mail, { login: `${name}@tavro.test`, password: 'tavro' })
+  return new ContactsJmap(connection, mail.account(`${name}@tavro.test`).id)
 }
 const stored = (name: string) => mail.account(`${name}@tavro.test`).contacts
 async function loadPage(contacts: ContactsJmap, options: Partial<ContactListOptions>): Promise<ContactPage> {
@@ -481,7 +481,7 @@ test("related mail is from or to the contact, and doesn't only mention the name"
   expect(await findRelatedMail(contacts, 'b', contacts.accountId, start)).toMatchObject({ items: [], queryState: null })
 })
 
-test('related events are those with the contact as a participant, except cancelled ones', async () => {
+test('related events are those with the contact as a participant, except canceled ones', async () => {
   const contacts = await contactsOf('friend')
   const day = { after: '2031-03-03T00:00:00', before: '2031-03-05T00:00:00', timeZone: 'UTC', position: 0 }
   const start = { ...day, queryState: undefined, contactState: undefined }

@@ -31,6 +31,7 @@ export type FileChange =
   | ({ kind: 'folder' } & Place)
   | ({ kind: 'upload'; content: UploadedFile } & Place)
   | ({ kind: 'replace'; content: UploadedFile } & ReviewedItem & Place)
+  /** Renames or moves an item. */
   | ({ kind: 'update' } & ReviewedItem & Place)
   | ({ kind: 'delete' } & ReviewedItem)
   | ({ kind: 'copy' } & ReviewedItem & Place)

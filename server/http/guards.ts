@@ -50,8 +50,8 @@ function bufferedLength({ request }: Exchange, limit: number): number {
  * For routes that the page calls many times in a row. They leave a part of the rate limit to other requests of the
  * user.
  */
-export const longWork: Guard<SignedInExchange> = ({ mailServer }) => {
-  mailServer.isLongWork = true
+export const longWork: Guard<SignedInExchange> = ({ connection }) => {
+  connection.isLongWork = true
 }
 
 /** For features that store something in the vault. */

@@ -3,7 +3,7 @@ import type { ApiRequests, ApiResponses } from '../../shared/api.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import type { AppContext } from '../app-context.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
-import type { SelectedConnection, SignInSession } from '../session-types.ts'
+import type { SelectedSignIn, SignInSession } from '../session-types.ts'
 import type { Transfer } from './transfers.ts'
 
 /** A request and its response, with everything that guards and handlers need. */
@@ -18,11 +18,13 @@ export interface Exchange<Body = JsonObject> {
   body: Body
 }
 
-/** A request of a signed-in connection. */
+/** A request of a signed-in user. */
 export interface SignedInExchange<Body = JsonObject> extends Exchange<Body> {
-  connection: SelectedConnection
+  /** The browser's sign-in. */
+  signIn: SelectedSignIn
   session: SignInSession
-  mailServer: JmapConnection
+  /** For services that use the mail server. */
+  connection: JmapConnection
   /** Set by the guards for file transfers. */
   transfer?: Transfer
 }

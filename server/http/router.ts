@@ -2,13 +2,13 @@ import type { RequestListener, ServerResponse } from 'node:http'
 import type { AppContext } from '../app-context.ts'
 import { runForUser, waitForUserTurn } from '../lib/concurrency.ts'
 import { Failure } from '../lib/failure.ts'
-import type { SelectedConnection } from '../session-types.ts'
+import type { SelectedSignIn } from '../session-types.ts'
 import { connectionCookie, cookie, setCookie } from './cookies.ts'
 import { logError } from './log-error.ts'
 import { json, sendError } from './response.ts'
 import type { Exchange, Route } from './route.ts'
 import { pagePolicy, setSecurityHeaders } from './security-headers.ts'
-import { mailServerFor, selected } from './select-connection.ts'
+import { createConnection, selected } from './selected-sign-in.ts'
 import { notFound, pageVersion, serveStatic } from './static-files.ts'
 import { token } from './tokens.ts'
 
@@ -20,7 +20,7 @@ export function createRequestHandler(app: AppContext): RequestListener {
   const started: StartVersions = { id: token(), page: pageVersion(app.staticDir) }
   return async (request, response) => {
     setSecurityHeaders(response, policy, app.config.secure)
-    let connection: SelectedConnection | undefined
+    let signIn: SelectedSignIn | undefined
     try {
       prune(app)
       const url = URL.parse(request.url ?? '/', app.config.origin)
@@ -33,10 +33,10 @@ export function createRequestHandler(app: AppContext): RequestListener {
       const open = findRoute(publicRoutes, exchange)
       if (open) return await runRoute(open, exchange)
       if (!path.startsWith('api/')) return serveStatic(exchange)
-      connection = selected(exchange)
-      await runSignedIn(routes, exchange, connection)
+      signIn = selected(exchange)
+      await runSignedIn(routes, exchange, signIn)
     } catch (error) {
-      sendFailure(app, response, error, connection)
+      sendFailure(app, response, error, signIn)
     }
   }
 }
@@ -47,7 +47,7 @@ interface StartVersions {
   page: string | undefined
 }
 
-/** Sets headers by which an open page recognises that the server was updated or restarted. */
+/** Sets headers by which an open page recognizes that the server was updated or restarted. */
 function setVersionHeaders(response: ServerResponse, { staticDir }: AppContext, started: StartVersions): void {
   response.setHeader('x-tavro-start', started.id)
   const version = pageVersion(staticDir)
@@ -65,15 +65,15 @@ function health({ config }: AppContext) {
   return { status: 'ok', mode }
 }
 
-async function runSignedIn(routes: Route[], exchange: Exchange, connection: SelectedConnection): Promise<void> {
+async function runSignedIn(routes: Route[], exchange: Exchange, signIn: SelectedSignIn): Promise<void> {
   const { app, request } = exchange
   const route = findRoute(routes, exchange)
   const isKnown = routes.some(({ path }) => path === exchange.path)
   if (!route && (isKnown || request.method !== 'GET'))
     throw new Failure(405, 'READ_ONLY', 'This build only reads mail.')
   if (!route) throw notFound()
-  const { session } = connection
-  const signedIn = { ...exchange, connection, session, mailServer: mailServerFor(app, session) }
+  const { session } = signIn
+  const signedIn = { ...exchange, signIn, session, connection: createConnection(app, session) }
   await runForUser(session, async () => {
     await waitForUserTurn()
     await runRoute(route, signedIn)
@@ -102,7 +102,7 @@ async function runRoute<E extends Exchange>(route: Route<E>, exchange: E): Promi
   }
 }
 
-function sendFailure(app: AppContext, response: ServerResponse, error: unknown, connection?: SelectedConnection): void {
+function sendFailure(app: AppContext, response: ServerResponse, error: unknown, signIn?: SelectedSignIn): void {
   logError(error)
   // Close the connection, so that an incomplete download doesn't look complete.
   if (response.headersSent) return void response.destroy()
@@ -111,13 +111,13 @@ function sendFailure(app: AppContext, response: ServerResponse, error: unknown, 
   if (failure.code === 'RANGE_NOT_SATISFIABLE' && failure.size !== undefined)
     response.setHeader('content-range', `bytes */${failure.size}`)
   if (failure.retryAfter !== undefined) response.setHeader('retry-after', failure.retryAfter)
-  if (failure.status === 401 && connection && !signOut(app, response, connection))
+  if (failure.status === 401 && signIn && !signOut(app, response, signIn))
     failure = new Failure(503, 'SESSION_STORAGE', 'Sign-in storage is unavailable. Try again shortly.')
   void sendError(response, failure.status, { code: failure.code, message: failure.message })
 }
 
-/** Signs out a connection that the mail server no longer accepts. Returns false if that can't be saved. */
-function signOut(app: AppContext, response: ServerResponse, { id, selector }: SelectedConnection): boolean {
+/** Removes a sign-in that the mail server no longer accepts. Returns false if that can't be saved. */
+function signOut(app: AppContext, response: ServerResponse, { id, selector }: SelectedSignIn): boolean {
   const existed = app.sessions.get(id) !== undefined
   try {
     app.sessions.forget(id, 'refused')

@@ -27,8 +27,8 @@ export function notFound(): Failure {
 const HASHED_NAME = /^assets\/[^/]+-[\w-]{8}\.\w+$/
 const CACHE_FOREVER = 'public, max-age=31536000, immutable'
 /**
- * Files that rarely change, and that may be outdated for a day. That includes `old-browser.js`, for which the page waits
- * before it starts.
+ * Files that rarely change, and that may be outdated for a day. That includes `old-browser.js`, for which the page
+ * waits before it starts.
  */
 const RARELY_CHANGED = /^(icons|brand|sounds|pdfjs-[\d.]+)\/|^old-browser\.js$/
 const CACHE_FOR_A_DAY = 'public, max-age=86400'

@@ -1,4 +1,4 @@
-import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { MethodError } from './errors.ts'
 

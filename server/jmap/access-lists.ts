@@ -1,5 +1,5 @@
 import type { ShareAction, ShareDetail, SharePeople, ShareResult, ShareRights } from '../../shared/accounts/sharing.ts'
-import { objectOf, isNonEmptyString, isObject, trueKeys } from '../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, objectOf, trueKeys } from '../../shared/lib/json.ts'
 import { escapePointer } from '../../shared/lib/json-pointer.ts'
 import { exactRecord, nullable } from '../../shared/lib/record.ts'
 import { Failure } from '../lib/failure.ts'

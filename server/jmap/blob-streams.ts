@@ -178,7 +178,7 @@ class Transfer {
   async *chunks(body: ReadableStream<Uint8Array> | null): AsyncGenerator<Uint8Array, undefined> {
     const reader = body?.getReader()
     if (!reader) return
-    // The consumer may have stopped reading, and not every body is cancelled by the signal of its request.
+    // The consumer may have stopped reading, and not every body is canceled by the signal of its request.
     this.signal.addEventListener('abort', () => void reader.cancel().catch(() => {}), { once: true })
     while (true) {
       this.restartTimer()

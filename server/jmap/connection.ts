@@ -12,7 +12,7 @@ export class JmapConnection {
   readonly session: JmapDiscovery
   /**
    * Whether the server is Stalwart, for which Tavro is built first. Check this where Stalwart differs from the
-   * standards. `keepsAlertsInEvents` in discovery recognises it.
+   * standards. `keepsAlertsInEvents` in discovery recognizes it.
    */
   readonly isStalwart: boolean
   /** Returns the current Authorization value. Refreshes an expired token first. */

@@ -94,7 +94,7 @@ test.each([
   expect(parse({ capabilities: { [CORE]: { maxObjectsInGet }, [MAIL]: {} } }).batchSize).toBe(size)
 })
 
-test('recognises the version of Stalwart that keeps alerts in events', () => {
+test('recognizes the version of Stalwart that keeps alerts in events', () => {
   const capabilities = { [CORE]: {}, [MAIL]: {}, [SIEVE]: { implementation: 'Stalwart v1.0.0' } }
   expect(parse({ capabilities }).legacyCalendarAlerts).toBe(true)
   expect(parse({ capabilities: { ...capabilities, [METADATA]: {} } }).legacyCalendarAlerts).toBe(false)

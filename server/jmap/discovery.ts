@@ -1,5 +1,5 @@
 import type { ContactAccount, FileAccount, MailAccount, PublicAccount } from '../../shared/accounts/session.ts'
-import { objectOf, isNonEmptyString, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { Failure } from '../lib/failure.ts'
 import { CALENDARS, CONTACTS, CORE, FILES, MAIL, METADATA, PRINCIPALS, SIEVE } from './capabilities.ts'
@@ -39,6 +39,7 @@ export interface JmapDiscovery {
   state: string
   /** The page size of every `/query` and `/get`. */
   batchSize: number
+  /** Whether the mail server is Stalwart. Use `isStalwart` of `JmapConnection`. */
   legacyCalendarAlerts: boolean
 }
 
@@ -219,7 +220,7 @@ function batchSize(limit: unknown): number {
   return size >= 1 ? size : MAX_BATCH_SIZE
 }
 
-/** Recognises Stalwart, which stores reminders only in events: it accepts `useDefaultAlerts`, but doesn't save it. */
+/** Recognizes Stalwart, which stores reminders only in events: it accepts `useDefaultAlerts`, but doesn't save it. */
 function keepsAlertsInEvents(capabilities: JsonObject): boolean {
   const sieve = capabilities[SIEVE]
   return isObject(sieve) && sieve.implementation === 'Stalwart v1.0.0' && !capabilities[METADATA]

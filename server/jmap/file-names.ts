@@ -25,7 +25,7 @@ export function decodeFileName(stored: unknown): string {
   }
 }
 
-/** Compares names after normalisation, since macOS sends accents as separate characters. */
+/** Compares names after normalization, since macOS sends accents as separate characters. */
 export function isSameFileName(stored: unknown, name: string): boolean {
   return typeof stored === 'string' && decodeFileName(stored).normalize() === name.normalize()
 }

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { objectOf, type JsonObject } from '../../shared/lib/json.ts'
+import { type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import { Failure } from '../lib/failure.ts'
 import { isState } from './changes.ts'
 import type { JmapConnection } from './connection.ts'
@@ -127,7 +127,7 @@ export async function stateIfUnchanged(
   if (outcome?.kind !== 'response') return undefined
   const { newState, hasMoreChanges, created, updated, destroyed, updatedProperties } = outcome.args
   if (!isState(newState) || hasMoreChanges !== false || ![created, updated, destroyed].every(isIdList)) return undefined
-  // `updatedProperties` says that only message counts of mailboxes have changed (RFC 8621, section 2.2).
+  // `updatedProperties` says that only the message counts of folders have changed (RFC 8621, section 2.2).
   const changed = new Set([created, Array.isArray(updatedProperties) ? [] : updated, destroyed].flat())
   return ids.some((id) => changed.has(id)) ? undefined : newState
 }

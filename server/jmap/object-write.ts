@@ -1,4 +1,4 @@
-import { objectOf, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import { Failure } from '../lib/failure.ts'
 import type { JmapConnection } from './connection.ts'
 import { type Basis, type GuardFailures, guardedWrite } from './guarded-write.ts'

@@ -56,7 +56,7 @@ export function isLoopbackHost(hostname: string): boolean {
   return LOOPBACK_HOSTS.has(hostname)
 }
 
-/** Returns the normalised URL. Throws a failure unless it belongs to one of the server's allowed origins. */
+/** Returns the normalized URL. Throws a failure unless it belongs to one of the server's allowed origins. */
 export function trustedUrl(
   server: Pick<ServerEntry, 'allowedOrigins' | 'allowLoopbackHttp'>,
   value: string,

@@ -29,7 +29,7 @@ test('long work spreads its last requests over the minute, and other work is nev
   expect([delay(START + 30_000), delay(START + 60_000)]).toEqual([0, 0])
 })
 
-test('a distant server with a higher limit is recognised within the first minute', async () => {
+test('a distant server with a higher limit is recognized within the first minute', async () => {
   const { send, delay } = userAt('distant')
   const next = START + 60_000
   for (let now = START; now < next; now += 40 + delay(now)) await send(1, now)

@@ -1,4 +1,4 @@
-import { objectOf, isWholeNumber, type JsonObject } from '../../shared/lib/json.ts'
+import { isWholeNumber, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import { SUBMISSION } from './capabilities.ts'
 import type { JmapDiscovery } from './discovery.ts'
 

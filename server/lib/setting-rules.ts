@@ -11,7 +11,7 @@ export const STRINGS: SettingRule = [
   'a list of texts',
 ]
 
-/** Rejects unknown settings, since a misspelt one would have no effect. */
+/** Rejects unknown settings, since a misspelled one would have no effect. */
 export function checkSettingNames(settings: JsonObject, allowed: readonly string[]): void {
   const unknown = Object.keys(settings).find((name) => !allowed.includes(name))
   if (unknown !== undefined) throw new Error(`unknown setting "${unknown}". Known settings: ${allowed.join(', ')}`)

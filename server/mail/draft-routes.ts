@@ -12,8 +12,8 @@ const MAX_DRAFT_BYTES = 1_048_576
 export function draftRoutes(): Route[] {
   const draftLock = accountLock()
   return [
-    get('api/draft', [noIdleLimit], ({ mailServer, query }) =>
-      new DraftJmap(mailServer, query.get('accountId')).load(query.get('id')),
+    get('api/draft', [noIdleLimit], ({ connection, query }) =>
+      new DraftJmap(connection, query.get('accountId')).load(query.get('id')),
     ),
     post(
       'api/draft-save',
@@ -25,7 +25,7 @@ export function draftRoutes(): Route[] {
         draftLock,
         noIdleLimit,
       ],
-      ({ mailServer, body }) => new DraftJmap(mailServer, body.accountId).save(body.draft),
+      ({ connection, body }) => new DraftJmap(connection, body.accountId).save(body.draft),
     ),
     post(
       'api/draft-upload',
@@ -41,13 +41,13 @@ export function draftRoutes(): Route[] {
     post(
       'api/send',
       [originCheck, csrf('Reconnect before sending.'), body(), noIdleLimit],
-      ({ mailServer, body, app }) => new SubmissionJmap(mailServer, body.accountId).send(body.draft, app.now()),
+      ({ connection, body, app }) => new SubmissionJmap(connection, body.accountId).send(body.draft, app.now()),
     ),
-    get('api/send-status', [], ({ mailServer, query, app }) =>
-      sendStatus(mailServer, query.get('accountId'), query.get('id'), query.get('draftId'), app.now()),
+    get('api/send-status', [], ({ connection, query, app }) =>
+      sendStatus(connection, query.get('accountId'), query.get('id'), query.get('draftId'), app.now()),
     ),
-    get('api/scheduled', [], ({ mailServer, query }) =>
-      new ScheduledJmap(mailServer, query.get('accountId')).list({
+    get('api/scheduled', [], ({ connection, query }) =>
+      new ScheduledJmap(connection, query.get('accountId')).list({
         status: query.get('status') ?? undefined,
         position: Number(query.get('position') ?? 0),
         queryState: query.get('queryState') || undefined,
@@ -56,7 +56,7 @@ export function draftRoutes(): Route[] {
     post(
       'api/scheduled-cancel',
       [originCheck, csrf('Reconnect before canceling scheduled delivery.'), body()],
-      ({ mailServer, body }) => new ScheduledJmap(mailServer, body.accountId).cancel(body.action),
+      ({ connection, body }) => new ScheduledJmap(connection, body.accountId).cancel(body.action),
     ),
   ]
 }
@@ -64,7 +64,7 @@ export function draftRoutes(): Route[] {
 /** Rejects requests for accounts in which drafts can't be saved. */
 function requireDrafts(getAccountId: (exchange: SignedInExchange) => unknown): Guard<SignedInExchange> {
   return (exchange) => {
-    new DraftJmap(exchange.mailServer, getAccountId(exchange))
+    new DraftJmap(exchange.connection, getAccountId(exchange))
   }
 }
 
@@ -83,8 +83,8 @@ function accountLock(): Guard<SignedInExchange> {
 }
 
 async function uploadFile(exchange: SignedInExchange) {
-  const { mailServer, query } = exchange
-  const { mail, files } = new DraftJmap(mailServer, query.get('accountId'))
+  const { connection, query } = exchange
+  const { mail, files } = new DraftJmap(connection, query.get('accountId'))
   const options = await mail.writingOptions()
   if (!options.draftsEnabled || !options.uploadsEnabled)
     throw new Failure(403, 'UPLOAD_DISABLED', 'File uploads are unavailable for this connection.')

@@ -1,7 +1,7 @@
 import type { AppContext, Feature } from '../app-context.ts'
 import { draftRoutes } from './draft-routes.ts'
-import { supportsPrivateDocuments } from './organising/inbox-document.ts'
-import { organisingRoutes } from './organising/organising-routes.ts'
+import { supportsPrivateDocuments } from './organizing/inbox-document.ts'
+import { organizingRoutes } from './organizing/organizing-routes.ts'
 import { downloadRoutes } from './reading/download-routes.ts'
 import { readingRoutes } from './reading/reading-routes.ts'
 import { PausedRules } from './rules/paused-rules.ts'
@@ -23,7 +23,7 @@ export function mail({ vault, now }: AppContext): Feature {
     routes: [
       ...readingRoutes,
       ...downloadRoutes,
-      ...organisingRoutes,
+      ...organizingRoutes,
       ...draftRoutes(),
       ...identityRoutes(signatures),
       ...ruleRoutes(paused, now),

@@ -50,9 +50,9 @@ export class Launcher {
     this.#options = options
   }
 
-  async officeOptions(mailServer: JmapConnection, input: object): Promise<OfficeOptions> {
+  async officeOptions(connection: JmapConnection, input: object): Promise<OfficeOptions> {
     const request = parseRequest({ ...input, action: 'view' })
-    const files = new FilesJmap(mailServer, request.accountId)
+    const files = new FilesJmap(connection, request.accountId)
     const { item } = await this.#readCurrent(files, request)
     const actions = await this.#options.discovery.get()
     const isAvailable = (action: OfficeActionName) =>
@@ -65,11 +65,11 @@ export class Launcher {
     }
   }
 
-  async launchOffice(session: SignInSession, mailServer: JmapConnection, input: unknown): Promise<OfficeLaunch> {
+  async launchOffice(session: SignInSession, connection: JmapConnection, input: unknown): Promise<OfficeLaunch> {
     const { grants, discovery, lateSaves, settings } = this.#options
     const request = parseRequest(input)
     const { accountId, id, action, language } = request
-    const files = new FilesJmap(mailServer, accountId)
+    const files = new FilesJmap(connection, accountId)
     const writable = action === 'edit'
     await this.#readCurrent(files, request)
     const actions = await discovery.get()

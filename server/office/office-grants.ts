@@ -160,7 +160,7 @@ export class OfficeGrants {
     for (const grant of this.#findGrants(fileId, revision)) Object.assign(grant, { revision: next, sent: [] })
   }
 
-  /** Called before contents are written, so that they can be recognised if the response is lost. */
+  /** Called before contents are written, so that they can be recognized if the response is lost. */
   addSent({ fileId, revision }: OfficeGrant, content: SentContent): void {
     for (const grant of this.#findGrants(fileId, revision)) grant.sent = [content, ...grant.sent].slice(0, MAX_SENT)
   }
@@ -170,8 +170,8 @@ export class OfficeGrants {
   }
 
   /**
-   * Returns an active sign-in of the user. If there is none, an editor that still has the lock can save with the old one
-   * for another minute.
+   * Returns an active sign-in of the user. If there is none, an editor that still has the lock can save with the old
+   * one for another minute.
    */
   #findSession(grant: OfficeGrant): SignInSession | undefined {
     const { session, ends } = grant

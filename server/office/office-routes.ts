@@ -12,14 +12,14 @@ export function officeRoutes(launcher?: Launcher): Route[] {
       throw new Failure(503, 'OFFICE_EDITOR_UNAVAILABLE', 'An editor and recovery storage must be configured first.')
   }
   return [
-    get('api/office-options', [requiresEditor], ({ query, mailServer }) => {
+    get('api/office-options', [requiresEditor], ({ query, connection }) => {
       const { connectionId, connectionVersion, ...input } = Object.fromEntries(query)
-      return launcher!.officeOptions(mailServer, input)
+      return launcher!.officeOptions(connection, input)
     }),
     post(
       'api/office-launch',
       [originCheck, csrf('Reload before opening the editor.'), requiresEditor, body(MAX_LAUNCH_BYTES)],
-      ({ session, mailServer, body }) => launcher!.launchOffice(session, mailServer, body),
+      ({ session, connection, body }) => launcher!.launchOffice(session, connection, body),
     ),
   ]
 }

@@ -44,7 +44,7 @@ async function relayFor(person = ada) {
 }
 
 async function clientOf(person: typeof ada) {
-  return { mailServer: await connectionFor(mail, person), session: { connectionId: 'default' } }
+  return { connection: await connectionFor(mail, person), session: { connectionId: 'default' } }
 }
 
 async function subscribe({ relay, client }: Awaited<ReturnType<typeof relayFor>>, name: string, accounts: string[]) {

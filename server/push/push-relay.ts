@@ -22,9 +22,9 @@ const TOKEN = /^[\w-]{43}$/
 const SET = 'PushSubscription/set'
 const OFF: PushStatus = { available: false, enabled: false }
 
-/** A request of a signed-in connection. */
+/** A request of a signed-in user. */
 interface PushClient {
-  mailServer: JmapConnection
+  connection: JmapConnection
   session: { connectionId: string }
 }
 
@@ -66,25 +66,25 @@ export class PushRelay {
     this.#options = options
   }
 
-  status({ mailServer }: PushClient, endpoint: string): PushStatus {
+  status({ connection }: PushClient, endpoint: string): PushStatus {
     const { store } = this.#options
-    const [record] = this.#recordsOf(ownerOf(mailServer), endpoint)
+    const [record] = this.#recordsOf(ownerOf(connection), endpoint)
     const status = { available: true, publicKey: vapidPublicKey(store.vapid), enabled: record !== undefined }
     if (!record) return status
     return { ...status, expires: new Date(record.expires).toISOString(), accounts: record.accounts }
   }
 
   async subscribe(client: PushClient, input: JsonObject): Promise<PushStatus> {
-    const { mailServer } = client
+    const { connection } = client
     const endpoint = pushEndpoint(input.endpoint)
     const keys = subscriptionKeys(input.keys)
     if (!endpoint || !keys)
       throw new Failure(400, 'INVALID_SUBSCRIPTION', 'This browser returned an alert subscription Tavro cannot use.')
     const subscription = {
-      owner: ownerOf(mailServer),
+      owner: ownerOf(connection),
       endpoint,
       keys,
-      accounts: validAccounts(mailServer, input.accounts),
+      accounts: validAccounts(connection, input.accounts),
     }
     this.#requested.add(subscription)
     await this.#create(client, subscription).finally(() => this.#requested.delete(subscription))
@@ -92,10 +92,10 @@ export class PushRelay {
   }
 
   async unsubscribe(client: PushClient, endpoint: string): Promise<PushStatus> {
-    const owner = ownerOf(client.mailServer)
+    const owner = ownerOf(client.connection)
     for (const subscription of this.#requested)
       if (subscription.owner === owner && subscription.endpoint === endpoint) this.#requested.delete(subscription)
-    await this.#destroy(client.mailServer, this.#recordsOf(owner, endpoint))
+    await this.#destroy(client.connection, this.#recordsOf(owner, endpoint))
     return this.status(client, endpoint)
   }
 
@@ -121,39 +121,39 @@ export class PushRelay {
     return this.#options.store.list().filter((record) => record.owner === owner && record.endpoint === endpoint)
   }
 
-  async #create({ mailServer, session }: PushClient, subscription: RequestedSubscription): Promise<void> {
+  async #create({ connection, session }: PushClient, subscription: RequestedSubscription): Promise<void> {
     const { store, now } = this.#options
     const { owner, endpoint } = subscription
-    await this.#destroy(mailServer, this.#recordsOf(owner, endpoint))
+    await this.#destroy(connection, this.#recordsOf(owner, endpoint))
     const expires = now() + LIFETIME_MS
-    const verified = await this.#subscribeAtMailServer(mailServer, {
+    const verified = await this.#subscribeAtMailServer(connection, {
       deviceClientId: hash('sha256', `${owner}:${endpoint}`).slice(0, 32),
       types: ['EmailDelivery'],
       expires: new Date(expires).toISOString().replace(/\.\d+/, ''),
     })
     const { token, id: jmapId } = verified
     // The user has unsubscribed while the mail server was verifying the subscription.
-    if (!this.#requested.has(subscription)) return destroySubscription(mailServer, jmapId)
+    if (!this.#requested.has(subscription)) return destroySubscription(connection, jmapId)
     const times = { created: now(), expires: Math.min(expires, verified.expires) }
     store.put({ token, ...subscription, jmapId, connectionId: session.connectionId, ...times })
   }
 
-  async #destroy(mailServer: JmapConnection, records: PushSubscriptionRecord[]): Promise<void> {
+  async #destroy(connection: JmapConnection, records: PushSubscriptionRecord[]): Promise<void> {
     for (const { jmapId, token } of records) {
       // This comes first, since the mail server may respond late.
       this.#options.store.remove(token)
-      await destroySubscription(mailServer, jmapId)
+      await destroySubscription(connection, jmapId)
     }
   }
 
   /** Creates a subscription at the mail server. It sends a code to the new URL, and needs it back before it starts. */
-  async #subscribeAtMailServer(mailServer: JmapConnection, properties: JsonObject) {
+  async #subscribeAtMailServer(connection: JmapConnection, properties: JsonObject) {
     const { relayUrl, verificationTimeout = VERIFICATION_TIMEOUT_MS } = this.#options
     const secret = token()
     const { promise: code, resolve: confirm, reject } = Promise.withResolvers<string>()
     awaitLater(code)
     const verification: Verification = { confirm }
-    const { sessionUrl } = mailServer.server
+    const { sessionUrl } = connection.server
     // Some mail servers verify only one device per minute. So a timeout is only logged if the server has never sent
     // anything.
     const onTimeout = () =>
@@ -166,19 +166,19 @@ export class PushRelay {
     this.#verifications.set(secret, verification)
     try {
       const url = new URL(`api/push/relay/${secret}`, relayUrl).href
-      const created = await setSubscriptions(mailServer, { create: { k: { ...properties, url } } }, 'c')
+      const created = await setSubscriptions(connection, { create: { k: { ...properties, url } } }, 'c')
       const subscription = created && outcomeOf(created, 'created', 'k')?.value
       if (!isObject(subscription) || !isNonEmptyString(subscription.id))
-        throw subscriptionRejected(mailServer, relayUrl)
+        throw subscriptionRejected(connection, relayUrl)
       const { id } = subscription
       verification.id = id
       try {
         const update = { [id]: { verificationCode: await code } }
         this.#verifiedServers.add(sessionUrl)
-        const updated = await setSubscriptions(mailServer, { update }, 'u')
+        const updated = await setSubscriptions(connection, { update }, 'u')
         if (!updated || !outcomeOf(updated, 'updated', id)) throw rejected('The mail server would not confirm alerts.')
       } catch (error) {
-        await destroySubscription(mailServer, id)
+        await destroySubscription(connection, id)
         throw error
       }
       return { token: secret, id, expires: Date.parse(String(subscription.expires)) || Number.POSITIVE_INFINITY }
@@ -267,16 +267,16 @@ function accountsWithMail(changed: JsonObject): string[] {
  * rejects the call.
  */
 async function setSubscriptions(
-  mailServer: JmapConnection,
+  connection: JmapConnection,
   args: JsonObject,
   callId: string,
 ): Promise<JsonObject | undefined> {
-  const responses = await postMethods(mailServer, [], [[SET, args, callId]])
+  const responses = await postMethods(connection, [], [[SET, args, callId]])
   const response = responses.find((each) => Array.isArray(each) && each[2] === callId) as unknown[] | undefined
   return response?.[0] === SET && isObject(response[1]) ? response[1] : undefined
 }
 
 /** Ignores errors, since subscriptions expire within a week. */
-async function destroySubscription(mailServer: JmapConnection, id: string): Promise<void> {
-  await setSubscriptions(mailServer, { destroy: [id] }, 'd').catch(() => {})
+async function destroySubscription(connection: JmapConnection, id: string): Promise<void> {
+  await setSubscriptions(connection, { destroy: [id] }, 'd').catch(() => {})
 }

@@ -61,6 +61,10 @@ export interface PublicSession {
   calendarSchedulingAvailable: boolean
   calendarFeedsAvailable: boolean
   calendarAlertsAvailable: boolean
+  /**
+   * Whether the mail server is Stalwart, where each event stores its own reminders instead of using the default ones of
+   * its calendar. Also checked where Stalwart differs otherwise.
+   */
   legacyCalendarAlerts: boolean
   fileFoldersAvailable: boolean
   fileStagesAvailable: boolean

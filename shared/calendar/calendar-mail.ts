@@ -20,6 +20,7 @@ export type InvitationView =
       available: true
       /** The id of the series, also if the response is for one occurrence. */
       id: string
+      /** The id of the listed event or occurrence. */
       selectionId: string
       uid: string
       revision: string
@@ -33,7 +34,9 @@ export type InvitationView =
     }
 
 export interface InvitationAction {
+  /** The id of the series, also if the response is for one occurrence. */
   id: string
+  /** The id of the listed event or occurrence. */
   selectionId: string
   uid: string
   revision: string
@@ -55,8 +58,8 @@ export interface MailCalendarItem {
   /** Identifies the entry in later requests. */
   sourceRevision: string
   canAdd: boolean
-  /** The user is invited, and can respond once the event has been added. */
-  canAnswer: boolean
+  /** The user is invited, and can respond as soon as the event is in their calendar. */
+  canRespondAfterAdding: boolean
   event: EventSummary
   /** "request", "cancel", "publish" and so on. */
   method: string
@@ -107,7 +110,7 @@ export interface CancellationReview {
   id: string
   revision: string
   kind: CancellationKind
-  /** The occurrence that is cancelled, or the first of several. */
+  /** The occurrence that is canceled, or the first of several. */
   recurrenceId: string | null
 }
 

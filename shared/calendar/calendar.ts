@@ -143,7 +143,7 @@ export type RepeatChoice =
   /** Repeats forever if `count` is null. */
   | { mode: RepeatFrequency; interval: number; count: number | null }
 
-/** A guest of an event, as the editor shows and returns it. */
+/** A guest or the organizer of an event, as the editor shows and returns them. */
 export interface GuestEntry {
   id: string
   name: string

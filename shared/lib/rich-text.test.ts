@@ -10,7 +10,7 @@ test.each([
   ['red', undefined],
   ['#11223344', undefined],
   [undefined, undefined],
-])('the colour %j becomes %j', (value, color) => {
+])('the color %j becomes %j', (value, color) => {
   expect(richColor(value)).toBe(color)
 })
 

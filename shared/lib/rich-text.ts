@@ -53,7 +53,7 @@ const MAX_COLUMNS = 20
 const TABLE_TAGS = ['table', 'col', 'td', 'th']
 const PADDING = /^(0|([1-9]|[12]\d|3[0-2])px)( (0|([1-9]|[12]\d|3[0-2])px)){0,3}$/
 
-/** Returns the normalised value of a CSS property, or undefined to remove the property. */
+/** Returns the normalized value of a CSS property, or undefined to remove the property. */
 type StyleRule = (value: string) => string | undefined
 
 const TEXT_STYLES: Record<string, StyleRule> = {
@@ -76,7 +76,7 @@ const TABLE_STYLES: Record<string, StyleRule> = {
   'vertical-align': matching(/^(top|middle|bottom)$/),
 }
 
-/** Normalises a colour to the form "#rrggbb". Returns undefined for colour names and transparent colours. */
+/** Normalizes a color to the form "#rrggbb". Returns undefined for color names and transparent colors. */
 export function richColor(value: unknown): string | undefined {
   const color = String(value).trim().toLowerCase()
   if (/^#[0-9a-f]{6}$/.test(color)) return color

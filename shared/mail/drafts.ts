@@ -73,7 +73,7 @@ export interface DraftRecord {
   sentAt?: string
   /** Sending has started. */
   submissionPending: boolean
-  /** Scheduled sending was cancelled. The draft has to be saved again before it can be sent. */
+  /** Scheduled sending was canceled. The draft has to be saved again before it can be sent. */
   requiresNewRevision: boolean
 }
 

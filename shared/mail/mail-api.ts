@@ -60,7 +60,7 @@ import type {
   MessageActionResult,
   TagCatalogAction,
   TagCatalogDocument,
-} from './organising.ts'
+} from './organizing.ts'
 import type { MailTemplateAction, MailTemplateResult } from './templates.ts'
 
 /** In the order of the actions. */

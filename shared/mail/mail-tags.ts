@@ -2,7 +2,7 @@ import { trueKeys } from '../lib/json.ts'
 
 /** Set on a draft before it is sent, so that it can't be sent twice. The sent message keeps the keyword. */
 export const SEND_PENDING = 'tavro-send-pending'
-/** Scheduled sending of this revision was cancelled, so it is never sent. */
+/** Scheduled sending of this revision was canceled, so it is never sent. */
 export const SEND_CANCELED = 'tavro-send-canceled'
 
 /** Keywords with a special meaning, which can't be tags. */

@@ -128,6 +128,6 @@ export interface ImportCandidates {
 export interface ImportResolveAction {
   id: string
   revision: string
-  /** The message that the user has recognised as the imported one. */
+  /** The message that the user has recognized as the imported one. */
   emailId: string
 }

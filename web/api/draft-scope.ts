@@ -1,6 +1,6 @@
 /**
- * Identifies a mail account, whichever connection it is used through. Everything that the page stores for an account
- * uses this key.
+ * The key under which the page stores everything that belongs to a mail account: not only drafts, but also its settings,
+ * tags and so on. It stays the same when the user signs in again.
  */
 export type DraftScope = string
 
@@ -8,7 +8,7 @@ export function draftScope(serverId: string, username: string, accountId: string
   return JSON.stringify([serverId, username, accountId])
 }
 
-/** Identifies a mailbox by server and username, whichever of its accounts is shown. */
+/** Identifies a mailbox, which can have several accounts, by its server and user name. */
 export function connectionKey({ serverId, username }: { serverId: string; username: string }): string {
   return JSON.stringify([serverId, username])
 }

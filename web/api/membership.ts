@@ -1,4 +1,4 @@
-import type { MembershipAction } from '../../shared/mail/organising.ts'
+import type { MembershipAction } from '../../shared/mail/organizing.ts'
 import type { MailMessage } from './message.ts'
 
 /** Returns the folders of a message after a change. */

@@ -12,10 +12,10 @@ export function keywordFields(keywords: Record<string, boolean>) {
 
 /** Returns the fields of a message that depend on its folders. */
 export function folderFields(mailboxIds: Record<string, boolean>, mailboxes: readonly MailFolder[]) {
-  const folders = mailboxes.filter((box) => mailboxIds[box.id])
+  const folders = mailboxes.filter((folder) => mailboxIds[folder.id])
   return {
     mailboxIds,
-    folder: folders.map((box) => box.name).join(', ') || 'Mail',
-    labels: folders.filter((box) => !box.role).map((box) => box.name),
+    folder: folders.map((folder) => folder.name).join(', ') || 'Mail',
+    labels: folders.filter((folder) => !folder.role).map((folder) => folder.name),
   }
 }

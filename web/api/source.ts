@@ -31,7 +31,7 @@ import type {
   MessageActionOutcome,
   TagCatalogAction,
   TagCatalogDocument,
-} from '../../shared/mail/organising.ts'
+} from '../../shared/mail/organizing.ts'
 import type { MailTemplateAction, MailTemplateLibrary, MailTemplateResult } from '../../shared/mail/templates.ts'
 import type { CalendarSource } from './calendar-source.ts'
 import type { ContactsSource } from './contacts-source.ts'
@@ -48,7 +48,7 @@ import type { MailMessage, RowConversation } from './message.ts'
  */
 export type MailSource = LiveSource | SampleSource
 
-interface SourceMembers extends ReadingMembers, OrganisingMembers, WritingMembers, TransferMembers {
+interface SourceMembers extends ReadingMembers, OrganizingMembers, WritingMembers, TransferMembers {
   accountName: string
   username: string
   /** The contacts, calendars and files of the same sign-in. */
@@ -114,7 +114,7 @@ interface ReadingMembers {
   quota?(signal?: AbortSignal): Promise<{ items: QuotaItem[] }>
 }
 
-interface OrganisingMembers {
+interface OrganizingMembers {
   /** Each message may occur only once, and has its own outcome. */
   flag?(actions: KeywordAction[]): Promise<MessageActionOutcome[]>
   tag?(actions: KeywordAction[]): Promise<MessageActionOutcome[]>

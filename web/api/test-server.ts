@@ -1,4 +1,4 @@
-import type { KeywordAction, MessageActionOutcome, MessageActionResult } from '../../shared/mail/organising.ts'
+import type { KeywordAction, MessageActionOutcome, MessageActionResult } from '../../shared/mail/organizing.ts'
 import { membershipAfter } from './membership.ts'
 import type { MailMessage } from './message.ts'
 import { keywordFields } from './message-fields.ts'

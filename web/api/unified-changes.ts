@@ -4,7 +4,7 @@ import type {
   MailboxAction,
   MembershipAction,
   MessageActionOutcome,
-} from '../../shared/mail/organising.ts'
+} from '../../shared/mail/organizing.ts'
 import { errorMessage } from '../lib/error-message.ts'
 import { ApiError } from './request.ts'
 import type { FolderAction, LiveSource } from './source.ts'

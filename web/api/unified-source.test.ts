@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { MembershipAction, MessageActionResult } from '../../shared/mail/organising.ts'
+import type { MembershipAction, MessageActionResult } from '../../shared/mail/organizing.ts'
 import type { MeetingMembers } from './meetings.ts'
 import type { MailMessage } from './message.ts'
 import { listedMessageCrashId } from './message-display-error.ts'

@@ -15,17 +15,17 @@ import { useIdleSignOut } from './use-idle-sign-out.ts'
 import './app-root.css'
 
 const ConnectionDialog = lazyComponent(
-  () => import('./ConnectionDialog.tsx').then((part) => part.ConnectionDialog),
+  () => import('./ConnectionDialog.tsx').then((module) => module.ConnectionDialog),
   'Opening Tavro…',
 )
 
 const AccountSettingsPanel = lazyComponent(
-  () => import('./AccountSettingsPanel.tsx').then((part) => part.AccountSettingsPanel),
+  () => import('./AccountSettingsPanel.tsx').then((module) => module.AccountSettingsPanel),
   'Opening settings...',
 )
 
 const NotificationSettings = lazyComponent(
-  () => import('./notifications/NotificationSettings.tsx').then((part) => part.NotificationSettings),
+  () => import('./notifications/NotificationSettings.tsx').then((module) => module.NotificationSettings),
   'Opening settings...',
 )
 

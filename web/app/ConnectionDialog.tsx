@@ -14,12 +14,12 @@ import { SignInForm } from './SignInForm.tsx'
 import './connection-dialog.css'
 
 const AccountTransfer = lazyComponent(
-  () => import('./AccountTransfer.tsx').then((part) => part.AccountTransfer),
+  () => import('./AccountTransfer.tsx').then((module) => module.AccountTransfer),
   'Opening settings...',
 )
 
 const ConnectionView = lazyComponent(
-  () => import('./ConnectionView.tsx').then((part) => part.ConnectionView),
+  () => import('./ConnectionView.tsx').then((module) => module.ConnectionView),
   'Opening settings...',
 )
 

@@ -11,17 +11,17 @@ import { savedBridge, useMailBridge } from './providers/use-mail-bridge.ts'
 import { useOtherProvider } from './providers/use-other-provider.ts'
 
 const AppPasswordGuide = lazyComponent(
-  () => import('./providers/AppPasswordGuide.tsx').then((part) => part.AppPasswordGuide),
+  () => import('./providers/AppPasswordGuide.tsx').then((module) => module.AppPasswordGuide),
   'Loading instructions...',
   { noPreload: true },
 )
 const BridgeSettingsForm = lazyComponent(
-  () => import('./providers/BridgeSettingsForm.tsx').then((part) => part.BridgeSettingsForm),
+  () => import('./providers/BridgeSettingsForm.tsx').then((module) => module.BridgeSettingsForm),
   'Loading...',
   { noPreload: true },
 )
 const ProviderSettingsForm = lazyComponent(
-  () => import('./providers/ProviderSettingsForm.tsx').then((part) => part.ProviderSettingsForm),
+  () => import('./providers/ProviderSettingsForm.tsx').then((module) => module.ProviderSettingsForm),
   'Loading...',
   { noPreload: true },
 )

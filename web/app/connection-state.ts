@@ -6,7 +6,7 @@ import {
   isForSession,
   updateHealth,
 } from '../api/connection-health.ts'
-import type { ClickedNotice } from './notifications/connection-alerts.ts'
+import type { ClickedNotice } from './notifications/connection-notifier.ts'
 import type { PendingSignOut } from './pending-sign-outs.ts'
 import { type StartupMailbox, sameMailboxIdentity } from './startup-mailbox.ts'
 

@@ -50,7 +50,7 @@ export function LoadError({ events }: { events: LoadedEvents }) {
   const error = useStore(events, (state) => state.error)
   const hasSome = useStore(events, ({ windows }) => windows.some(({ page }) => page?.items.length))
   const calendarsError = useStore(useCalendar(), (state) => state.calendarsError)
-  // The workspace already shows this error, with a button that reloads everything.
+  // `CalendarWorkspace` already shows this error, with a button that reloads everything.
   if (!error || calendarsError) return <LeftOutSeries events={events} />
   return (
     <Alert onRetry={events.refresh}>

@@ -1,15 +1,15 @@
 import type { EventSummary } from '../../shared/calendar/calendar.ts'
 import { copyText } from '../lib/copy-text.ts'
-import { type Action, toMenu } from '../ui/action.ts'
+import { type Action, menuItems } from '../ui/action.ts'
 import type { ContextMenuAction } from '../ui/context-menu.ts'
 import type { Calendar } from './calendar-store.ts'
 import { isBirthdayEvent, isSubscribedEvent, isVirtualCalendarId } from './virtual-calendars.ts'
 
 /** The context menu of an event. */
-export function eventMenu(calendar: Calendar, event: EventSummary): ContextMenuAction[] {
+export function eventContextMenu(calendar: Calendar, event: EventSummary): ContextMenuAction[] {
   if (isSubscribedEvent(event)) return [detailsAction('Subscribed event details', calendar, event)]
   if (isBirthdayEvent(event)) return [detailsAction('Birthday details', calendar, event)]
-  return toMenu(eventActions(calendar, event))
+  return menuItems(eventActions(calendar, event))
 }
 
 function detailsAction(label: string, calendar: Calendar, event: EventSummary): ContextMenuAction {

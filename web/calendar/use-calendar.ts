@@ -4,7 +4,7 @@ import type { CalendarSource } from '../api/calendar-source.ts'
 import { type DateRange, todayInZone } from '../lib/calendar-dates.ts'
 import { useStore } from '../lib/use-store.ts'
 import { openContextMenu } from '../ui/context-menu.ts'
-import { eventMenu } from './calendar-actions.ts'
+import { eventContextMenu } from './calendar-actions.ts'
 import type { Calendar } from './calendar-store.ts'
 import { type DayIndex, indexDays } from './loading/day-index.ts'
 import type { EventWindow, PageSource } from './loading/event-windows.ts'
@@ -23,7 +23,7 @@ export function useCalendar(): Calendar {
 /** Returns a function that opens the context menu of an event. */
 export function useEventContextMenu(): (clicked: MouseEvent, event: EventSummary) => void {
   const calendar = useCalendar()
-  return (clicked, event) => openContextMenu(clicked, eventMenu(calendar, event))
+  return (clicked, event) => openContextMenu(clicked, eventContextMenu(calendar, event))
 }
 
 /** Loads events while the component is mounted. */

@@ -41,7 +41,7 @@ export async function uploadQueue(composer: Composer): Promise<void> {
   if (!queue.length) return
   composer.uploadWait?.abort()
   const statusTexts = {
-    cancelled: 'Upload cancelled. Retry or remove the pending files.',
+    canceled: 'Upload cancelled. Retry or remove the pending files.',
     failed: 'The file could not upload. Your message is kept.',
   }
   await doFileWork(composer, 'Uploading…', statusTexts, (signal) =>

@@ -12,7 +12,7 @@ import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 
 const ALREADY_PRESENT = 'This signature is already present in the message.'
 const STATUS_TEXTS = {
-  cancelled: 'Signature insertion cancelled. Your message was kept.',
+  canceled: 'Signature insertion cancelled. Your message was kept.',
   failed: 'The signature could not load. Try inserting it again.',
 }
 

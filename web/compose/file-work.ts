@@ -19,7 +19,7 @@ export function isBlocked(composer: Composer): boolean {
 export async function doFileWork(
   composer: Composer,
   status: string,
-  texts: { cancelled: string; failed: string },
+  texts: { canceled: string; failed: string },
   run: (signal: AbortSignal) => Promise<void>,
 ): Promise<void> {
   const cancel = new AbortController()
@@ -28,7 +28,7 @@ export async function doFileWork(
     await composer.whileOpen(run(AbortSignal.any([cancel.signal, composer.signal])))
     setFiles(composer, { work: null })
   } catch (error) {
-    const reason = cancel.signal.aborted ? texts.cancelled : errorMessage(error, texts.failed)
+    const reason = cancel.signal.aborted ? texts.canceled : errorMessage(error, texts.failed)
     setFiles(composer, { work: null, error: reason })
   }
 }

@@ -42,7 +42,7 @@ export async function insertAttachment(composer: Composer, attachment: ComposerA
   if (!composer.state.record || isBlocked(composer)) return
   composer.editor?.captureImagePosition()
   const statusTexts = {
-    cancelled: 'Image insertion cancelled. Its file is still attached.',
+    canceled: 'Image insertion cancelled. Its file is still attached.',
     failed: 'The image could not be inserted.',
   }
   await doFileWork(composer, 'Preparing image preview…', statusTexts, async (signal) => {

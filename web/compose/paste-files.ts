@@ -24,8 +24,8 @@ export function pasteFiles(composer: Composer, event: ClipboardEvent): void {
 }
 
 /** Office programs copy words and cells together with a picture of them. */
-function filesOf(data: DataTransfer | null): File[] {
-  const files = [...(data?.files ?? [])]
-  const hasWords = files.length > 0 && htmlToPlainText(data!.getData('text/html')) !== ''
+function filesOf(clipboard: DataTransfer | null): File[] {
+  const files = [...(clipboard?.files ?? [])]
+  const hasWords = files.length > 0 && htmlToPlainText(clipboard!.getData('text/html')) !== ''
   return hasWords ? files.filter(({ type }) => !type.startsWith('image/')) : files
 }

@@ -4,52 +4,56 @@ import type { ContactDialog } from './contacts-store.ts'
 import { useContacts } from './use-contacts.ts'
 
 const ContactEditorDialog = lazyComponent(
-  () => import('./editor/ContactEditorDialog.tsx').then((part) => part.ContactEditorDialog),
+  () => import('./editor/ContactEditorDialog.tsx').then((module) => module.ContactEditorDialog),
   'Opening...',
 )
 
 const ListOptionsDialog = lazyComponent(
-  () => import('./list/ListOptionsDialog.tsx').then((part) => part.ListOptionsDialog),
+  () => import('./list/ListOptionsDialog.tsx').then((module) => module.ListOptionsDialog),
   'Opening...',
 )
 
 const AddressBooksDialog = lazyComponent(
-  () => import('./books/AddressBooksDialog.tsx').then((part) => part.AddressBooksDialog),
+  () => import('./books/AddressBooksDialog.tsx').then((module) => module.AddressBooksDialog),
   'Opening...',
   { noPreload: true },
 )
 const TransferDialog = lazyComponent(
-  () => import('./transfer/TransferDialog.tsx').then((part) => part.TransferDialog),
+  () => import('./transfer/TransferDialog.tsx').then((module) => module.TransferDialog),
   'Opening...',
   { noPreload: true },
 )
 const ShareContactDialog = lazyComponent(
-  () => import('./transfer/ShareContactDialog.tsx').then((part) => part.ShareContactDialog),
+  () => import('./transfer/ShareContactDialog.tsx').then((module) => module.ShareContactDialog),
   'Opening...',
   { noPreload: true },
 )
 
-const BulkDialog = lazyComponent(() => import('./bulk/BulkDialog.tsx').then((part) => part.BulkDialog), 'Opening...', {
-  noPreload: true,
-})
+const BulkDialog = lazyComponent(
+  () => import('./bulk/BulkDialog.tsx').then((module) => module.BulkDialog),
+  'Opening...',
+  {
+    noPreload: true,
+  },
+)
 const DuplicatesDialog = lazyComponent(
-  () => import('./duplicates/DuplicatesDialog.tsx').then((part) => part.DuplicatesDialog),
+  () => import('./duplicates/DuplicatesDialog.tsx').then((module) => module.DuplicatesDialog),
   'Opening...',
   { noPreload: true },
 )
 const RelatedMailDialog = lazyComponent(
-  () => import('./related/RelatedMailDialog.tsx').then((part) => part.RelatedMailDialog),
+  () => import('./related/RelatedMailDialog.tsx').then((module) => module.RelatedMailDialog),
   'Opening...',
   { noPreload: true },
 )
 const RelatedEventsDialog = lazyComponent(
-  () => import('./related/RelatedEventsDialog.tsx').then((part) => part.RelatedEventsDialog),
+  () => import('./related/RelatedEventsDialog.tsx').then((module) => module.RelatedEventsDialog),
   'Opening...',
   { noPreload: true },
 )
 
 const MergeDialog = lazyComponent(
-  () => import('./merge/MergeDialog.tsx').then((part) => part.MergeDialog),
+  () => import('./merge/MergeDialog.tsx').then((module) => module.MergeDialog),
   'Opening...',
   {
     noPreload: true,

@@ -6,13 +6,13 @@ import { Contacts } from './contacts-store.ts'
 import { ContactsContext } from './use-contacts.ts'
 
 const ContactsWorkspace = lazyComponent(
-  () => import('./ContactsWorkspace.tsx').then((part) => part.ContactsWorkspace),
+  () => import('./ContactsWorkspace.tsx').then((module) => module.ContactsWorkspace),
   'Opening contacts...',
 )
 
 /**
- * The contacts workspace, which is loaded at the first visit. Other workspaces can open contacts and dialogs before
- * that.
+ * The contacts section. Its content is mounted when the user first opens it. Other sections can open contacts and
+ * dialogs before that.
  */
 export function ContactsSection() {
   const workspace = useWorkspace()

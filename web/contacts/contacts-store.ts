@@ -70,7 +70,7 @@ const PRELOAD_DELAY_MS = 3000
 const SYNC_INTERVAL_MS = 60_000
 export const MAX_SELECTED = 200
 
-/** The contacts workspace: the list, the open contact and the dialogs. */
+/** The state of the contacts section: the list, the open contact and the dialogs. */
 export class Contacts extends Store<ContactsState> {
   readonly workspace: Workspace
   readonly list: PagedList<ContactSummary, ContactPage>

@@ -7,43 +7,43 @@ import { FileItemDialog } from './item/FileItemDialog.tsx'
 import { useFiles } from './use-files.ts'
 
 const FileSharingDialog = lazyComponent(
-  () => import('./item/FileSharingDialog.tsx').then((part) => part.FileSharingDialog),
+  () => import('./item/FileSharingDialog.tsx').then((module) => module.FileSharingDialog),
   'Opening...',
   { noPreload: true },
 )
 const OfficeEditorFrame = lazyComponent(
-  () => import('./office/OfficeEditorFrame.tsx').then((part) => part.OfficeEditorFrame),
+  () => import('./office/OfficeEditorFrame.tsx').then((module) => module.OfficeEditorFrame),
   'Opening...',
   { noPreload: true },
 )
 const SelectedFilesDialog = lazyComponent(
-  () => import('./selection/SelectedFilesDialog.tsx').then((part) => part.SelectedFilesDialog),
+  () => import('./selection/SelectedFilesDialog.tsx').then((module) => module.SelectedFilesDialog),
   'Opening...',
 )
 const CopyItemsDialog = lazyComponent(
-  () => import('./selection/CopyItemsDialog.tsx').then((part) => part.CopyItemsDialog),
+  () => import('./selection/CopyItemsDialog.tsx').then((module) => module.CopyItemsDialog),
   'Opening...',
 )
 const ZipDownloadDialog = lazyComponent(
-  () => import('./selection/ZipDownloadDialog.tsx').then((part) => part.ZipDownloadDialog),
+  () => import('./selection/ZipDownloadDialog.tsx').then((module) => module.ZipDownloadDialog),
   'Opening...',
 )
 const FileUploadQueue = lazyComponent(
-  () => import('./transfer/FileUploadQueue.tsx').then((part) => part.FileUploadQueue),
+  () => import('./transfer/FileUploadQueue.tsx').then((module) => module.FileUploadQueue),
   'Opening...',
 )
 const StagedUploadsDialog = lazyComponent(
-  () => import('./transfer/StagedUploadsDialog.tsx').then((part) => part.StagedUploadsDialog),
+  () => import('./transfer/StagedUploadsDialog.tsx').then((module) => module.StagedUploadsDialog),
   'Opening...',
   { noPreload: true },
 )
 const FolderUploadDialog = lazyComponent(
-  () => import('./transfer/FolderUploadDialog.tsx').then((part) => part.FolderUploadDialog),
+  () => import('./transfer/FolderUploadDialog.tsx').then((module) => module.FolderUploadDialog),
   'Opening...',
   { noPreload: true },
 )
 const FolderUploadPlansDialog = lazyComponent(
-  () => import('./transfer/FolderUploadPlansDialog.tsx').then((part) => part.FolderUploadPlansDialog),
+  () => import('./transfer/FolderUploadPlansDialog.tsx').then((module) => module.FolderUploadPlansDialog),
   'Opening...',
   { noPreload: true },
 )

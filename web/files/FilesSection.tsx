@@ -7,11 +7,11 @@ import type { WorkspaceCommands } from '../workspace/workspace-commands.ts'
 import type { Files } from './files-store.ts'
 
 const FilesWorkspace = lazyComponent(
-  () => import('./FilesWorkspace.tsx').then((part) => part.FilesWorkspace),
+  () => import('./FilesWorkspace.tsx').then((module) => module.FilesWorkspace),
   'Loading files...',
 )
 
-/** Renders the files workspace after its first visit, and when another workspace opens a file account. */
+/** The files section. It is mounted when the user or another section first opens it. */
 export function FilesSection() {
   const isVisible = useSection() === 'files'
   const source = useSource()

@@ -1,7 +1,7 @@
 import { type DragEvent, type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
 import { errorMessage } from '../lib/error-message.ts'
 import { useStore } from '../lib/use-store.ts'
-import { toMenu } from '../ui/action.ts'
+import { menuItems } from '../ui/action.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { openContextMenu } from '../ui/context-menu.ts'
 import { EmptyState } from '../ui/EmptyState.tsx'
@@ -29,7 +29,7 @@ import '../ui/workspace-controls.css'
 import './files-workspace.css'
 
 interface FilesWorkspaceProps {
-  /** A command from another workspace. */
+  /** A command from another section. */
   command?: (files: Files) => void
 }
 
@@ -91,7 +91,7 @@ function FilesPage() {
     else files.openDialog({ kind: 'upload', files: selected })
   }
   const backgroundActions = () => {
-    const [addFile, ...others] = toMenu(folderActions(files))
+    const [addFile, ...others] = menuItems(folderActions(files))
     const choose = () => importField.current?.click()
     const isImportable = files.page?.canUpload === true
     return [addFile, isImportable && { label: 'Import', run: choose }, ...others].filter((action) => !!action)

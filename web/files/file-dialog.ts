@@ -2,7 +2,7 @@ import type { FileItem, FilePage } from '../../shared/files/files.ts'
 import type { FolderUploadView } from '../../shared/files/folder-uploads.ts'
 import type { FolderTreeEntry } from './folders/folder-tree.ts'
 
-/** The dialogs of the files workspace. For a new one, add a member here and a case in `FileDialogs.tsx`. */
+/** The dialogs of the files section. For a new one, add a member here and a case in `FileDialogs.tsx`. */
 export type FileDialog =
   | ItemChange
   /** If there are no files, the user chooses one first. */

@@ -66,8 +66,10 @@ export function compareFiles(one: FileItem, other: FileItem, sort: FileSort, des
   const byName = compareNames(one.name, other.name) || compareNames(one.id, other.id)
   const direction = descending ? -1 : 1
   if (sort === 'name') return direction * byName
-  const [a, b] = [one, other].map((item) => (sort === 'size' ? (item.size ?? Number.NaN) : Date.parse(item[sort])))
-  const [hasA, hasB] = [!Number.isNaN(a), !Number.isNaN(b)]
-  const byValue = hasA && hasB ? a! - b! : Number(hasA) - Number(hasB)
+  const [value, otherValue] = [one, other].map((item) =>
+    sort === 'size' ? (item.size ?? Number.NaN) : Date.parse(item[sort]),
+  )
+  const [hasValue, hasOtherValue] = [!Number.isNaN(value), !Number.isNaN(otherValue)]
+  const byValue = hasValue && hasOtherValue ? value! - otherValue! : Number(hasValue) - Number(hasOtherValue)
   return direction * byValue || byName
 }

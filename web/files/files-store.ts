@@ -22,7 +22,7 @@ interface FilesState {
   path: FolderName[]
   /** The item whose details are open. */
   openItem: FileItem | null
-  /** The id of the item whose details were open when the user left the workspace, until it has loaded. */
+  /** The id of the item whose details were open when the user left the section, until it has loaded. */
   openingId: string | null
   /** Whether the user is selecting several items. */
   selecting: boolean
@@ -39,7 +39,7 @@ interface FileClipboard {
   items: FileItem[]
 }
 
-/** Where the user was in the workspace. Remembered until the page is closed. */
+/** Where the user was in the files section. Remembered until the page is closed. */
 interface FilesNavigationState extends Pick<FilesState, 'view' | 'path'> {
   selected: string | null
 }
@@ -51,7 +51,7 @@ const POLL_INTERVAL_MS = 20_000
 
 const NOTHING_OPEN = { openItem: null, openingId: null, selecting: false, selection: [] }
 
-/** The state of the files workspace, and the actions that change it. */
+/** The state of the files section, and the actions that change it. */
 export class Files extends Store<FilesState> {
   readonly workspace: Workspace
   readonly list: PagedList<FileItem, FilePage>

@@ -6,7 +6,7 @@ import { createMailStore } from './store/mail-store.ts'
 import { storePage } from './store/store-page.ts'
 import { MailControllerContext } from './use-mail.ts'
 
-/** Provides the mail store of a workspace to the mail screens. */
+/** Provides the mail store to everything inside it. */
 export function MailProvider({ children }: { children: ReactNode }) {
   const workspace = useWorkspace()
   const [store] = useState(() => createMailStore(workspace, storePage))

@@ -1,7 +1,7 @@
 import type { MailController } from './store/mail-controller.ts'
 import { useMail } from './use-mail.ts'
 
-/** The title of the mail workspace: the folder or "Search". */
+/** The title of the mail section: the folder or "Search". */
 export function MailTitle() {
   return useMail(({ searching, folderName }) => (searching ? 'Search' : folderName))
 }

@@ -193,12 +193,12 @@ export function shortLabel({ id, label }: Action<ReplyId | ChangeId>): string {
   return menu[0]
 }
 
-/** The context menu of the reader. */
-export function readerMenu(mail: MailController, organize: Organize): ContextMenuAction[] {
+/** The context menu of the open message. `messageContextMenu` is the one of a row in the list. */
+export function readerContextMenu(mail: MailController, organize: Organize): ContextMenuAction[] {
   if (!mail.selectedMessage) return []
   const { archive, junk, inbox, drafts, trash, forward, move, label, reply, tag } = readerActions(mail, organize)
   const actions = [archive, junk, inbox, drafts, trash, forward, move, label, reply, tag]
-  return menuOf(
+  return messageMenuItems(
     mail,
     actions.map((action) => ({ ...action, label: shortLabel(action) })),
   )
@@ -218,8 +218,11 @@ export function eventFrom({ subject }: MailMessage, add: WorkspaceCommands['addE
   return { label: 'Add to calendar', run: () => add(subject) }
 }
 
-/** Returns the allowed actions as menu items. */
-export function menuOf(mail: MailController, actions: Action[]): ContextMenuAction[] {
+/**
+ * Returns the allowed actions as items for a context menu, like `menuItems`. They are disabled while a change is
+ * running, and all in one group.
+ */
+export function messageMenuItems(mail: MailController, actions: Action[]): ContextMenuAction[] {
   const allowed = actions.filter((action) => action.allowed)
   return allowed.map(({ label, run }) => ({ label, run, disabled: mail.actionBusy, group: 'other' }))
 }

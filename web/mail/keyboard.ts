@@ -48,8 +48,8 @@ function runShortcut(workspace: Workspace, mail: MailController, event: Keyboard
   if (key === '/') return focusSearch(workspace.navigation.state.section, mail)
   if (key === 'c') return run(workspace.commands.state.compose)
   if (!inMail) return false
-  if (key === 'j') return openNeighbour(mail, 1)
-  if (key === 'k') return openNeighbour(mail, -1)
+  if (key === 'j') return openNeighbor(mail, 1)
+  if (key === 'k') return openNeighbor(mail, -1)
   const action = Object.values(replyActions(mail)).find((one) => one.key?.toLowerCase() === key)
   return action?.allowed === true && !mail.actionBusy && run(action.run)
 }
@@ -58,7 +58,7 @@ function runShortcut(workspace: Workspace, mail: MailController, event: Keyboard
  * Opens the next or previous message. Its row takes the focus, unless the user is reading: then the keys continue to
  * scroll the message.
  */
-function openNeighbour(mail: MailController, step: 1 | -1): boolean {
+function openNeighbor(mail: MailController, step: 1 | -1): boolean {
   const reader = mail.readerScroll.current
   if (reader?.contains(document.activeElement)) focusReader(reader)
   else requestAnimationFrame(focusSelectedRow)

@@ -44,14 +44,14 @@ export function isInRole(
   { mailboxIds }: Pick<MailMessage, 'mailboxIds'>,
   mailboxes: readonly MailFolder[],
 ): boolean {
-  return mailboxes.some((box) => box.role === role && mailboxIds[box.id] === true)
+  return mailboxes.some((folder) => folder.role === role && mailboxIds[folder.id] === true)
 }
 
 /** The ids of the folder and all of its subfolders. */
 export function mailboxDescendants(mailboxes: readonly MailFolder[], id: string): Set<string> {
   const ids = new Set([id])
   for (const parent of ids) {
-    for (const box of mailboxes) if (box.parentId === parent) ids.add(box.id)
+    for (const folder of mailboxes) if (folder.parentId === parent) ids.add(folder.id)
   }
   return ids
 }

@@ -1,6 +1,6 @@
 import type { MailController } from './store/mail-controller.ts'
 
-/** Sets the classes on the `body` that describe the layout of the mail workspace to the style sheets. */
+/** Sets the classes on the `body` that describe the layout of the mail section to the style sheets. */
 export function setLayoutClasses(mail: MailController): void {
   const { body } = document
   const inMail = mail.isShown

@@ -18,7 +18,7 @@ const CURRENT_ITEM = [
 /** Safari doesn't show the focus when a key handler moves it, unless it is told to. */
 export const KEYBOARD_FOCUS: FocusOptions = { focusVisible: true }
 
-/** Moves the focus to the next pane of the mail workspace. Returns false if there is none. */
+/** Moves the focus to the next pane of the mail section. Returns false if there is none. */
 export function cycleWorkspaceFocus(backwards: boolean, root: ParentNode = document, visible = paneVisible): boolean {
   const panes = [...root.querySelectorAll<HTMLElement>(PANES)].filter(visible)
   const current = panes.findIndex((pane) => pane.contains(document.activeElement))

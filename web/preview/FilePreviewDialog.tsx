@@ -31,27 +31,27 @@ interface FilePreviewDialogProps {
 type Decoded = Awaited<ReturnType<typeof decodePreviewBlob>>
 
 const PdfPreviewLazy = lazyComponent(
-  () => import('./PdfPreview.tsx').then((part) => part.default),
+  () => import('./PdfPreview.tsx').then((module) => module.default),
   'Opening PDF viewer...',
   { noPreload: true },
 )
 const SavedEmailPreview = lazyComponent(
-  () => import('./SavedEmailPreview.tsx').then((part) => part.SavedEmailPreview),
+  () => import('./SavedEmailPreview.tsx').then((module) => module.SavedEmailPreview),
   'Opening saved email...',
 )
 const MarkdownPreview = lazyComponent(
-  () => import('./FormattedPreview.tsx').then((part) => part.MarkdownPreview),
+  () => import('./FormattedPreview.tsx').then((module) => module.MarkdownPreview),
   'Formatting document...',
 )
 const HtmlPreview = lazyComponent(
-  () => import('./FormattedPreview.tsx').then((part) => part.HtmlPreview),
+  () => import('./FormattedPreview.tsx').then((module) => module.HtmlPreview),
   'Formatting document...',
 )
 
 /** Shows a file, read-only and isolated from the page. The caller loads its content. */
 export function FilePreviewDialog({ file, load, crashId, label = 'FILE PREVIEW', onClose }: FilePreviewDialogProps) {
   const format = previewFormatOf(file)
-  const { data, busy, error, run, retry } = useLatestRequest<Decoded>('The preview could not load.')
+  const { data: decoded, busy, error, run, retry } = useLatestRequest<Decoded>('The preview could not load.')
   const [formatted, setFormatted] = useState(false)
 
   const start = useEffectEvent(() => {
@@ -98,13 +98,13 @@ export function FilePreviewDialog({ file, load, crashId, label = 'FILE PREVIEW',
     >
       {busy && <StatusLine busy>Loading preview...</StatusLine>}
       {error && <Alert action={retryButton}>{error}</Alert>}
-      {!busy && !error && data && format && (
+      {!busy && !error && decoded && format && (
         <ErrorBoundary fallback={(retry) => <Alert onRetry={retry}>This file could not be displayed.</Alert>}>
           <Content
             file={file}
             crashId={crashId}
             format={format}
-            decoded={data}
+            decoded={decoded}
             formatted={formatted}
             onFormatted={setFormatted}
           />

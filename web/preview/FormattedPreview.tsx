@@ -25,14 +25,14 @@ export function HtmlPreview({ source }: { source: string }) {
 }
 
 function FormattedPreview({ title, source, toHtml }: FormattedPreviewProps) {
-  const { data, error, run } = useLatestRequest<string>(FORMAT_ERROR)
+  const { data: formattedDocument, error, run } = useLatestRequest<string>(FORMAT_ERROR)
   useEffect(() => {
     run(async (signal) => buildFileDocument(await toHtml(source, signal)))
   }, [run, source, toHtml])
 
   if (error) return <Alert>{FORMAT_ERROR}</Alert>
-  if (data === undefined) return <StatusLine busy>Formatting document...</StatusLine>
-  return <DocumentFrame title={title} document={data} />
+  if (formattedDocument === undefined) return <StatusLine busy>Formatting document...</StatusLine>
+  return <DocumentFrame title={title} document={formattedDocument} />
 }
 
 async function markdownToHtml(source: string, signal: AbortSignal): Promise<string> {

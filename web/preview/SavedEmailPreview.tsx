@@ -28,7 +28,7 @@ interface SavedEmailPreviewProps {
 }
 
 export function SavedEmailPreview({ blob, crashId, onPreview }: SavedEmailPreviewProps) {
-  const { data, error, run } = useLatestRequest<OpenedEmail>(PREVIEW_ERROR)
+  const { data: openedEmail, error, run } = useLatestRequest<OpenedEmail>(PREVIEW_ERROR)
   useEffect(() => {
     run(async (signal) => {
       const bytes = await blob.arrayBuffer()
@@ -38,9 +38,13 @@ export function SavedEmailPreview({ blob, crashId, onPreview }: SavedEmailPrevie
     })
   }, [run, blob])
 
-  useCrashDetection(crashId, data)
+  useCrashDetection(crashId, openedEmail)
   if (error) return <Alert>{PREVIEW_ERROR}</Alert>
-  return data ? <SavedEmail {...data} onPreview={onPreview} /> : <StatusLine busy>Opening saved email...</StatusLine>
+  return openedEmail ? (
+    <SavedEmail {...openedEmail} onPreview={onPreview} />
+  ) : (
+    <StatusLine busy>Opening saved email...</StatusLine>
+  )
 }
 
 interface OpenedEmail {

@@ -185,8 +185,8 @@ function rewriteImage(image: HTMLImageElement, inlineImages: InlineImages, remot
 
 function embeddedImage(source: string, inlineImages: InlineImages): string | null {
   const id = contentIdOf(source)
-  const data = id && inlineImages.get(id)
-  return data && data.length < EMBEDDED_IMAGE_LIMIT && EMBEDDED_IMAGE.test(data) ? data : null
+  const dataUrl = id && inlineImages.get(id)
+  return dataUrl && dataUrl.length < EMBEDDED_IMAGE_LIMIT && EMBEDDED_IMAGE.test(dataUrl) ? dataUrl : null
 }
 
 /** If a link contained only images, it gets the description of the last one as text. */

@@ -45,7 +45,9 @@ export function isLayoutTable(table: HTMLTableElement): boolean {
   const empty = (cell: Element) => !textOf(cell) && !cell.querySelector('img, table')
   if (cells.some(empty) && cells.some((cell) => textOf(cell).length >= 12)) return true
   return cells.every(
-    (cell) => ownElements(cell, HEADINGS).length && ownElements(cell, PARAGRAPHS).some((p) => textOf(p).length > 40),
+    (cell) =>
+      ownElements(cell, HEADINGS).length &&
+      ownElements(cell, PARAGRAPHS).some((paragraph) => textOf(paragraph).length > 40),
   )
 }
 
@@ -223,8 +225,8 @@ function isCrampedTable(table: HTMLTableElement): boolean {
 
 function isCramped(cell: HTMLElement): boolean {
   const text = [
-    ...ownElements(cell, PARAGRAPHS).map((p) => [p, 40] as const),
-    ...ownElements(cell, HEADINGS).map((h) => [h, 12] as const),
+    ...ownElements(cell, PARAGRAPHS).map((paragraph) => [paragraph, 40] as const),
+    ...ownElements(cell, HEADINGS).map((heading) => [heading, 12] as const),
   ]
   const isNarrow = contentWidth(cell) < MIN_CELL_WIDTH
   return (isNarrow && text.some(([element, minLength]) => textOf(element).length >= minLength)) || hasNarrowText(cell)

@@ -5,13 +5,13 @@ import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'
 
 interface DesktopAppSettingsProps {
-  info: DesktopAppInfo
-  onChange(info: DesktopAppInfo): void
+  app: DesktopAppInfo
+  onChange(app: DesktopAppInfo): void
 }
 
 /** Returns the desktop app's version and settings, or null in a browser or while they load. */
-export function useDesktopApp(): [DesktopAppInfo | null, (info: DesktopAppInfo) => void] {
-  const [info, setInfo] = useState<DesktopAppInfo | null>(null)
+export function useDesktopApp(): [DesktopAppInfo | null, (app: DesktopAppInfo) => void] {
+  const [desktopApp, setDesktopApp] = useState<DesktopAppInfo | null>(null)
   useEffect(() => {
     if (!isDesktopShell()) return
     const controller = new AbortController()
@@ -22,22 +22,22 @@ export function useDesktopApp(): [DesktopAppInfo | null, (info: DesktopAppInfo) 
         callDesktopApp<{ address?: string }>('settings', undefined, signal),
       ])
       if (signal.aborted || !app.ok || typeof app.data?.version !== 'string') return
-      setInfo({ ...app.data, address: settings.ok ? settings.data?.address : undefined })
+      setDesktopApp({ ...app.data, address: settings.ok ? settings.data?.address : undefined })
     }
     load()
     return () => controller.abort()
   }, [])
-  return [info, setInfo]
+  return [desktopApp, setDesktopApp]
 }
 
 /** The settings of the desktop app: window, updates and mail server. */
-export function DesktopAppSettings({ info, onChange }: DesktopAppSettingsProps) {
+export function DesktopAppSettings({ app, onChange }: DesktopAppSettingsProps) {
   const [error, setError] = useState('')
   const [isChecking, setChecking] = useState(false)
   const keepInTray = async (closeToTray: boolean) => {
-    onChange({ ...info, closeToTray })
+    onChange({ ...app, closeToTray })
     const { ok } = await callDesktopApp('app', { closeToTray })
-    if (!ok) onChange(info)
+    if (!ok) onChange(app)
     setError(ok ? '' : 'The app could not save that setting. Try again.')
   }
   const startAction = async (action: 'updates' | 'permissions', errorText: string) => {
@@ -51,17 +51,17 @@ export function DesktopAppSettings({ info, onChange }: DesktopAppSettingsProps) 
         <SettingsSwitchRow
           label="Keep running in the tray when closed"
           note={
-            info.hasTray
+            app.hasTray
               ? 'New mail alerts keep arriving'
               : 'This desktop has no system tray, so closing the window quits Tavro'
           }
-          checked={info.closeToTray}
+          checked={app.closeToTray}
           onChange={keepInTray}
         />
       </SettingsBlock>
       <SettingsBlock title="Updates" scope="device">
         <SettingsRow
-          label={`Tavro ${info.version}`}
+          label={`Tavro ${app.version}`}
           note={isChecking ? 'Checking for updates. The app shows the result.' : 'Updates install when you choose'}
         >
           <button
@@ -74,7 +74,7 @@ export function DesktopAppSettings({ info, onChange }: DesktopAppSettingsProps) 
         </SettingsRow>
       </SettingsBlock>
       <SettingsBlock title="Connection" scope="device">
-        <SettingsRow label="Mail server" note={info.address || 'Choose the server this app connects to'}>
+        <SettingsRow label="Mail server" note={app.address || 'Choose the server this app connects to'}>
           <a className="settings-link" href="/desktop/setup">
             Change
           </a>

@@ -4,7 +4,7 @@ import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow } from '../ui/SettingsRow.tsx'
 import { useSource } from '../workspace/use-workspace.ts'
 
-/** The account section of the sample workspace, shown when no mailbox is signed in. */
+/** The account section of the settings while no mailbox is signed in. */
 export function SampleAccountSettings({ onSignIn }: { onSignIn?: () => void }) {
   const accountName = useSource().accountName
   const username = useSource().username

@@ -113,7 +113,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
     rules: <RulesSettings onOpen={(kind) => setSubDialog({ kind })} />,
     folders: <FolderSettings onFolder={(folderId) => setSubDialog({ kind: 'folder', folderId })} />,
     transfer: <TransferSettings onImport={props.onImport} onExport={() => setSubDialog({ kind: 'export' })} />,
-    desktop: desktop && <DesktopAppSettings info={desktop} onChange={setDesktop} />,
+    desktop: desktop && <DesktopAppSettings app={desktop} onChange={setDesktop} />,
   }
   return (
     <Modal className="tavro-settings" labelledBy="settings-title" onClose={goBack}>

@@ -13,13 +13,13 @@ import { ClassicSidebar } from './ClassicSidebar.tsx'
 import { ComposeButton } from './ComposeButton.tsx'
 import { SAMPLE_THEMES, setTheme, useTheme } from './page-theme.ts'
 import { SettingsButton } from './SettingsButton.tsx'
-import { workspaceOf } from './workspaces.ts'
+import { sectionDetails } from './workspaces.ts'
 import './classic-frame.css'
 
 interface ClassicFrameProps {
-  /** The navigation of the mail workspace. */
+  /** The navigation of the mail section. */
   sidebar: ReactNode
-  /** The workspaces. */
+  /** The sections. */
   children: ReactNode
   onAccount?: () => void
   onSearch?: () => void
@@ -63,7 +63,7 @@ export function ClassicFrame({ sidebar, children, onAccount, onSearch }: Classic
             <p className="breadcrumb">
               <span>{accountName}</span>
               <Icon name="chevron-right" />
-              <strong>{isMail ? <MailBreadcrumb /> : workspaceOf(section).name}</strong>
+              <strong>{isMail ? <MailBreadcrumb /> : sectionDetails(section).name}</strong>
             </p>
             {isMail && <GlobalSearch onOptions={onSearch} />}
             <div className="top-actions">

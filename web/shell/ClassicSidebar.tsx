@@ -12,7 +12,7 @@ import { WORKSPACES } from './workspaces.ts'
 interface ClassicSidebarProps {
   /** Undefined in the sample mailbox. */
   onAccount?(): void
-  /** The navigation of the mail workspace. */
+  /** The navigation of the mail section. */
   children: ReactNode
 }
 

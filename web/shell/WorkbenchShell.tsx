@@ -23,11 +23,11 @@ import { cycleFocus } from './cycle-focus.ts'
 import { NotificationsButton } from './NotificationsButton.tsx'
 import { useNarrow } from './use-narrow.ts'
 import { WorkspaceSwitcher } from './WorkspaceSwitcher.tsx'
-import { workspaceOf } from './workspaces.ts'
+import { sectionDetails } from './workspaces.ts'
 import './workbench-shell.css'
 
 interface WorkbenchShellProps {
-  /** The workspaces. */
+  /** The sections. */
   children: ReactNode
   onAccount?: () => void
   onSearch?: () => void
@@ -133,7 +133,7 @@ export function WorkbenchShell({ children, onAccount, onSearch, hasPendingNotifi
               className={CLASS.openNavigation}
               onClick={show}
             />
-            <h1>{workspaceOf(section).title ?? <MailTitle />}</h1>
+            <h1>{sectionDetails(section).title ?? <MailTitle />}</h1>
             <div ref={slotRefs.tools} className="wb-header-tools">
               {isNarrow && isMail && <GlobalSearch onOptions={onSearch} />}
             </div>
@@ -183,7 +183,7 @@ function useDrawer(isNarrow: boolean, section: string, hasPendingNotification: b
 }
 
 /**
- * Returns the elements that the current workspace renders its controls into. They are state, because they exist only
+ * Returns the elements that the current section renders its controls into. They are state, because they exist only
  * after the first render.
  */
 function useSlots(isNarrow: boolean, closeNavigation: () => void) {

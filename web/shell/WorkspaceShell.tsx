@@ -1,13 +1,13 @@
 import { useCallback, useState } from 'react'
 import type { MailSource } from '../api/source.ts'
 import { CalendarSection } from '../calendar/CalendarSection.tsx'
-import { ComposeWorkspace } from '../compose/ComposeWorkspace.tsx'
+import { ComposerHost } from '../compose/ComposerHost.tsx'
 import { ContactsSection } from '../contacts/ContactsSection.tsx'
 import { FilesSection } from '../files/FilesSection.tsx'
 import { useStore } from '../lib/use-store.ts'
 import { MailImportDialog, MailSearchDialog } from '../mail/dialogs.ts'
 import { MailProvider } from '../mail/MailProvider.tsx'
-import { MailWorkspace } from '../mail/MailWorkspace.tsx'
+import { MailSection } from '../mail/MailSection.tsx'
 import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
 import type { AccountSettings } from '../settings/SettingsDialog.tsx'
 import { closeDialogs } from '../ui/close-dialogs.ts'
@@ -24,11 +24,15 @@ import { WorkbenchShell } from './WorkbenchShell.tsx'
 import '../ui/floating-bar.css'
 import './workspace-shell.css'
 
-const ClassicFrame = lazyComponent(() => import('./ClassicFrame.tsx').then((part) => part.ClassicFrame), 'Loading...', {
-  noPreload: true,
-})
+const ClassicFrame = lazyComponent(
+  () => import('./ClassicFrame.tsx').then((module) => module.ClassicFrame),
+  'Loading...',
+  {
+    noPreload: true,
+  },
+)
 const SettingsDialog = lazyComponent(
-  () => import('../settings/SettingsDialog.tsx').then((part) => part.SettingsDialog),
+  () => import('../settings/SettingsDialog.tsx').then((module) => module.SettingsDialog),
   'Opening settings...',
 )
 
@@ -43,7 +47,7 @@ interface WorkspaceShellProps {
   showNotification?: ShowNotification
 }
 
-/** The workspaces of a mailbox, with the dialogs, menus and notices above them. */
+/** The page while a mailbox is open: its sections, and the dialogs, menus and notices above them. */
 export function WorkspaceShell({
   source,
   onAccount,
@@ -78,7 +82,7 @@ export function WorkspaceShell({
               onAccount={manageAccount}
               onSearch={openSearch}
             >
-              <MailWorkspace />
+              <MailSection />
               <CalendarSection />
               <ContactsSection />
               <FilesSection />
@@ -90,13 +94,13 @@ export function WorkspaceShell({
               hasPendingNotification={showNotification !== undefined}
             >
               <MailSidebar onAllInboxes={onAllInboxes} />
-              <MailWorkspace />
+              <MailSection />
               <CalendarSection />
               <ContactsSection />
               <FilesSection />
             </WorkbenchShell>
           )}
-          <ComposeWorkspace />
+          <ComposerHost />
           <StatusToast />
           <ContextMenuHost />
           {showNotification && (

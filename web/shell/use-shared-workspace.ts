@@ -6,7 +6,7 @@ import { forgetTakenSection, takenSection } from '../workspace/taken-section.ts'
 import { Workspace } from '../workspace/workspace.ts'
 
 /**
- * Returns the state shared by the workspaces of a mailbox. It is kept when the user signs in again, which creates
+ * Creates the workspace, which all sections share. It is kept when the user signs in again, although that creates
  * another source.
  */
 export function useSharedWorkspace(source: MailSource): Workspace {

@@ -1,7 +1,7 @@
 import type { IconName } from '../ui/Icon.tsx'
 import type { WorkspaceSection } from '../workspace/navigation.ts'
 
-interface Workspace {
+interface SectionDetails {
   id: WorkspaceSection
   name: string
   icon: IconName
@@ -9,14 +9,14 @@ interface Workspace {
   title?: string
 }
 
-/** The sections of the page, in display order. */
-export const WORKSPACES: Workspace[] = [
+/** All sections of the page, in display order. */
+export const WORKSPACES: SectionDetails[] = [
   { id: 'mail', name: 'Mail', icon: 'mail' },
   { id: 'calendar', name: 'Calendar', icon: 'calendar-days', title: 'Schedule' },
   { id: 'contacts', name: 'Contacts', icon: 'contact-round', title: 'People' },
   { id: 'files', name: 'Files', icon: 'files', title: 'Library' },
 ]
 
-export function workspaceOf(section: WorkspaceSection): Workspace {
+export function sectionDetails(section: WorkspaceSection): SectionDetails {
   return WORKSPACES.find(({ id }) => id === section)!
 }

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useContext } from 'react'
 import { createPortal } from 'react-dom'
 
-/** The elements of the workbench layout in which a workspace can render its own controls. */
+/** The elements of the workbench layout in which a section can render its own controls. */
 export interface ShellSlots {
   navigation: Element | null
   tools: Element | null

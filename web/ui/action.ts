@@ -2,8 +2,11 @@ import type { ContextMenuAction, ContextMenuGroup } from './context-menu.ts'
 import type { IconName } from './Icon.tsx'
 
 /**
- * Something that the user can do. Each section defines its actions in one table. Toolbars, rows, keyboard shortcuts and
- * the context menu all use it, so they may have different labels, but always the same rules.
+ * Something that the user can do, such as a button or a menu item. Each section defines its actions in one table.
+ * Toolbars, rows, keyboard shortcuts and context menus all use it, so they may have different labels, but always the
+ * same rules.
+ *
+ * In the local API, an action is a requested change, such as `EventAction`.
  */
 export interface Action<Id extends string = string> {
   id: Id
@@ -21,7 +24,7 @@ export interface Action<Id extends string = string> {
   run(): void
 }
 
-/** Returns the menu items for all allowed actions. */
-export function toMenu(actions: Action[] | Record<string, Action>): ContextMenuAction[] {
+/** Returns the allowed actions as items for a context menu. Mail uses `messageMenuItems`. */
+export function menuItems(actions: Action[] | Record<string, Action>): ContextMenuAction[] {
   return Object.values(actions).filter(({ allowed }) => allowed)
 }

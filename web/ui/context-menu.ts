@@ -29,7 +29,10 @@ export interface ContextMenuRequest {
 
 export const OPEN_CONTEXT_MENU = 'tavro-context-menu'
 
-/** Opens the context menu with these actions and those for the selected text. */
+/**
+ * Opens the context menu with these actions and those for the selected text. Rows of a list call it.
+ * For a larger element, such as an open message, use `addToContextMenu`.
+ */
 export function openContextMenu(event: ReactMouseEvent | MouseEvent, actions: ContextMenuAction[]): void {
   const { clientX: x, clientY: y, target } = event
   event.preventDefault()
@@ -44,16 +47,16 @@ const actionProviders = new WeakMap<Element, () => ContextMenuAction[]>()
  * Adds these actions to all context menus that open inside the element, including frames in it. The returned function
  * removes them.
  */
-export function registerContextActions(element: Element, actions: () => ContextMenuAction[]): () => void {
+export function addToContextMenu(element: Element, actions: () => ContextMenuAction[]): () => void {
   actionProviders.set(element, actions)
   return () => actionProviders.delete(element)
 }
 
-/** Returns the actions of the nearest element around the target. */
-export function contextActionsFor(target: Element): ContextMenuAction[] {
+/** Returns the actions that were added to the nearest element around the target. */
+export function addedActions(target: Element): ContextMenuAction[] {
   const provider = actionProviders.get(target)
   if (provider) return provider()
-  return target.parentElement ? contextActionsFor(target.parentElement) : []
+  return target.parentElement ? addedActions(target.parentElement) : []
 }
 
 /**

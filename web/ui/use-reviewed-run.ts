@@ -27,7 +27,7 @@ export interface ReviewedRun<Row> extends Omit<TaskHandle, 'run' | 'pause' | 'ca
 /** The state of a list that is reviewed and then written row by row, in one or several runs: see `RunDialog`. */
 export function useReviewedRun<Row extends ReviewedRow>(
   clock: Clock,
-  cancelledStatus = '',
+  canceledStatus = '',
   initialRows: Row[] | (() => Row[]) = [],
 ): ReviewedRun<Row> {
   const [rows, setRows] = useState(initialRows)
@@ -53,7 +53,7 @@ export function useReviewedRun<Row extends ReviewedRow>(
     async review(read, fallbackError) {
       clear()
       const succeeded = await runWork(read, fallbackError)
-      if (!succeeded) setStatus((current) => (current === cancelledStatus ? current : ''))
+      if (!succeeded) setStatus((current) => (current === canceledStatus ? current : ''))
       return succeeded
     },
     async write(write, fallbackError) {
@@ -74,7 +74,7 @@ export function useReviewedRun<Row extends ReviewedRow>(
     stop() {
       if (hasStarted) return pause()
       cancel()
-      setStatus(cancelledStatus)
+      setStatus(canceledStatus)
     },
   }
 }

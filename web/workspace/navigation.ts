@@ -4,6 +4,10 @@ import { Store } from '../lib/store.ts'
 import { type NavigationMemory, openNavigationMemory } from '../ui/navigation-memory.ts'
 import { type Account, currentScope } from './account.ts'
 
+/**
+ * One of the parts of the page between which the user switches. All of them share one `Workspace`. The visible content
+ * of a section is a component such as `CalendarWorkspace`.
+ */
 export type WorkspaceSection = 'mail' | 'contacts' | 'calendar' | 'files'
 
 interface NavigationState {

@@ -16,7 +16,7 @@ export function takenSection(): WorkspaceSection | undefined {
   return sectionFromUrl
 }
 
-/** Called once the first workspace has used it. */
+/** Called when the first workspace has been created with it. */
 export function forgetTakenSection(): void {
   sectionFromUrl = undefined
 }

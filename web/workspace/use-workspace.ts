@@ -7,7 +7,7 @@ import type { Workspace } from './workspace.ts'
 
 export const WorkspaceContext = createContext<Workspace | null>(null)
 
-/** Returns the workspace. Use `useStore` to read its stores. */
+/** Returns what all sections share. Use `useStore` to read its stores. */
 export function useWorkspace(): Workspace {
   const workspace = useContext(WorkspaceContext)
   if (!workspace) throw new Error('Workspace missing')

@@ -5,7 +5,7 @@ import type { LiveSource, MailSource } from '../api/source.ts'
 import type { MailtoFields } from '../safe-html/mailto.ts'
 
 /**
- * Commands that sections offer to each other. A section adds its commands to the workspace's table while it is
+ * Commands that sections offer to each other. A section adds its commands to `Workspace.commands` while it is
  * available. Others read them from there: `useStore(commands, ({ compose }) => compose)`. A command is undefined while
  * no section offers it.
  */

@@ -9,7 +9,10 @@ import { FixableError, Notices } from './notices.ts'
 import { Weather } from './weather/weather.ts'
 import type { WorkspaceCommands } from './workspace-commands.ts'
 
-/** The stores that the mail, contacts, calendar and files sections of one sign-in share. */
+/**
+ * What all sections of the page share: the selected account, the navigation, the notices and so on. The sections are
+ * mail, calendar, contacts and files (`WorkspaceSection`). Switching to another mailbox creates a new workspace.
+ */
 export class Workspace {
   readonly environment: Environment
   readonly account: Account

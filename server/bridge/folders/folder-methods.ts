@@ -1,10 +1,10 @@
 import {
-  objectOf,
   isNonEmptyLine,
   isNonEmptyString,
   isObject,
   isWholeNumber,
   type JsonObject,
+  objectOf,
 } from '../../../shared/lib/json.ts'
 import type { Mailbox } from '../../../shared/mail/mail.ts'
 import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors.ts'

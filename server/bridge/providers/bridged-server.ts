@@ -1,4 +1,4 @@
-import { objectOf, isNonEmptyString, isObject, isWholeNumber } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, isWholeNumber, objectOf } from '../../../shared/lib/json.ts'
 import type { MailEndpoint, ServerEntry, TrustedAuthority } from '../../config-types.ts'
 import { isLoopbackHost } from '../../jmap/protocol.ts'
 import { checkSettingNames, withSubject } from '../../lib/setting-rules.ts'

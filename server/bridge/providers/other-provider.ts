@@ -1,12 +1,12 @@
 import { hash, X509Certificate } from 'node:crypto'
 import type { ProviderSettings } from '../../../shared/accounts/session.ts'
 import {
-  objectOf,
   isNonEmptyLine,
   isNonEmptyString,
   isObject,
   isWholeNumber,
   type JsonObject,
+  objectOf,
 } from '../../../shared/lib/json.ts'
 import type { MailEndpoint, PinnedCertificate, ServerEntry } from '../../config-types.ts'
 import { addressClass } from '../../http/public-address.ts'

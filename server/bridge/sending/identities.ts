@@ -1,4 +1,4 @@
-import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors.ts'
 import type { Account } from '../account.ts'
 import type { Call } from '../call.ts'

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { objectOf, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, isWholeNumber, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { toUtcTime } from '../../../shared/mail/mail-backup.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors.ts'

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { objectOf, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { MAX_DEPTH, MAX_PARTS } from '../../mime/parse.ts'
-import { fold, fieldWithFileName, transferEncode } from '../../mime/write.ts'
+import { fieldWithFileName, fold, transferEncode } from '../../mime/write.ts'
 import { toByteString } from '../../mime/write-headers.ts'
 import { customHeaders, invalidMessage, messageHeaders, toSingleLine, unstructured } from './message-headers.ts'
 

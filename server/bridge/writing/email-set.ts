@@ -1,5 +1,5 @@
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { MethodError, SetError } from '../../jmap-host/errors.ts'
 import { toCrlf } from '../../mime/crlf.ts'

@@ -11,8 +11,8 @@ export const attachmentRoutes: Route[] = [
     'api/calendar-attachment-add',
     [originCheck, csrf('Reconnect before attaching a file.'), uploadGate('UPLOAD_BUSY'), noIdleLimit],
     async (exchange) => {
-      const { mailServer, query, request } = exchange
-      const attachments = new CalendarAttachments(mailServer, query.get('accountId'))
+      const { connection, query, request } = exchange
+      const attachments = new CalendarAttachments(connection, query.get('accountId'))
       const bytes = await receiveFile(exchange, ATTACHMENT_LIMIT, tooLarge)
       const file = { name: fileNameOf(request), type: request.headers['content-type'] ?? '', bytes }
       return { ...(await attachments.add(query.get('id'), file)), attachmentsWritable: true }
@@ -21,17 +21,17 @@ export const attachmentRoutes: Route[] = [
   post(
     'api/calendar-attachment-remove',
     [originCheck, csrf('Reconnect before removing an attachment.'), body(8192)],
-    async ({ mailServer, body: { accountId, id, linkId } }) => ({
-      ...(await new CalendarAttachments(mailServer, accountId).remove(id, linkId)),
+    async ({ connection, body: { accountId, id, linkId } }) => ({
+      ...(await new CalendarAttachments(connection, accountId).remove(id, linkId)),
       attachmentsWritable: true,
     }),
   ),
-  get('api/calendar-attachments', [], async ({ mailServer, query }) => ({
-    writable: await new CalendarAttachments(mailServer, query.get('accountId')).writable(),
+  get('api/calendar-attachments', [], async ({ connection, query }) => ({
+    writable: await new CalendarAttachments(connection, query.get('accountId')).writable(),
   })),
   get('api/calendar-attachment', [bufferedDownloadGate('DOWNLOAD_BUSY'), noIdleLimit], (exchange) => {
-    const { mailServer, query } = exchange
-    const attachments = new CalendarAttachments(mailServer, query.get('accountId'))
+    const { connection, query } = exchange
+    const attachments = new CalendarAttachments(connection, query.get('accountId'))
     return sendFile(exchange, 'Attachment', () => attachments.download(query.get('id'), query.get('link')))
   }),
 ]

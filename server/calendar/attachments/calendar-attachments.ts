@@ -112,7 +112,7 @@ export class CalendarAttachments {
   }
 
   async #checkPermissions(): Promise<void> {
-    if (this.#actions.calendars.connection.server.mailActions !== true) this.#actions.permitWriting()
+    if (this.#actions.calendars.connection.server.mailActions !== true) this.#actions.checkWritable()
     if (!(await this.#supportsFiles()))
       throw new Failure(403, 'ATTACHMENTS_UNAVAILABLE', 'This server does not accept event attachments.')
   }

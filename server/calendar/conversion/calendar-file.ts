@@ -1,5 +1,5 @@
 import { applyOverride, type OverridePatch } from '../../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isLocalTime, LOCAL_TIME } from '../local-time.ts'
 import { checkTree, isMistyped, notExportable, withoutInvalidAddresses } from './check-tree.ts'
@@ -18,8 +18,8 @@ const SERVER_MEMBERS = ['id', 'baseEventId', 'calendarIds', 'method', 'utcStart'
 export type CalendarFileFormat = 'ics' | 'json'
 
 /**
- * Returns entries of a mail server as a file: for other calendar programs, or as a backup that keeps every field. Doesn't
- * download any links.
+ * Returns entries of a mail server as a file: for other calendar programs, or as a backup that keeps every field.
+ * Doesn't download any links.
  */
 export function calendarFile(entries: unknown, format: CalendarFileFormat, title = 'Tavro calendar'): string {
   if (!['ics', 'json'].includes(format) || !Array.isArray(entries) || entries.length > MAX_ENTRIES)
@@ -57,7 +57,9 @@ export function portableEntry(entry: unknown): JsonObject {
   return JSON.parse(json)
 }
 
-/** Returns an entry with the member names of RFC 8984. Its exceptions contain whole members instead of paths into them. */
+/**
+ * Returns an entry with the member names of RFC 8984. Its exceptions contain whole members instead of paths into them.
+ */
 export function standardEntry(entry: JsonObject): JsonObject {
   const entryToExport = withoutInvalidAddresses(portableEntry(entry), isMistyped)
   const { recurrenceOverrides, ...single } = entryToExport

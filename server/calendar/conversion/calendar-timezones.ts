@@ -9,8 +9,8 @@ const zones: Record<string, string> = table.zones
 const definitions = new Map<string, Component>()
 
 /**
- * Returns the definition of a zone for calendar files (VTIMEZONE), with the requested name as TZID. It has all past changes
- * and the current rules, which have no end.
+ * Returns the definition of a zone for calendar files (VTIMEZONE), with the requested name as TZID. It has all past
+ * changes and the current rules, which have no end.
  */
 export function calendarTimeZone(tzid: string): Component {
   const name = [tzid, canonicalName(tzid)].find((name) => Object.hasOwn(zones, name))

@@ -24,8 +24,8 @@ export function notExportable(message: string): Failure {
 export const tooNested = () => notExportable('This event contains too much nested data to export.')
 
 /**
- * Rejects an entry that is too large, or has a member with a name that is special in JavaScript. A strict check also rejects
- * values that could start a new line in a calendar file.
+ * Rejects an entry that is too large, or has a member with a name that is special in JavaScript. A strict check also
+ * rejects values that could start a new line in a calendar file.
  */
 export function checkTree(entry: unknown, { strict = false } = {}): void {
   let visited = 0

@@ -36,7 +36,7 @@ test.each<[string, JsonObject]>([
       links: { plan: { href: 'data:text/plain;base64,SGVsbG8=', rel: 'enclosure', contentType: 'text/plain' } },
       alerts: { a: { action: 'display', trigger: { '@type': 'OffsetTrigger', offset: '-PT15M' } } },
       keywords: { 'one, two': true },
-      'tavro.test:colour': { deep: ['blue'] },
+      'tavro.test:color': { deep: ['blue'] },
     },
   ],
   [

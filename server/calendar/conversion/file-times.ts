@@ -6,8 +6,8 @@ import { changeZone, isLocalTime, isZone } from '../local-time.ts'
 import { zoneByName } from './file-zones.ts'
 
 /**
- * Whether the mail server has lost the zone of an entry. In place of a zone that it doesn't know, it returns the one of some
- * occurrence of the series.
+ * Whether the mail server has lost the zone of an entry. In place of a zone that it doesn't know, it returns the one of
+ * some occurrence of the series.
  */
 function hasLostZone(entry: JsonObject): boolean {
   if (!entry.timeZone) return true
@@ -103,8 +103,8 @@ function recurrenceIdInZone({ recurrenceId, recurrenceIdTimeZone: fileZone, time
 }
 
 /**
- * Returns the exceptions of an entry with the keys and starts that they have in the file. `serverZone` is the zone in which
- * the mail server has their keys if it has lost that of the entry.
+ * Returns the exceptions of an entry with the keys and starts that they have in the file. `serverZone` is the zone in
+ * which the mail server has their keys if it has lost that of the entry.
  */
 function overridesWithFileTimes(entry: JsonObject, source: JsonObject, serverZone: string | false): JsonObject {
   const seriesZone = entry.timeZone ? String(entry.timeZone) : undefined
@@ -138,8 +138,8 @@ function overridesWithFileTimes(entry: JsonObject, source: JsonObject, serverZon
 }
 
 /**
- * Prepares an entry of a file for a calendar. An all-day entry gets no zone, or Stalwart would let it start at midnight. An
- * all-day event without an end lasts one day.
+ * Prepares an entry of a file for a calendar. An all-day entry gets no zone, or Stalwart would let it start at
+ * midnight. An all-day event without an end lasts one day.
  */
 export function asNewEntry(original: JsonObject): JsonObject {
   const entry = withoutConvertedProperties(original)

@@ -18,8 +18,8 @@ export class FileZones {
   }
 
   /**
-   * Returns the zone that a TZID stands for. If only the definition explains it, the zone has the same UTC offsets in the
-   * year from `near` on. Throws if there is no such zone.
+   * Returns the zone that a TZID stands for. If only the definition explains it, the zone has the same UTC offsets in
+   * the year from `near` on. Throws if there is no such zone.
    */
   zoneOf(tzid: string, near: string): string {
     if (!this.#zones.has(tzid))
@@ -117,8 +117,8 @@ function zoneByPlaces(tzid: string): string | undefined {
 }
 
 /**
- * Returns a zone that has the UTC offset given in a TZID all year round. It may be the wrong one if the TZID lists places
- * in another language.
+ * Returns a zone that has the UTC offset given in a TZID all year round. It may be the wrong one if the TZID lists
+ * places in another language.
  */
 function zoneByHours(tzid: string): string | undefined {
   const { offset } = partsOfTzid(tzid)
@@ -141,7 +141,9 @@ const WEEKS_TO_COMPARE = 53
 /** Even a definition that lists every change since time zones were introduced has fewer. */
 const MAX_OBSERVANCES = 300
 
-/** Returns a zone that has the UTC offsets of a definition in every week of the following year, or at least at first. */
+/**
+ * Returns a zone that has the UTC offsets of a definition in every week of the following year, or at least at first.
+ */
 function zoneWithOffsets(definition: Component, near: string): string | undefined {
   const first = localTime(near)
   const weeks = Array.from({ length: WEEKS_TO_COMPARE }, (_, index) => first.add({ weeks: index }))

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import { applyOverride, setMember } from '../../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { canonicalJson } from '../../lib/revision.ts'
 import { changeZone, formatLocalTime, localTime, toZonedTime } from '../local-time.ts'
 import { recurrenceFromText, type SeriesTime } from '../recurrence/recurrence-text.ts'
@@ -36,8 +36,8 @@ interface FileTime {
 const IDENTITY_MEMBERS = ['@type', 'uid', 'recurrenceId', 'recurrenceIdTimeZone', 'start']
 
 /**
- * Converts a calendar file to a JSCalendar group (RFC 8984). Changed occurrences become exceptions of their series. What
- * JSCalendar has no member for is kept in `iCalendar`. Throws if a time, a rule or a zone is invalid.
+ * Converts a calendar file to a JSCalendar group (RFC 8984). Changed occurrences become exceptions of their series.
+ * What JSCalendar has no member for is kept in `iCalendar`. Throws if a time, a rule or a zone is invalid.
  */
 export function fromIcalendar(calendar: ICalendar): JsonObject {
   const zones = new FileZones(calendar.timeZones)
@@ -45,12 +45,12 @@ export function fromIcalendar(calendar: ICalendar): JsonObject {
   const isOccurrence = (component: Component) => valueIn(component, 'RECURRENCE-ID') !== undefined
   const series = eventsAndTasks
     .filter((component) => !isOccurrence(component))
-    .map((component) => entryOf(component, zones))
+    .map((component) => convertComponent(component, zones))
   const singleOccurrences: JsonObject[] = []
   for (const component of eventsAndTasks.filter(isOccurrence)) {
     const uid = unescaped(valueIn(component, 'UID') ?? '')
     const mainSeries = series.find((entry) => entry.uid === uid)
-    const occurrence = entryOf(component, zones, mainSeries)
+    const occurrence = convertComponent(component, zones, mainSeries)
     if (mainSeries) addException(mainSeries, occurrence)
     else singleOccurrences.push(occurrence)
   }
@@ -72,8 +72,8 @@ function addException(series: JsonObject, occurrence: JsonObject): void {
   series.recurrenceOverrides = Object.assign(recurrenceOverrides ?? {}, { [recurrenceId]: { ...start, ...patch } })
 }
 
-/** Converts an event or a task. The recurrenceId of an occurrence is in the zone of its series. */
-export function entryOf(component: Component, zones: FileZones, series?: JsonObject): JsonObject {
+/** Converts an event or a task to an entry. The recurrenceId of an occurrence is in the zone of its series. */
+export function convertComponent(component: Component, zones: FileZones, series?: JsonObject): JsonObject {
   const isTask = component.name === 'VTODO'
   const reading: ConversionState = { entry: { '@type': isTask ? 'Task' : 'Event' }, isTask, zones, allDay: false }
   const timeOrder = ({ name }: Property) => ['DTSTART', 'DUE'].indexOf(name)
@@ -181,11 +181,11 @@ function readProperty(reading: ConversionState, property: Property): boolean {
       return readParticipant(entry, property, role ? { [role]: true } : {})
     }
     case 'LOCATION':
-      return addEntry(entry, 'locations', property, { name: unescaped(value) })
+      return addToMap(entry, 'locations', property, { name: unescaped(value) })
     case 'GEO':
       return readPosition(entry, property)
     case 'CONFERENCE':
-      return addEntry(entry, 'virtualLocations', property, {
+      return addToMap(entry, 'virtualLocations', property, {
         ...(parameters.LABEL && { name: parameters.LABEL[0] }),
         uri: value,
         ...(parameters.FEATURE && { features: setOf(parameters.FEATURE.map((feature) => feature.toLowerCase())) }),
@@ -194,10 +194,10 @@ function readProperty(reading: ConversionState, property: Property): boolean {
     case 'LINK':
     case 'IMAGE':
     case 'URL':
-      return addEntry(entry, 'links', property, linkOf(property))
+      return addToMap(entry, 'links', property, linkOf(property))
     case 'RELATED-TO': {
       const relation = parameters.RELTYPE ? { relation: setOf(parameters.RELTYPE.map((one) => one.toLowerCase())) } : {}
-      return putEntry(entry, 'relatedTo', unescaped(value), relation)
+      return putIntoMap(entry, 'relatedTo', unescaped(value), relation)
     }
     default:
       return false
@@ -221,21 +221,26 @@ const setOf = (keys: string[]) => Object.fromEntries(keys.map((key) => [key, tru
 const keyFor = (content: string) => hash('sha1', content).slice(0, 16)
 
 /** Adds an entry to a map. Its key is in the file if Tavro has written it, otherwise it is derived from the content. */
-function addEntry(entry: JsonObject, member: string, { name, parameters, value }: Property, content: JsonObject): true {
+function addToMap(
+  entry: JsonObject,
+  mapName: string,
+  { name, parameters, value }: Property,
+  content: JsonObject,
+): true {
   const key = parameters.JSID?.[0] ?? keyFor(`${name}:${value}`)
-  return putEntry(entry, member, key, { ...content, ...entryAt(entry, member, key) })
+  return putIntoMap(entry, mapName, key, { ...content, ...valueInMap(entry, mapName, key) })
 }
 
-function entryAt(entry: JsonObject, member: string, key: string): JsonObject {
-  const entries = entry[member]
-  const content = isObject(entries) && Object.hasOwn(entries, key) ? entries[key] : undefined
+function valueInMap(entry: JsonObject, mapName: string, key: string): JsonObject {
+  const map = entry[mapName]
+  const content = isObject(map) && Object.hasOwn(map, key) ? map[key] : undefined
   return objectOf(content)
 }
 
 /** Changes the map in place, because some meetings have thousands of guests, locations or links. */
-function putEntry(entry: JsonObject, member: string, key: string, content: JsonObject): true {
-  if (!isObject(entry[member])) entry[member] = {}
-  setMember(entry[member] as JsonObject, key, content)
+function putIntoMap(entry: JsonObject, mapName: string, key: string, content: JsonObject): true {
+  if (!isObject(entry[mapName])) entry[mapName] = {}
+  setMember(entry[mapName] as JsonObject, key, content)
   return true
 }
 
@@ -261,10 +266,10 @@ function readParticipant(entry: JsonObject, { parameters, value }: Property, rol
   const sendTo = { [method]: value }
   const isSame = (key: string) => (participants[key]!.sendTo as JsonObject)[method] === value
   const key = parameters.JSID?.[0] ?? Object.keys(participants).find(isSame) ?? keyFor(value.toLowerCase())
-  const existing = entryAt(entry, 'participants', key)
+  const existing = valueInMap(entry, 'participants', key)
   const { CN, PARTSTAT, RSVP, EMAIL, CUTYPE } = parameters
   const mergedRoles = { ...(existing.roles as JsonObject | undefined), ...roles }
-  return putEntry(entry, 'participants', key, {
+  return putIntoMap(entry, 'participants', key, {
     ...existing,
     sendTo,
     ...(CN && { name: CN[0] }),
@@ -283,7 +288,7 @@ function readComponent({ entry }: ConversionState, component: Component): boolea
   }
   if (component.name === 'VALARM') {
     const key = text('JSID') ?? `k${Object.keys(entry.alerts ?? {}).length + 1}`
-    return putEntry(entry, 'alerts', key, alertOf(component))
+    return putIntoMap(entry, 'alerts', key, alertOf(component))
   }
   if (component.name !== 'VLOCATION' || component.components.length > 0) return false
   const [name, description, coordinates, locationTypes] = ['NAME', 'DESCRIPTION', 'COORDINATES', 'LOCATION-TYPE'].map(
@@ -294,7 +299,7 @@ function readComponent({ entry }: ConversionState, component: Component): boolea
   // The name of one of them is also in LOCATION, for programs that only support that.
   const isRepeated = (id: string) => name && locations[id]!.name === name
   const key = text('JSID') ?? Object.keys(locations).find(isRepeated) ?? keyFor(`${name}:${coordinates}:${text('UID')}`)
-  return putEntry(entry, 'locations', key, {
+  return putIntoMap(entry, 'locations', key, {
     ...(name && { name }),
     ...(description && { description }),
     ...(coordinates && { coordinates }),
@@ -309,7 +314,7 @@ const PLACE_PROPERTIES = ['JSID', 'NAME', 'DESCRIPTION', 'COORDINATES', 'LOCATIO
 function readPosition(entry: JsonObject, { parameters, value }: Property): boolean {
   const key = parameters.JSID?.[0] ?? Object.keys(entry.locations ?? {})[0] ?? keyFor(value)
   const coordinates = `geo:${value.replace(';', ',')}`
-  return putEntry(entry, 'locations', key, { coordinates, ...entryAt(entry, 'locations', key) })
+  return putIntoMap(entry, 'locations', key, { coordinates, ...valueInMap(entry, 'locations', key) })
 }
 
 const ALERT_PROPERTIES = ['ACTION', 'TRIGGER', 'ACKNOWLEDGED', 'JSID']

@@ -27,13 +27,16 @@ export interface ICalendar {
 const NAME = /^[A-Za-z0-9-]+/
 const PARAMETER = /^;([A-Za-z0-9-]+)=/
 const PARAMETER_VALUE = /^(?:"([^"]*)"|([^";:,]*))/
-/** Exchange omits the quotes around a URI as TZID (`hasUnquotedUri`). Only for TZID, since values can begin with slashes. */
+/**
+ * Exchange omits the quotes around a URI as TZID (`hasUnquotedUri`). Only for TZID, since values can begin with
+ * slashes.
+ */
 const UNQUOTED_URI = /^([^":]*;TZID=)(\w+:\/\/[^";:,]*)/i
 const MAX_DEPTH = 30
 
 /**
- * Parses a file. Several calendars in it become one, and text outside of them is ignored. Throws if components aren't nested
- * correctly.
+ * Parses a file. Several calendars in it become one, and text outside of them is ignored. Throws if components aren't
+ * nested correctly.
  */
 export function parseIcalendar(text: string): ICalendar {
   const root: Component = { name: '', properties: [], components: [] }
@@ -123,7 +126,9 @@ export function valueIn({ properties }: Component, name: string): string | undef
   return properties.find((property) => property.name === name)?.value
 }
 
-/** Whether a TZID such as tzone://Microsoft/Utc has no quotes. Mail servers take what follows its colon for the time. */
+/**
+ * Whether a TZID such as tzone://Microsoft/Utc has no quotes. Mail servers take what follows its colon for the time.
+ */
 export const hasUnquotedUri = (text: string) => /;TZID=\w+:\/\//i.test(text)
 
 /** The TZID that a definition (VTIMEZONE) is for. It is escaped there, but not in the parameters that refer to it. */

@@ -10,7 +10,10 @@ export interface ReadableEntries {
   entries: JsonObject[]
   /** The components from which the entries were read. */
   components: Component[]
-  /** The titles of entries that can't be read, since a time, a rule or a zone is invalid or they have too many exceptions. */
+  /**
+   * The titles of entries that can't be read, since a time, a rule or a zone is invalid or they have too many
+   * exceptions.
+   */
   unreadable: string[]
 }
 

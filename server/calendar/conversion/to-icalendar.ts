@@ -1,6 +1,6 @@
 import { applyOverride, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
-import { objectOf, isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { escapeText } from '../../lib/content-line.ts'
 import { canonicalJson } from '../../lib/revision.ts'
@@ -9,7 +9,7 @@ import { changeZone, isZone } from '../local-time.ts'
 import { textFromRecurrence } from '../recurrence/recurrence-text.ts'
 import { calendarTimeZone } from './calendar-timezones.ts'
 import { FileZones } from './file-zones.ts'
-import { entryOf } from './from-icalendar.ts'
+import { convertComponent } from './from-icalendar.ts'
 import { type Component, type ICalendar, type Property, property } from './icalendar-text.ts'
 import { INSTANTS, NUMBERS, PRIVACIES, ROLES, SETS, TEXTS, TRANSPARENCIES } from './property-names.ts'
 
@@ -21,8 +21,8 @@ const IGNORED_MEMBERS = [...SERIES_MEMBERS, 'recurrenceId', 'recurrenceIdTimeZon
 const MAX_EXCEPTIONS = 5000
 
 /**
- * Converts a JSCalendar group (RFC 8984) to a calendar file. What iCalendar has no property for is added as JSPROP, which
- * other programs ignore. So nothing is lost when the file is converted back.
+ * Converts a JSCalendar group (RFC 8984) to a calendar file. What iCalendar has no property for is added as JSPROP,
+ * which other programs ignore. So nothing is lost when the file is converted back.
  */
 export function toIcalendar(
   { entries, title }: { entries: JsonObject[]; title: string },
@@ -62,8 +62,8 @@ function componentsOf(entry: JsonObject): Component[] {
 }
 
 /**
- * Whether an exception is written as a component. `excluded: false` is, too: a program has restored this occurrence, and not
- * all others support RDATE.
+ * Whether an exception is written as a component. `excluded: false` is, too: a program has restored this occurrence,
+ * and not all others support RDATE.
  */
 const hasOwnComponent = (patch: JsonObject) => patch.excluded !== true && Object.keys(patch).length > 0
 
@@ -173,8 +173,8 @@ function timeProperties(entry: JsonObject, isTask: boolean): Property[] {
 }
 
 /**
- * Returns a property with a time in the zone of an entry. All-day events are written as days, even if the mail server has
- * given them a zone. Otherwise other programs would show them from midnight to midnight.
+ * Returns a property with a time in the zone of an entry. All-day events are written as days, even if the mail server
+ * has given them a zone. Otherwise other programs would show them from midnight to midnight.
  */
 function dateProperty(name: string, time: string, entry: JsonObject): Property {
   const { '@type': type, showWithoutTime, timeZone } = entry
@@ -335,7 +335,8 @@ function geoProperties(place: [string, JsonObject] | undefined): Property[] {
 }
 
 /**
- * Other programs only support one location, and only its name. All others, and further details, are written as components.
+ * Other programs only support one location, and only its name. All others, and further details, are written as
+ * components.
  */
 function locationComponents({ locations, mainLocationId }: JsonObject): Component[] {
   const mainLocation = mainLocationOf(locations, mainLocationId)
@@ -410,13 +411,15 @@ function componentFromJcal(row: unknown): Component {
 
 const RECURRENCE_PROPERTIES = ['RRULE', 'EXRULE', 'RDATE', 'EXDATE', 'RECURRENCE-ID']
 
-/** Returns JSPROP properties for members that the other properties don't fully represent, each with its path and JSON. */
+/**
+ * Returns JSPROP properties for members that the other properties don't fully represent, each with its path and JSON.
+ */
 function jsonProperties(entry: JsonObject, component: Component): Property[] {
   const comparableMembers = (all: JsonObject) =>
     comparable(Object.fromEntries(Object.entries(all).filter(([name]) => !IGNORED_MEMBERS.includes(name)))) ?? {}
   const properties = component.properties.filter(({ name }) => !RECURRENCE_PROPERTIES.includes(name))
-  const { duration, ...rest } = entryOf({ ...component, properties }, new FileZones([]))
-  // `entryOf` adds a duration to all-day events without one.
+  const { duration, ...rest } = convertComponent({ ...component, properties }, new FileZones([]))
+  // `convertComponent` adds a duration to all-day events without one.
   const converted = comparableMembers(entry.duration ? { ...rest, duration } : rest)
   return patchBetween(comparableMembers(entry) as JsonObject, converted as JsonObject).map(([pointer, value]) =>
     property('JSPROP', escapeText(JSON.stringify(value)), { JSPTR: [pointer] }),

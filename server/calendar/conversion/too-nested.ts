@@ -4,8 +4,8 @@ const MAX_PATH_STEPS = 1000
 const QUOTED_PRINTABLE = /[=,]Q(?:UOTED-PRINTABLE)?[:;,]/i
 
 /**
- * Whether a file could crash Stalwart, and with it everyone's mail: thousands of nested components do. Unlike other parsers,
- * it also accepts BEGIN with quotes or spaces in it, and ignores an END after a line that continues.
+ * Whether a file could crash Stalwart, and with it everyone's mail: thousands of nested components do. Unlike other
+ * parsers, it also accepts BEGIN with quotes or spaces in it, and ignores an END after a line that continues.
  */
 export function isTooNested(text: string): boolean {
   let depth = 0

@@ -1,5 +1,5 @@
 import type { ReminderChoice, ReminderSummary } from '../../../shared/calendar/calendar.ts'
-import { objectOf, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, isWholeNumber, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isProperty, keptProperties } from './file-form.ts'
 

@@ -1,21 +1,17 @@
-import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 
 /**
  * Returns the file form of an entry: its member `iCalendar`, which says how the entry is written in a calendar file
  * (RFC 5545). Exceptions, reminders and locations have their own.
  *
- *     {
- *       name: 'vevent',
- *       // The properties from which members were converted, by JSON pointer.
- *       convertedProperties: { start: { name: 'dtstart', parameters: { tzid: 'Office' } } },
- *       // Kept properties and components: those that no member stands for, as in jCal (RFC 7265).
- *       properties: [['x-tone', {}, 'unknown', 'dry']],
- *       components: [['x-part', [['x-size', {}, 'integer', 3]], []]]
- *     }
+ * { name: 'vevent', // The properties from which members were converted, by JSON pointer. convertedProperties: { start:
+ * { name: 'dtstart', parameters: { tzid: 'Office' } } }, // Kept properties and components: those that no member stands
+ * for, as in jCal (RFC 7265). properties: [['x-tone', {}, 'unknown', 'dry']], components: [['x-part', [['x-size', {},
+ * 'integer', 3]], []]] }
  *
- * Stalwart stores entries as files. It returns the file form only if that is requested by name, and follows it whenever it
- * writes the file again, even if the members say something else by then.
+ * Stalwart stores entries as files. It returns the file form only if that is requested by name, and follows it whenever
+ * it writes the file again, even if the members say something else by then.
  */
 export function fileFormOf(part: unknown): JsonObject {
   return objectOf(objectOf(part).iCalendar)

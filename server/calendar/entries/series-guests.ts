@@ -27,8 +27,8 @@ export function hasGuests(event: JsonObject): boolean {
 }
 
 /**
- * Returns the guests of an occurrence to which a guest has replied separately. In such an exception, Stalwart keeps only
- * this guest and the organizer, with other ids.
+ * Returns the guests of an occurrence to which a guest has replied separately. In such an exception, Stalwart keeps
+ * only this guest and the organizer, with other ids.
  */
 export function guestsWithReplies({ participants }: JsonObject, exception: OverridePatch): JsonObject {
   if (!isObject(participants)) return {}
@@ -83,8 +83,8 @@ export function withGuestChanges(exception: OverridePatch, before: JsonObject, a
 }
 
 /**
- * Returns an event without the replies of its guests. Stalwart keeps a reply to a single occurrence as an exception, which
- * is left out as well if it has nothing else.
+ * Returns an event without the replies of its guests. Stalwart keeps a reply to a single occurrence as an exception,
+ * which is left out as well if it has nothing else.
  */
 export function withoutReplies({ updated: _, ...event }: JsonObject): JsonObject {
   const withoutStatus = ({ participants, ...members }: JsonObject): JsonObject => {
@@ -109,8 +109,8 @@ const REPLY_MEMBERS = ['participants', 'organizerCalendarAddress', 'sequence']
 type GuestChange = (guest: JsonObject) => JsonObject
 
 /**
- * Once a guest has replied, other programs set `expectReply` to false, and then Stalwart sends no mail. To an address with
- * capital letters it does, but it doesn't find that guest's calendar.
+ * Once a guest has replied, other programs set `expectReply` to false, and then Stalwart sends no mail. To an address
+ * with capital letters it does, but it doesn't find that guest's calendar.
  */
 const reachable: GuestChange = (guest) => {
   if (isOrganizer(guest)) return guest

@@ -135,7 +135,7 @@ export class EventEditor {
     if (!row) throw eventGone()
     if (row.uid !== uid || (row.recurrenceId ?? '') !== recurrenceId || base?.uid !== uid) throw eventChanged()
     if (base['@type'] === 'Task') throw isTask()
-    await this.#actions.rights(base)
+    await this.#actions.checkRights(base)
 
     const scope = requestedScope === 'occurrence' && row.recurrenceId ? 'occurrence' : 'series'
     const fields = editable(scope === 'occurrence' ? row : base)
@@ -220,8 +220,8 @@ export class EventEditor {
   async #create(action: Change & JsonObject): Promise<EventActionResult> {
     if (action.timeOnly !== undefined) throw reviewRequired()
     const desired = await this.#desired(action, {})
-    await this.#actions.rights(undefined, memberIds(desired))
-    this.#actions.permitReminders(desired, {})
+    await this.#actions.checkRights(undefined, memberIds(desired))
+    this.#actions.checkReminders(desired, {})
     const options = this.#guests.writeOptions(action, undefined, desired)
     const filled = Object.entries(desired).filter(([, value]) => value !== null && value !== '')
     const event = {
@@ -249,8 +249,8 @@ export class EventEditor {
     const patch = differences(base, desired, isStalwart)
     if (Object.keys(patch).length === 0) return { id: String(base.id), unchanged: true }
     if (action.id === undefined || this.#actions.revisionOf(base) !== action.revision) throw eventChanged()
-    await this.#actions.rights(base, memberIds(desired))
-    this.#actions.permitReminders(patch, base)
+    await this.#actions.checkRights(base, memberIds(desired))
+    this.#actions.checkReminders(patch, base)
     const options = this.#guests.writeOptions(action, base, desired, patch)
     // These may be equivalent to the stored ones, but would have another meaning after the change: exceptions that
     // repeat the values of the series, and the end of the rule of a series that becomes all-day.
@@ -274,7 +274,7 @@ export class EventEditor {
     const id = String(base.id)
     if (action.timeOnly !== undefined) throw reviewRequired()
     if (this.#actions.revisionOf(base) !== action.revision) throw eventChanged()
-    await this.#actions.rights(base, memberIds(base), true)
+    await this.#actions.checkRights(base, memberIds(base), true)
     if (base.recurrenceId) await this.#checkAlone(base, snapshot)
     const options = this.#guests.writeOptions(action, base, {})
     const notifiesGuests = options.sendSchedulingMessages === true
@@ -337,8 +337,8 @@ export class EventEditor {
     if (SERIES_ONLY_MEMBERS.some((name) => name in fields))
       throw new Failure(400, 'EVENT_SERIES_FIELD', 'Calendar, privacy and repeat settings apply to the entire series.')
     if (kind === 'save' && Object.keys(fields).length === 0) return { id, unchanged: true }
-    await this.#actions.rights(base, memberIds(base), kind === 'delete')
-    this.#actions.permitReminders(fields, occurrence)
+    await this.#actions.checkRights(base, memberIds(base), kind === 'delete')
+    this.#actions.checkReminders(fields, occurrence)
     const options = this.#guests.writeOptions(action, base, desired, kind === 'save' ? fields : undefined)
     const removal = kind === 'delete' ? await removeChangedDay(calendars, base, occurrence) : undefined
     if (removal === 'changed') throw eventChanged()

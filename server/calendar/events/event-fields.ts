@@ -1,6 +1,6 @@
 import type { EventEditorFields, EventLocation, RepeatChoice } from '../../../shared/calendar/calendar.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isObject, isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, isWholeNumber, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { isPlainText, isPlainTextLine } from '../../../shared/lib/plain-text.ts'
 import { type Check, isBoolean, listOf, nullable, oneOf, record } from '../../../shared/lib/record.ts'
 import { Failure } from '../../lib/failure.ts'

@@ -16,14 +16,14 @@ export async function expandCalendarFeed(text: string, range: FeedRange, signal?
   const window = feedWindow(range)
   if (Buffer.byteLength(text) > FEED_BYTES)
     throw new Failure(422, 'FEED_SIZE', 'This calendar exceeds the 4 MiB subscription limit.')
-  if (signal?.aborted) throw feedCancelled()
+  if (signal?.aborted) throw feedCanceled()
   try {
     return await runInThread<typeof parseCalendarFeed>(MODULE, 'parseCalendarFeed', [text, window], {
       ...LIMITS,
       signal,
     })
   } catch (error) {
-    if (signal?.aborted) throw feedCancelled()
+    if (signal?.aborted) throw feedCanceled()
     if (error instanceof Failure) throw new Failure(422, 'FEED_PARSE', error.message)
     if (!(error instanceof ThreadError)) throw error
     throw error.reason === 'error'
@@ -32,4 +32,4 @@ export async function expandCalendarFeed(text: string, range: FeedRange, signal?
   }
 }
 
-export const feedCancelled = () => new Failure(499, 'FEED_CANCELLED', 'Calendar loading was cancelled.')
+export const feedCanceled = () => new Failure(499, 'FEED_CANCELLED', 'Calendar loading was cancelled.')

@@ -53,14 +53,14 @@ export function feedRoutes(feeds: FeedService | undefined, streams: OpenStreams)
  * sign-in may have lost its rights, and subscriptions are stored by Tavro.
  */
 async function scopeOf(exchange: SignedInExchange): Promise<Scope> {
-  const { mailServer, body, query } = exchange
-  const calendars = new CalendarsJmap(mailServer, body.accountId ?? query.get('accountId'))
+  const { connection, body, query } = exchange
+  const calendars = new CalendarsJmap(connection, body.accountId ?? query.get('accountId'))
   await calendars.call('Calendar/get', { ids: [], properties: ['id'] })
   checkSignedIn(exchange)
-  return [mailServer.server.sessionUrl, mailServer.session.username, calendars.accountId]
+  return [connection.server.sessionUrl, connection.session.username, calendars.accountId]
 }
 
-function checkSignedIn({ app, connection }: SignedInExchange): void {
-  if (app.sessions.get(connection.id) !== connection.session)
+function checkSignedIn({ app, signIn }: SignedInExchange): void {
+  if (app.sessions.get(signIn.id) !== signIn.session)
     throw new Failure(401, 'SESSION_EXPIRED', 'Sign in again to view this calendar.')
 }

@@ -2,7 +2,7 @@ import type { FeedEvents, FeedExpansion, FeedRange, FeedSubscription } from '../
 import { runLimitedPerUser } from '../../lib/concurrency.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
-import { expandCalendarFeed, feedCancelled } from './expand-feed.ts'
+import { expandCalendarFeed, feedCanceled } from './expand-feed.ts'
 import { feedWindow } from './feed-events.ts'
 import { type FeedCache, type FeedContent, type FeedStore, isFeedFailure } from './feed-store.ts'
 import { type FeedFetchOptions, fetchCalendarFeed } from './fetch-feed.ts'
@@ -89,7 +89,7 @@ export class FeedService {
     { expansion, isDue = false }: { expansion?: FeedExpansion; isDue?: boolean },
   ): Promise<FeedEvents> {
     const content = expansion ?? (cache.text === null ? undefined : await expandCalendarFeed(cache.text, range, signal))
-    if (signal.aborted) throw feedCancelled()
+    if (signal.aborted) throw feedCanceled()
     // Throws if the subscription was removed or changed in the meantime.
     this.store.config(scope, feed.id, feed.revision)
     return {
@@ -137,10 +137,10 @@ export class FeedService {
   async #fetch({ feed, range, signal }: FeedContext, cached?: FeedCache) {
     const previous = cached?.text ? cached : undefined
     const download = await fetchCalendarFeed(feed.url, { ...this.#transport, previous, signal })
-    if (signal.aborted) throw feedCancelled()
+    if (signal.aborted) throw feedCanceled()
     const feedText = 'notModified' in download ? { ...previous!, url: download.url } : download
     const expansion = await expandCalendarFeed(feedText.text!, range, signal)
-    if (signal.aborted) throw feedCancelled()
+    if (signal.aborted) throw feedCanceled()
     const { url, text, etag, modified } = feedText
     const now = this.#now()
     const content: FeedContent = { url, text, etag, modified, attemptedAt: now, succeededAt: now, error: null }

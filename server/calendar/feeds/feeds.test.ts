@@ -24,7 +24,7 @@ test.each([
   else expect(() => calendarFeedUrl(address)).toThrow()
 })
 
-test('returns the occurrences of a feed with stable ids, without cancelled ones and tasks', () => {
+test('returns the occurrences of a feed with stable ids, without canceled ones and tasks', () => {
   const text = feed(
     event('team', 'SUMMARY:Team', 'LOCATION:Room 1', 'RRULE:FREQ=DAILY'),
     event('team', 'RECURRENCE-ID:20310304T090000Z', 'STATUS:CANCELLED'),
@@ -154,10 +154,10 @@ test.each([
   })
 })
 
-test('reports an unresponsive host, unless the download was cancelled', async () => {
+test('reports an unresponsive host, unless the download was canceled', async () => {
   const { transport } = localTransport(host)
-  const cancelled = fetchCalendarFeed('https://cal.example/silent', { ...transport, signal: AbortSignal.timeout(50) })
-  await expect(cancelled).rejects.toMatchObject({ code: 'FEED_CANCELLED' })
+  const canceled = fetchCalendarFeed('https://cal.example/silent', { ...transport, signal: AbortSignal.timeout(50) })
+  await expect(canceled).rejects.toMatchObject({ code: 'FEED_CANCELLED' })
   const deadline = vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(AbortSignal.timeout(50))
   const silent = fetchCalendarFeed('https://cal.example/silent', transport)
   await expect(silent).rejects.toMatchObject({ code: 'FEED_UNAVAILABLE' })

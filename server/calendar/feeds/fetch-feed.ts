@@ -44,7 +44,7 @@ export async function fetchCalendarFeed(address: string, options: FeedFetchOptio
   } catch (error) {
     if (error instanceof Failure) throw error
     throw options.signal?.aborted
-      ? new Failure(503, 'FEED_CANCELLED', 'The calendar download was cancelled.')
+      ? new Failure(503, 'FEED_CANCELLED', 'The calendar download was canceled.')
       : new Failure(503, 'FEED_UNAVAILABLE', 'The calendar host could not be reached securely.')
   }
 }

@@ -37,11 +37,11 @@ function participantEntries(event: JsonObject): [string, unknown][] {
 
 /** The guests of an event as the editor shows them. */
 export function attendeeView(event: JsonObject): GuestEntry[] {
-  return participantEntries(event).flatMap(([id, place]) => {
-    if (!isObject(place)) return []
-    const name = typeof place.name === 'string' ? place.name.slice(0, MAX_NAME_LENGTH) : ''
-    const optional = trueKeys(place.roles).includes('optional')
-    return [{ id, name, email: storedAddress(place), optional, organizer: isOrganizer(place) }]
+  return participantEntries(event).flatMap(([id, participant]) => {
+    if (!isObject(participant)) return []
+    const name = typeof participant.name === 'string' ? participant.name.slice(0, MAX_NAME_LENGTH) : ''
+    const optional = trueKeys(participant.roles).includes('optional')
+    return [{ id, name, email: storedAddress(participant), optional, organizer: isOrganizer(participant) }]
   })
 }
 
@@ -72,8 +72,8 @@ export async function attendeePatch(
   if (scope === 'occurrence') throw new Failure(400, 'ATTENDEE_SERIES', 'Edit the whole series to change its guests.')
   const storedParticipants = new Map(participantEntries(stored))
   const addressAt = (id: string) => {
-    const place = storedParticipants.get(id)
-    return isObject(place) ? storedAddress(place) : undefined
+    const participant = storedParticipants.get(id)
+    return isObject(participant) ? storedAddress(participant) : undefined
   }
   if (!isGuestList(attendees, addressAt)) throw invalid('Check guest names and email addresses.')
   if (![...storedParticipants.values()].every(isObject))
@@ -83,9 +83,9 @@ export async function attendeePatch(
   const hasReplyTo = isObject(replyTo) ? Object.keys(replyTo).length > 0 : Boolean(replyTo)
   if (isOrigin !== true && (participantsById.size > 0 || organizerCalendarAddress || hasReplyTo))
     throw new Failure(403, 'EVENT_ORIGIN', "Only the organizer can change this meeting's guests.")
-  for (const [id, place] of participantsById) {
+  for (const [id, participant] of participantsById) {
     const entry = attendees.find((guest) => guest.id === id)
-    if (isOrganizer(place) && address(entry?.email) !== storedAddress(place).toLowerCase())
+    if (isOrganizer(participant) && address(entry?.email) !== storedAddress(participant).toLowerCase())
       throw new Failure(400, 'EVENT_ORGANIZER', 'The organizer cannot be removed or changed.')
   }
   const participants = Object.fromEntries(
@@ -122,7 +122,7 @@ function toParticipant({ name, email, optional }: GuestEntry, stored: JsonObject
     ...before,
     name: name.trim(),
     email: newAddress,
-    // In lower case, without which Stalwart would not find the calendar of the guest when the meeting is cancelled.
+    // In lower case, without which Stalwart would not find the calendar of the guest when the meeting is canceled.
     calendarAddress: `mailto:${newAddress.toLowerCase()}`,
     roles: { ...roles, attendee: true, ...(optional && { optional: true }) },
   }
@@ -139,11 +139,11 @@ async function withOwner(actions: CalendarActions, participants: Record<string, 
     identities.find(({ calendarAddress }) => address(calendarAddress) === address(username)) ?? identities[0]
   if (!identity) throw new Failure(409, 'CALENDAR_IDENTITY', 'Set up a calendar email identity before inviting guests.')
   const email = ownAddress(identity.calendarAddress)
-  const [key, place] = Object.entries(participants).find(
+  const [key, participant] = Object.entries(participants).find(
     ([, { calendarAddress }]) => address(calendarAddress) === email.toLowerCase(),
   ) ?? [`owner-${crypto.randomUUID()}`, {}]
   const owner = {
-    ...place,
+    ...participant,
     '@type': 'Participant',
     calendarAddress: `mailto:${email}`,
     email,

@@ -247,7 +247,7 @@ describe.each(servers)('$name', (server) => {
     expect(dates.map(({ item }) => item.isDeclined)).toEqual([true, true])
   })
 
-  test("ignores the user's own events, and explains why a cancelled event or a forbidden recipient allows no response", async () => {
+  test("ignores the user's own events, and explains why a canceled event or a forbidden recipient allows no response", async () => {
     const own = { organizerCalendarAddress: `mailto:${anna.login}` }
     expect((await open(await meeting(own))).view).toEqual({ available: false })
     expect((await open(await meeting({ status: 'cancelled' }))).view).toMatchObject({

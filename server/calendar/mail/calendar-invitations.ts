@@ -363,8 +363,11 @@ function withResponse(
     isObject(participant) &&
     calendarAddress(participant.calendarAddress) === calendarAddress(own) &&
     isIncluded(participant)
-  if (!entries.some(([, place]) => isOwn(place))) return undefined
-  const participants = entries.map(([id, place]) => [id, isOwn(place) ? withStatus(place, action) : place])
+  if (!entries.some(([, participant]) => isOwn(participant))) return undefined
+  const participants = entries.map(([id, participant]) => [
+    id,
+    isOwn(participant) ? withStatus(participant, action) : participant,
+  ])
   return { ...exception, participants: Object.fromEntries(participants) }
 }
 

@@ -81,7 +81,7 @@ export async function addFromMail(
   if (!isAddable(entry, entries, isStalwart))
     throw new Failure(422, 'CALENDAR_ADD_UNAVAILABLE', 'This calendar message cannot be added as a new whole event.')
   const event = newEvent(await withoutGuestsIfOrganizer(actions, entry), calendarId, isStalwart)
-  await actions.rights({ ...event, isOrigin: true })
+  await actions.checkRights({ ...event, isOrigin: true })
 
   const [stored] = (await readStoredCopies(actions, entry.uid, 1, changed)).list
   if (stored) return { event: eventSummary(asSingleEvent(stored)), alreadyPresent: true }

@@ -56,7 +56,7 @@ const unverified = () =>
   )
 const WRITE_FAILURES: WriteFailures = { changed: unverified, noResponse: unverified, rejected: unverified }
 
-/** Removes events and occurrences that their organizer has cancelled by email, after the user has reviewed them. */
+/** Removes events and occurrences that their organizer has canceled by email, after the user has reviewed them. */
 export class CalendarMailCancel {
   readonly #actions: CalendarActions
   readonly #mail: ReadOnlyJmap
@@ -98,7 +98,7 @@ export class CalendarMailCancel {
       if (stored['@type'] === 'Task') throw cancellationChanged()
       const target = await this.#target(entry, stored, scope, state)
       if (!target) continue
-      await this.#actions.rights(stored, memberIds(stored), true)
+      await this.#actions.checkRights(stored, memberIds(stored), true)
       targets.push(target)
     }
     return { scope, targets, state }
@@ -114,7 +114,7 @@ export class CalendarMailCancel {
       throw unclearScope(
         'This server has not converted the cancellation occurrence identity. Its scope cannot be verified, so nothing has been removed.',
       )
-    // Stalwart can drop the recurrence id of an all-day event. Then one cancelled day looks like the whole series.
+    // Stalwart can drop the recurrence id of an all-day event. Then one canceled day looks like the whole series.
     if (this.#actions.calendars.isStalwart && entry.showWithoutTime === true && !entry.recurrenceId)
       throw unclearScope(
         'This server does not preserve enough information to verify whether the all-day cancellation covers one occurrence or the whole event. Nothing has been removed.',

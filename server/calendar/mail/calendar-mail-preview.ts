@@ -68,9 +68,15 @@ export async function calendarMailPreview(
     const hasChangedDays =
       isNew && calendars.isStalwart && !hasUnreadRecurrenceId(entry) && hasAllDayExceptions(entry, entries)
     const canAdd = isNew && isAddable(entry, entries, calendars.isStalwart)
-    const canAnswer = canAdd && userAddresses !== undefined && isInvited(entry, await userAddresses)
+    const canRespondAfterAdding = canAdd && userAddresses !== undefined && isInvited(entry, await userAddresses)
     await yieldToEventLoop()
-    return { ...toPreviewItem(entry), canAdd, canAnswer, match, reason: hasChangedDays ? CHANGED_DAYS_REASON : reason }
+    return {
+      ...toPreviewItem(entry),
+      canAdd,
+      canRespondAfterAdding,
+      match,
+      reason: hasChangedDays ? CHANGED_DAYS_REASON : reason,
+    }
   })
   const name = parts.length > 1 ? 'Calendar invitations' : shortText(parts[0]?.name) || 'Calendar invitation'
   return { name, items: await Promise.all(items) }
@@ -90,7 +96,9 @@ function isInvited(entry: JsonObject, own: ReadonlySet<string>): boolean {
   )
 }
 
-function toPreviewItem(entry: JsonObject): Omit<MailCalendarItem, 'canAdd' | 'canAnswer' | 'match' | 'reason'> {
+function toPreviewItem(
+  entry: JsonObject,
+): Omit<MailCalendarItem, 'canAdd' | 'canRespondAfterAdding' | 'match' | 'reason'> {
   const locations = isObject(entry.locations) ? Object.values(entry.locations).slice(0, MAX_LOCATIONS) : []
   return {
     sourceRevision: eventFingerprint(entry),

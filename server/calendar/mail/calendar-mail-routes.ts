@@ -14,16 +14,16 @@ const REVIEW_LIMIT = 65_536
 const changeGuards = (message: string, limit?: number) => [originCheck, csrf(message), body(limit)]
 
 export const calendarMailRoutes: Route[] = [
-  get('api/calendar-mail', [], ({ mailServer, query, response }) => {
+  get('api/calendar-mail', [], ({ connection, query, response }) => {
     const selection = {
       messageId: query.get('id'),
       partId: query.get('partId'),
       calendarAccountId: query.get('calendarAccountId'),
     }
-    return calendarMailPreview(mailServer, query.get('accountId'), selection, disconnectSignal(response))
+    return calendarMailPreview(connection, query.get('accountId'), selection, disconnectSignal(response))
   }),
-  get('api/calendar-invitation', [], ({ mailServer, query }) =>
-    new CalendarInvitations(mailServer, query.get('accountId')).invitation(query.get('id'), {
+  get('api/calendar-invitation', [], ({ connection, query }) =>
+    new CalendarInvitations(connection, query.get('accountId')).invitation(query.get('id'), {
       uid: query.get('uid'),
       recurrenceId: query.get('recurrenceId') || null,
       scope: query.get('scope'),
@@ -32,13 +32,13 @@ export const calendarMailRoutes: Route[] = [
   post(
     'api/calendar-respond',
     changeGuards('Reconnect before responding to this invitation.'),
-    ({ mailServer, body }) => new CalendarInvitations(mailServer, body.accountId).respond(body.action),
+    ({ connection, body }) => new CalendarInvitations(connection, body.accountId).respond(body.action),
   ),
-  post('api/calendar-mail-add', changeGuards('Reconnect before adding this calendar event.'), ({ mailServer, body }) =>
-    addFromMail(mailServer, body.accountId, body.calendarAccountId, body.action),
+  post('api/calendar-mail-add', changeGuards('Reconnect before adding this calendar event.'), ({ connection, body }) =>
+    addFromMail(connection, body.accountId, body.calendarAccountId, body.action),
   ),
-  get('api/calendar-mail-update-preview', [], ({ mailServer, query, response }) =>
-    new CalendarMailUpdate(mailServer, query.get('accountId'), query.get('calendarAccountId')).preview(
+  get('api/calendar-mail-update-preview', [], ({ connection, query, response }) =>
+    new CalendarMailUpdate(connection, query.get('accountId'), query.get('calendarAccountId')).preview(
       selection(query),
       disconnectSignal(response),
     ),
@@ -46,11 +46,11 @@ export const calendarMailRoutes: Route[] = [
   post(
     'api/calendar-mail-update',
     changeGuards('Reconnect before updating this meeting.', REVIEW_LIMIT),
-    ({ mailServer, body }) =>
-      new CalendarMailUpdate(mailServer, body.accountId, body.calendarAccountId).apply(body.selection, body.targets),
+    ({ connection, body }) =>
+      new CalendarMailUpdate(connection, body.accountId, body.calendarAccountId).apply(body.selection, body.targets),
   ),
-  get('api/calendar-mail-cancellation', [], ({ mailServer, query, response }) =>
-    new CalendarMailCancel(mailServer, query.get('accountId'), query.get('calendarAccountId')).preview(
+  get('api/calendar-mail-cancellation', [], ({ connection, query, response }) =>
+    new CalendarMailCancel(connection, query.get('accountId'), query.get('calendarAccountId')).preview(
       selection(query),
       disconnectSignal(response),
     ),
@@ -58,8 +58,8 @@ export const calendarMailRoutes: Route[] = [
   post(
     'api/calendar-mail-cancel',
     changeGuards('Reconnect before removing a cancelled event.', REVIEW_LIMIT),
-    ({ mailServer, body }) =>
-      new CalendarMailCancel(mailServer, body.accountId, body.calendarAccountId).remove(body.selection, body.targets),
+    ({ connection, body }) =>
+      new CalendarMailCancel(connection, body.accountId, body.calendarAccountId).remove(body.selection, body.targets),
   ),
 ]
 

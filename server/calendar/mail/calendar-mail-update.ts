@@ -143,7 +143,7 @@ export class CalendarMailUpdate {
         'MEETING_UPDATE_ORGANIZER',
         'The stored event does not match this organizer. It has not been changed.',
       )
-    await this.#actions.rights(stored, memberIds(stored), true)
+    await this.#actions.checkRights(stored, memberIds(stored), true)
     const isStandalone = isStoredAlone(entry, stored, isStalwart)
     if (stored.recurrenceId && !isStandalone)
       throw invalidOccurrence(

@@ -29,7 +29,7 @@ test('selects exceptions by their recurrence id, not by their new start', () => 
   expect(plan?.recurrenceOverrides).not.toHaveProperty([fourth])
 })
 
-test('keeps only added occurrences when the first one and all later ones are cancelled', () => {
+test('keeps only added occurrences when the first one and all later ones are canceled', () => {
   const excluded = { '2032-05-01T10:00:00': { excluded: true } }
   expect(planFutureCancellation(series({ recurrenceRule: weekly, recurrenceOverrides: excluded }), start)).toBeNull()
   const added = { '2032-05-01T10:00:00': {} }

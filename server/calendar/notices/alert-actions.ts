@@ -124,7 +124,7 @@ export class CalendarAlertActions {
 
   /** Performs each action only once, even if the request is repeated. */
   async save(action: unknown): Promise<AlertActionResult> {
-    this.#detail.actions.permitWriting()
+    this.#detail.actions.checkWritable()
     if (!isAction(action))
       throw new Failure(400, 'INVALID_ALERT_ACTION', 'Choose a reminder action and reload its current state.')
     const { accountId, connection } = this.#detail.actions.calendars

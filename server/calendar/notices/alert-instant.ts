@@ -1,4 +1,4 @@
-import { objectOf, type JsonObject } from '../../../shared/lib/json.ts'
+import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { toZonedTime } from '../local-time.ts'
 
 /** Returns when a reminder is due, in milliseconds, or undefined if that is unclear. `zone` is for floating events. */

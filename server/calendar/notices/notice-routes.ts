@@ -22,21 +22,21 @@ export function noticeRoutes(streams: OpenStreams): { publicRoutes: PublicRoute[
     ],
     routes: [
       get('api/calendar-alerts', [streamOrigin], (exchange) => reminderStream(exchange, streams)),
-      get('api/calendar-alert-detail', [], ({ mailServer, query }) =>
-        new CalendarNoticeDetail(mailServer, query.get('accountId')).resolve(
+      get('api/calendar-alert-detail', [], ({ connection, query }) =>
+        new CalendarNoticeDetail(connection, query.get('accountId')).resolve(
           noticeFrom(query),
           query.get('purpose') || 'notify',
           query.get('timeZone') || 'UTC',
         ),
       ),
-      get('api/calendar-alert-action', [], ({ mailServer, query }) =>
-        new CalendarAlertActions(mailServer, query.get('accountId')).options(
+      get('api/calendar-alert-action', [], ({ connection, query }) =>
+        new CalendarAlertActions(connection, query.get('accountId')).options(
           noticeFrom(query),
           query.get('timeZone') || 'UTC',
         ),
       ),
-      post('api/calendar-alert-action', changeGuards, ({ mailServer, body: { accountId, action } }) =>
-        new CalendarAlertActions(mailServer, accountId).save(action),
+      post('api/calendar-alert-action', changeGuards, ({ connection, body: { accountId, action } }) =>
+        new CalendarAlertActions(connection, accountId).save(action),
       ),
     ],
   }

@@ -301,7 +301,7 @@ describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change,
 
   test.each<[string, JsonObject]>([
     ['a draft', { isDraft: true }],
-    ['a cancelled event', { status: 'cancelled' }],
+    ['a canceled event', { status: 'cancelled' }],
     ['an alert by email', { alerts: alerts('-PT5M', { action: 'email' }) }],
     ['an alert that is not due yet', { alerts: alerts('-PT1M') }],
   ])('shows no reminder for %s', async (_, more) => {

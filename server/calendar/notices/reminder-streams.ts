@@ -4,7 +4,7 @@ import { isNonEmptyString } from '../../../shared/lib/json.ts'
 import { type Check, listOf, optional, record } from '../../../shared/lib/record.ts'
 import { EventStream } from '../../http/event-stream.ts'
 import type { Exchange, Guard, SignedInExchange } from '../../http/route.ts'
-import { mailServerFor, selected } from '../../http/select-connection.ts'
+import { createConnection, selected } from '../../http/selected-sign-in.ts'
 import { awaitLater } from '../../jmap/batched-reads.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -32,16 +32,16 @@ function streamReminders(connection: JmapConnection, listener: Listener): Promis
   return streamCalendarNotices(connection, listener)
 }
 
-/** Streams the due reminders of one connection to the page. */
+/** Streams the due reminders of one sign-in to the page. */
 export async function reminderStream(exchange: SignedInExchange, streams: OpenStreams): Promise<void> {
-  const { query, response, session, mailServer } = exchange
+  const { query, response, session, connection } = exchange
   const accounts = query.getAll('accountId')
-  calendarStreamUrl(mailServer, accounts)
+  calendarStreamUrl(connection, accounts)
   streams.admit([session])
   const work = async (stop: AbortController) => {
     const events = new EventStream(response, stop)
     try {
-      await streamReminders(mailServer, {
+      await streamReminders(connection, {
         accounts,
         signal: stop.signal,
         ready: () => events.begin(),
@@ -61,7 +61,7 @@ type ResolvedSource =
   | { identity: ConnectionIdentity; accounts: string[]; session: SignInSession; code?: undefined }
   | { identity: ConnectionIdentity; code: string; session?: undefined }
 
-/** Streams the due reminders of several connections to the page. If one fails, the others continue. */
+/** Streams the due reminders of several sign-ins to the page. If one fails, the others continue. */
 export async function combinedReminderStream(exchange: Exchange, streams: OpenStreams): Promise<void> {
   const sources = reminderSources(exchange.query.getAll('source')).map((source) => resolveSource(exchange, source))
   streams.admit(sources.flatMap(({ session }) => session ?? []))
@@ -106,7 +106,7 @@ function parseJson(value: string): unknown {
   }
 }
 
-/** Selects the connection by the cookies of the request, like for any other request. */
+/** Finds the sign-in by the cookies of the request, like for any other request. */
 function resolveSource(
   exchange: Exchange,
   { accounts, connectionId, connectionVersion }: ReminderSource,
@@ -114,7 +114,7 @@ function resolveSource(
   const identity = { connectionId, ...(connectionVersion !== undefined && { connectionVersion }) }
   try {
     const { session } = selected({ ...exchange, query: new URLSearchParams(identity) })
-    calendarStreamUrl(mailServerFor(exchange.app, session), accounts)
+    calendarStreamUrl(createConnection(exchange.app, session), accounts)
     return { identity, accounts, session }
   } catch (error) {
     return { identity, code: error instanceof Failure ? error.code : 'CALENDAR_UNAVAILABLE' }
@@ -140,7 +140,7 @@ async function forwardReminders(
     const signal = AbortSignal.any([stopSource.signal, stop.signal])
     while (!signal.aborted) {
       try {
-        await streamReminders(mailServerFor(app, session), {
+        await streamReminders(createConnection(app, session), {
           accounts: source.accounts,
           signal,
           // Not awaited, since the stream of the mail server is read at the same time.

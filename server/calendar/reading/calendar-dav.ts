@@ -13,8 +13,8 @@ const XML = '<?xml version="1.0" encoding="utf-8"?>'
 const COLLECTIONS_QUERY = `${XML}<D:propfind xmlns:D="DAV:"><D:prop><D:resourcetype/></D:prop></D:propfind>`
 
 /**
- * The server also finds uids that only contain the text, so it has to return them. It reads all events of a calendar unless
- * the query has a period.
+ * The server also finds uids that only contain the text, so it has to return them. It reads all events of a calendar
+ * unless the query has a period.
  */
 const searchByUid = (uid: string, startDay?: Temporal.PlainDate) =>
   `${XML}<C:calendar-query xmlns:D="DAV:" xmlns:C="urn:ietf:params:xml:ns:caldav"><D:prop><D:getetag/>` +

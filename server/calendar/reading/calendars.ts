@@ -253,8 +253,8 @@ export class CalendarsJmap {
   }
 
   /**
-   * Returns events, tasks and series with what the mail server has lost of their files: their zones on Stalwart, the rules
-   * of tasks on other servers.
+   * Returns events, tasks and series with what the mail server has lost of their files: their zones on Stalwart, the
+   * rules of tasks on other servers.
    */
   async restoreEntries<Read extends { state: string; list: JsonObject[] }>(read: Read): Promise<Read> {
     const list = this.isStalwart ? await correctZones(this, read.list) : await restoreTaskRules(this, read)
@@ -262,8 +262,8 @@ export class CalendarsJmap {
   }
 
   /**
-   * Reads what was listed with an id. Stalwart numbers the occurrences of a series again with each change, such as a reply
-   * of a guest. If the id now belongs to another occurrence, the expected one is found by its recurrenceId.
+   * Reads what was listed with an id. Stalwart numbers the occurrences of a series again with each change, such as a
+   * reply of a guest. If the id now belongs to another occurrence, the expected one is found by its recurrenceId.
    */
   async readListed(
     id: string,

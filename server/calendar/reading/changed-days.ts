@@ -32,9 +32,9 @@ const changedDaysCache = perUser(
 )
 
 /**
- * Removes listed days that another program has replaced. Stalwart lists both the old and the new day if the new one has its
- * own `sequence`, if its RECURRENCE-ID is a midnight in some zone, or if the series lists its days one by one. Only the
- * file says which day was replaced.
+ * Removes listed days that another program has replaced. Stalwart lists both the old and the new day if the new one has
+ * its own `sequence`, if its RECURRENCE-ID is a midnight in some zone, or if the series lists its days one by one. Only
+ * the file says which day was replaced.
  */
 export async function withoutReplacedDays(
   calendars: CalendarsJmap,
@@ -178,8 +178,8 @@ function daysIn({ calendar }: DavFile, series: JsonObject): ChangedDay[] {
 }
 
 /**
- * Removes a day that another program has changed. Stalwart would ignore an ordinary exclusion of it, so its file is changed.
- * Returns undefined if it isn't such a day, and "changed" if the file was changed at the same time.
+ * Removes a day that another program has changed. Stalwart would ignore an ordinary exclusion of it, so its file is
+ * changed. Returns undefined if it isn't such a day, and "changed" if the file was changed at the same time.
  */
 export async function removeChangedDay(
   calendars: CalendarsJmap,

@@ -33,8 +33,8 @@ export async function correctZones(calendars: CalendarsJmap, entries: JsonObject
 }
 
 /**
- * Finds zones that only the definition in the file explains, because their TZID is a text such as "Customized Time Zone",
- * or lists places in another language.
+ * Finds zones that only the definition in the file explains, because their TZID is a text such as "Customized Time
+ * Zone", or lists places in another language.
  */
 async function withDefinedZones(calendars: CalendarsJmap, entries: JsonObject[]): Promise<JsonObject[]> {
   const lacksZone = (entry: JsonObject) => mayHaveLostZone(entry) && tzidOf(entry) !== undefined

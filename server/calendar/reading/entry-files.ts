@@ -27,8 +27,8 @@ export async function readFile(calendars: CalendarsJmap, { uid, start }: JsonObj
 }
 
 /**
- * Reads the files of listed entries, and only one of several entries with the same topic. The calendar doesn't wait long for
- * them: results that arrive later are used for its next view.
+ * Reads the files of listed entries, and only one of several entries with the same topic. The calendar doesn't wait
+ * long for them: results that arrive later are used for its next view.
  */
 export async function readFiles(
   calendars: CalendarsJmap,

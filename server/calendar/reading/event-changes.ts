@@ -70,8 +70,8 @@ function normalized(event: JsonObject, name: string, isStalwart: boolean): unkno
 }
 
 /**
- * Whether an event is all-day, so that its zone has no meaning. Some programs write one all the same. The zone of an all-day
- * task does matter: it says when its day ends.
+ * Whether an event is all-day, so that its zone has no meaning. Some programs write one all the same. The zone of an
+ * all-day task does matter: it says when its day ends.
  */
 export function isAllDayEvent({ '@type': type, showWithoutTime }: JsonObject): boolean {
   return showWithoutTime === true && type !== 'Task'
@@ -127,8 +127,8 @@ function normalizedExceptions(event: JsonObject, isStalwart: boolean): JsonObjec
 }
 
 /**
- * Returns the members of an occurrence that differ from its series. Members that are the same object are skipped, because a
- * series can have thousands of guests and occurrences.
+ * Returns the members of an occurrence that differ from its series. Members that are the same object are skipped,
+ * because a series can have thousands of guests and occurrences.
  */
 function changedMembers(series: JsonObject, occurrence: JsonObject): JsonObject {
   const names = new Set([...Object.keys(series), ...Object.keys(occurrence)]).difference(new Set(VERSION_MEMBERS))
@@ -144,8 +144,8 @@ function changedMembers(series: JsonObject, occurrence: JsonObject): JsonObject 
 }
 
 /**
- * Returns how a member of an occurrence differs from that of its series. In a map, only the entries that differ count, and
- * removed ones are null. So if one guest has declined, it doesn't matter how the others are written.
+ * Returns how a member of an occurrence differs from that of its series. In a map, only the entries that differ count,
+ * and removed ones are null. So if one guest has declined, it doesn't matter how the others are written.
  */
 function changeOf(value: unknown, inherited: unknown): unknown {
   if (!isObject(inherited) || !(isObject(value) || (value ?? null) === null)) return value ?? null

@@ -24,8 +24,8 @@ interface ListedOccurrences {
 }
 
 /**
- * Corrects the occurrences that a mail server has listed. It returns all-day ones with times, exceptions without what they
- * inherit, some occurrences twice, and some with a wrong recurrenceId.
+ * Corrects the occurrences that a mail server has listed. It returns all-day ones with times, exceptions without what
+ * they inherit, some occurrences twice, and some with a wrong recurrenceId.
  */
 export async function correctOccurrences(listed: ListedOccurrences): Promise<JsonObject[]> {
   const list: JsonObject[] = []
@@ -60,10 +60,10 @@ export async function correctOccurrences(listed: ListedOccurrences): Promise<Jso
 }
 
 /**
- * Returns a listed occurrence with its time in the zone of the series, calculated from `utcStart`. That is necessary if it
- * starts in a repeated hour, since Stalwart then returns no start, and if the first occurrence has no recurrenceId. Stalwart
- * also lists all occurrences in another zone if the series ends in one, or has added or excluded occurrences in one. Only an
- * exception can really have its own zone.
+ * Returns a listed occurrence with its time in the zone of the series, calculated from `utcStart`. That is necessary if
+ * it starts in a repeated hour, since Stalwart then returns no start, and if the first occurrence has no recurrenceId.
+ * Stalwart also lists all occurrences in another zone if the series ends in one, or has added or excluded occurrences
+ * in one. Only an exception can really have its own zone.
  */
 function withSeriesTime(
   { utcStart, ...row }: JsonObject,
@@ -125,14 +125,16 @@ function isOnExcludedDay({ recurrenceId }: JsonObject, series: JsonObject): bool
 }
 
 /**
- * Whether an occurrence is after the end of its series. Stalwart compares the end in UTC with local times, so in America it
- * lists occurrences for some more hours.
+ * Whether an occurrence is after the end of its series. Stalwart compares the end in UTC with local times, so in
+ * America it lists occurrences for some more hours.
  */
 function isAfterEnd({ recurrenceId }: JsonObject, { recurrenceRule: rule }: JsonObject): boolean {
   return isObject(rule) && isLocalTime(rule.until) && isLocalTime(recurrenceId) && recurrenceId > rule.until
 }
 
-/** Converts an exception of a task to the zone of its series. Only the listed occurrence has the zone of the exception. */
+/**
+ * Converts an exception of a task to the zone of its series. Only the listed occurrence has the zone of the exception.
+ */
 function withConvertedException(row: JsonObject, series: JsonObject, patch: OverridePatch): JsonObject {
   if (!series.start || !patch.start || !series.timeZone || row.timeZone === series.timeZone) return series
   const converted = inZoneOf(series, { ...patch, timeZone: row.timeZone })
@@ -143,8 +145,8 @@ const isFilledList = (value: unknown) => Array.isArray(value) && value.length > 
 
 /**
  * The occurrences of a series that haven't been matched with a listed one yet. `takeException` and `takeExceptionInUtc`
- * remove those that they match, so that no other row gets them. Calculated once for all rows, since an invitation can have
- * thousands of exceptions.
+ * remove those that they match, so that no other row gets them. Calculated once for all rows, since an invitation can
+ * have thousands of exceptions.
  */
 interface OpenOccurrences {
   /** The recurrenceIds of exceptions by the time at which they take place. */
@@ -186,8 +188,8 @@ function exceptionsByTime(series: JsonObject): Map<string, string[]> {
 const MAX_COMPARED = 20
 
 /**
- * Finds the exception that a row belongs to, and returns the row with its recurrenceId. Stalwart returns the new start of a
- * moved occurrence instead. With that, a change would be written as a second exception.
+ * Finds the exception that a row belongs to, and returns the row with its recurrenceId. Stalwart returns the new start
+ * of a moved occurrence instead. With that, a change would be written as a second exception.
  */
 function takeException(
   row: JsonObject,
@@ -214,8 +216,8 @@ function takeException(
 }
 
 /**
- * Does what `takeException` does for an exception whose start is written in UTC, or as a day, which Stalwart reads as midnight
- * in UTC. The series has that start, but the row another one. Returns undefined for all other rows.
+ * Does what `takeException` does for an exception whose start is written in UTC, or as a day, which Stalwart reads as
+ * midnight in UTC. The series has that start, but the row another one. Returns undefined for all other rows.
  */
 function takeExceptionInUtc(
   { utcStart, ...row }: JsonObject,
@@ -240,7 +242,9 @@ function takeExceptionInUtc(
   return { ...row, start: isAllDay ? start : changeZone(start, 'UTC', String(timeZone)), timeZone, recurrenceId }
 }
 
-/** Returns the recurrenceId of a listed occurrence in the zone of its series. For tasks without a start it is in UTC. */
+/**
+ * Returns the recurrenceId of a listed occurrence in the zone of its series. For tasks without a start it is in UTC.
+ */
 function recurrenceIdInSeries({ recurrenceId, recurrenceIdTimeZone }: JsonObject, series: JsonObject): string {
   const isInUtc = series['@type'] === 'Task' && !series.start && recurrenceId && recurrenceIdTimeZone && series.timeZone
   return isInUtc
@@ -249,8 +253,8 @@ function recurrenceIdInSeries({ recurrenceId, recurrenceIdTimeZone }: JsonObject
 }
 
 /**
- * Finds the recurrenceId for a time that Stalwart returns as such. It may be the new start of a moved occurrence, or in UTC
- * for a task without a start.
+ * Finds the recurrenceId for a time that Stalwart returns as such. It may be the new start of a moved occurrence, or in
+ * UTC for a task without a start.
  */
 export function findRecurrenceId(series: JsonObject, time: string): string {
   const { '@type': type, start, timeZone } = series

@@ -138,8 +138,8 @@ test('an occurrence that ends in a skipped hour is listed once', async () => {
 test('if Outlook lists places in another language, the definition in one file explains the TZID for all', async () => {
   const polish = '(UTC+01:00) Sarajewo, Skopie, Warszawa, Zagrzeb'
   const definedAs = (zone: string) => componentText(calendarTimeZone(zone)).replace(/(?<=^TZID:).*/m, polish)
-  for (const [uid, hour] of Object.entries({ Spam: '09', 'Rozmowa 1': '10', 'Rozmowa 2': '10' }))
-    await putFile(vevent(uid, [`SUMMARY:${uid}`, `DTSTART;TZID="${polish}":20320705T${hour}0000`]))
+  const putEvent = (uid: string, hour: string) =>
+    putFile(vevent(uid, [`SUMMARY:${uid}`, `DTSTART;TZID="${polish}":20320705T${hour}0000`]))
   const changes = `RDATE:19710101${',19710101'.repeat(1500)}`
   const endless = definedAs('Asia/Tokyo')
     .replace(/^X-LIC.*\r\n/m, '')
@@ -159,15 +159,21 @@ test('if Outlook lists places in another language, the definition in one file ex
     return new Response(text.replace('BEGIN:VEVENT', `${definition}BEGIN:VEVENT`))
   }
   const calendars = new CalendarsJmap(withChanges(connection, { fetcher }), accountId)
+  // On a busy machine, the first view of the calendar may appear before the files have been read.
+  const expectMoments = (title: string, moments: string[]) =>
+    expect.poll(async () => (await eventsTitled(title, calendars)).map(momentOf)).toEqual(moments)
   // The first file is from an outsider. Its definition only applies to itself, and takes no time from others.
+  await putEvent('Spam', '09')
   const before = process.threadCpuUsage()
-  expect((await eventsTitled('Spam', calendars)).map(momentOf)).toEqual(['2032-07-05T00:00:00'])
+  await eventsTitled('Spam', calendars)
   expect(process.threadCpuUsage(before).user).toBeLessThan(200_000)
-  const results = await Promise.all([eventsTitled('Rozmowa', calendars), eventsTitled('Rozmowa', calendars)])
-  expect(results.flat().map(momentOf)).toEqual(Array(4).fill('2032-07-05T08:00:00'))
+  await expectMoments('Spam', ['2032-07-05T00:00:00'])
+  await putEvent('Rozmowa 1', '10')
+  await putEvent('Rozmowa 2', '10')
+  await Promise.all([1, 2].map(() => expectMoments('Rozmowa', Array(2).fill('2032-07-05T08:00:00'))))
   expect(files).toBe(2)
   await putFile(vevent('Biuro', ['SUMMARY:Biuro', 'DTSTART;TZID=Biuro:20320727T100000']))
-  expect((await eventsTitled('Biuro', calendars)).map(momentOf)).toEqual(['2032-07-27T09:00:00'])
+  await expectMoments('Biuro', ['2032-07-27T09:00:00'])
 })
 
 test('an exception that KDE has written with a zone replaces its occurrence in a series without one', () => {

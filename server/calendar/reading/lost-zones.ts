@@ -8,8 +8,8 @@ import { isInRange } from '../recurrence/this-and-future.ts'
 
 /**
  * Whether the mail server may have lost the zone of an entry. Stalwart doesn't know all TZIDs of Outlook, such as
- * "(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb". It takes the offset in front for the whole year, or no zone if there is
- * none. The rest of the TZID says more.
+ * "(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb". It takes the offset in front for the whole year, or no zone if there
+ * is none. The rest of the TZID says more.
  */
 export function mayHaveLostZone({ start, due, timeZone, showWithoutTime }: JsonObject): boolean {
   return Boolean(start ?? due) && showWithoutTime !== true && (!timeZone || /^Etc\/GMT[+-]/.test(String(timeZone)))
@@ -72,8 +72,8 @@ function startsNear(series: JsonObject, utcTime: string): string[] {
 }
 
 /**
- * Returns listed occurrences in the zones of their series. `storedById` has the series as the mail server returned them.
- * Leaves out occurrences whose series is gone.
+ * Returns listed occurrences in the zones of their series. `storedById` has the series as the mail server returned
+ * them. Leaves out occurrences whose series is gone.
  */
 export function inZonesOfSeries(
   rows: JsonObject[],
@@ -103,8 +103,8 @@ export function inZoneOfSeries(occurrence: JsonObject, stored: JsonObject, serie
 }
 
 /**
- * Corrects an occurrence whose series has no zone, since KDE omits those with a comma in their name. Stalwart then counts
- * its times in UTC, but returns them in another zone of the file, such as that of an excluded occurrence.
+ * Corrects an occurrence whose series has no zone, since KDE omits those with a comma in their name. Stalwart then
+ * counts its times in UTC, but returns them in another zone of the file, such as that of an excluded occurrence.
  */
 function withoutForeignZone(occurrence: JsonObject, series: JsonObject): JsonObject {
   const { start, timeZone } = series

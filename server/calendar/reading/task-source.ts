@@ -1,5 +1,5 @@
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 import { mapWithYields } from '../../lib/yield-to-event-loop.ts'
 import { isProperty } from '../entries/file-form.ts'

@@ -11,8 +11,8 @@ const NEARBY_DAYS = Array.from({ length: 31 }, (_, index) => Math.ceil(index / 2
 const PERIODS = { daily: 'days', weekly: 'weeks', monthly: 'months', yearly: 'years' } as const
 
 /**
- * Returns the exceptions of a series that now starts at another time. They move with their occurrences, but one that was
- * moved separately or added keeps its own time.
+ * Returns the exceptions of a series that now starts at another time. They move with their occurrences, but one that
+ * was moved separately or added keeps its own time.
  */
 export function moveExceptions(before: JsonObject, after: JsonObject, overrides = overridesOf(before)): JsonObject {
   const [from, to] = [before, after].map(({ start, due }) => start ?? due)
@@ -30,8 +30,7 @@ export function moveExceptions(before: JsonObject, after: JsonObject, overrides 
 function withoutEndedOccurrences(before: JsonObject, after: JsonObject, overrides: JsonObject): JsonObject {
   const rules = [before.recurrenceRule, after.recurrenceRule]
   const dates = Object.keys(overrides).filter(isLocalTime).sort()
-  if (!rules.every(isObject) || same(...(rules as [JsonObject, JsonObject])) || dates.length === 0)
-    return overrides
+  if (!rules.every(isObject) || same(...(rules as [JsonObject, JsonObject])) || dates.length === 0) return overrides
   if (mayBeFrequent(before)) return overrides
   const start = String(before.start ?? before.due)
   const span = { from: dates[0], to: dates.at(-1), limit: Number.POSITIVE_INFINITY }
@@ -40,8 +39,8 @@ function withoutEndedOccurrences(before: JsonObject, after: JsonObject, override
 }
 
 /**
- * Moves an exception with its occurrence. It keeps a time of its own, but some servers also return those that follow from the
- * series, and these have to change.
+ * Moves an exception with its occurrence. It keeps a time of its own, but some servers also return those that follow
+ * from the series, and these have to change.
  */
 function movePatch(patch: OverridePatch, date: string, newStart: string, before: JsonObject): OverridePatch {
   const { start, due } = patch
@@ -56,7 +55,10 @@ function movePatch(patch: OverridePatch, date: string, newStart: string, before:
   }
 }
 
-/** Returns a function that finds the new start of an occurrence. It is undefined if the new series has no such occurrence. */
+/**
+ * Returns a function that finds the new start of an occurrence. It is undefined if the new series has no such
+ * occurrence.
+ */
 function findNewStarts(before: JsonObject, after: JsonObject, dates: string[]): (date: string) => string | undefined {
   const [from, to] = [before, after].map(({ start, due }) => localTime(start ?? due)) as [Time, Time]
   const [rule, newRule] = [before.recurrenceRule, after.recurrenceRule]

@@ -5,9 +5,9 @@ import { formatLocalTime, isLocalTime } from '../local-time.ts'
 const WEEKDAYS = ['mo', 'tu', 'we', 'th', 'fr', 'sa', 'su']
 
 /**
- * Returns the rule of a series that now starts at another time. If it contains the day of the old start, that is replaced:
- * otherwise the series would begin on a Wednesday and continue on Tuesdays. Several weekdays move together, unless the new
- * start is on one of them.
+ * Returns the rule of a series that now starts at another time. If it contains the day of the old start, that is
+ * replaced: otherwise the series would begin on a Wednesday and continue on Tuesdays. Several weekdays move together,
+ * unless the new start is on one of them.
  */
 export function moveRule(rule: JsonObject, from: string, to: string): JsonObject {
   const [before, after] = [Temporal.PlainDateTime.from(from), Temporal.PlainDateTime.from(to)]

@@ -22,8 +22,8 @@ export interface OccurrenceWindow {
 }
 
 /**
- * Returns the occurrences of a JSCalendar entry within a window, oldest first. One that would start in the hour skipped in
- * spring starts an hour later. Throws if the entry is invalid or its rule takes too long to evaluate.
+ * Returns the occurrences of a JSCalendar entry within a window, oldest first. One that would start in the hour skipped
+ * in spring starts an hour later. Throws if the entry is invalid or its rule takes too long to evaluate.
  */
 export function occurrences(entry: JsonObject, window: OccurrenceWindow): Occurrence[] {
   const { from, to, limit } = window

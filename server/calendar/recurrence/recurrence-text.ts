@@ -54,8 +54,8 @@ export function recurrenceFromText(text: string, series: SeriesTime): JsonObject
 }
 
 /**
- * Converts a time of iCalendar, such as "20250310T090000Z" or for all-day series "20250310", to a local time in the zone of
- * the series. `tzid` is the TZID parameter of the property. Throws if the time is ambiguous.
+ * Converts a time of iCalendar, such as "20250310T090000Z" or for all-day series "20250310", to a local time in the
+ * zone of the series. `tzid` is the TZID parameter of the property. Throws if the time is ambiguous.
  */
 export function icalendarTime(value: string, { allDay, timeZone }: SeriesTime, tzid?: string): string {
   const [, year, month, day, time, utc] = /^(\d{4})(\d\d)(\d\d)(?:T(\d{6})(Z?))?$/.exec(value) ?? []

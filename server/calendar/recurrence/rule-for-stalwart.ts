@@ -4,8 +4,8 @@ import { formatLocalTime, isLocalTime, isZone } from '../local-time.ts'
 const DAY_FREQUENCIES = ['daily', 'weekly', 'monthly', 'yearly']
 
 /**
- * Returns the rule of a series with an end for which Stalwart lists exactly the right occurrences. It compares the end in
- * UTC with local starts. Most programs end a series with its last start, so that one would be missing in Berlin.
+ * Returns the rule of a series with an end for which Stalwart lists exactly the right occurrences. It compares the end
+ * in UTC with local starts. Most programs end a series with its last start, so that one would be missing in Berlin.
  */
 export function ruleForStalwart({ recurrenceRule: rule, start, timeZone, showWithoutTime }: JsonObject): unknown {
   if (!isObject(rule) || !isLocalTime(rule.until) || !isLocalTime(start)) return rule

@@ -82,8 +82,8 @@ export function inZoneOf({ timeZone }: JsonObject, occurrence: JsonObject): Json
 }
 
 /**
- * Returns the exceptions of a series after a change of the series. On Stalwart they contain copies of its members, which
- * are updated here. Otherwise an occurrence that was once moved would keep the old title.
+ * Returns the exceptions of a series after a change of the series. On Stalwart they contain copies of its members,
+ * which are updated here. Otherwise an occurrence that was once moved would keep the old title.
  */
 export function exceptionsAfterChange(
   series: JsonObject,

@@ -40,9 +40,9 @@ export function occurrenceMembers(occurrence: JsonObject): JsonObject {
 }
 
 /**
- * Returns one occurrence of a series with its exception. On most servers, it inherits all other members from the series.
- * Stalwart keeps an exception as an event of its own: it never inherits reminders, and if it has a title and a duration, it
- * inherits nothing.
+ * Returns one occurrence of a series with its exception. On most servers, it inherits all other members from the
+ * series. Stalwart keeps an exception as an event of its own: it never inherits reminders, and if it has a title and a
+ * duration, it inherits nothing.
  */
 export function occurrenceAt(
   series: JsonObject,

@@ -10,8 +10,8 @@ export function asSingleEvent(event: JsonObject): JsonObject {
 }
 
 /**
- * Returns the zone to write with the recurrenceId of such an event. Stalwart returns the recurrenceId in the zone of the
- * event, but reads it in the zone that it has in the file. So each change would make it another occurrence.
+ * Returns the zone to write with the recurrenceId of such an event. Stalwart returns the recurrenceId in the zone of
+ * the event, but reads it in the zone that it has in the file. So each change would make it another occurrence.
  */
 export function recurrenceIdInOwnZone({ recurrenceId, timeZone }: JsonObject): JsonObject {
   return recurrenceId && timeZone ? { recurrenceIdTimeZone: timeZone } : {}

@@ -8,8 +8,8 @@ const zoneOf = ({ showWithoutTime, timeZone }: JsonObject) =>
   showWithoutTime === true || !timeZone ? undefined : String(timeZone)
 
 /**
- * Returns one occurrence of a repeating task, calculated from the series. What mail servers list lacks unchanged members,
- * or has the due date of the first occurrence. Undefined if it isn't certain which occurrence it is.
+ * Returns one occurrence of a repeating task, calculated from the series. What mail servers list lacks unchanged
+ * members, or has the due date of the first occurrence. Undefined if it isn't certain which occurrence it is.
  */
 export function taskOccurrence(
   series: JsonObject,
@@ -73,7 +73,10 @@ export function dueAt({ start, due }: JsonObject, date: string): string {
   return formatLocalTime(localTime(date).add(span))
 }
 
-/** Returns what to show if it isn't certain which occurrence it is. It is marked, so that nobody completes the wrong one. */
+/**
+ * Returns what to show if it isn't certain which occurrence it is. It is marked, so that nobody completes the wrong
+ * one.
+ */
 export function unverifiedOccurrence(series: JsonObject, listed: JsonObject): JsonObject {
   const patch = overrideAt(series, listed.recurrenceId)
   const allDay = patch?.showWithoutTime ?? series.showWithoutTime ?? false

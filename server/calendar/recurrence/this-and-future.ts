@@ -11,7 +11,10 @@ import { convertedPath, fileFormOf, parametersOf } from '../entries/file-form.ts
 import { formatLocalTime, isLocalTime, localTime } from '../local-time.ts'
 import { changesAnything, occurrenceAt, occurrencesAmong } from './series-occurrences.ts'
 
-/** The file form of an exception that also applies to all future occurrences (RFC 5545, section 3.2.13), as KDE writes it. */
+/**
+ * The file form of an exception that also applies to all future occurrences (RFC 5545, section 3.2.13), as KDE writes
+ * it.
+ */
 const THIS_AND_FUTURE = { recurrenceId: { parameters: { range: 'THISANDFUTURE' } } }
 
 const isThisAndFuture = (exception: OverridePatch) => parametersOf(exception, 'recurrenceId').range !== undefined
@@ -21,8 +24,8 @@ export const rangeParameters = (exception: OverridePatch) =>
   isThisAndFuture(exception) ? THIS_AND_FUTURE.recurrenceId.parameters : {}
 
 /**
- * Prepares exceptions for writing, so that those for this and all future occurrences keep their range, which Stalwart would
- * lose. `stored` is the series with its file forms.
+ * Prepares exceptions for writing, so that those for this and all future occurrences keep their range, which Stalwart
+ * would lose. `stored` is the series with its file forms.
  */
 export function withKeptRanges(overrides: JsonObject, stored: JsonObject): JsonObject {
   const kept = withOverrides({ recurrenceOverrides: overrides }, (patch, recurrenceId) => {
@@ -50,9 +53,9 @@ export function isInRange(series: JsonObject, recurrenceId: string): boolean {
 }
 
 /**
- * Applies exceptions for this and all future occurrences to the listed occurrences. Stalwart does so only if the exception
- * has the same `sequence` as its series. In that case it returns the new times as `recurrenceId`, and lists occurrences
- * twice that have an exception of their own.
+ * Applies exceptions for this and all future occurrences to the listed occurrences. Stalwart does so only if the
+ * exception has the same `sequence` as its series. In that case it returns the new times as `recurrenceId`, and lists
+ * occurrences twice that have an exception of their own.
  */
 export async function withRangeChanges(
   occurrences: JsonObject[],

@@ -23,7 +23,9 @@ export function mayBeFrequent(event: JsonObject): boolean {
   return rulesOf(event).some(hasShortInterval) || Object.keys(overridesOf(event)).length > DENSE_COUNT
 }
 
-/** Whether a series has more than one occurrence an hour for a long time, so that the calendar would show nothing else. */
+/**
+ * Whether a series has more than one occurrence an hour for a long time, so that the calendar would show nothing else.
+ */
 export function isTooFrequent(event: JsonObject): boolean {
   if (!mayBeFrequent(event)) return false
   if (rulesOf(event).some((rule) => timesPerDay(rule) > MINUTES_PER_DAY)) return true

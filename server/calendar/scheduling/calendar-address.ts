@@ -4,9 +4,11 @@ import { participantsOf } from '../entries/calendar-records.ts'
 const MAX_ADDRESS_LENGTH = 2048
 
 /**
- * Normalizes the calendar address of an organizer, guest or identity, so that it can be compared (RFC 3986, section
- * 6.2.2). Returns an empty string unless it is a single address. Mail addresses become lower case: no mail server uses
- * case to distinguish people.
+ * Normalizes the calendar address (a URI) of an organizer, guest or identity, so that it can be compared (RFC 3986,
+ * section 6.2.2). Returns an empty string unless it is a single valid address. Invitations and the responses to them
+ * use it. To get a plain mail address, use `address` (`guest-address.ts`).
+ *
+ * Mail addresses become lower case: no mail server uses case to distinguish people.
  */
 export function calendarAddress(value: unknown): string {
   const url = isNonEmptyLine(value, MAX_ADDRESS_LENGTH) && !/\s/.test(value) ? URL.parse(value) : null

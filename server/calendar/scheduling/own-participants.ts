@@ -1,5 +1,5 @@
 import type { InvitationParticipant } from '../../../shared/calendar/calendar-mail.ts'
-import { objectOf, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { calendarAddress } from './calendar-address.ts'
 
 /** The normalized addresses of the user's calendar identities. */

@@ -79,8 +79,8 @@ export async function removalMessage(
   const addresses = guests.filter((guest) => !isOrganizer(guest)).map(participantAddress)
   const recipients = addresses.filter((each) => each !== '' && !ownAddresses.includes(each))
   if (recipients.length === 0) return undefined
-  const cancelled = { ...event, status: 'cancelled', sequence: Number(event.sequence ?? 0) + 1 }
+  const canceled = { ...event, status: 'cancelled', sequence: Number(event.sequence ?? 0) + 1 }
   const from = address(event.organizerCalendarAddress)
-  const content = { method: 'CANCEL', from, to: recipients, outcome: 'Cancelled', event: cancelled } as const
+  const content = { method: 'CANCEL', from, to: recipients, outcome: 'Cancelled', event: canceled } as const
   return new SchedulingMessage(actions.calendars, content).prepare()
 }

@@ -118,7 +118,7 @@ export class CalendarTasks {
 
   /** Marks a task or one occurrence as done or not done. A repeated request changes nothing. */
   async complete(action: unknown): Promise<EventActionResult> {
-    this.#actions.permitWriting()
+    this.#actions.checkWritable()
     if (!isObject(action) || !isStatus(action)) throw invalid('Reload the task before changing its status.')
     const { id, uid, selectionId, revision, done, scope } = action
     const view = await this.task(selectionId, action).catch(async (error: unknown) => {
@@ -134,7 +134,7 @@ export class CalendarTasks {
     const snapshot = await this.#actions.snapshot(id)
     const [stored] = snapshot.list
     if (stored?.uid !== uid || eventFingerprint(stored) !== view.revision) throw changed()
-    await this.#actions.rights(stored, memberIds(stored), hasGuests(stored))
+    await this.#actions.checkRights(stored, memberIds(stored), hasGuests(stored))
     const isRepeating = isSeries(stored)
     if (isRepeating && !(view.canComplete && scope === 'occurrence'))
       throw new Failure(422, 'RECURRING_TASK', 'Reload an exact occurrence before changing this repeating task.')

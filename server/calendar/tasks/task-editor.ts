@@ -127,7 +127,7 @@ export class TaskEditor {
 
   /** Creates, changes or deletes a task or a whole series. A repeated request finds what the first one did. */
   async saveTask(action: unknown): Promise<EventActionResult> {
-    this.#actions.permitWriting()
+    this.#actions.checkWritable()
     if (!isChange(action)) throw new Failure(400, 'INVALID_TASK', 'Reload the task before changing it.')
     const isNew = action.id === undefined
     if (isNew) this.#desired(action, {})
@@ -163,8 +163,8 @@ export class TaskEditor {
 
   async #create(action: Change & JsonObject): Promise<EventActionResult> {
     const desired = this.#desired(action, {})
-    await this.#actions.rights(undefined, memberIds(desired))
-    this.#actions.permitReminders(desired, {})
+    await this.#actions.checkRights(undefined, memberIds(desired))
+    this.#actions.checkReminders(desired, {})
     const filled = Object.entries(desired).filter(([, value]) => value !== null && value !== '')
     const task = { '@type': 'Task', uid: action.uid, ...TAKES_NO_TIME, ...Object.fromEntries(filled) }
     const { id } = await this.#actions.create(task, { sendSchedulingMessages: false }, WRITE_FAILURES)
@@ -176,14 +176,14 @@ export class TaskEditor {
     const id = String(stored.id)
     const desired = this.#desired(action, stored)
     const isShared = hasGuests(stored)
-    await this.#actions.rights(stored, memberIds(desired), isShared)
+    await this.#actions.checkRights(stored, memberIds(desired), isShared)
     const merged = { ...stored, ...desired }
     const changedMembers = differences(taskCanonical(stored), taskCanonical(merged), calendars.isStalwart)
     const patch = Object.fromEntries(Object.entries(desired).filter(([name]) => name in changedMembers))
     if (Object.keys(patch).length === 0) return { id, unchanged: true }
     if (isShared && !Object.keys(patch).every((name) => name in statusMembers(false))) throw notEditable()
     if (action.id === undefined || action.revision !== eventFingerprint(stored)) throw tasksChanged()
-    this.#actions.permitReminders(patch, stored)
+    this.#actions.checkReminders(patch, stored)
 
     const withExceptions = await this.#actions.withExceptions(stored, { ...patch, ...TAKES_NO_TIME }, snapshot)
     const change = calendars.isStalwart ? withDueTimes(stored, withExceptions) : withExceptions
@@ -198,7 +198,7 @@ export class TaskEditor {
 
   async #delete(action: Change, stored: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
     const id = String(stored.id)
-    await this.#actions.rights(stored, memberIds(stored), hasGuests(stored))
+    await this.#actions.checkRights(stored, memberIds(stored), hasGuests(stored))
     if (action.revision !== eventFingerprint(stored)) throw tasksChanged()
     await destroyObject(this.#actions.calendars.connection, this.#written(snapshot), id, WRITE_FAILURES)
     const { saved } = await this.#actions.readBack(id, unverified)

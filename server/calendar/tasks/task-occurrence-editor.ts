@@ -136,14 +136,14 @@ export class TaskOccurrenceEditor {
 
   /** A repeated request finds what the first one did, even if the server has since given the occurrence another id. */
   async saveOccurrence(action: unknown): Promise<EventActionResult> {
-    this.#actions.permitWriting()
+    this.#actions.checkWritable()
     if (!isChange(action)) throw new Failure(400, 'INVALID_TASK', 'Choose an exact task occurrence before saving.')
     const { id, uid, kind, recurrenceId, selectionId, revision } = action
     const { isStalwart } = this.#actions.calendars
     const snapshot = await this.#actions.snapshot(id)
     const [stored] = snapshot.list
     if (stored?.uid !== uid || stored['@type'] !== 'Task') throw changed()
-    await this.#actions.rights(stored)
+    await this.#actions.checkRights(stored)
     if (hasGuests(stored)) throw unavailable('Participant task updates need scheduling support.')
     if (isStalwart && (stored.showWithoutTime === true || action.allDay === true))
       throw unavailable('This server does not preserve all-day task exceptions.')
@@ -159,7 +159,7 @@ export class TaskOccurrenceEditor {
     if (eventFingerprint(stored) !== revision) throw changed()
     await this.#checkListed(action)
     if (isSame) return { id, unchanged: true }
-    this.#actions.permitReminders(fields, occurrence)
+    this.#actions.checkReminders(fields, occurrence)
     return this.#write(series, occurrence, fields, snapshot)
   }
 

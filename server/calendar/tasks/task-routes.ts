@@ -25,9 +25,9 @@ function addressFrom(query: URLSearchParams) {
 }
 
 export const taskRoutes: Route[] = [
-  get('api/tasks', [], ({ mailServer, query }) =>
+  get('api/tasks', [], ({ connection, query }) =>
     listTasks(
-      new CalendarsJmap(mailServer, query.get('accountId')),
+      new CalendarsJmap(connection, query.get('accountId')),
       Object.fromEntries(
         ['calendarId', 'query', 'position', 'queryState'].flatMap((name) => {
           const value = query.get(name)
@@ -36,23 +36,23 @@ export const taskRoutes: Route[] = [
       ),
     ),
   ),
-  get('api/task-editor', [], ({ mailServer, query }) =>
+  get('api/task-editor', [], ({ connection, query }) =>
     query.get('scope') === 'occurrence'
-      ? new TaskOccurrenceEditor(mailServer, query.get('accountId')).occurrenceEditor(
+      ? new TaskOccurrenceEditor(connection, query.get('accountId')).occurrenceEditor(
           query.get('id'),
           addressFrom(query),
         )
-      : new TaskEditor(mailServer, query.get('accountId')).taskEditor(query.get('id'), query.get('uid')),
+      : new TaskEditor(connection, query.get('accountId')).taskEditor(query.get('id'), query.get('uid')),
   ),
-  post('api/task-action', changeGuards(BODY_LIMIT), ({ mailServer, body: { accountId, action } }) =>
+  post('api/task-action', changeGuards(BODY_LIMIT), ({ connection, body: { accountId, action } }) =>
     isObject(action) && action.scope === 'occurrence'
-      ? new TaskOccurrenceEditor(mailServer, accountId).saveOccurrence(action)
-      : new TaskEditor(mailServer, accountId).saveTask(action),
+      ? new TaskOccurrenceEditor(connection, accountId).saveOccurrence(action)
+      : new TaskEditor(connection, accountId).saveTask(action),
   ),
-  get('api/calendar-task', [], ({ mailServer, query }) =>
-    new CalendarTasks(mailServer, query.get('accountId')).task(query.get('id'), addressFrom(query)),
+  get('api/calendar-task', [], ({ connection, query }) =>
+    new CalendarTasks(connection, query.get('accountId')).task(query.get('id'), addressFrom(query)),
   ),
-  post('api/calendar-task-status', changeGuards(), ({ mailServer, body }) =>
-    new CalendarTasks(mailServer, body.accountId).complete(body.action),
+  post('api/calendar-task-status', changeGuards(), ({ connection, body }) =>
+    new CalendarTasks(connection, body.accountId).complete(body.action),
   ),
 ]

@@ -7,7 +7,7 @@ import type {
   ExistingEntry,
 } from '../../../shared/calendar/calendar-files.ts'
 import { overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { isBoolean, nullable, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { WriteFailures } from '../../jmap/object-write.ts'
@@ -129,7 +129,7 @@ export class CalendarImport {
     const copies = await readStoredCopies(this.#actions, source.uid, 1, changed)
     const [stored] = copies.list
     const desired = replacementFor(source, calendarId, stored)
-    await this.#actions.rights({ ...desired, isOrigin: true })
+    await this.#actions.checkRights({ ...desired, isOrigin: true })
     if (stored && (await this.#matches(stored, desired))) return { id: String(stored.id), unchanged: true }
     const isReviewed = stored && stored.id === existing?.id && eventFingerprint(stored) === existing?.revision
     if (mode === 'create' ? stored : !isReviewed) throw changed()

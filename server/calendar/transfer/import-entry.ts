@@ -1,5 +1,5 @@
 import { rootOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isNonEmptyLine, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyLine, isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 import { canonicalJson, same } from '../../lib/revision.ts'
 import { CALENDAR_EXPORT_LIMIT } from '../conversion/calendar-file.ts'

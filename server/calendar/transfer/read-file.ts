@@ -1,4 +1,4 @@
-import { objectOf, isNonEmptyLine, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyLine, isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { isEmailAddress } from '../../../shared/mail/mail-address.ts'
 import { CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'

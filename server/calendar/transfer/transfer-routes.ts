@@ -14,16 +14,16 @@ export const calendarTransferRoutes: Route[] = [
   post(
     'api/calendar-export',
     [originCheck, csrf('Reconnect before downloading a calendar.'), body(OPTIONS_LIMIT), noIdleLimit, longWork],
-    ({ mailServer, body }) => new CalendarExport(mailServer, body.accountId).download(body.options),
+    ({ connection, body }) => new CalendarExport(connection, body.accountId).download(body.options),
   ),
   // A large file is uploaded to the mail server first, which can be slow.
-  post('api/calendar-import-file', [...importGuards, noIdleLimit], ({ mailServer, body, response }) =>
-    new CalendarImport(mailServer, body.accountId).prepare(body.format, body.text, disconnectSignal(response)),
+  post('api/calendar-import-file', [...importGuards, noIdleLimit], ({ connection, body, response }) =>
+    new CalendarImport(connection, body.accountId).prepare(body.format, body.text, disconnectSignal(response)),
   ),
-  post('api/calendar-import-preview', importGuards, ({ mailServer, body }) =>
-    new CalendarImport(mailServer, body.accountId).preview(body.entries),
+  post('api/calendar-import-preview', importGuards, ({ connection, body }) =>
+    new CalendarImport(connection, body.accountId).preview(body.entries),
   ),
-  post('api/calendar-import', importGuards, ({ mailServer, body }) =>
-    new CalendarImport(mailServer, body.accountId).importEntry(body.action),
+  post('api/calendar-import', importGuards, ({ connection, body }) =>
+    new CalendarImport(connection, body.accountId).importEntry(body.action),
   ),
 ]

@@ -1,5 +1,5 @@
 import type { WeatherPlace, WeatherReport } from '../../../shared/calendar/weather.ts'
-import { objectOf, isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { type Fetcher, readBody } from '../../jmap/protocol.ts'
 import { Failure } from '../../lib/failure.ts'
 import { dailyForecast, weatherUnavailable } from './daily-forecast.ts'

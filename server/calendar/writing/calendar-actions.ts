@@ -97,7 +97,7 @@ export class CalendarActions {
   /** Throws if the calendars of the account are read-only, unless `allowReadOnly` is set. */
   constructor(connection: JmapConnection, accountId: unknown, { allowReadOnly = false } = {}) {
     this.calendars = new CalendarsJmap(connection, accountId)
-    if (!allowReadOnly) this.permitWriting()
+    if (!allowReadOnly) this.checkWritable()
   }
 
   get isWritable(): boolean {
@@ -106,7 +106,8 @@ export class CalendarActions {
     return connection.server.mailActions === true && !account?.readOnly
   }
 
-  permitWriting(): void {
+  /** Throws if the calendars of the account are read-only. */
+  checkWritable(): void {
     if (!this.isWritable)
       throw new Failure(403, 'CALENDAR_READ_ONLY', 'Calendar changes are not enabled for this connection.')
   }
@@ -150,8 +151,9 @@ export class CalendarActions {
   }
 
   /**
-   * Reads an entry again after a write, to check what the server has saved. `saved` is undefined if there is no such entry.
-   * If reading fails, the outcome of the write is unknown. Then this throws the error that `unverified` creates, if given.
+   * Reads an entry again after a write, to check what the server has saved. `saved` is undefined if there is no such
+   * entry. If reading fails, the outcome of the write is unknown. Then this throws the error that `unverified` creates,
+   * if given.
    */
   async readBack(id: string, unverified?: () => Failure): Promise<{ saved: JsonObject | undefined; state: string }> {
     const { list, state } = await this.snapshot(id).catch((error) => {
@@ -182,9 +184,9 @@ export class CalendarActions {
   }
 
   /**
-   * Changes an event or a task. On Stalwart, the change also includes what keeps the entry's file correct (`withFileForms`).
-   * Stalwart confuses the uid that a phone gave to a reminder with that of the entry, and rejects any change. Then these
-   * uids are removed, which nobody notices.
+   * Changes an event or a task. On Stalwart, the change also includes what keeps the entry's file correct
+   * (`withFileForms`). Stalwart confuses the uid that a phone gave to a reminder with that of the entry, and rejects
+   * any change. Then these uids are removed, which nobody notices.
    */
   async update(written: WrittenEntry, id: string, change: JsonObject, failures: WriteFailures): Promise<WriteResult> {
     const { connection, isStalwart } = this.calendars
@@ -215,8 +217,8 @@ export class CalendarActions {
   }
 
   /**
-   * Returns the addresses with which the user takes part in events. A shared account has none. Stalwart doesn't return those
-   * that were added after the first use of the calendar, though they work, too.
+   * Returns the addresses with which the user takes part in events. A shared account has none. Stalwart doesn't return
+   * those that were added after the first use of the calendar, though they work, too.
    */
   async identities(): Promise<JsonObject[]> {
     const { connection, accountId, isStalwart } = this.calendars
@@ -237,7 +239,9 @@ export class CalendarActions {
     return [...listed, ...added.map(({ name, email }) => ({ name, calendarAddress: `mailto:${email}` }))]
   }
 
-  /** Returns who organizes new events: the user, or the owner of a shared account, since that one receives the replies. */
+  /**
+   * Returns who organizes new events: the user, or the owner of a shared account, since that one receives the replies.
+   */
   async organizers(): Promise<JsonObject[]> {
     const { accountId, connection } = this.calendars
     const { calendarAccounts, primaryCalendarAccountId } = connection.session
@@ -246,7 +250,7 @@ export class CalendarActions {
     return shared && identities.length === 0 ? [{ calendarAddress: `mailto:${shared.name}` }] : identities
   }
 
-  /** Requests what `rights` needs in the same batch as the next reads. */
+  /** Requests what `checkRights` needs in the same batch as the next reads. */
   expectRights(): void {
     this.#calendarList = awaitLater(this.calendars.calendars())
   }
@@ -255,7 +259,7 @@ export class CalendarActions {
    * Throws if the user must not change an event, because somebody else organizes it or its calendar doesn't allow it.
    * `isOwnAffair` is for changes that don't concern the organizer, such as deleting an event or completing a task.
    */
-  async rights(event: JsonObject | undefined, desiredIds = memberIds(event), isOwnAffair = false): Promise<void> {
+  async checkRights(event: JsonObject | undefined, desiredIds = memberIds(event), isOwnAffair = false): Promise<void> {
     if (event && !isOwnAffair && isOrganizedElsewhere(event))
       throw new Failure(
         403,
@@ -280,8 +284,8 @@ export class CalendarActions {
   /** Whether the user is allowed to change an event. */
   async mayChange(event: JsonObject, isOwnAffair = false): Promise<boolean> {
     try {
-      this.permitWriting()
-      await this.rights(event, memberIds(event), isOwnAffair)
+      this.checkWritable()
+      await this.checkRights(event, memberIds(event), isOwnAffair)
       return true
     } catch (error) {
       if (error instanceof Failure && error.status === 403) return false
@@ -290,8 +294,8 @@ export class CalendarActions {
   }
 
   /**
-   * Returns the revision of what the user sees while editing an event. It doesn't depend on replies of guests and dismissed
-   * reminders: they may change meanwhile, and saving keeps them.
+   * Returns the revision of what the user sees while editing an event. It doesn't depend on replies of guests and
+   * dismissed reminders: they may change meanwhile, and saving keeps them.
    */
   revisionOf(event: JsonObject): string {
     const { alerts } = event
@@ -299,7 +303,8 @@ export class CalendarActions {
     return calendarContentFingerprint(lasting, this.calendars.isStalwart)
   }
 
-  permitReminders(patch: JsonObject, stored: JsonObject): void {
+  /** Throws if a change of reminders would also affect other users. */
+  checkReminders(patch: JsonObject, stored: JsonObject): void {
     if (!this.ownReminders && 'alerts' in patch && !same(patch.alerts, stored.alerts)) throw remindersForbidden()
   }
 
@@ -309,8 +314,8 @@ export class CalendarActions {
   }
 
   /**
-   * Adds the necessary changes of the exceptions to a change of a series. They move with their occurrences, and changes that
-   * they inherit are made there, too.
+   * Adds the necessary changes of the exceptions to a change of a series. They move with their occurrences, and changes
+   * that they inherit are made there, too.
    */
   async withExceptions(series: JsonObject, patch: JsonObject, { state }: Snapshot): Promise<JsonObject> {
     const { isStalwart } = this.calendars
@@ -321,9 +326,9 @@ export class CalendarActions {
   }
 
   /**
-   * Returns a series with the starts of all exceptions in its own zone. Stalwart returns the zone of an exception only for
-   * the listed occurrence, and loses it with the next change of the series. The exceptions also get their ranges, which
-   * only the file form has.
+   * Returns a series with the starts of all exceptions in its own zone. Stalwart returns the zone of an exception only
+   * for the listed occurrence, and loses it with the next change of the series. The exceptions also get their ranges,
+   * which only the file form has.
    */
   async inSingleZone(series: JsonObject, state: string, changedError = eventChanged): Promise<JsonObject> {
     if (!this.calendars.isStalwart || !series.timeZone) return series
@@ -359,8 +364,9 @@ export class CalendarActions {
   }
 
   /**
-   * Yields the occurrences of a series between two days and shortly before and after. Throws `changedError` if the series
-   * isn't the same as in `state`. If there are too many, the last ones are missing, or `tooManyError` is thrown if given.
+   * Yields the occurrences of a series between two days and shortly before and after. Throws `changedError` if the
+   * series isn't the same as in `state`. If there are too many, the last ones are missing, or `tooManyError` is thrown
+   * if given.
    */
   async *occurrencesBetween(
     series: JsonObject,
@@ -421,17 +427,17 @@ function isOrganizedElsewhere(event: JsonObject): boolean {
 }
 
 /**
- * Whether a write was rejected because of its uid. Then the new event already exists: an earlier request has created it,
- * but its response got lost or the mail server doesn't find the event yet.
+ * Whether a write was rejected because of its uid. Then the new event already exists: an earlier request has created
+ * it, but its response got lost or the mail server doesn't find the event yet.
  */
 export function isUidRejected({ properties }: JsonObject): boolean {
   return Array.isArray(properties) && properties.includes('uid')
 }
 
 /**
- * Whether a write was rejected because the mail server can't send the reply of a guest. That happens after another guest
- * has replied to a single occurrence on a phone and the organizer has changed the series on another. The occurrence then
- * lacks all other guests, and Stalwart rejects their replies to any occurrence.
+ * Whether a write was rejected because the mail server can't send the reply of a guest. That happens after another
+ * guest has replied to a single occurrence on a phone and the organizer has changed the series on another. The
+ * occurrence then lacks all other guests, and Stalwart rejects their replies to any occurrence.
  */
 export function isReplyRejected({ properties }: JsonObject): boolean {
   return Array.isArray(properties) && properties.includes('participants')

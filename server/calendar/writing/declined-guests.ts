@@ -1,12 +1,12 @@
 import { overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { convertedPath, convertedProperties, fileFormOf, parametersOf } from '../entries/file-form.ts'
 import { isOrganizer } from '../entries/series-guests.ts'
 
 /**
- * Whether guests have declined an event or one of its occurrences. Stalwart doesn't notify them of changes: their calendars
- * would keep the old version, even if they come after all.
+ * Whether guests have declined an event or one of its occurrences. Stalwart doesn't notify them of changes: their
+ * calendars would keep the old version, even if they come after all.
  */
 export function hasDeclinedGuests(event: JsonObject): boolean {
   return declinedIds(event).length > 0 || Object.values(overridesOf(event)).some((date) => declinedIds(date).length > 0)
@@ -27,8 +27,8 @@ function declinedIds({ participants }: JsonObject): string[] {
 }
 
 /**
- * Returns a patch by which Stalwart sends mail to the guests who have declined (RFC 6638, section 7.2). It can only be set
- * in the file form, and is gone once the mail has been sent.
+ * Returns a patch by which Stalwart sends mail to the guests who have declined (RFC 6638, section 7.2). It can only be
+ * set in the file form, and is gone once the mail has been sent.
  */
 function forceMail(event: JsonObject, stored: JsonObject): JsonObject {
   const addresses = declinedIds(event).map((id) => {

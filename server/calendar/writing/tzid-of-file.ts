@@ -66,8 +66,8 @@ function keepTzid(entry: JsonObject, change: JsonObject, stored: JsonObject): Js
 }
 
 /**
- * Returns the file form of all members with a TZID, without it. The name of the property stays: guests' programs must not
- * get a DURATION in place of an end.
+ * Returns the file form of all members with a TZID, without it. The name of the property stays: guests' programs must
+ * not get a DURATION in place of an end.
  */
 function withoutTzids(stored: JsonObject): [member: string, property: unknown][] {
   return Object.entries(convertedProperties(stored)).flatMap(([member, property]) => {

@@ -5,7 +5,7 @@ import {
   overridesOf,
   withOverrides,
 } from '../../../shared/calendar/calendar-overrides.ts'
-import { objectOf, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { same } from '../../lib/revision.ts'
 import { isNoReminder } from '../entries/calendar-alerts.ts'
@@ -35,8 +35,8 @@ export const FILE_FORM_PROPERTIES = ['alerts', 'recurrenceOverrides', 'iCalendar
 
 /**
  * Returns a change together with what keeps the file of the entry correct for other programs. Stalwart writes the whole
- * file again after each change, and makes mistakes: each line corrects one of them. `entry` is the entry before the change,
- * and `readStored` reads it with its file form.
+ * file again after each change, and makes mistakes: each line corrects one of them. `entry` is the entry before the
+ * change, and `readStored` reads it with its file form.
  */
 export async function withFileForms(
   entry: JsonObject | undefined,
@@ -123,9 +123,9 @@ function withRanges(entry: JsonObject, change: JsonObject, stored: JsonObject): 
 }
 
 /**
- * Returns an entry, or a change of the entry `before`, without the content type of its description if that is plain text,
- * the default. If it is given, Stalwart writes the description into a property that phones and guests' programs don't read,
- * and notifies nobody of a change.
+ * Returns an entry, or a change of the entry `before`, without the content type of its description if that is plain
+ * text, the default. If it is given, Stalwart writes the description into a property that phones and guests' programs
+ * don't read, and notifies nobody of a change.
  */
 export function withoutPlainTextType(entry: JsonObject, before: JsonObject = {}): JsonObject {
   const { descriptionContentType: type } = { ...before, ...entry }
@@ -137,8 +137,8 @@ export function withoutPlainTextType(entry: JsonObject, before: JsonObject = {})
 const compact = (time: string) => time.replace(/[-:]/g, '')
 
 /**
- * Completes exceptions in which guests have replied for a single occurrence. Stalwart stores such an exception without its
- * start and title. Thunderbird then doesn't show the occurrence, also in the calendars of the guests.
+ * Completes exceptions in which guests have replied for a single occurrence. Stalwart stores such an exception without
+ * its start and title. Thunderbird then doesn't show the occurrence, also in the calendars of the guests.
  */
 function withCompleteReplies(entry: JsonObject, change: JsonObject): JsonObject {
   const after = { ...entry, ...change }
@@ -152,8 +152,8 @@ function withCompleteReplies(entry: JsonObject, change: JsonObject): JsonObject 
 }
 
 /**
- * Gives all-day exceptions a RECURRENCE-ID with a time. Stalwart would write only the date, which it can't read again: it
- * would return one of these exceptions in place of the series, and apply no further changes.
+ * Gives all-day exceptions a RECURRENCE-ID with a time. Stalwart would write only the date, which it can't read again:
+ * it would return one of these exceptions in place of the series, and apply no further changes.
  */
 function withTimedRecurrenceIds(entry: JsonObject, change: JsonObject): JsonObject {
   const after = { ...entry, ...change }
@@ -185,8 +185,8 @@ function tzidToWrite(series: JsonObject): unknown {
 }
 
 /**
- * The RDATE properties for changed occurrences that don't follow from the rule. Stalwart would drop them, and KDE shows no
- * such occurrence without.
+ * The RDATE properties for changed occurrences that don't follow from the rule. Stalwart would drop them, and KDE shows
+ * no such occurrence without.
  */
 function rdateProperties(series: JsonObject): unknown[] {
   const { recurrenceRule: rule } = series
@@ -250,8 +250,8 @@ export function withAllDayForm(entry: JsonObject): JsonObject {
 }
 
 /**
- * The estimated duration of an all-day task as a property of its file. If it were a member with hours, Stalwart would turn
- * the days of the task into midnights.
+ * The estimated duration of an all-day task as a property of its file. If it were a member with hours, Stalwart would
+ * turn the days of the task into midnights.
  */
 function estimateProperties({ showWithoutTime, estimatedDuration }: JsonObject): unknown[] {
   const hasHours = showWithoutTime === true && String(estimatedDuration ?? '').includes('T')
@@ -291,8 +291,8 @@ function excludesAddedDate(series: JsonObject): boolean {
 }
 
 /**
- * Leaves one TZID to each excluded occurrence that the file also adds. Stalwart returns those of both properties (RDATE and
- * EXDATE), and would write them as one parameter that no program can read.
+ * Leaves one TZID to each excluded occurrence that the file also adds. Stalwart returns those of both properties (RDATE
+ * and EXDATE), and would write them as one parameter that no program can read.
  */
 function withSingleTzids(entry: JsonObject): JsonObject {
   const patches = Object.entries(convertedProperties(entry)).flatMap(([member, property]) => {

@@ -85,7 +85,7 @@ export function toCompatibleCard(original: JsonObject, isStalwart: boolean): Jso
   const card = isStalwart ? withCompatibleVersion(withCompatibleEntries(original)) : original
   const { convertedProperties, ...vCard } = objectOf(card.vCard)
   const conversions = validConversions(card, convertedProperties)
-  // If a phone has labelled any entry, all labels are written as phones read them.
+  // If a phone has labeled any entry, all labels are written as phones read them.
   const hasLabels = isStalwart || Object.keys(conversions).some((path) => path.endsWith('/label'))
   const allConversions = hasLabels ? withLabelConversions(card, conversions) : conversions
   return {

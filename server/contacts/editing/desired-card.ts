@@ -69,20 +69,20 @@ function desiredEntries(rows: unknown, stored: unknown, { value: key, maxBytes, 
   const isStored = ({ id, [key]: value }: EditorRow) =>
     isObject(stored) && Object.hasOwn(stored, id) && value === asString(entryOf(stored, id)[key])
   const isTyped = ({ [key]: value }: EditorRow) => isSingleLine(value, maxBytes) && value.trim() !== ''
-  const isLabelled = ({ id, label }: EditorRow) =>
+  const isLabeled = ({ id, label }: EditorRow) =>
     isSingleLine(label, 100) || (label !== '' && label === readableLabel(asString(entryOf(stored, id).label)))
-  const isValid = (row: EditorRow) => (isStored(row) || isTyped(row)) && (!hasLabel || isLabelled(row))
+  const isValid = (row: EditorRow) => (isStored(row) || isTyped(row)) && (!hasLabel || isLabeled(row))
   if (!isRowList(rows) || !rows.every(isValid)) throw invalidContact('Check contact fields and remove empty entries.')
   return mapOrNull(
     rows.map((row) => {
       const entry = entryOf(stored, row.id)
-      const relabelledEntry = hasLabel ? withTypedLabel(entry, String(row.label).trim(), key === 'number') : entry
+      const relabeledEntry = hasLabel ? withTypedLabel(entry, String(row.label).trim(), key === 'number') : entry
       // Stored values are kept even if they are invalid, too long or empty. An organization without a name is one
       // example: phones create it if somebody enters only a department.
-      if (isStored(row)) return [row.id, relabelledEntry]
+      if (isStored(row)) return [row.id, relabeledEntry]
       const value = String(row[key]).trim()
       if (key === 'address' && !isUsableAddress(value)) throw invalidContact('Enter complete email addresses.')
-      return [row.id, { ...relabelledEntry, [key]: value }]
+      return [row.id, { ...relabeledEntry, [key]: value }]
     }),
   )
 }

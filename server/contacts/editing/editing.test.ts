@@ -271,7 +271,7 @@ describe('an edit', () => {
 
   test('keeps the labels of phones during many other changes', async () => {
     const indexes = Array.from({ length: 9 }, (_, index) => index)
-    const labelled = indexes.flatMap((place) => [
+    const labeled = indexes.flatMap((place) => [
       `item${place}.TEL:${place}`,
       `item${place}.X-ABLabel:Phone ${place}`,
       `mail${place}.EMAIL:${place}@x.org`,
@@ -282,7 +282,7 @@ describe('an edit', () => {
       `own${place}.${line}`,
       `own${place}.X-ABLabel:Own ${place}`,
     ])
-    const lines = ['UID:phone', 'FN:Una', ...address, ...others, ...labelled]
+    const lines = ['UID:phone', 'FN:Una', ...address, ...others, ...labeled]
     const vcard = ['BEGIN:VCARD', 'VERSION:3.0', ...lines, 'END:VCARD', ''].join('\r\n')
     let view = await openCard(parseVcard(Buffer.from(vcard))!)
     for (let turn = 0; turn < 60; turn++) {

@@ -18,8 +18,8 @@ const historyGuards = [vault('MERGE_UNAVAILABLE', 'Merge recovery storage is una
 
 /** Without a journal, the `vault` guard rejects all requests. */
 export function mergeRoutes(journal: MergeJournal | undefined): Route[] {
-  const merges = ({ mailServer }: Pick<SignedInExchange, 'mailServer'>, accountId: unknown) =>
-    new ContactMerges(mailServer, accountId, journal!)
+  const merges = ({ connection }: Pick<SignedInExchange, 'connection'>, accountId: unknown) =>
+    new ContactMerges(connection, accountId, journal!)
   return [
     post('api/contact-merge-review', mergeGuards, (exchange) =>
       merges(exchange, exchange.body.accountId).review(exchange.body),

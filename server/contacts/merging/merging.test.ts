@@ -15,7 +15,7 @@ import { IMPORT_MARKER } from '../transfer/preserved-properties.ts'
 import { ContactMerges } from './contact-merges.ts'
 import { MergeJournal } from './merge-journal.ts'
 import { contactMergePlan, MERGE_RULES } from './merge-plan.ts'
-import { mergeRecoveryPlan } from './recovery-plan.ts'
+import { hashedRecoveryPlan, mergeRecoveryPlan } from './recovery-plan.ts'
 
 const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
 const connection = await connectionFor(mail, anna)
@@ -38,7 +38,7 @@ function duplicates(more: JsonObject = {}) {
   const keeper = add(person(`Ann ${number}`, emails(`ann${number}@x.org`)))
   const other = add({ ...person(`Ann ${number}`, emails(`ann@work${number}.org`)), uid: `other ${number}`, ...more })
   const team = add(group(`Team ${number}`, [`Ann ${number}`, `other ${number}`]))
-  return { ids: [keeper.id, other.id], keeperId: keeper.id, team, other }
+  return { ids: [keeper.id, other.id], keeperId: keeper.id, keeperUid: `Ann ${number}`, team, other }
 }
 
 async function prepareMerge(selection: { ids: string[]; keeperId: string; choices?: JsonObject }): Promise<MergeView> {
@@ -69,7 +69,7 @@ async function finishMerge(view: MergeView): Promise<MergeView> {
 const content = (id: string) => contacts.cards.get(id)?.content
 
 test('two contacts are merged, their group contains the result once, and the originals can be imported', async () => {
-  const { ids, keeperId, team, other } = duplicates()
+  const { ids, keeperId, keeperUid, team, other } = duplicates()
   const view = await prepareMerge({ ids, keeperId })
   expect(view.steps.map(({ kind, status }) => [kind, status])).toEqual([
     ['update', 'waiting'],
@@ -80,7 +80,7 @@ test('two contacts are merged, their group contains the result once, and the ori
   await expect(merges().removalReview(view.id)).rejects.toMatchObject({ code: 'MERGE_REMOVAL_REVIEW' })
   expect((await finishMerge(view)).phase).toBe('complete')
   expect(Object.keys(content(keeperId)!.emails as object)).toHaveLength(2)
-  expect(content(team.id)!.members).toEqual({ [`Ann ${people}`]: true })
+  expect(content(team.id)!.members).toEqual({ [keeperUid]: true })
   expect(content(other.id)).toBeUndefined()
 
   const { text, count, selectedCount } = merges().backup(view.id)
@@ -95,7 +95,7 @@ test('an Apple group, which stores uids in another form, contains the merged con
   const { ids, keeperId, other } = duplicates()
   const row = (name: string, value: string) => [`x-addressbookserver-${name}`, {}, 'unknown', value]
   const properties = [row('kind', 'group'), row('member', `urn:uuid:${other.content.uid}`)]
-  const choir = contacts.addCard(['a'], { uid: `choir ${people}`, name: { full: 'Choir' }, vCard: { properties } })
+  const choir = contacts.addCard(['a'], { uid: 'choir', name: { full: 'Choir' }, vCard: { properties } })
   expect((await finishMerge(await prepareMerge({ ids, keeperId }))).phase).toBe('complete')
   const kept = row('member', `urn:uuid:${content(keeperId)!.uid}`)
   expect(content(choir.id)!.vCard).toMatchObject({ properties: expect.arrayContaining([kept]) })
@@ -110,20 +110,19 @@ test('if the photos are too large together, the notice says so', async () => {
   expect(content(other.id)).toBeDefined()
 })
 
-test('a new merge replaces the oldest finished one in a full history, never an unfinished one', async () => {
+test('a new merge replaces the oldest finished one in a full history, never an unfinished one', () => {
   const otherDirectory = mkdtempSync(join(tmpdir(), 'tavro-merges-'))
-  const merges = () =>
-    new ContactMerges(connection, accountId, new MergeJournal(otherDirectory, Buffer.alloc(32, 1), Date.now))
-  const allMerges: MergeView[] = []
-  for (let count = 0; count < 21; count++) {
-    const { ids, keeperId } = duplicates()
-    const { reviewHash } = await merges().review({ ids, keeperId })
-    const view = await merges().prepare({ ids, keeperId }, reviewHash)
-    allMerges.push(view)
-    if (count > 0) merges().abandon(view.id, view.revision)
-  }
-  const history = merges().history()
-  expect(history.map(({ id }) => id)).toEqual(allMerges.filter((_, index) => index !== 1).map(({ id }) => id))
+  const journal = () => new MergeJournal(otherDirectory, Buffer.alloc(32, 1), Date.now)
+  const scope = ['https://x.org', anna.login, accountId] as const
+  const allIds = Array.from({ length: 21 }, (_, number) => {
+    const cards = [`a${number}`, `b${number}`].map((id) => ({ id, uid: id }))
+    const plan = hashedRecoveryPlan({ cards, keeperId: cards[0]!.id, choices: {}, references: [] })
+    const { id, revision } = journal().prepare(scope, plan)
+    if (number > 0) journal().abandon(scope, id, revision)
+    return id
+  })
+  const history = journal().list(scope)
+  expect(history.map(({ id }) => id)).toEqual(allIds.filter((_, index) => index !== 1))
 })
 
 test.each<[string, Fault]>([
@@ -132,14 +131,14 @@ test.each<[string, Fault]>([
   ['a lost response to the removal', { at: 'ContactCard/set', skip: 2, effect: 'apply-then-drop' }],
   ['a failed read after a write', { at: 'ContactCard/get', skip: 6, effect: 'drop', times: 2 }],
 ])('after %s the merge is completed, and nothing is written twice', async (_, fault) => {
-  const { ids, keeperId, team } = duplicates()
+  const { ids, keeperId, keeperUid, team } = duplicates()
   const view = await prepareMerge({ ids, keeperId })
   const writes = () => mail.seen.filter(({ at }) => at === 'ContactCard/set').length
   const before = writes()
   mail.faults.add(fault)
   expect((await finishMerge(view)).phase).toBe('complete')
   expect(writes() - before).toBe(3)
-  expect(content(team.id)!.members).toEqual({ [`Ann ${people}`]: true })
+  expect(content(team.id)!.members).toEqual({ [keeperUid]: true })
 })
 
 test('a write that never arrived is not sent again, but the merge can be abandoned and started again', async () => {
@@ -282,13 +281,13 @@ test('a merge is completed if the discarded name had a translation', async () =>
 })
 
 test('a merge continues while other contacts change', async () => {
-  const { ids, keeperId, team } = duplicates()
+  const { ids, keeperId, keeperUid, team } = duplicates()
   let calls = 0
   mail.faults.meanwhile = () => {
     if (++calls % 4 === 0) contacts.addCard(['a'], person(`Other ${calls}`))
   }
   expect((await finishMerge(await prepareMerge({ ids, keeperId }))).phase).toBe('complete')
-  expect(content(team.id)!.members).toEqual({ [`Ann ${people}`]: true })
+  expect(content(team.id)!.members).toEqual({ [keeperUid]: true })
 })
 
 test('a merge stops if another program adds a reference to a contact that will be removed', async () => {

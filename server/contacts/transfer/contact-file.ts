@@ -12,7 +12,7 @@ const MAX_RECORDS = 200
 const MAX_LINES = 60_000
 const MAX_DEPTH = 30
 const MAX_VALUES = 100_000
-/** In JavaScript, these names could change the behaviour of objects. */
+/** In JavaScript, these names could change the behavior of objects. */
 const RESERVED_NAMES = ['__proto__', 'prototype', 'constructor']
 
 /** Returns the vCard in the form in which it is sent to the mail server. */

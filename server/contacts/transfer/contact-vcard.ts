@@ -269,12 +269,12 @@ class CardWriter {
       created: typeof created === 'string' ? toBasicTime(created) : undefined,
       'prop-id': path.at(-1),
     }
-    const isLabelled = typeof label === 'string' && label !== ''
+    const isLabeled = typeof label === 'string' && label !== ''
     const group =
       this.#groupsByEntry.get(path.map(escapePointer).join('/')) ??
-      (isLabelled ? `item${++this.#lastGroupNumber}` : undefined)
+      (isLabeled ? `item${++this.#lastGroupNumber}` : undefined)
     this.#lines.push({ name, group, value, parameters })
-    if (isLabelled) this.#lines.push({ name: 'x-ablabel', group, value: escapeText(asString(label)) })
+    if (isLabeled) this.#lines.push({ name: 'x-ablabel', group, value: escapeText(asString(label)) })
     const otherMembers = Object.entries(rest).filter(([member]) => !parameterMembers.includes(member))
     this.#addRest(path, Object.fromEntries(otherMembers), options.components)
   }

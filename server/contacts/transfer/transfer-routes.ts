@@ -14,16 +14,16 @@ const transferGuards = [
 ]
 
 export const contactTransferRoutes: Route[] = [
-  post('api/contact-import-file', transferGuards, ({ mailServer, body }) =>
-    new ContactImport(mailServer, body.accountId).prepare(body.format, body.text),
+  post('api/contact-import-file', transferGuards, ({ connection, body }) =>
+    new ContactImport(connection, body.accountId).prepare(body.format, body.text),
   ),
-  post('api/contact-import-preview', transferGuards, ({ mailServer, body }) =>
-    new ContactImport(mailServer, body.accountId).preview(body.records, body.bookId),
+  post('api/contact-import-preview', transferGuards, ({ connection, body }) =>
+    new ContactImport(connection, body.accountId).preview(body.records, body.bookId),
   ),
-  post('api/contact-import-entry', transferGuards, ({ mailServer, body }) =>
-    new ContactImport(mailServer, body.accountId).import(body.action),
+  post('api/contact-import-entry', transferGuards, ({ connection, body }) =>
+    new ContactImport(connection, body.accountId).import(body.action),
   ),
-  post('api/contact-export', transferGuards, ({ mailServer, body }) =>
-    exportPage(new ContactsJmap(mailServer, body.accountId), body.options),
+  post('api/contact-export', transferGuards, ({ connection, body }) =>
+    exportPage(new ContactsJmap(connection, body.accountId), body.options),
   ),
 ]

@@ -250,13 +250,13 @@ describe('an import', () => {
   })
 
   test('leaves out non-standard properties and reports them', async () => {
-    const card = { '@type': 'Card', version: '1.0', name: { full: 'Vera' }, 'example.org:colour': 'green' }
+    const card = { '@type': 'Card', version: '1.0', name: { full: 'Vera' }, 'example.org:color': 'green' }
     const { records } = await files.prepare('json', JSON.stringify(card))
     const { items } = await files.preview(records, 'a')
     const item = items[0] as ContactPreviewItem & { error?: undefined }
     expect(item.assignedUid).toBe(true)
     const { id, leftOut } = await files.import(action(item))
-    expect(leftOut).toEqual(['example.org:colour'])
+    expect(leftOut).toEqual(['example.org:color'])
     expect(content(id)).toMatchObject({ name: { full: 'Vera' } })
   })
 

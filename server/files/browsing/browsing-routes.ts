@@ -26,7 +26,7 @@ export const fileBrowsingRoutes: Route[] = [
   post(
     'api/file-collection',
     [originCheck, csrf('Reconnect before opening saved files.'), body(MAX_SELECTION_BYTES)],
-    ({ mailServer, body }) => readFileCollection(new FilesJmap(mailServer, body.accountId), body.ids),
+    ({ connection, body }) => readFileCollection(new FilesJmap(connection, body.accountId), body.ids),
   ),
   get('api/file-download-check', [downloadGateCheck('DOWNLOAD_BUSY')], async (exchange) => {
     const { id, revision } = reviewedFile(exchange)
@@ -40,8 +40,8 @@ export const fileBrowsingRoutes: Route[] = [
   ),
 ]
 
-function files({ mailServer, query }: SignedInExchange): FilesJmap {
-  return new FilesJmap(mailServer, query.get('accountId'))
+function files({ connection, query }: SignedInExchange): FilesJmap {
+  return new FilesJmap(connection, query.get('accountId'))
 }
 
 function reviewedFile({ query }: SignedInExchange) {

@@ -10,7 +10,7 @@ import { FileSharing } from '../sharing/file-sharing.ts'
 import { ANN, BOB, fileServer, filesOf, READ } from '../testing.ts'
 import { FileWriter } from '../writing/file-writer.ts'
 import { FileCoordinator } from './file-coordinator.ts'
-import { runFileChanges, runFolderChange } from './run-file-changes.ts'
+import { runFileChanges, runTreeChange } from './run-file-changes.ts'
 
 const all = { ...READ, mayAddChildren: true, mayRename: true, mayDelete: true, mayModifyContent: true, mayShare: true }
 
@@ -169,7 +169,7 @@ test('lets a user wait for only one folder change of somebody who has requested 
   const { promise: blocker, resolve } = Promise.withResolvers<void>()
   const reorganize = (files: FilesJmap, name: string) =>
     runForUser({ server: files.connection.server, jmap: files.connection.session }, () =>
-      runFolderChange(files, async () => {
+      runTreeChange(files, async () => {
         log.push(name)
         await blocker
       }),

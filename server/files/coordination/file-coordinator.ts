@@ -7,7 +7,7 @@ const MAX_QUEUE_LENGTH = 32
 type FileAccount = Omit<FileAddress, 'nodeId'>
 
 /**
- * Runs one after another what document editors save and what users change in the files workspace, so that they don't
+ * Runs one after another what document editors save and what users change in the files section, so that they don't
  * overwrite each other's work. A task must not start another one here, nor wait for a client, since that could delay
  * everybody else.
  */

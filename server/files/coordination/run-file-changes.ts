@@ -31,11 +31,11 @@ export async function runFileChanges<T>(
     const lock = 'id' in change ? coordinator?.locks.find({ ...address, nodeId: change.id }) : undefined
     return lock && lockMismatch(lock)
   }
-  if (changes.some(isFolderChange))
-    return runFolderChange(files, async () => {
+  if (changes.some(isTreeChange))
+    return runTreeChange(files, async () => {
       const lockedItems = await readLockedItems(files)
       return runWithLocks(
-        (change) => findConflict(change) ?? (isFolderChange(change) ? lockedItems.get(change.id) : undefined),
+        (change) => findConflict(change) ?? (isTreeChange(change) ? lockedItems.get(change.id) : undefined),
       )
     })
   if (!coordinator) return runWithLocks(findConflict)
@@ -47,11 +47,11 @@ export async function runFileChanges<T>(
 }
 
 /**
- * Runs a change of an account's folders, or of the access to them, after all others. Otherwise a file that is moved
+ * Runs a change of an account's folder tree, or of the access to it, after all others. Otherwise a file that is moved
  * into a folder could remain accessible to somebody who is just losing access to that folder. Users take turns, however
  * many changes each of them has requested.
  */
-export function runFolderChange<T>({ coordinator, address }: FilesJmap, task: () => Promise<T>): Promise<T> {
+export function runTreeChange<T>({ coordinator, address }: FilesJmap, task: () => Promise<T>): Promise<T> {
   const { serverUrl, accountId } = address
   return runFairly(JSON.stringify(['folders', serverUrl, accountId]), 1, () =>
     coordinator ? coordinator.withTreeMutation(address, task) : task(),
@@ -88,7 +88,8 @@ async function withItemLocks<T>({ address }: FilesJmap, changes: FileChange[], t
   }
 }
 
-function isFolderChange(change: FileChange): change is Extract<FileChange, { kind: 'update' | 'delete' }> {
+/** Whether a change renames, moves or deletes a file or folder. */
+function isTreeChange(change: FileChange): change is Extract<FileChange, { kind: 'update' | 'delete' }> {
   return change.kind === 'update' || change.kind === 'delete'
 }
 

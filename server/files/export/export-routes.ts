@@ -41,7 +41,7 @@ export function fileExportRoutes(now: () => number): Route[] {
 }
 
 /** If the mail server limits requests, the export waits, since thousands of files need more than one minute allows. */
-function fileExports({ mailServer }: SignedInExchange<object>, accountId: unknown, signal: AbortSignal): FileExports {
-  mailServer.retryUntil = signal
-  return new FileExports(new FilesJmap(mailServer, accountId))
+function fileExports({ connection }: SignedInExchange<object>, accountId: unknown, signal: AbortSignal): FileExports {
+  connection.retryUntil = signal
+  return new FileExports(new FilesJmap(connection, accountId))
 }

@@ -84,11 +84,11 @@ export class FileFolderService {
       const entry = findEntry(upload, entryId)
       const { progress, plan } = upload
       const isPending = ({ id }: FolderPlanEntry) => progress[id]?.phase === 'pending'
-      const isCancelled = entry.kind === 'file' && isPending(entry)
+      const isCanceled = entry.kind === 'file' && isPending(entry)
       const contents = plan.entries.filter(({ path }) => path === entry.path || path.startsWith(`${entry.path}/`))
-      if (isCancelled) await this.#cancelFile(entry)
+      if (isCanceled) await this.#cancelFile(entry)
       else if (contents.some(isPending)) throw journalChanged()
-      const skipped = isCancelled ? [entry] : contents.filter(({ id }) => !progress[id])
+      const skipped = isCanceled ? [entry] : contents.filter(({ id }) => !progress[id])
       const steps = skipped.map(({ id }): [string, EntryProgress] => [id, { phase: 'skipped' }])
       return toView(this.#journal.saveProgress(this.#scope, upload.id, Object.fromEntries(steps)))
     })

@@ -13,8 +13,8 @@ const changeGuards = [originCheck, csrf('Reconnect before changing files.'), req
 
 export function folderUploadRoutes(journal?: FileFolderJournal, staging?: FileStaging): Route[] {
   /** `requiresVault` has checked that the stores exist. */
-  const folders = ({ app, mailServer }: Pick<SignedInExchange, 'app' | 'mailServer'>, accountId: unknown) =>
-    new FileFolderService(new FilesJmap(mailServer, accountId, app.fileCoordinator), journal!, staging!)
+  const folders = ({ app, connection }: Pick<SignedInExchange, 'app' | 'connection'>, accountId: unknown) =>
+    new FileFolderService(new FilesJmap(connection, accountId, app.fileCoordinator), journal!, staging!)
   return [
     // The list may be long, so users take turns.
     get('api/file-folder-plans', [requiresVault], (exchange) =>

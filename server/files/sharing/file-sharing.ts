@@ -22,7 +22,7 @@ import { parseSearchText, ShareDirectory, unknownPerson } from '../../jmap/share
 import { Failure } from '../../lib/failure.ts'
 import { revisionOf } from '../../lib/revision.ts'
 import { type AccessDiff, accessDiff, onlyRemovals } from '../access-diff.ts'
-import { readLockedItems, runFolderChange } from '../coordination/run-file-changes.ts'
+import { readLockedItems, runTreeChange } from '../coordination/run-file-changes.ts'
 import { outcomeUnknown } from '../file-change.ts'
 import { type FileNode, fileKind, fileRevision, isLegacyForm } from '../file-node.ts'
 import { folderName } from '../file-tree.ts'
@@ -96,7 +96,7 @@ export class FileSharing {
   async save(action: unknown): Promise<ShareResult> {
     if (!isShareAction(action) || !Object.keys(action.rights ?? {}).every((right) => SHARE_RIGHTS.includes(right)))
       throw invalid('Choose a person and valid access permissions.')
-    return runFolderChange(this.#files, () => this.#save(action))
+    return runTreeChange(this.#files, () => this.#save(action))
   }
 
   async #save(action: ShareAction): Promise<ShareResult> {

@@ -15,6 +15,6 @@ export const fileSharingRoutes: Route[] = [
   ),
 ]
 
-function sharing({ app, mailServer }: Pick<SignedInExchange, 'app' | 'mailServer'>, accountId: unknown): FileSharing {
-  return new FileSharing(new FilesJmap(mailServer, accountId, app.fileCoordinator))
+function sharing({ app, connection }: Pick<SignedInExchange, 'app' | 'connection'>, accountId: unknown): FileSharing {
+  return new FileSharing(new FilesJmap(connection, accountId, app.fileCoordinator))
 }

@@ -13,8 +13,8 @@ const changeGuards = [originCheck, csrf('Reconnect before changing files.'), req
 
 export function stagingRoutes(staging: FileStaging | undefined): Route[] {
   /** `requiresVault` has checked that the store exists. */
-  const uploads = ({ app, mailServer }: Pick<SignedInExchange, 'app' | 'mailServer'>, accountId: unknown) =>
-    new FileStagingService(new FilesJmap(mailServer, accountId, app.fileCoordinator), staging!)
+  const uploads = ({ app, connection }: Pick<SignedInExchange, 'app' | 'connection'>, accountId: unknown) =>
+    new FileStagingService(new FilesJmap(connection, accountId, app.fileCoordinator), staging!)
   return [
     get('api/file-stages', [requiresVault], (exchange) => ({
       items: uploads(exchange, exchange.query.get('accountId')).list(),

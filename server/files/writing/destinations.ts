@@ -17,7 +17,7 @@ const DEFAULT_MAX_NAME_BYTES = 255
 const SEPARATORS = /[/\\]/
 
 /**
- * Validates a name as users enter it, and normalises it. Otherwise, mail servers would treat two forms of the same name
+ * Validates a name as users enter it, and normalizes it. Otherwise, mail servers would treat two forms of the same name
  * as different names.
  */
 export function parseName(value: unknown): string {

@@ -11,14 +11,14 @@ const changeGuards = [originCheck, csrf('Reconnect before changing files.')]
 const MAX_ACTIONS_BYTES = 1_048_576
 
 export const fileWritingRoutes: Route[] = [
-  post('api/file-action', [...changeGuards, noIdleLimit, body()], ({ app, mailServer, body }) =>
-    new FileActions(new FilesJmap(mailServer, body.accountId, app.fileCoordinator)).save(body.action),
+  post('api/file-action', [...changeGuards, noIdleLimit, body()], ({ app, connection, body }) =>
+    new FileActions(new FilesJmap(connection, body.accountId, app.fileCoordinator)).save(body.action),
   ),
   post(
     'api/file-actions',
     [...changeGuards, noIdleLimit, longWork, body(MAX_ACTIONS_BYTES)],
-    async ({ app, mailServer, body }) => ({
-      outcomes: await new FileActions(new FilesJmap(mailServer, body.accountId, app.fileCoordinator)).saveAll(
+    async ({ app, connection, body }) => ({
+      outcomes: await new FileActions(new FilesJmap(connection, body.accountId, app.fileCoordinator)).saveAll(
         body.actions,
       ),
     }),
@@ -26,9 +26,9 @@ export const fileWritingRoutes: Route[] = [
   post(
     'api/file-upload',
     [...changeGuards, uploadGate('FILE_TRANSFER_BUSY'), noIdleLimit, longWork, drain],
-    ({ mailServer, query, request, response }) =>
+    ({ connection, query, request, response }) =>
       receiveUpload(
-        new FilesJmap(mailServer, query.get('accountId')),
+        new FilesJmap(connection, query.get('accountId')),
         {
           name: query.get('name') ?? '',
           parentId: query.get('parentId') || null,

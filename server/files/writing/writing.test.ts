@@ -469,7 +469,7 @@ describe('with a WebDAV program that uses the same files', () => {
   })
 
   test.each(['', "!'()*", '$&+,:;=@', "!$&'()*+,:;=@"])(
-    'recognises its names as existing if it does not encode %j',
+    'recognizes its names as existing if it does not encode %j',
     async (left) => {
       await start([{ path: 'a.txt', content: 'a' }])
       for (const name of NAMES) {
@@ -481,7 +481,7 @@ describe('with a WebDAV program that uses the same files', () => {
     },
   )
 
-  test('stores plain names if the server decodes URLs, and still recognises encoded ones', async () => {
+  test('stores plain names if the server decodes URLs, and still recognizes encoded ones', async () => {
     await start([{ path: 'My%20plan.txt', content: 'a' }])
     server.faults.switches.readsAddresses = true
     await expect(uploadNew('My plan.txt')).rejects.toMatchObject({ code: 'FILE_EXISTS' })

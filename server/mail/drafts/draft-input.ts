@@ -8,7 +8,6 @@ import { type DraftFile, fileList } from './draft-file-list.ts'
 import { draftHtml, MAX_BODY_BYTES } from './draft-html.ts'
 import { senderAddress } from './sender-address.ts'
 
-/** Accepts any version, since stored drafts keep their ids. */
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 const MAX_SUBJECT_LENGTH = 998
 const MAX_ADDRESS_LIST_LENGTH = 10_000
@@ -66,8 +65,8 @@ export function parseDraftInput(value: unknown): DraftInput {
   const input: JsonObject = objectOf(value)
   const { draftId, operationId, identityId, mailboxId, subject, body } = input
   const isValid =
-    isUuid(draftId) &&
-    isUuid(operationId) &&
+    hasUuidFormat(draftId) &&
+    hasUuidFormat(operationId) &&
     typeof identityId === 'string' &&
     typeof mailboxId === 'string' &&
     typeof subject === 'string' &&
@@ -129,7 +128,8 @@ export function isEditableFolder(folder: { rights: MailboxRights } | undefined):
   return mayReadItems === true && mayAddItems === true && mayRemoveItems === true
 }
 
-export function isUuid(value: unknown): value is string {
+/** Unlike `isUuid`, this accepts any version, since stored drafts keep their ids. */
+export function hasUuidFormat(value: unknown): value is string {
   return typeof value === 'string' && UUID.test(value)
 }
 

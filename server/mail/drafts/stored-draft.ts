@@ -9,7 +9,7 @@ import { Failure } from '../../lib/failure.ts'
 import { deliveryHeader, receiptHeader, storedDelivery } from './delivery-options.ts'
 import { contentManifest, type DraftFile, fileList, fingerprint, isDigest, manifest } from './draft-file-list.ts'
 import { draftHtml, MAX_BODY_BYTES, richFormat } from './draft-html.ts'
-import { futureDate, isEditableFolder, isUuid, messageIds } from './draft-input.ts'
+import { futureDate, hasUuidFormat, isEditableFolder, messageIds } from './draft-input.ts'
 
 export const draftIdHeader = 'header:X-Tavro-Draft-Id:asText'
 export const operationHeader = 'header:X-Tavro-Draft-Operation:asText'
@@ -82,7 +82,7 @@ export interface StoredDraft {
 /** The attachments of a stored draft. Throws if the message is not a draft that Tavro has saved. */
 export function attachmentParts(email: JsonObject): MailFilePart[] {
   const parts = partList(email.attachments)
-  const isOwnDraft = trueKeys(email.keywords).includes('$draft') && isUuid(email[draftIdHeader])
+  const isOwnDraft = trueKeys(email.keywords).includes('$draft') && hasUuidFormat(email[draftIdHeader])
   if (!isOwnDraft || (parts.length > 0 && !isDigest(email[manifest])))
     throw unsupported('This draft cannot be edited safely in this preview.')
   return parts

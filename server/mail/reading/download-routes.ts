@@ -25,14 +25,14 @@ export const downloadRoutes: Route[] = [
   }),
   get('api/mail-download-check', [downloadGateCheck('DOWNLOAD_BUSY')], async (exchange) => {
     const { accountId, id, partId } = requestedPart(exchange)
-    const { name, size, revision } = await new MailDownloads(exchange.mailServer, accountId).info(id, partId)
+    const { name, size, revision } = await new MailDownloads(exchange.connection, accountId).info(id, partId)
     return { name, size, revision }
   }),
   get('api/mail-download', [downloadGate('DOWNLOAD_BUSY')], async (exchange) => {
     const { accountId, id, partId } = requestedPart(exchange)
     const revision = exchange.query.get('revision')
     await sendDownload(exchange, 'Download', (signal, headers) =>
-      new MailDownloads(exchange.mailServer, accountId).openDownload(id, partId, revision, signal, headers),
+      new MailDownloads(exchange.connection, accountId).openDownload(id, partId, revision, signal, headers),
     )
   }),
   get('api/tnef', [attachmentGate, noIdleLimit], async (exchange) => {
@@ -66,8 +66,8 @@ async function readTnefFiles(exchange: SignedInExchange): Promise<TnefFile[]> {
 /**
  * Returns a connection whose requests are canceled when the client disconnects, so that the next transfer can start.
  */
-function abortOnDisconnect({ mailServer, response }: SignedInExchange): JmapConnection {
-  const { server, session, authorization, fetcher } = mailServer
+function abortOnDisconnect({ connection, response }: SignedInExchange): JmapConnection {
+  const { server, session, authorization, fetcher } = connection
   const disconnected = disconnectSignal(response)
   const abortableFetcher: typeof fetcher = (url, init) => {
     return fetcher(url, { ...init, signal: init?.signal ? AbortSignal.any([disconnected, init.signal]) : disconnected })

@@ -13,10 +13,10 @@ export const readingRoutes: Route[] = [
   get('api/mailboxes', [], (exchange) => mail(exchange).folders()),
   get('api/quota', [], (exchange) => mail(exchange).quota()),
   get('api/messages', [], async (exchange) => {
-    const { mailServer, query, app } = exchange
+    const { connection, query, app } = exchange
     // Read in the same request, but before the list, so that the list is never older than the state.
     const isFirst = positionParameter(query) === 0
-    const state = isFirst ? awaitLater(mailState(mailServer, query.get('accountId'), app.now())) : undefined
+    const state = isFirst ? awaitLater(mailState(connection, query.get('accountId'), app.now())) : undefined
     const page = await mail(exchange).messages({
       mailboxId: query.get('mailboxId'),
       query: query.get('query') ?? '',
@@ -32,8 +32,8 @@ export const readingRoutes: Route[] = [
     })
     return { ...page, state: (await state?.catch(() => undefined))?.state }
   }),
-  post('api/conversations', [originCheck, csrf('Reconnect before reading mail.'), body()], ({ mailServer, body }) =>
-    new ReadOnlyJmap(mailServer, body.accountId).conversations(body),
+  post('api/conversations', [originCheck, csrf('Reconnect before reading mail.'), body()], ({ connection, body }) =>
+    new ReadOnlyJmap(connection, body.accountId).conversations(body),
   ),
   get('api/conversation', [], (exchange) => {
     const { query } = exchange
@@ -49,25 +49,25 @@ export const readingRoutes: Route[] = [
     const { query } = exchange
     return mail(exchange).inlineImage(textParameter(query, 'id'), textParameter(query, 'partId'))
   }),
-  get('api/mail-state', [], ({ mailServer, query, app }) => mailState(mailServer, query.get('accountId'), app.now())),
+  get('api/mail-state', [], ({ connection, query, app }) => mailState(connection, query.get('accountId'), app.now())),
   get('api/mail-notifications', [], (exchange) => notifications(exchange).updates(exchange.query.get('state'))),
   get('api/push/latest', [], (exchange) => notifications(exchange).latest(exchange.app.now())),
   post('api/unsubscribe', [originCheck, csrf('Reconnect before unsubscribing.'), body(8192)], async (exchange) => {
     const { accountId, id } = exchange.body
     if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
     const properties = ['id', ...UNSUBSCRIBE_HEADERS]
-    const message = await new ReadOnlyJmap(exchange.mailServer, accountId).email(id, { properties })
+    const message = await new ReadOnlyJmap(exchange.connection, accountId).email(id, { properties })
     if (!message) throw new Failure(404, 'MESSAGE_GONE', 'This message is no longer available.')
     return oneClickUnsubscribe(message, exchange.app.unsubscribeTransport)
   }),
 ]
 
-function mail({ mailServer, query }: SignedInExchange): ReadOnlyJmap {
-  return new ReadOnlyJmap(mailServer, query.get('accountId'))
+function mail({ connection, query }: SignedInExchange): ReadOnlyJmap {
+  return new ReadOnlyJmap(connection, query.get('accountId'))
 }
 
-function notifications({ mailServer, query }: SignedInExchange): MailNotifications {
-  return new MailNotifications(mailServer, query.get('accountId'))
+function notifications({ connection, query }: SignedInExchange): MailNotifications {
+  return new MailNotifications(connection, query.get('accountId'))
 }
 
 /** The services reject empty values. */

@@ -228,7 +228,7 @@ class Reader {
     this.#remainingReads = remaining
   }
 
-  /** Returns a reader for a part of the data, which counts towards the same limit of reads. */
+  /** Returns a reader for a part of the data, which counts toward the same limit of reads. */
   readerFor(bytes: Buffer): Reader {
     return new Reader(bytes, this.#remainingReads)
   }

@@ -15,30 +15,30 @@ const changeGuards = [originCheck, csrf('Reconnect before changing mail rules.')
 
 export function ruleRoutes(pausedRules: PausedRules | undefined, now: () => number): Route[] {
   return [
-    get('api/rules', [], ({ mailServer, query }) => new RuleSets(mailServer, query.get('accountId')).inspect()),
-    get('api/rule', [], ({ mailServer, query }) =>
-      new RuleSets(mailServer, query.get('accountId')).read(query.get('id')),
+    get('api/rules', [], ({ connection, query }) => new RuleSets(connection, query.get('accountId')).inspect()),
+    get('api/rule', [], ({ connection, query }) =>
+      new RuleSets(connection, query.get('accountId')).read(query.get('id')),
     ),
-    post('api/rule-validate', changeGuards, async ({ mailServer, body }) => {
-      const { source, model } = await new RuleSets(mailServer, body.accountId).validate(body.program)
+    post('api/rule-validate', changeGuards, async ({ connection, body }) => {
+      const { source, model } = await new RuleSets(connection, body.accountId).validate(body.program)
       return { source, model }
     }),
-    get('api/rule-trouble', [], ({ mailServer, query }) =>
-      findRuleWarning(mailServer, query.get('accountId'), pausedRules, now()),
+    get('api/rule-trouble', [], ({ connection, query }) =>
+      findRuleWarning(connection, query.get('accountId'), pausedRules, now()),
     ),
-    post('api/rule-action', changeGuards, async ({ mailServer, body }) => {
-      const rules = new MailRules(mailServer, body.accountId)
+    post('api/rule-action', changeGuards, async ({ connection, body }) => {
+      const rules = new MailRules(connection, body.accountId)
       const result = await rules.save(body.action)
       if (isActivation(body.action)) pausedRules?.forget(rules.sets.mail)
       return result
     }),
-    get('api/automatic-replies', [], ({ mailServer, query }) =>
-      new AutomaticReplies(mailServer, query.get('accountId')).inspect(),
+    get('api/automatic-replies', [], ({ connection, query }) =>
+      new AutomaticReplies(connection, query.get('accountId')).inspect(),
     ),
     post(
       'api/automatic-replies-save',
       [originCheck, csrf('Reconnect before changing automatic replies.'), body(MAX_REPLY_BYTES)],
-      ({ mailServer, body }) => new AutomaticReplies(mailServer, body.accountId, pausedRules).save(body.action),
+      ({ connection, body }) => new AutomaticReplies(connection, body.accountId, pausedRules).save(body.action),
     ),
   ]
 }

@@ -10,8 +10,8 @@ const MAX_SIGNATURE_BYTES = 2_097_152
 
 export function identityRoutes(longSignatures: LongSignatures | undefined): Route[] {
   return [
-    get('api/writing-options', [], async ({ mailServer, query }) => {
-      const mail = new ReadOnlyJmap(mailServer, query.get('accountId'))
+    get('api/writing-options', [], async ({ connection, query }) => {
+      const mail = new ReadOnlyJmap(connection, query.get('accountId'))
       const options = await mail.writingOptions()
       const identities = options.identities.map((identity) => {
         const fullSignature = longSignatures?.findFullSignature(mail, identity.htmlSignature)
@@ -21,11 +21,11 @@ export function identityRoutes(longSignatures: LongSignatures | undefined): Rout
       })
       return { ...options, identities }
     }),
-    post('api/identity-create', [originCheck, csrfGuard, body()], ({ mailServer, body }) =>
-      new IdentityActions(mailServer, body.accountId).create(body.action),
+    post('api/identity-create', [originCheck, csrfGuard, body()], ({ connection, body }) =>
+      new IdentityActions(connection, body.accountId).create(body.action),
     ),
-    post('api/identity-save', [originCheck, csrfGuard, ...largeBody(MAX_SIGNATURE_BYTES)], ({ mailServer, body }) =>
-      new IdentityActions(mailServer, body.accountId, longSignatures).save(body.action),
+    post('api/identity-save', [originCheck, csrfGuard, ...largeBody(MAX_SIGNATURE_BYTES)], ({ connection, body }) =>
+      new IdentityActions(connection, body.accountId, longSignatures).save(body.action),
     ),
   ]
 }

@@ -11,7 +11,7 @@ import type { ServerEntry } from '../../config-types.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { DraftJmap } from '../drafts/draft-jmap.ts'
-import { MailActions } from '../organising/mail-actions.ts'
+import { MailActions } from '../organizing/mail-actions.ts'
 import { ScheduledJmap } from './scheduled-jmap.ts'
 import { SubmissionJmap, sendStatus } from './submission-jmap.ts'
 

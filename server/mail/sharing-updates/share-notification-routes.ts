@@ -6,11 +6,11 @@ import { ShareNotifications } from './share-notifications.ts'
 const MAX_DISMISSAL_BYTES = 524_288
 
 export const shareNotificationRoutes: Route[] = [
-  get('api/share-notification-status', [], ({ mailServer, query }) =>
-    new ShareNotifications(mailServer, query.get('accountId')).status(),
+  get('api/share-notification-status', [], ({ connection, query }) =>
+    new ShareNotifications(connection, query.get('accountId')).status(),
   ),
-  get('api/share-notifications', [], ({ mailServer, query }) =>
-    new ShareNotifications(mailServer, query.get('accountId')).list(
+  get('api/share-notifications', [], ({ connection, query }) =>
+    new ShareNotifications(connection, query.get('accountId')).list(
       Number(query.get('position') ?? 0),
       query.get('queryState') ?? undefined,
     ),
@@ -18,6 +18,6 @@ export const shareNotificationRoutes: Route[] = [
   post(
     'api/share-notification-dismiss',
     [originCheck, csrf('Reconnect before dismissing sharing updates.'), body(MAX_DISMISSAL_BYTES)],
-    ({ mailServer, body }) => new ShareNotifications(mailServer, body.accountId).dismiss(body.action),
+    ({ connection, body }) => new ShareNotifications(connection, body.accountId).dismiss(body.action),
   ),
 ]

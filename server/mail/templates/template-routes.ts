@@ -35,10 +35,10 @@ export function templateRoutes(templates: MailTemplateStore | undefined): Route[
 }
 
 /** Returns the scope of an account. Throws if no messages can be written in it, since it then needs no templates. */
-async function templateScope({ mailServer }: Pick<SignedInExchange, 'mailServer'>, accountId: unknown): Promise<Scope> {
-  const mail = new ReadOnlyJmap(mailServer, accountId)
+async function templateScope({ connection }: Pick<SignedInExchange, 'connection'>, accountId: unknown): Promise<Scope> {
+  const mail = new ReadOnlyJmap(connection, accountId)
   const { draftsEnabled } = await mail.writingOptions()
   if (!draftsEnabled)
     throw new Failure(403, 'TEMPLATES_DISABLED', 'Templates are unavailable for this read-only or disabled account.')
-  return [mailServer.server.sessionUrl, mailServer.session.username, mail.account.id]
+  return [connection.server.sessionUrl, connection.session.username, mail.account.id]
 }

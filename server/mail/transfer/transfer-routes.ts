@@ -145,10 +145,10 @@ export function importRoutes(journal: ImportJournal | undefined, now: () => numb
 
 /** Returns the mail of an account. With a signal, requests wait for a busy mail server until it is aborted. */
 function transferMail(
-  { mailServer }: SignedInExchange<object>,
+  { connection }: SignedInExchange<object>,
   accountId: unknown,
   retryUntil?: AbortSignal,
 ): TransferMail {
-  mailServer.retryUntil = retryUntil
-  return new TransferMail(mailServer, accountId)
+  connection.retryUntil = retryUntil
+  return new TransferMail(connection, accountId)
 }

@@ -23,7 +23,7 @@ test('derives the URLs of the editor and the documents from the settings', () =>
 })
 
 test.each([
-  ['a misspelt setting', { discoverUrl: discoveryUrl }, 'unknown setting "discoverUrl"'],
+  ['a misspelled setting', { discoverUrl: discoveryUrl }, 'unknown setting "discoverUrl"'],
   ['an editor without https', { discoveryUrl: 'http://office.test/' }, 'discoveryUrl must'],
   ['an origin with a path', { discoveryUrl, editorOrigins: ['https://office.test/x'] }, 'editorOrigins must'],
   ['an editor on the pages of Tavro', { discoveryUrl: 'https://mail.test/hosting/discovery' }, 'its own host name'],

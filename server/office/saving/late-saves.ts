@@ -18,7 +18,7 @@ import { planOfficeRelative } from './relative-plan.ts'
 import type { OfficeRelativeRequest } from './relative-request.ts'
 
 const FIRST_DELAY_MS = 60_000
-/** Each attempt may count towards the mail server's hourly limit. */
+/** Each attempt may count toward the mail server's hourly limit. */
 const MAX_DELAY_MS = 2 * 60 * 60_000
 /** Limits `retryAfter`, since timers with a delay of more than 24 days run immediately. */
 const DAY_MS = 24 * 60 * 60_000

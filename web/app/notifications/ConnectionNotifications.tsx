@@ -6,14 +6,14 @@ import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { NotificationsContext } from '../../ui/notifications-entry.ts'
 import { allSessions, isExpired, type SharedItem } from '../connection-state.ts'
 import { type Connections, useConnections } from '../connections.ts'
-import { AlertsContext } from './alerts-context.ts'
-import { ConnectionAlerts } from './connection-alerts.ts'
+import { ConnectionNotifier } from './connection-notifier.ts'
 import { DueReminders } from './DueReminders.tsx'
+import { NotifiersContext } from './notifiers-context.ts'
 import { usePushSubscription } from './push/push-subscription.ts'
 import { watchSharingUpdates } from './sharing/sharing-updates.ts'
 
 const NotificationDialog = lazyComponent(
-  () => import('./NotificationDialog.tsx').then((part) => part.NotificationDialog),
+  () => import('./NotificationDialog.tsx').then((module) => module.NotificationDialog),
   'Opening notifications...',
 )
 
@@ -32,8 +32,8 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
   const [open, setOpen] = useState(false)
   const { connectionsWithUpdates, setHasUpdates } = useSharingUpdates()
   const sessions = allSessions(state)
-  const alertsOf = useConnectionAlerts(connections)
-  const all = sessions.map(alertsOf)
+  const notifierOf = useNotifierOf(connections)
+  const all = sessions.map(notifierOf)
   const hasSessions = sessions.length > 0
   const sharingPending = connectionsWithUpdates.size > 0
   const calendarsWithReminders = useCalendarsWithReminders(all)
@@ -47,25 +47,25 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
   if (open && !isShown) close()
   const context = {
     ...{ all, connectionsWithUpdates },
-    active: state.active ? alertsOf(state.active) : undefined,
+    active: state.active ? notifierOf(state.active) : undefined,
     refreshAccounts: (session: PublicSession) => connections.refreshAccounts(session),
     async openShared(session: PublicSession, item: SharedItem) {
       await connections.openShared(session, item)
       close()
     },
-    onReconnect({ state: { session } }: ConnectionAlerts) {
+    onReconnect({ state: { session } }: ConnectionNotifier) {
       close()
       connections.add('connections', session)
     },
   }
   return (
-    <AlertsContext value={context}>
+    <NotifiersContext value={context}>
       <NotificationsContext value={entry}>
         {children}
-        {all.map((alerts, index) => (
+        {all.map((notifier, index) => (
           <ConnectionWatcher
             key={connectionHealthKey(sessions[index]!)}
-            alerts={alerts}
+            notifier={notifier}
             session={sessions[index]!}
             expired={isExpired(state, sessions[index]!)}
             onUpdatesChange={setHasUpdates}
@@ -75,19 +75,19 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
         <DueReminders signedIn={all.filter((_, index) => !isExpired(state, sessions[index]!))} />
         {isShown && <NotificationDialog onClose={close} />}
       </NotificationsContext>
-    </AlertsContext>
+    </NotifiersContext>
   )
 }
 
 /** Returns the same instance for each connection, even when its session object is replaced. */
-function useConnectionAlerts(connections: Connections): (session: PublicSession) => ConnectionAlerts {
-  const [alertsByKey] = useState(() => new Map<string, ConnectionAlerts>())
+function useNotifierOf(connections: Connections): (session: PublicSession) => ConnectionNotifier {
+  const [notifiersByKey] = useState(() => new Map<string, ConnectionNotifier>())
   return (session) => {
     const key = connectionHealthKey(session)
-    const alerts =
-      alertsByKey.get(key) ?? new ConnectionAlerts(session, (from, notice) => connections.openNotice(from, notice))
-    alertsByKey.set(key, alerts)
-    return alerts
+    const notifier =
+      notifiersByKey.get(key) ?? new ConnectionNotifier(session, (from, notice) => connections.openNotice(from, notice))
+    notifiersByKey.set(key, notifier)
+    return notifier
   }
 }
 
@@ -95,18 +95,18 @@ function useConnectionAlerts(connections: Connections): (session: PublicSession)
  * Returns the calendar accounts whose reminders are shown as notifications. Joined into a string, so that the value
  * changes only with its content.
  */
-function useCalendarsWithReminders(allAlerts: ConnectionAlerts[]): string {
+function useCalendarsWithReminders(notifiers: ConnectionNotifier[]): string {
   const subscribe = (listener: () => void) => {
-    const unsubscribers = allAlerts.map((alerts) => alerts.subscribe(listener))
+    const unsubscribers = notifiers.map((notifier) => notifier.subscribe(listener))
     return () => {
       for (const unsubscribe of unsubscribers) unsubscribe()
     }
   }
   return useSyncExternalStore(subscribe, () =>
-    allAlerts
-      .flatMap((alerts) => {
-        const { connectionId, calendarAccounts } = alerts.state.session
-        const visibleAccounts = calendarAccounts.filter(({ id }) => alerts.showsReminders(id))
+    notifiers
+      .flatMap((notifier) => {
+        const { connectionId, calendarAccounts } = notifier.state.session
+        const visibleAccounts = calendarAccounts.filter(({ id }) => notifier.showsReminders(id))
         return visibleAccounts.map(({ id }) => JSON.stringify([connectionId, id]))
       })
       .join(),
@@ -129,7 +129,7 @@ function useSharingUpdates() {
 }
 
 interface ConnectionWatcherProps {
-  alerts: ConnectionAlerts
+  notifier: ConnectionNotifier
   session: PublicSession
   expired: boolean
   onUpdatesChange(session: PublicSession, hasUpdates: boolean): void
@@ -137,16 +137,16 @@ interface ConnectionWatcherProps {
   onShared(session: PublicSession): void
 }
 
-function ConnectionWatcher({ alerts, session, expired, onUpdatesChange, onShared }: ConnectionWatcherProps) {
-  useEffect(() => alerts.set({ session, expired }), [alerts, session, expired])
-  useEffect(() => alerts.start(), [alerts])
+function ConnectionWatcher({ notifier, session, expired, onUpdatesChange, onShared }: ConnectionWatcherProps) {
+  useEffect(() => notifier.set({ session, expired }), [notifier, session, expired])
+  useEffect(() => notifier.start(), [notifier])
 
-  const { scope, prefs, permission, isSettingsOpen } = useStore(alerts, (state) => state)
+  const { scope, prefs, permission, isSettingsOpen } = useStore(notifier, (state) => state)
   const closedAlerts = usePushSubscription(session, { scope, prefs, permission, expired, isSettingsOpen })
   const { available, busy, status, error } = closedAlerts
   useEffect(
-    () => alerts.set({ closedAlerts: { available, busy, status, error } }),
-    [alerts, available, busy, status, error],
+    () => notifier.set({ closedAlerts: { available, busy, status, error } }),
+    [notifier, available, busy, status, error],
   )
 
   const onNewShare = useEffectEvent(() => onShared(session))
@@ -155,7 +155,7 @@ function ConnectionWatcher({ alerts, session, expired, onUpdatesChange, onShared
       onState: (hasUpdates) => onUpdatesChange(session, hasUpdates),
       onNewUpdate: () => onNewShare(),
       onUnavailable: (accountId) =>
-        alerts.set({ accountsWithoutUpdates: new Set(alerts.state.accountsWithoutUpdates).add(accountId) }),
+        notifier.set({ accountsWithoutUpdates: new Set(notifier.state.accountsWithoutUpdates).add(accountId) }),
     }),
   )
   const accounts = session.sharingAccounts.map(({ id }) => id).join()

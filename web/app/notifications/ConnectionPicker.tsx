@@ -1,16 +1,16 @@
 import { connectionHealthKey } from '../../api/connection-health.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
-import { useAlertsContext } from './alerts-context.ts'
-import type { ConnectionAlerts } from './connection-alerts.ts'
+import type { ConnectionNotifier } from './connection-notifier.ts'
+import { useNotifiers } from './notifiers-context.ts'
 
 interface ConnectionPickerProps {
-  selected: ConnectionAlerts
+  selected: ConnectionNotifier
   onChoose(key: string): void
 }
 
 /** Selects the mailbox whose notifications are shown. Hidden if there is only one. */
 export function ConnectionPicker({ selected, onChoose }: ConnectionPickerProps) {
-  const { all, connectionsWithUpdates } = useAlertsContext()
+  const { all, connectionsWithUpdates } = useNotifiers()
   if (all.length < 2) return null
   const connections = all.map(({ state: { session } }) => {
     const key = connectionHealthKey(session)

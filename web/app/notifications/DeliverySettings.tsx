@@ -1,16 +1,16 @@
 import { type ReactNode, useId } from 'react'
 import { Alert } from '../../ui/Alert.tsx'
 import { CheckField } from '../../ui/Field.tsx'
-import type { ConnectionAlerts } from './connection-alerts.ts'
-import { useAlertSettings } from './use-alert-settings.ts'
+import type { ConnectionNotifier } from './connection-notifier.ts'
+import { useNotificationSettings } from './use-notification-settings.ts'
 
 interface DeliverySettingsProps {
-  alerts: ConnectionAlerts
+  notifier: ConnectionNotifier
 }
 
 /** A mailbox's notification settings, as shown in the notifications dialog. */
-export function DeliverySettings({ alerts }: DeliverySettingsProps) {
-  const settings = useAlertSettings(alerts)
+export function DeliverySettings({ notifier }: DeliverySettingsProps) {
+  const settings = useNotificationSettings(notifier)
   const { prefs, isDisabled, calendars, closedAlerts, error, warning } = settings
   return (
     <>
@@ -18,11 +18,11 @@ export function DeliverySettings({ alerts }: DeliverySettingsProps) {
         Get mail and selected calendar reminders while Tavro is open. Closing Tavro or your device sleeping pauses
         delivery unless alerts while closed are on. These preferences apply to this browser and connection.
       </p>
-      {!alerts.supported ? (
+      {!notifier.supported ? (
         <p>This browser cannot deliver notifications here. Use a supported browser over HTTPS.</p>
       ) : (
         <div className="notification-columns">
-          <DeliveryStatus alerts={alerts} settings={settings} />
+          <DeliveryStatus notifier={notifier} settings={settings} />
           <div className="notification-column">
             <ChoiceGroup title="Notify me for" disabled={isDisabled}>
               {settings.session.accounts.map(({ id, name }) => (
@@ -30,7 +30,7 @@ export function DeliverySettings({ alerts }: DeliverySettingsProps) {
                   key={id}
                   label={name}
                   checked={prefs.accounts.includes(id)}
-                  onChange={() => alerts.toggleAccount('accounts', id)}
+                  onChange={() => notifier.toggleAccount('accounts', id)}
                 />
               ))}
             </ChoiceGroup>
@@ -41,7 +41,7 @@ export function DeliverySettings({ alerts }: DeliverySettingsProps) {
                     key={id}
                     label={name}
                     checked={prefs.calendars?.includes(id) ?? false}
-                    onChange={() => alerts.toggleAccount('calendars', id)}
+                    onChange={() => notifier.toggleAccount('calendars', id)}
                   />
                 ))}
                 <small>Uses reminders saved on your events and tasks.</small>
@@ -54,7 +54,7 @@ export function DeliverySettings({ alerts }: DeliverySettingsProps) {
               label="Show notification details"
               note="Shows senders, subjects, event titles and locations, including on your lock screen."
               checked={prefs.previews}
-              onChange={(previews) => alerts.changePrefs({ previews })}
+              onChange={(previews) => notifier.changePrefs({ previews })}
             />
             {closedAlerts.available && (
               <ChoiceWithNote
@@ -62,19 +62,19 @@ export function DeliverySettings({ alerts }: DeliverySettingsProps) {
                 note="Your browser's push service relays an encrypted signal with no message content. Mail alerts only; details still follow the setting above."
                 checked={prefs.closed === true}
                 disabled={!settings.canAlertWhenClosed}
-                onChange={alerts.setClosed}
+                onChange={notifier.setClosed}
               />
             )}
             <ChoiceWithNote
               label="Notify while I am using Tavro"
               checked={prefs.whileActive}
-              onChange={(whileActive) => alerts.changePrefs({ whileActive })}
+              onChange={(whileActive) => notifier.changePrefs({ whileActive })}
             />
             <ChoiceWithNote
               label="Allow notification sounds"
               note="Tavro plays its own sounds while it is open. When it is closed, your system sound plays instead."
               checked={prefs.sound}
-              onChange={alerts.setSound}
+              onChange={notifier.setSound}
             />
           </ChoiceGroup>
         </div>
@@ -85,9 +85,9 @@ export function DeliverySettings({ alerts }: DeliverySettingsProps) {
 }
 
 function DeliveryStatus({
-  alerts,
+  notifier,
   settings,
-}: DeliverySettingsProps & { settings: ReturnType<typeof useAlertSettings> }) {
+}: DeliverySettingsProps & { settings: ReturnType<typeof useNotificationSettings> }) {
   const { isOn, isDenied, expired, prefs, busy, mailStatus, calendarStatus, closedAlerts } = settings
   return (
     <section className="notification-column">
@@ -98,16 +98,16 @@ function DeliveryStatus({
           : 'Permission is requested only when you turn notifications on.'}
       </p>
       {!isOn && (
-        <button type="button" className="primary" disabled={!settings.canTurnOn} onClick={alerts.turnOn}>
+        <button type="button" className="primary" disabled={!settings.canTurnOn} onClick={notifier.turnOn}>
           Turn notifications on
         </button>
       )}
       {prefs.enabled && (
-        <button type="button" disabled={busy} onClick={() => alerts.changePrefs({ enabled: false })}>
+        <button type="button" disabled={busy} onClick={() => notifier.changePrefs({ enabled: false })}>
           Turn notifications off
         </button>
       )}
-      <button type="button" disabled={!settings.canTest} onClick={alerts.sendTest}>
+      <button type="button" disabled={!settings.canTest} onClick={notifier.sendTest}>
         Send test notification
       </button>
       <div role="status" className="notification-status">
@@ -119,7 +119,7 @@ function DeliveryStatus({
   )
 }
 
-function deliveryTitle({ expired, isOn, prefs }: ReturnType<typeof useAlertSettings>): string {
+function deliveryTitle({ expired, isOn, prefs }: ReturnType<typeof useNotificationSettings>): string {
   if (expired) return 'Notifications paused'
   if (isOn) return 'Notifications on'
   return prefs.enabled ? 'Permission needed' : 'Notifications off'

@@ -8,13 +8,13 @@ import { localTimeZone } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useTopModal } from '../../ui/use-top-modal.ts'
-import type { ConnectionAlerts } from './connection-alerts.ts'
+import type { ConnectionNotifier } from './connection-notifier.ts'
 import { reminderDetail } from './watch-calendar-reminders.ts'
 import './due-reminders.css'
 
 interface Card extends DueReminder {
-  /** The alerts of the reminder's mailbox. */
-  alerts: ConnectionAlerts
+  /** The notifier of the reminder's mailbox. */
+  notifier: ConnectionNotifier
 }
 
 /** The reminders that are due, shown on top of everything on the page. */
@@ -30,15 +30,15 @@ export function DueReminderCards({ cards }: { cards: Card[] }) {
   )
 }
 
-function DueReminderCard({ notice, about, alerts }: Card) {
-  const session = useStore(alerts, (state) => state.session)
+function DueReminderCard({ notice, about, notifier }: Card) {
+  const session = useStore(notifier, (state) => state.session)
   const source = useMemo(() => calendarSource(session), [session])
   const zone = localTimeZone()
   const { title } = about.item
   const close = () => broadcastReminder({ over: notice })
   const open = () => {
     close()
-    alerts.openNotice(notice)
+    notifier.openNotice(notice)
   }
   const closeIfDone = useEffectEvent(async (signal: AbortSignal) => {
     const { item } = await reminderDetail(notice, { connection: session, signal })

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
 import { type DueReminder, onReminderBroadcast, reminderKey } from '../../api/reminder-notices.ts'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
-import type { ConnectionAlerts } from './connection-alerts.ts'
+import type { ConnectionNotifier } from './connection-notifier.ts'
 
 const DueReminderCards = lazyComponent(
-  () => import('./DueReminderCards.tsx').then((part) => part.DueReminderCards),
+  () => import('./DueReminderCards.tsx').then((module) => module.DueReminderCards),
   'A reminder is due...',
 )
 
@@ -12,7 +12,7 @@ const DueReminderCards = lazyComponent(
 const MAX_REMINDERS = 20
 
 /** Shows due reminders within the page, for users who are currently using it or have no notifications. */
-export function DueReminders({ signedIn }: { signedIn: ConnectionAlerts[] }) {
+export function DueReminders({ signedIn }: { signedIn: ConnectionNotifier[] }) {
   const [due, setDue] = useState<DueReminder[]>([])
   useEffect(
     () =>
@@ -27,8 +27,8 @@ export function DueReminders({ signedIn }: { signedIn: ConnectionAlerts[] }) {
     [],
   )
   const cards = due.flatMap((reminder) => {
-    const alerts = signedIn.find(({ state }) => state.scope === reminder.notice.scope)
-    return alerts ? [{ ...reminder, alerts }] : []
+    const notifier = signedIn.find(({ state }) => state.scope === reminder.notice.scope)
+    return notifier ? [{ ...reminder, notifier }] : []
   })
   return cards.length > 0 && <DueReminderCards cards={cards} />
 }

@@ -1,23 +1,23 @@
 import { Alert } from '../../ui/Alert.tsx'
 import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
 import { SettingsRow, SettingsSwitchRow } from '../../ui/SettingsRow.tsx'
-import { useSelectedAlerts } from './alerts-context.ts'
 import { ConnectionPicker } from './ConnectionPicker.tsx'
-import type { ConnectionAlerts } from './connection-alerts.ts'
+import type { ConnectionNotifier } from './connection-notifier.ts'
+import { useSelectedNotifier } from './notifiers-context.ts'
 import { SignInExpiredAlert } from './SignInExpiredAlert.tsx'
-import { useAlertSettings } from './use-alert-settings.ts'
+import { useNotificationSettings } from './use-notification-settings.ts'
 import './notification-dialog.css'
 
 /** A mailbox's notification settings, as a section of the settings dialog. */
 export function NotificationSettings() {
-  const { alerts, select } = useSelectedAlerts()
-  if (!alerts) return null
+  const { notifier, select } = useSelectedNotifier()
+  if (!notifier) return null
   return (
     <>
-      <ConnectionPicker selected={alerts} onChoose={select} />
-      <SignInExpiredAlert alerts={alerts} />
-      {alerts.supported ? (
-        <NotificationOptions alerts={alerts} />
+      <ConnectionPicker selected={notifier} onChoose={select} />
+      <SignInExpiredAlert notifier={notifier} />
+      {notifier.supported ? (
+        <NotificationOptions notifier={notifier} />
       ) : (
         <SettingsBlock title="This browser" scope="device">
           <SettingsRow label="Notifications are not available here" note="Use a supported browser over HTTPS." />
@@ -27,8 +27,8 @@ export function NotificationSettings() {
   )
 }
 
-function NotificationOptions({ alerts }: { alerts: ConnectionAlerts }) {
-  const settings = useAlertSettings(alerts)
+function NotificationOptions({ notifier }: { notifier: ConnectionNotifier }) {
+  const settings = useNotificationSettings(notifier)
   const { session, prefs, isOn, isDisabled, calendars, closedAlerts, warning, error } = settings
   const statuses = [settings.mailStatus, settings.calendarStatus].filter(Boolean).join(' ')
   return (
@@ -39,13 +39,13 @@ function NotificationOptions({ alerts }: { alerts: ConnectionAlerts }) {
           note={switchNote(settings)}
           checked={isOn && !settings.expired}
           disabled={!settings.canTurnOn}
-          onChange={(on) => (on ? alerts.turnOn() : alerts.changePrefs({ enabled: false }))}
+          onChange={(on) => (on ? notifier.turnOn() : notifier.changePrefs({ enabled: false }))}
         />
         <SettingsRow
           label="Test notification"
           note={statuses || (isOn ? 'Check that alerts reach this device' : 'Available once notifications are on')}
         >
-          <button type="button" disabled={!settings.canTest} onClick={alerts.sendTest}>
+          <button type="button" disabled={!settings.canTest} onClick={notifier.sendTest}>
             Send test
           </button>
         </SettingsRow>
@@ -58,7 +58,7 @@ function NotificationOptions({ alerts }: { alerts: ConnectionAlerts }) {
             note="New mail"
             checked={prefs.accounts.includes(id)}
             disabled={isDisabled}
-            onChange={() => alerts.toggleAccount('accounts', id)}
+            onChange={() => notifier.toggleAccount('accounts', id)}
           />
         ))}
         {calendars.map(({ id, name }) => (
@@ -68,7 +68,7 @@ function NotificationOptions({ alerts }: { alerts: ConnectionAlerts }) {
             note="Reminders saved on your events and tasks"
             checked={prefs.calendars?.includes(id) ?? false}
             disabled={isDisabled}
-            onChange={() => alerts.toggleAccount('calendars', id)}
+            onChange={() => notifier.toggleAccount('calendars', id)}
           />
         ))}
         {warning && <p className="settings-note">{warning}</p>}
@@ -79,7 +79,7 @@ function NotificationOptions({ alerts }: { alerts: ConnectionAlerts }) {
           note="Senders, subjects, event titles and locations, including on your lock screen"
           checked={prefs.previews}
           disabled={isDisabled}
-          onChange={(previews) => alerts.changePrefs({ previews })}
+          onChange={(previews) => notifier.changePrefs({ previews })}
         />
         {closedAlerts.available && (
           <SettingsSwitchRow
@@ -87,21 +87,21 @@ function NotificationOptions({ alerts }: { alerts: ConnectionAlerts }) {
             note={closedAlerts.busy ? 'Updating...' : 'An encrypted signal with no message content. Mail alerts only.'}
             checked={prefs.closed === true}
             disabled={isDisabled || !settings.canAlertWhenClosed}
-            onChange={alerts.setClosed}
+            onChange={notifier.setClosed}
           />
         )}
         <SettingsSwitchRow
           label="Notify while I am using Tavro"
           checked={prefs.whileActive}
           disabled={isDisabled}
-          onChange={(whileActive) => alerts.changePrefs({ whileActive })}
+          onChange={(whileActive) => notifier.changePrefs({ whileActive })}
         />
         <SettingsSwitchRow
           label="Play sounds"
           note="New mail, events and tasks make a sound whenever Tavro is open, even with notifications off. When Tavro is closed, your system sound plays."
           checked={prefs.sound}
           disabled={isDisabled}
-          onChange={alerts.setSound}
+          onChange={notifier.setSound}
         />
       </SettingsBlock>
       {closedAlerts.error && <Alert>{closedAlerts.error}</Alert>}
@@ -110,7 +110,7 @@ function NotificationOptions({ alerts }: { alerts: ConnectionAlerts }) {
   )
 }
 
-function switchNote({ expired, isDenied, isOn, prefs }: ReturnType<typeof useAlertSettings>): string {
+function switchNote({ expired, isDenied, isOn, prefs }: ReturnType<typeof useNotificationSettings>): string {
   if (expired) return 'Paused until this mailbox signs in again'
   if (isDenied) return 'Blocked. Check site or system settings, then turn this on again.'
   if (prefs.enabled && !isOn) return 'Permission needed. Turn on to ask.'

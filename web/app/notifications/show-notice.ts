@@ -17,7 +17,7 @@ export function showNotice(connections: Connections, commands: Partial<Workspace
   connections.clearNotice()
 }
 
-/** Returns undefined while the workspace that can open the item isn't ready. */
+/** Returns undefined while the section that can open the item isn't ready. */
 function findCommand(
   { session, target }: PendingNotice,
   commands: Partial<WorkspaceCommands>,

@@ -37,21 +37,21 @@ export function BirthdayFilters() {
 
 function LoadStatus() {
   const { list } = useCalendar().birthdays
-  const { data, busy, error } = useStore(list, (state) => state)
-  const hasMore = data !== null && data.nextPosition !== null
+  const { pages, busy, error } = useStore(list, (state) => state)
+  const hasMore = pages !== null && pages.nextPosition !== null
   return (
     <>
-      {busy && !data && <StatusLine busy>Loading birthdays...</StatusLine>}
+      {busy && !pages && <StatusLine busy>Loading birthdays...</StatusLine>}
       <StatusLine error={error} />
       {hasMore && (
         <>
-          <StatusLine>Birthdays are incomplete. {data.scanned} contacts checked.</StatusLine>
+          <StatusLine>Birthdays are incomplete. {pages.scanned} contacts checked.</StatusLine>
           <button type="button" className="button" disabled={busy} aria-busy={busy} onClick={list.loadMore}>
             Load more birthday contacts
           </button>
         </>
       )}
-      {data && data.incomplete > 0 && <StatusLine>{incompleteText(data.incomplete)}.</StatusLine>}
+      {pages && pages.incomplete > 0 && <StatusLine>{incompleteText(pages.incomplete)}.</StatusLine>}
     </>
   )
 }

@@ -31,11 +31,11 @@ export function BirthdaysDialog({ contacts, initialYear, onClose }: BirthdaysDia
   const [accountId, setAccountId] = useState(initialAccount(contacts)?.id ?? '')
   const [year, setYear] = useState(initialYear)
   const [list] = useState(() => new BirthdayList('Refresh birthdays.'))
-  const { data, busy, error } = useStore(list, (state) => state)
+  const { pages, busy, error } = useStore(list, (state) => state)
   useEffect(() => (accountId ? list.open(contacts, accountId) : undefined), [list, contacts, accountId])
 
-  const isComplete = data?.nextPosition === null
-  const occurrences = occurrencesIn(year, data?.items ?? [])
+  const isComplete = pages?.nextPosition === null
+  const occurrences = occurrencesIn(year, pages?.items ?? [])
   return (
     <Dialog
       area="FROM YOUR CONTACTS"
@@ -44,7 +44,7 @@ export function BirthdaysDialog({ contacts, initialYear, onClose }: BirthdaysDia
       onClose={onClose}
       footer={
         <>
-          <small className="aside">{data && checkedText(data)}</small>
+          <small className="aside">{pages && checkedText(pages)}</small>
           <button type="button" onClick={onClose}>
             Done
           </button>
@@ -74,17 +74,17 @@ export function BirthdaysDialog({ contacts, initialYear, onClose }: BirthdaysDia
           {error}
         </Alert>
       )}
-      {data && data.incomplete > 0 && <StatusLine>{incompleteText(data.incomplete)} to appear here.</StatusLine>}
+      {pages && pages.incomplete > 0 && <StatusLine>{incompleteText(pages.incomplete)} to appear here.</StatusLine>}
       <ul className="birthdays">
         {occurrences.map((occurrence) => (
           <Birthday key={occurrence.id} accountId={accountId} occurrence={occurrence} onClose={onClose} />
         ))}
       </ul>
-      {data && !busy && !error && occurrences.length === 0 && (
+      {pages && !busy && !error && occurrences.length === 0 && (
         <p>{isComplete ? 'No birthdays for this year.' : 'No birthdays in the contacts loaded so far.'}</p>
       )}
       {busy && <StatusLine busy>Loading contact birthdays...</StatusLine>}
-      {data && !isComplete && !error && (
+      {pages && !isComplete && !error && (
         <button type="button" disabled={busy} onClick={list.loadMore}>
           Load more contacts
         </button>

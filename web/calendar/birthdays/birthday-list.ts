@@ -4,20 +4,20 @@ import { errorMessage } from '../../lib/error-message.ts'
 import { Store } from '../../lib/store.ts'
 
 /** All loaded pages merged into one. */
-interface MergedPages extends BirthdayPage {
+interface BirthdayLoad extends BirthdayPage {
   incomplete: number
   firstPage: BirthdayPage
 }
 
 interface BirthdayState {
-  data: MergedPages | null
+  pages: BirthdayLoad | null
   busy: boolean
   error: string
 }
 
 /** The number of contacts to check until the user asks for more. */
 const BATCH_SIZE = 2500
-const EMPTY_STATE: BirthdayState = { data: null, busy: false, error: '' }
+const EMPTY_STATE: BirthdayState = { pages: null, busy: false, error: '' }
 
 type FetchPage = (place: Parameters<ContactsSource['birthdays']>[1], signal: AbortSignal) => Promise<BirthdayPage>
 
@@ -36,7 +36,7 @@ export class BirthdayList extends Store<BirthdayState> {
   }
 
   get items(): ContactBirthday[] {
-    return this.state.data?.items ?? []
+    return this.state.pages?.items ?? []
   }
 
   /** Loads the birthdays of an account. The returned function clears them. */
@@ -51,7 +51,7 @@ export class BirthdayList extends Store<BirthdayState> {
   }
 
   loadMore = (): void => {
-    this.#load(this.state.data)
+    this.#load(this.state.pages)
   }
 
   /** Reloads at least as many contacts as before. The old birthdays stay visible until then. */
@@ -59,50 +59,50 @@ export class BirthdayList extends Store<BirthdayState> {
     if (!this.state.busy) this.#load(null)
   }
 
-  #load(from: MergedPages | null): void {
+  #load(from: BirthdayLoad | null): void {
     const fetchPage = this.#fetchPage
     if (!fetchPage) return
-    const previous = this.state.data
+    const previous = this.state.pages
     this.#cancelLoading()
     this.set({ busy: true, error: '' })
     this.#cancelLoading = this.request(
       (signal) => this.#fetchPages(fetchPage, from, signal),
-      (data) => {
-        this.set({ data, busy: false })
-        if (data !== previous) this.#onChange()
+      (pages) => {
+        this.set({ pages, busy: false })
+        if (pages !== previous) this.#onChange()
       },
       (error) => this.set({ busy: false, error: errorMessage(error, 'Birthdays could not load.') }),
     )
   }
 
   /** Returns the previous birthdays if no contact has changed. */
-  async #fetchPages(fetchPage: FetchPage, from: MergedPages | null, signal: AbortSignal): Promise<MergedPages> {
-    const previous = this.state.data
+  async #fetchPages(fetchPage: FetchPage, from: BirthdayLoad | null, signal: AbortSignal): Promise<BirthdayLoad> {
+    const previous = this.state.pages
     const targetCount = from ? from.scanned + BATCH_SIZE : Math.max(BATCH_SIZE, previous?.scanned ?? 0)
-    let data = from
+    let pages = from
     do {
-      const next = await fetchPage(data ? positionAfter(data) : {}, signal)
+      const next = await fetchPage(pages ? positionAfter(pages) : {}, signal)
       signal.throwIfAborted()
-      if (!data && previous && isUnchanged(next, previous)) return previous
-      const isRepeated = next.scanned <= 0 || Number(next.nextPosition) <= (data?.nextPosition ?? 0)
+      if (!pages && previous && isUnchanged(next, previous)) return previous
+      const isRepeated = next.scanned <= 0 || Number(next.nextPosition) <= (pages?.nextPosition ?? 0)
       if (next.nextPosition !== null && isRepeated) throw new Error(this.#repeatedPageError)
-      data = mergePages(data, next)
-      if (from || !previous) this.set({ data })
-    } while (data.nextPosition !== null && data.scanned < targetCount)
-    return data
+      pages = mergePages(pages, next)
+      if (from || !previous) this.set({ pages })
+    } while (pages.nextPosition !== null && pages.scanned < targetCount)
+    return pages
   }
 }
 
-function positionAfter({ nextPosition, state, queryState }: MergedPages) {
+function positionAfter({ nextPosition, state, queryState }: BirthdayLoad) {
   return { position: nextPosition ?? undefined, state, queryState }
 }
 
 /** Whether no contact has changed since the first page was loaded. */
-function isUnchanged(page: BirthdayPage, { firstPage }: MergedPages): boolean {
+function isUnchanged(page: BirthdayPage, { firstPage }: BirthdayLoad): boolean {
   return page.state === firstPage.state && page.queryState === firstPage.queryState
 }
 
-function mergePages(merged: MergedPages | null, next: BirthdayPage): MergedPages {
+function mergePages(merged: BirthdayLoad | null, next: BirthdayPage): BirthdayLoad {
   return {
     ...next,
     firstPage: merged?.firstPage ?? next,

@@ -62,7 +62,7 @@ type OpenedEvent = Awaited<ReturnType<typeof openMovedEvent>>
 
 function StoredEvent(props: EventEditorProps & { event: EventSummary; scope: EventScope }) {
   const { source, account, event, scope, timeChange, zone, onClose, onSaved } = props
-  const { data, error, run, retry } = useLatestRequest<OpenedEvent>('Event could not load.')
+  const { data: openedEvent, error, run, retry } = useLatestRequest<OpenedEvent>('Event could not load.')
   // An effect event, so that a new `source` object doesn't reload the event and discard the user's changes.
   const open = useEffectEvent(async (signal: AbortSignal): Promise<OpenedEvent> => {
     if (!timeChange) return { view: await source.editor(account, event, scope, signal) }
@@ -74,8 +74,8 @@ function StoredEvent(props: EventEditorProps & { event: EventSummary; scope: Eve
     run((signal) => open(signal))
   }, [run])
 
-  if (data && !data.isSaved) {
-    const { view, movedTimes, error: initialError } = data
+  if (openedEvent && !openedEvent.isSaved) {
+    const { view, movedTimes, error: initialError } = openedEvent
     return (
       <EventFormDialog
         {...props}

@@ -29,7 +29,7 @@ const DISCARD = { question: 'Discard these edits?', discard: 'Discard edits' }
 /** Adds, changes, refreshes and removes the subscribed calendars of an account. */
 export function SubscriptionsDialog({ api, account, onClose, onChanged }: SubscriptionsDialogProps) {
   const request = useLatestRequest<FeedSubscriptionList>('Subscriptions could not load.')
-  const { data, run: load } = request
+  const { data: subscriptions, run: load } = request
   const form = useForm<FeedSubscription>(newFeedRecord)
   const [isEditing, setIsEditing] = useState(false)
   const [feedToRemove, setFeedToRemove] = useState<FeedSubscription>()
@@ -88,7 +88,7 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
   }
   const close = () => form.leave(onClose, DISCARD, isEditing)
   const errorText = error || request.error
-  const feeds = data?.items ?? []
+  const feeds = subscriptions?.items ?? []
 
   return (
     <Dialog
@@ -121,11 +121,11 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
         Follow holidays, schedules and other calendars. Their events stay read-only and refresh while your calendar is
         open.
       </p>
-      {request.busy && !data && <StatusLine busy>Loading subscriptions...</StatusLine>}
+      {request.busy && !subscriptions && <StatusLine busy>Loading subscriptions...</StatusLine>}
       {isEditing ? (
         <SubscriptionForm id={formId} form={form} disabled={busy} onSubmit={save} />
       ) : (
-        data && (
+        subscriptions && (
           <>
             {feeds.length === 0 && <p className="subscriptions-empty">No subscribed calendars yet.</p>}
             <ul className="subscriptions">

@@ -51,7 +51,7 @@ interface FeedRequest {
   isMissing: boolean
   /** The signals of everyone who waits for the response. If all are aborted, the request isn't sent. */
   signals: AbortSignal[]
-  isCancelled: boolean
+  isCanceled: boolean
 }
 
 type FetchFeed = (cachedOnly: boolean) => Promise<FeedEvents | undefined>
@@ -173,12 +173,12 @@ class SubscribedFeeds {
     const key = JSON.stringify([accountId, id, revision, range])
     const refreshCount = this.#options.refreshCount()
     const existing = this.#requests.get(key)
-    if (existing?.refreshCount === refreshCount && !existing.isCancelled) {
+    if (existing?.refreshCount === refreshCount && !existing.isCanceled) {
       existing.signals.push(signal)
       return existing
     }
     const { result = {} } = existing ?? {}
-    const state = { isFinished: false, isMissing: false, isCancelled: false }
+    const state = { isFinished: false, isMissing: false, isCanceled: false }
     const resolved = Promise.resolve()
     const request: FeedRequest = {
       feed,
@@ -191,10 +191,10 @@ class SubscribedFeeds {
     }
     this.#requests.set(key, request)
     const fetchFeed = async (cachedOnly: boolean) => {
-      request.isCancelled = request.signals.every(({ aborted }) => aborted)
+      request.isCanceled = request.signals.every(({ aborted }) => aborted)
       // The server loads a hidden calendar only if it is forced to.
       const force = !visible
-      return request.isCancelled
+      return request.isCanceled
         ? undefined
         : this.#feeds.events(accountId, { id, revision, force, kept: cachedOnly, range })
     }

@@ -31,9 +31,9 @@ function groupOf(task: TaskSummary, zone: string, now: number, today: string): T
   return day === today ? 'Today' : 'Upcoming'
 }
 
-function byDue(a: TaskSummary, b: TaskSummary): number {
-  if (a.due !== b.due) return a.due < b.due ? -1 : 1
-  return rank(a) - rank(b) || a.title.localeCompare(b.title)
+function byDue(one: TaskSummary, other: TaskSummary): number {
+  if (one.due !== other.due) return one.due < other.due ? -1 : 1
+  return rank(one) - rank(other) || one.title.localeCompare(other.title)
 }
 
 /** Tasks without a priority come last. */

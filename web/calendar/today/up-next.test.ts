@@ -23,7 +23,7 @@ test.each([
     'b',
   ],
   [
-    'skips cancelled and distant events',
+    'skips canceled and distant events',
     [event('a', '2024-05-06T12:00', { status: 'cancelled' }), event('b', '2024-06-06T08:00')],
     '09:40',
     undefined,

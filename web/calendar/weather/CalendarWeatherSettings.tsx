@@ -57,9 +57,9 @@ export function CalendarWeatherSettings() {
   )
 }
 
-function statusText({ data, busy }: ReturnType<typeof useCalendarWeather>['state']): string {
-  if (!data) return busy ? 'Loading forecast...' : 'No forecast loaded.'
-  const time = new Date(data.fetchedAt).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
-  const state = data.stale ? 'Saved forecast' : 'Updated'
-  return [data.place, data.timeZone.replaceAll('_', ' '), `${state} ${time}`].join(' · ')
+function statusText({ forecast, busy }: ReturnType<typeof useCalendarWeather>['state']): string {
+  if (!forecast) return busy ? 'Loading forecast...' : 'No forecast loaded.'
+  const time = new Date(forecast.fetchedAt).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+  const state = forecast.stale ? 'Saved forecast' : 'Updated'
+  return [forecast.place, forecast.timeZone.replaceAll('_', ' '), `${state} ${time}`].join(' · ')
 }

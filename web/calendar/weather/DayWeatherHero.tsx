@@ -41,8 +41,8 @@ function Forecast({ weather: { unit, state }, day }: { weather: Weather; day: We
       </p>
       <p>
         <span>{sky}</span>
-        <small>{state.data?.place}</small>
-        {state.data?.stale && <small>Saved forecast · update unavailable</small>}
+        <small>{state.forecast?.place}</small>
+        {state.forecast?.stale && <small>Saved forecast · update unavailable</small>}
       </p>
     </>
   )

@@ -225,7 +225,7 @@ test.each([
     '<p>light <span style="color: #c00000">red</span></p>',
   ],
   [
-    'coloured words in Word',
+    'colored words in Word',
     `<p class=MsoNormal><span style='color:red'>a</span><span style='background:yellow'>b</span></p>`,
     '<p><span style="color: #ff0000">a</span><span style="background-color: #ffff00">b</span></p>',
   ],

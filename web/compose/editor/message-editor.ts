@@ -199,8 +199,8 @@ export class MessageEditor {
   }
 
   /** The HTML doesn't always show where lines end. */
-  #rememberText(data: DataTransfer | null): false {
-    this.#pastedText = data?.getData('text/plain') ?? ''
+  #rememberText(clipboard: DataTransfer | null): false {
+    this.#pastedText = clipboard?.getData('text/plain') ?? ''
     return false
   }
 

@@ -25,7 +25,9 @@ export function pastedText(text: string, $context: ResolvedPos): Slice {
   const paragraphs = text
     .replace(/\r\n?/g, '\n')
     .split('\n\n')
-    .map((part) => part.split('\n').flatMap((line, i) => [...(i ? [hardBreak!.create()] : []), ...contentOf(line)]))
+    .map((part) =>
+      part.split('\n').flatMap((line, index) => [...(index ? [hardBreak!.create()] : []), ...contentOf(line)]),
+    )
   return new Slice(Fragment.from(paragraphs.map((content) => paragraph!.create(null, content))), 1, 1)
 }
 
@@ -59,7 +61,7 @@ export function makeEmptyLines(fragment: DocumentFragment): void {
     let line: Element = lineBreak
     while (!line.matches(LINES) && line.parentElement && !line.parentElement.matches(CONTAINERS) && isAlone(line))
       line = line.parentElement
-    const [before, after] = [neighbour(line, 'previousSibling'), neighbour(line, 'nextSibling')]
+    const [before, after] = [neighbor(line, 'previousSibling'), neighbor(line, 'nextSibling')]
     if (line.matches('p')) line.replaceChildren()
     else if (line.matches(LINES) || (isBlock(before) && after) || (!before && isBlock(after)))
       line.replaceWith(fragment.ownerDocument.createElement('p'))
@@ -83,7 +85,7 @@ function hasPreformattedStyle(text: Text): boolean {
 /** Whether the text is only whitespace that formats the source, between blocks, rows or items. */
 function isSourceWhitespace(text: Text): boolean {
   if (text.data.trim()) return false
-  const [before, after] = [neighbour(text, 'previousSibling'), neighbour(text, 'nextSibling')]
+  const [before, after] = [neighbor(text, 'previousSibling'), neighbor(text, 'nextSibling')]
   return !before || !after || isBlock(before) || isBlock(after) || text.parentElement?.matches(STRUCTURE) === true
 }
 
@@ -111,9 +113,9 @@ function visibleSibling(node: Node, side: Side): Node | null {
 }
 
 /** The next visible node on one side, also outside of inline formatting. */
-function neighbour(node: Node, side: Side): Node | null {
+function neighbor(node: Node, side: Side): Node | null {
   const parent = node.parentElement
-  return visibleSibling(node, side) ?? (parent?.matches(INLINE) ? neighbour(parent, side) : null)
+  return visibleSibling(node, side) ?? (parent?.matches(INLINE) ? neighbor(parent, side) : null)
 }
 
 function isBlock(node: Node | null): boolean {

@@ -17,7 +17,7 @@ export interface SignatureImageSet {
   images: ComposerAttachment[]
   files: Map<string, File>
   /** The images as `data:` URLs, by content id. */
-  data: Map<string, string>
+  dataUrls: Map<string, string>
 }
 
 const BLOCKS = 'table, p, ul, ol, blockquote, h2, h3, pre, hr'
@@ -48,7 +48,7 @@ export function hasSignatureImages(html: string): boolean {
 /** Extracts the embedded images of a stored signature, because messages can't contain `data:` URLs. */
 export function extractSignatureImages(html?: string): SignatureImageSet {
   const fragment = signatureFragment(html)
-  let set: SignatureImageSet = { html: '', images: [], files: new Map(), data: new Map() }
+  let set: SignatureImageSet = { html: '', images: [], files: new Map(), dataUrls: new Map() }
   let bytes = 0
   for (const element of fragment.querySelectorAll('img')) {
     const image = signatureImageData(element.getAttribute('src'))
@@ -86,15 +86,18 @@ export function withSignatureFile(set: SignatureImageSet, { record, file, dataUr
     html: set.html,
     images: [...set.images, record],
     files: new Map(set.files).set(cid, file),
-    data: new Map(set.data).set(cid, dataUrl),
+    dataUrls: new Map(set.dataUrls).set(cid, dataUrl),
   }
 }
 
 /** Embeds the images in the signature again, as the mail server stores it. */
-export function inlineSignatureImages(html: string, { images, data }: Pick<SignatureImageSet, 'images' | 'data'>) {
+export function inlineSignatureImages(
+  html: string,
+  { images, dataUrls }: Pick<SignatureImageSet, 'images' | 'dataUrls'>,
+) {
   const fragment = composerFragment(normalizeSignatureHtml(html, images), images)
   for (const image of fragment.querySelectorAll('img')) {
-    const source = data.get(imageCid(image) ?? '')
+    const source = dataUrls.get(imageCid(image) ?? '')
     if (source) image.setAttribute('src', source)
     else image.remove()
   }

@@ -68,7 +68,7 @@ export function forgetUploads(upload: UploadImage | undefined): void {
 
 /** Derives each content id from a hash of the image, and removes duplicates. */
 async function withContentHashes(set: SignatureImageSet, signal: AbortSignal): Promise<SignatureImageSet> {
-  const result: SignatureImageSet = { html: set.html, images: [], files: new Map(), data: new Map() }
+  const result: SignatureImageSet = { html: set.html, images: [], files: new Map(), dataUrls: new Map() }
   for (const image of set.images) {
     signal.throwIfAborted()
     const oldCid = image.cid!
@@ -79,7 +79,7 @@ async function withContentHashes(set: SignatureImageSet, signal: AbortSignal): P
     result.html = result.html.replaceAll(`cid:${oldCid}`, `cid:${cid}`)
     if (!result.files.has(cid)) result.images.push({ ...image, cid, editorImageId: cid })
     result.files.set(cid, file)
-    result.data.set(cid, set.data.get(oldCid)!)
+    result.dataUrls.set(cid, set.dataUrls.get(oldCid)!)
   }
   return result
 }

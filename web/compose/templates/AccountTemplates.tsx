@@ -3,7 +3,7 @@ import { accountSource, workspaceScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 
 const TemplatesDialog = lazyComponent(
-  () => import('./TemplatesDialog.tsx').then((part) => part.TemplatesDialog),
+  () => import('./TemplatesDialog.tsx').then((module) => module.TemplatesDialog),
   'Opening templates...',
 )
 

@@ -6,7 +6,7 @@ import { useComposer, useComposerState, useWriting } from '../use-composer.ts'
 import { composerFields, insertTemplate } from './insert-template.ts'
 
 const TemplatesDialog = lazyComponent(
-  () => import('./TemplatesDialog.tsx').then((part) => part.TemplatesDialog),
+  () => import('./TemplatesDialog.tsx').then((module) => module.TemplatesDialog),
   'Opening templates...',
 )
 

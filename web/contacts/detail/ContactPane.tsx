@@ -4,8 +4,8 @@ import { copyText } from '../../lib/copy-text.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import type { Action } from '../../ui/action.ts'
-import { toMenu } from '../../ui/action.ts'
-import { registerContextActions } from '../../ui/context-menu.ts'
+import { menuItems } from '../../ui/action.ts'
+import { addToContextMenu } from '../../ui/context-menu.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
@@ -76,7 +76,7 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
     if (document.activeElement?.closest('.contact-list')) heading.current?.focus({ preventScroll: true })
   }, [])
   return (
-    <article ref={(pane) => (pane ? registerContextActions(pane, () => toMenu(actions)) : undefined)}>
+    <article ref={(pane) => (pane ? addToContextMenu(pane, () => menuItems(actions)) : undefined)}>
       {/* Outside of `ContactBody`, so that the focus stays here when the contact is loaded again after an edit. */}
       <header className="contact-toolbar">
         <IconButton name="arrow-left" label="Back to contacts" onClick={contacts.close} />

@@ -12,7 +12,7 @@ async function read(uri: string) {
   const canvas = new OffscreenCanvas(1, 1)
   const context = canvas.getContext('2d')!
   context.drawImage(image, 0, 0)
-  return { size: [image.width, image.height], colour: [...context.getImageData(0, 0, 1, 1).data] }
+  return { size: [image.width, image.height], color: [...context.getImageData(0, 0, 1, 1).data] }
 }
 
 test.each([
@@ -22,7 +22,7 @@ test.each([
 ])('shrinks an image of %s × %s pixels and adds a white background', async (width, height, size) => {
   const uri = await preparePhoto(await imageFile(width, height))
   expect(uri).toMatch(/^data:image\/jpeg;base64,/)
-  expect(await read(uri)).toEqual({ size, colour: [255, 255, 255, 255] })
+  expect(await read(uri)).toEqual({ size, color: [255, 255, 255, 255] })
 })
 
 test('rejects large images and other files', async () => {

@@ -108,8 +108,8 @@ function hasEqualRow(rows: unknown[], target: unknown): boolean {
   return rows.some((row) => isEqualRow(row, target))
 }
 
-function isEqualRow(a: unknown, b: unknown): boolean {
-  return isEqual(withIdOf(undefined, a), withIdOf(undefined, b))
+function isEqualRow(one: unknown, other: unknown): boolean {
+  return isEqual(withIdOf(undefined, one), withIdOf(undefined, other))
 }
 
 /** Whether a row is the empty one that the form adds to an empty list. */
@@ -125,6 +125,6 @@ function withIdOf(idSource: unknown, row: unknown): unknown {
   return isObject(row) ? { ...row, id: idOf(idSource) } : row
 }
 
-function isEqual(a: unknown, b: unknown): boolean {
-  return JSON.stringify(a) === JSON.stringify(b)
+function isEqual(one: unknown, other: unknown): boolean {
+  return JSON.stringify(one) === JSON.stringify(other)
 }

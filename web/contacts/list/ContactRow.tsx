@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
-import { toMenu } from '../../ui/action.ts'
+import { menuItems } from '../../ui/action.ts'
 import { openContextMenu } from '../../ui/context-menu.ts'
 import { contactActions } from '../contact-actions.ts'
 import { contactSubtitle } from '../contacts-view.ts'
@@ -44,7 +44,7 @@ export const ContactRow = memo(function ContactRow({ contact, open, selected, is
         data-scroll-id={id}
         aria-current={open || undefined}
         onClick={show}
-        onContextMenu={(event) => openContextMenu(event, toMenu(contactActions(contacts, contact)))}
+        onContextMenu={(event) => openContextMenu(event, menuItems(contactActions(contacts, contact)))}
       >
         <ContactThumbnail key={id} id={id} name={name} />
         <strong dir="auto">{name}</strong>

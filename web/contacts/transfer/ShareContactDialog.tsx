@@ -45,7 +45,7 @@ export function ShareContactDialog({ contact: { id, name }, onClose }: ShareCont
     const isShared = await share(
       () =>
         navigator.share({ files: [card], title: name }).catch((reason) => {
-          // The user has cancelled.
+          // The user has canceled.
           if (!(reason instanceof DOMException && reason.name === 'AbortError'))
             throw new Error('Could not open device sharing. You can download the vCard.')
         }),

@@ -4,8 +4,8 @@ import { downloadLocation } from '../../lib/start-download.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { previewFormatOf } from '../../preview/preview.ts'
 import { Alert } from '../../ui/Alert.tsx'
-import { type Action, toMenu } from '../../ui/action.ts'
-import { registerContextActions } from '../../ui/context-menu.ts'
+import { type Action, menuItems } from '../../ui/action.ts'
+import { addToContextMenu } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
@@ -39,7 +39,7 @@ function OpenFile({ item }: { item: FileItem }) {
   const { open, preview, document, favorite, download, ...changes } = actions
   return (
     <aside
-      ref={(element) => (element ? registerContextActions(element, () => toMenu(actions)) : undefined)}
+      ref={(element) => (element ? addToContextMenu(element, () => menuItems(actions)) : undefined)}
       className="file-pane"
       aria-label="File details"
     >

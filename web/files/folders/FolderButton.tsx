@@ -41,8 +41,8 @@ export function FolderButton({ label, onFolder, onFailure, onReading, ...button 
       const directory = await window.showDirectoryPicker()
       await readTree(() => walkDirectoryHandle(directory))
     } catch (error) {
-      const isCancelled = error instanceof DOMException && error.name === 'AbortError'
-      if (!isCancelled) onFailure(errorMessage(error, 'This folder could not be read.'))
+      const isCanceled = error instanceof DOMException && error.name === 'AbortError'
+      if (!isCanceled) onFailure(errorMessage(error, 'This folder could not be read.'))
     }
   }
   return (

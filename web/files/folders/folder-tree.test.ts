@@ -8,7 +8,7 @@ const tree = (paths: string[], folders?: string[]) =>
     folders,
   ).map(({ path, file: child }) => (child ? path : `${path}/`))
 
-test('builds a tree with empty folders and normalised names, starting with the root', () => {
+test('builds a tree with empty folders and normalized names, starting with the root', () => {
   const paths = ['E\u0301te\u0301/b/c.txt', 'E\u0301te\u0301/a.txt']
   expect(tree(paths, ['E\u0301te\u0301', 'E\u0301te\u0301/empty'])).toEqual([
     'Été/',

@@ -1,6 +1,6 @@
 import { type MouseEvent, memo, useRef } from 'react'
 import type { FileItem } from '../../../shared/files/files.ts'
-import { toMenu } from '../../ui/action.ts'
+import { menuItems } from '../../ui/action.ts'
 import { openContextMenu } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
@@ -26,7 +26,7 @@ export const FileEntry = memo(function FileEntry({ item, tile, selected, selecti
   const name = displayName(item)
   const entry = useRef<HTMLLIElement>(null)
   const isFolder = item.kind === 'folder'
-  const openMenu = (event: MouseEvent) => openContextMenu(event, toMenu(fileActions(files, item)))
+  const openMenu = (event: MouseEvent) => openContextMenu(event, menuItems(fileActions(files, item)))
   /** Opening the details makes the list narrower, which moves the tiles. */
   const keepVisible = () => {
     if (files.state.openItem?.id === item.id)

@@ -53,9 +53,9 @@ export function hostMessage(id: 'Host_PostmessageReady' | 'Action_SaveAs', value
   return JSON.stringify({ MessageId: id, SendTime: Date.now(), Values: values })
 }
 
-function parseJson(data: string): unknown {
+function parseJson(text: string): unknown {
   try {
-    return JSON.parse(data)
+    return JSON.parse(text)
   } catch {
     return undefined
   }

@@ -62,7 +62,7 @@ interface EntryProps extends Pick<ReviewedItem, 'label' | 'node' | 'status' | 'e
   statusLabel: string
 }
 
-/** Memoised, since there may be a thousand items and only a few change at a time. */
+/** Memoized, since there may be a thousand items and only a few change at a time. */
 const Entry = memo(function Entry({ label, node, status, statusLabel, error }: EntryProps) {
   return (
     <li data-status={status}>

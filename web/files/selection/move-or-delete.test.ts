@@ -81,7 +81,7 @@ test('moves nothing if the destination was moved', async () => {
 })
 
 test.each(['To', undefined])(
-  'recognises changes that were made before signing in again, destination: %s',
+  'recognizes changes that were made before signing in again, destination: %s',
   async (to) => {
     files = await TestFiles.start([...['a', 'b'].map(file), { path: 'To' }])
     files.lostResponses = 1

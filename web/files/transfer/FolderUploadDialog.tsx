@@ -37,7 +37,7 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
   const [names] = useState(() => new Store<Record<string, string>>({}))
   const [reading, setReading] = useState(false)
   const [skipping, setSkipping] = useState(false)
-  const [cancelling, setCancelling] = useState<FolderRow>()
+  const [canceling, setCanceling] = useState<FolderRow>()
   const run = useReviewedRun<FolderRow>(files.workspace.environment.clock, '', () =>
     upload ? rowsOfUpload(upload) : rowsOfTree(tree, page.uploadLimit),
   )
@@ -65,7 +65,7 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
     files.refresh()
   }
   const skip = async (row: FolderRow) => {
-    setCancelling(undefined)
+    setCanceling(undefined)
     run.setError('')
     setSkipping(true)
     try {
@@ -176,15 +176,15 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
           names={names}
           busy={busy}
           skipLabel={(row) => `${row.size === null ? 'Skip folder and contents' : 'Skip file'}: ${row.name}`}
-          onSkip={skipping ? undefined : (row) => (row.isStored ? setCancelling(row) : skip(row))}
+          onSkip={skipping ? undefined : (row) => (row.isStored ? setCanceling(row) : skip(row))}
         />
       )}
-      {cancelling && !busy && (
+      {canceling && !busy && (
         <Confirmation label="Cancel file" question={CANCEL}>
-          <button type="button" onClick={() => setCancelling(undefined)}>
+          <button type="button" onClick={() => setCanceling(undefined)}>
             Keep upload
           </button>
-          <button type="button" className="danger" onClick={() => skip(cancelling)}>
+          <button type="button" className="danger" onClick={() => skip(canceling)}>
             Cancel this file
           </button>
         </Confirmation>

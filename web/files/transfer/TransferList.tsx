@@ -68,7 +68,7 @@ interface TransferFileProps {
   hasFixedNames: boolean
 }
 
-/** Memoised, since only the current file changes. */
+/** Memoized, since only the current file changes. */
 const TransferFile = memo(function TransferFile({
   row,
   number,

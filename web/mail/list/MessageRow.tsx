@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type MouseEvent, memo } from 'react'
-import type { TagDefinition } from '../../../shared/mail/organising.ts'
+import type { TagDefinition } from '../../../shared/mail/organizing.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { openContextMenu } from '../../ui/context-menu.ts'
@@ -13,7 +13,7 @@ import { TagChips } from '../tags/TagChips.tsx'
 import { threadBadgeCount, threadHasUnread } from '../threads.ts'
 import { useMailReader } from '../use-mail.ts'
 import { HighlightedText } from './HighlightedText.tsx'
-import { rowMenu } from './row-menu.ts'
+import { messageContextMenu } from './message-context-menu.ts'
 import './message-row.css'
 
 interface MessageRowProps {
@@ -59,7 +59,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     read().select(id)
   }
   const contextMenu = (event: MouseEvent) =>
-    openContextMenu(event, rowMenu(read(), message, onOrganize, commands.state.addEvent))
+    openContextMenu(event, messageContextMenu(read(), message, onOrganize, commands.state.addEvent))
   return (
     <div
       role="listitem"

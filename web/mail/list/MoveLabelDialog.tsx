@@ -39,7 +39,7 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
   const [saved, setSaved] = useState(current)
   const { count, candidates } = busy ? saved : current
   const memberFolders = candidates.filter(({ id }) => memberships.includes(id))
-  const removable = memberFolders.filter((box) => box.myRights.mayRemoveItems && box.role !== 'drafts')
+  const removable = memberFolders.filter((folder) => folder.myRights.mayRemoveItems && folder.role !== 'drafts')
 
   // The folder to move from. Search results have no common one.
   const [from, setFrom] = useState(() => {
@@ -51,7 +51,7 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
   const created = useRef({ name: '', id: '' })
 
   const isPossible = ({ id, role }: MailFolder) => (moves ? id !== from : !role && !memberships.includes(id))
-  const targets = candidates.filter((box) => isTarget(box) && isPossible(box))
+  const targets = candidates.filter((folder) => isTarget(folder) && isPossible(folder))
   const apply = (kind: 'move' | 'add' | 'remove', id: string) =>
     bulk && kind !== 'remove' ? mail.bulkOrganize(kind, id) : mail.organize(kind, id, from)
   const run = async (change: () => Promise<void>, fallbackError: string) => {

@@ -23,7 +23,7 @@ interface InlineAttachmentPreviewProps {
 }
 
 const PdfPreviewLazy = lazyComponent(
-  () => import('../../preview/PdfPreview.tsx').then((part) => part.default),
+  () => import('../../preview/PdfPreview.tsx').then((module) => module.default),
   'Opening PDF...',
   { noPreload: true },
 )

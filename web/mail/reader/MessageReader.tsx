@@ -2,7 +2,7 @@ import { type RefObject, useRef, useState } from 'react'
 import { loadMessageNormalizer } from '../../api/load-message-normalizer.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { CLASS } from '../../ui/class-names.ts'
-import { registerContextActions } from '../../ui/context-menu.ts'
+import { addToContextMenu } from '../../ui/context-menu.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
@@ -10,7 +10,7 @@ import { useScopedState } from '../../ui/use-scoped-state.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { currentScope } from '../../workspace/account.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
-import { addSender, eventFrom, type OrganizeMode, readerMenu } from '../actions.ts'
+import { addSender, eventFrom, type OrganizeMode, readerContextMenu } from '../actions.ts'
 import { MoveLabelDialog } from '../dialogs.ts'
 import { useMail, useMailReader } from '../use-mail.ts'
 import { useOrganizeChecked } from '../use-organize-checked.tsx'
@@ -22,7 +22,7 @@ import { ReaderEmptyState } from './sky/ReaderSkyPanel.tsx'
 import { UnshownMessage } from './UnshownMessage.tsx'
 import './message-reader.css'
 
-const ReaderMenu = lazyComponent(() => import('./ReaderMenu.tsx').then((part) => part.ReaderMenu), 'Opening...', {
+const ReaderMenu = lazyComponent(() => import('./ReaderMenu.tsx').then((module) => module.ReaderMenu), 'Opening...', {
   preloadFirst: true,
 })
 
@@ -44,7 +44,7 @@ const RENDER_ERROR = 'Part of this message could not be displayed.'
 
 const CLOSED: PaneState = { header: { addresses: false, checks: false }, menu: null, organizing: null }
 
-/** The right-hand pane of the mail workspace. */
+/** The right-hand pane of the mail section. */
 export function MessageReader() {
   const message = useMail((mail) => mail.message)
   const selectedMessage = useMail((mail) => mail.selectedMessage)
@@ -77,14 +77,14 @@ export function MessageReader() {
     if (!selectedMessage) return []
     const { addContact, addEvent } = commands.state
     return [
-      ...readerMenu(mail, organize),
+      ...readerContextMenu(mail, organize),
       ...(addEvent ? [eventFrom(selectedMessage, addEvent)] : []),
       ...(addContact ? [addSender(selectedMessage, addContact)] : []),
     ]
   }
   return (
     <section
-      ref={(pane) => registerContextActions(pane!, contextActions)}
+      ref={(pane) => addToContextMenu(pane!, contextActions)}
       className={CLASS.readerPane}
       aria-label="Reading pane"
     >

@@ -16,7 +16,7 @@ import { SampleBody } from './SampleBody.tsx'
 import './message-body.css'
 
 const MailMeetings = lazyComponent(
-  () => import('./meetings/MailMeetings.tsx').then((part) => part.MailMeetings),
+  () => import('./meetings/MailMeetings.tsx').then((module) => module.MailMeetings),
   'Loading meeting...',
 )
 

@@ -44,7 +44,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
     })
   }, [replyKey])
 
-  // The field grows downwards, usually out of the visible part.
+  // The field grows downward, usually out of the visible part.
   useEffect(() => {
     if (isActive) box.current?.scrollIntoView({ block: 'nearest' })
   }, [isActive])

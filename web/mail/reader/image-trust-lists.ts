@@ -1,5 +1,5 @@
 import { isObject } from '../../../shared/lib/json.ts'
-import type { ImageTrustDocument, ImageTrustRules } from '../../../shared/mail/organising.ts'
+import type { ImageTrustDocument, ImageTrustRules } from '../../../shared/mail/organizing.ts'
 import { readStoredList, writeStored } from '../../lib/browser-storage.ts'
 
 /**

@@ -1,4 +1,4 @@
-import type { ImageTrustDocument, ImageTrustRules } from '../../../shared/mail/organising.ts'
+import type { ImageTrustDocument, ImageTrustRules } from '../../../shared/mail/organizing.ts'
 import type { LiveSource } from '../../api/source.ts'
 import { type ServerValue, SyncedSetting, type SyncedSettingState } from '../../api/synced-setting.ts'
 import {

@@ -1,5 +1,5 @@
 import { isNonEmptyString } from '../../../shared/lib/json.ts'
-import type { KeywordAction, MessageActionResult } from '../../../shared/mail/organising.ts'
+import type { KeywordAction, MessageActionResult } from '../../../shared/mail/organizing.ts'
 import { isSearch } from '../../api/is-search.ts'
 import { membershipAfter } from '../../api/membership.ts'
 import type { MailMessage } from '../../api/message.ts'
@@ -51,10 +51,10 @@ export function createSampleSource(): SampleSource {
     },
     inMailbox,
     async mailboxes() {
-      const virtual = [STARRED, DRAFTS].map((name): MailFolder => ({ ...folder(name, null), virtual: true }))
-      return [...folders, ...virtual].map((box) => {
-        const members = rows.filter((row) => inMailbox(row, box.id))
-        return { ...box, totalEmails: members.length, unreadEmails: members.filter(({ unread }) => unread).length }
+      const virtual = [STARRED, DRAFTS].map((name): MailFolder => ({ ...createFolder(name, null), virtual: true }))
+      return [...folders, ...virtual].map((folder) => {
+        const members = rows.filter((row) => inMailbox(row, folder.id))
+        return { ...folder, totalEmails: members.length, unreadEmails: members.filter(({ unread }) => unread).length }
       })
     },
     async page(query) {
@@ -83,7 +83,10 @@ export function createSampleSource(): SampleSource {
 }
 
 function sampleMailboxes(): MailFolder[] {
-  return [...ROLE_FOLDERS.map((name) => folder(name, name.toLowerCase())), ...LABELS.map((name) => folder(name, null))]
+  return [
+    ...ROLE_FOLDERS.map((name) => createFolder(name, name.toLowerCase())),
+    ...LABELS.map((name) => createFolder(name, null)),
+  ]
 }
 
 /** Filters the messages for a query. A search includes all folders. */
@@ -133,16 +136,19 @@ function managedFolders(
   if (!isNonEmptyString(name, 255) || /\p{Cc}/u.test(name)) throw new Error('Use a folder name of 1 to 255 characters.')
   if (managed && (!managed.myRights.mayRename || mailboxDescendants(folders, managed.id).has(parentId ?? '')))
     throw new Error('Choose a different parent folder.')
-  const siblings = folders.filter((box) => box.parentId === parentId && box !== managed)
-  const duplicate = siblings.find((box) => box.name.toLocaleLowerCase() === name.toLocaleLowerCase())
+  const siblings = folders.filter((folder) => folder.parentId === parentId && folder !== managed)
+  const duplicate = siblings.find((folder) => folder.name.toLocaleLowerCase() === name.toLocaleLowerCase())
   if (duplicate) throw new Error('A folder with this name already exists here.')
   if (managed)
-    return { id: managed.id, folders: folders.map((box) => (box === managed ? { ...box, name, parentId } : box)) }
-  const created = { ...folder(name, null), id: randomId(), parentId }
+    return {
+      id: managed.id,
+      folders: folders.map((folder) => (folder === managed ? { ...folder, name, parentId } : folder)),
+    }
+  const created = { ...createFolder(name, null), id: randomId(), parentId }
   return { id: created.id, folders: [...folders, created] }
 }
 
-function folder(name: string, role: string | null): MailFolder {
+function createFolder(name: string, role: string | null): MailFolder {
   const isEditable = role === null
   return {
     id: name,

@@ -1,5 +1,5 @@
 import { type FormEvent, useRef, useState } from 'react'
-import type { ImageTrustRules } from '../../../shared/mail/organising.ts'
+import type { ImageTrustRules } from '../../../shared/mail/organizing.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { SettingsBlock } from '../../ui/SettingsBlock.tsx'

@@ -1,5 +1,5 @@
 import { type FormEvent, useRef, useState } from 'react'
-import type { TagDefinition } from '../../../shared/mail/organising.ts'
+import type { TagDefinition } from '../../../shared/mail/organizing.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { showInView } from '../../ui/show-in-view.ts'

@@ -1,4 +1,4 @@
-import type { MessageActionOutcome, MessageActionResult } from '../../../shared/mail/organising.ts'
+import type { MessageActionOutcome, MessageActionResult } from '../../../shared/mail/organizing.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { rateLimitEnd } from '../../api/rate-limit.ts'
 import { ApiError } from '../../api/request.ts'
@@ -55,13 +55,13 @@ export interface QueuedChange extends ChangeOptions {
 }
 
 interface SentChange {
-  change: QueuedChange
+  queued: QueuedChange
   message: MailMessage
   request: ChangeRequest
 }
 
 const MAX_BATCH_SIZE = 50
-const UNAVAILABLE: Record<ChangeRequest['member'], string> = {
+const UNAVAILABLE: Record<ChangeRequest['type'], string> = {
   flag: 'Read and star changes are unavailable.',
   tag: 'Tag changes are unavailable for this connection.',
   membership: 'Folder changes are unavailable.',
@@ -134,15 +134,15 @@ async function sendQueue(core: StoreCore): Promise<void> {
     const changes = core.changeQueue.splice(0, nextBatchSize(core.changeQueue))
     const messages = confirmedMessages(core)
     const sent = changes.flatMap((change) => requestFor(core, change, messages.get(change.message.id)))
-    for (const batch of Map.groupBy(sent, ({ request }) => request.member).values()) await send(core, batch)
+    for (const batch of Map.groupBy(sent, ({ request }) => request.type).values()) await send(core, batch)
     countsChanged ||= sent.some(({ request }) => affectsCounts(request))
   }
   if (countsChanged) await refreshMailboxes(core)
 }
 
 /** Whether a change affects the number of messages or unread messages of a folder. */
-function affectsCounts({ member, action }: ChangeRequest): boolean {
-  return member === 'membership' || ('keyword' in action && action.keyword === '$seen')
+function affectsCounts({ type, change }: ChangeRequest): boolean {
+  return type === 'membership' || ('keyword' in change && change.keyword === '$seen')
 }
 
 /**
@@ -166,7 +166,7 @@ function requestFor(core: StoreCore, change: QueuedChange, confirmed?: MailMessa
   change.onStart?.()
   try {
     const request = change.createRequest(message)
-    if (request) return [{ change, message, request }]
+    if (request) return [{ queued: change, message, request }]
     finish(core, change, { message })
   } catch (error) {
     finish(core, change, { message, error })
@@ -179,10 +179,10 @@ async function send(core: StoreCore, sent: SentChange[]): Promise<void> {
   const responses = await sendWithRetries(core.source, requests, core.page.clock)
   core.hasOwnChanges = true
   const finishAll = () => {
-    for (const { change, message, request } of sent) {
+    for (const { queued, message, request } of sent) {
       const response = responses.get(message.id)
-      if (response instanceof Error || !response) finish(core, change, { message, error: response })
-      else finish(core, change, { message, result: response, undo: undoOf(change, message, request, response) })
+      if (response instanceof Error || !response) finish(core, queued, { message, error: response })
+      else finish(core, queued, { message, result: response, undo: undoOf(queued, message, request, response) })
     }
   }
   core.list.batch(() => core.batch(finishAll))
@@ -196,7 +196,7 @@ async function sendWithRetries(source: MailSource, requests: ChangeRequest[], cl
   let remaining = requests
   for (let wait = 5000; ; wait = Math.min(wait * 2, 30_000)) {
     for (const [id, response] of await sendBatch(source, remaining)) responses.set(id, response)
-    remaining = remaining.filter(({ action }) => rateLimitEnd(responses.get(action.id)) !== undefined)
+    remaining = remaining.filter(({ change }) => rateLimitEnd(responses.get(change.id)) !== undefined)
     if (remaining.length === 0) return responses
     await pause(clock, wait, NEVER)
   }
@@ -216,16 +216,16 @@ async function sendBatch(
     ])
   } catch (error) {
     const reason = error instanceof Error ? error : new Error(String(error))
-    return requests.map(({ action }) => [action.id, reason])
+    return requests.map(({ change }) => [change.id, reason])
   }
 }
 
 async function callSource(source: MailSource, requests: ChangeRequest[]): Promise<MessageActionOutcome[]> {
-  const memberships = requests.flatMap((request) => (request.member === 'membership' ? [request.action] : []))
-  const keywords = requests.flatMap((request) => (request.member === 'membership' ? [] : [request.action]))
-  const member = requests[0]?.member ?? 'flag'
-  const response = member === 'membership' ? source.membership?.(memberships) : source[member]?.(keywords)
-  if (!response) throw new Error(UNAVAILABLE[member])
+  const memberships = requests.flatMap((request) => (request.type === 'membership' ? [request.change] : []))
+  const keywords = requests.flatMap((request) => (request.type === 'membership' ? [] : [request.change]))
+  const type = requests[0]?.type ?? 'flag'
+  const response = type === 'membership' ? source.membership?.(memberships) : source[type]?.(keywords)
+  if (!response) throw new Error(UNAVAILABLE[type])
   return response
 }
 
@@ -248,11 +248,11 @@ function undoOf(
 }
 
 function inverseOf(item: MailMessage, request: ChangeRequest, result: MessageActionResult): ChangeRequest {
-  if (request.member !== 'membership') {
-    const { action } = request
-    return { ...request, action: { ...action, value: action.expectedValue, expectedValue: action.value } }
+  if (request.type !== 'membership') {
+    const { change } = request
+    return { ...request, change: { ...change, value: change.expectedValue, expectedValue: change.value } }
   }
   const expectedMailboxIds = membershipsOf({ ...item, mailboxIds: result.mailboxIds })
-  const action = { id: item.id, kind: 'restore' as const, targetIds: membershipsOf(item), expectedMailboxIds }
-  return { member: 'membership', action }
+  const change = { id: item.id, kind: 'restore' as const, targetIds: membershipsOf(item), expectedMailboxIds }
+  return { type: 'membership', change }
 }

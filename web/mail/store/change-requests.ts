@@ -8,11 +8,11 @@ export function hasFlag(message: MailMessage, keyword: Flag): boolean {
 }
 
 export function flagRequest({ id }: MailMessage, keyword: Flag, value: boolean): ChangeRequest {
-  return { member: 'flag', action: { id, keyword, value, expectedValue: !value } }
+  return { type: 'flag', change: { id, keyword, value, expectedValue: !value } }
 }
 
 export function tagRequest({ id, keywords }: MailMessage, keyword: string, value: boolean): ChangeRequest {
-  return { member: 'tag', action: { id, keyword, value, expectedValue: keywords[keyword] === true } }
+  return { type: 'tag', change: { id, keyword, value, expectedValue: keywords[keyword] === true } }
 }
 
 export function roleMoveRequest(core: StoreCore, message: MailMessage, role: RoleMove): ChangeRequest {
@@ -20,7 +20,7 @@ export function roleMoveRequest(core: StoreCore, message: MailMessage, role: Rol
   if (!targetIds) throw new Error('Some selected messages cannot be moved to this folder.')
   if (isBeingSent(core, message)) throw new Error('This message is being sent. Undo that before moving it.')
   const expectedMailboxIds = membershipsOf(message)
-  return { member: 'membership', action: { id: message.id, kind: 'restore', targetIds, expectedMailboxIds } }
+  return { type: 'membership', change: { id: message.id, kind: 'restore', targetIds, expectedMailboxIds } }
 }
 
 function isBeingSent(core: StoreCore, { id }: MailMessage): boolean {
@@ -36,7 +36,7 @@ export function organizeRequest(
   sourceId: string,
 ): ChangeRequest {
   const expected = { id: message.id, expectedMailboxIds: membershipsOf(message), targetId }
-  return { member: 'membership', action: kind === 'move' ? { ...expected, kind, sourceId } : { ...expected, kind } }
+  return { type: 'membership', change: kind === 'move' ? { ...expected, kind, sourceId } : { ...expected, kind } }
 }
 
 /** The folder that a message is moved out of: the one that is shown or, if it isn't in that, one with a role. */

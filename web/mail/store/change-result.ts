@@ -1,4 +1,4 @@
-import type { MessageActionResult } from '../../../shared/mail/organising.ts'
+import type { MessageActionResult } from '../../../shared/mail/organizing.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { folderFields, keywordFields } from '../../api/message-fields.ts'
 import { patchThreadMember } from '../threads.ts'

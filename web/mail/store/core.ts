@@ -55,7 +55,7 @@ interface PendingSelection {
   id: string | null
 }
 
-/** The state of a mail workspace. The modules beside this one add its effects and commands. */
+/** The state of the mail section. The modules beside this one add its effects and commands. */
 export class StoreCore extends Store<MailState> {
   readonly workspace: Workspace
   readonly page: StorePage
@@ -69,7 +69,7 @@ export class StoreCore extends Store<MailState> {
   /** Incremented with each request for the folders, so that only the latest response is used. */
   folderRequests = 0
   /** The rows next to the selected one, kept for when it leaves the list. */
-  neighbours?: { of: string; before?: string; after?: string }
+  neighbors?: { of: string; before?: string; after?: string }
   /** The direction in which the user goes through the messages. Undefined after selecting one directly. */
   direction?: 1 | -1
   prefetched?: Prefetch

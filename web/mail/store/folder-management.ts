@@ -1,5 +1,5 @@
 import { isNonEmptyString } from '../../../shared/lib/json.ts'
-import type { MailboxActionResult } from '../../../shared/mail/organising.ts'
+import type { MailboxActionResult } from '../../../shared/mail/organizing.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { FolderAction, MailFolder } from '../../api/source.ts'
 import { runExclusively } from './changes.ts'

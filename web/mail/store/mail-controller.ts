@@ -1,6 +1,6 @@
 import type { RefObject } from 'react'
 import type { MessageFilter, SearchCriteria } from '../../../shared/mail/mail.ts'
-import type { MembershipAction } from '../../../shared/mail/organising.ts'
+import type { MembershipAction } from '../../../shared/mail/organizing.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { DownloadLink, FolderAccount, FolderAction, MailFolder, SourceError } from '../../api/source.ts'
@@ -53,7 +53,7 @@ export interface ScreenState {
   /** The rest of a truncated message is loading. */
   bodyLoading: boolean
   bodyError: string
-  /** The reader fills the mail workspace. */
+  /** The reader fills the mail section. */
   readerExpanded: boolean
   /** A reply is being written under a sample message. */
   replyOpen: boolean
@@ -79,7 +79,10 @@ export type BulkKind = 'read' | 'unread' | 'star' | 'unstar' | RoleMove
 interface AccountFields {
   /** Real mail, not the sample mailbox. */
   live: boolean
-  /** The account that owns the open message. */
+  /**
+   * The `DraftScope` of the account that the open message belongs to. The reader uses the reading settings of that
+   * account, for example whether images are loaded.
+   */
   imageScope: DraftScope
   mailAccountId: string
   /** The accounts of the combined inbox whose mail could not load. */
@@ -87,7 +90,7 @@ interface AccountFields {
 }
 
 interface ListFields {
-  /** Whether the mail workspace is visible, not the calendar or another one. */
+  /** Whether the mail section is visible, not the calendar or another one. */
   isShown: boolean
   folderName: string
   searching: boolean
@@ -169,9 +172,13 @@ export interface UndoChange {
   index: number
 }
 
+/**
+ * The change of one message that is requested from the mail server. `type` is also the name of the function of
+ * `MailSource` that sends it.
+ */
 export type ChangeRequest =
-  | { member: 'flag' | 'tag'; action: { id: string; keyword: string; value: boolean; expectedValue: boolean } }
-  | { member: 'membership'; action: MembershipAction }
+  | { type: 'flag' | 'tag'; change: { id: string; keyword: string; value: boolean; expectedValue: boolean } }
+  | { type: 'membership'; change: MembershipAction }
 
 interface BulkFields {
   checkedRows: MailMessage[]
@@ -187,7 +194,7 @@ interface BulkFields {
   bulkStarKind: 'star' | 'unstar'
   bulkOrganize(kind: 'move' | 'add', targetId: string): Promise<void>
   canBulkOrganize: boolean
-  /** Why the checked rows cannot be moved or labelled together. */
+  /** Why the checked rows cannot be moved or labeled together. */
   bulkOrganizeBlocked: string
   bulkOrganizeMailboxes: MailFolder[]
   bulkTag(keyword: string, value: boolean, ids: string[], append?: boolean): Promise<BulkTagResult>

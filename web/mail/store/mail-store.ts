@@ -40,7 +40,7 @@ interface SavedView
 
 const MAX_SEARCH_LENGTH = 500
 
-/** Creates the store of a mail workspace. */
+/** Creates the store of the mail section. */
 export function createMailStore(workspace: Workspace, page: StorePage): MailStore {
   const { source } = workspace.account.state
   let memory = openViewMemory(source)

@@ -33,7 +33,7 @@ export function loadSelected(core: StoreCore): void {
     (rows, selected) => {
       const index = rows.findIndex(({ id }) => id === selected)
       const row = rows[index]
-      if (row) core.neighbours = { of: row.id, before: rows[index - 1]?.id, after: rows[index + 1]?.id }
+      if (row) core.neighbors = { of: row.id, before: rows[index - 1]?.id, after: rows[index + 1]?.id }
     },
   )
   prefetchNext(core)
@@ -56,7 +56,7 @@ export function openAnyway(core: StoreCore): void {
   reloadMessage(core)
 }
 
-/** Lets other workspaces open a message, whether it is in the list or not. */
+/** Lets other sections open a message, whether it is in the list or not. */
 export function offerOpenMessage(core: StoreCore): void {
   const { commands, navigation } = core.workspace
   core.effect(
@@ -126,14 +126,14 @@ export function closeReader(core: StoreCore): void {
 }
 
 export function navigate(core: StoreCore, step: 1 | -1, focused?: string): void {
-  const { rows, neighbours } = core
+  const { rows, neighbors } = core
   const { selected } = core.state
   const index = rows.findIndex(({ id }) => id === (selected ?? focused))
-  // The open message has left the list, or its conversation has moved there: continue with its old neighbours.
-  const neighbour = index < 0 && neighbours?.of === selected ? neighbours[step === 1 ? 'after' : 'before'] : undefined
+  // The open message has left the list, or its conversation has moved there: continue with its old neighbors.
+  const neighbor = index < 0 && neighbors?.of === selected ? neighbors[step === 1 ? 'after' : 'before'] : undefined
   // After the open message was removed, the next one has taken its place and the focus.
   const isNext = selected === null && index >= 0 && step === 1
-  const row = rows.find(({ id }) => id === neighbour) ?? rows[isNext ? index : index + step]
+  const row = rows.find(({ id }) => id === neighbor) ?? rows[isNext ? index : index + step]
   if (!row) return
   select(core, row.id)
   core.direction = step

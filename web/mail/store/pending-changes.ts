@@ -28,13 +28,13 @@ export function applyPendingChanges<Message extends MailMessage | undefined>(
   return changed
 }
 
-function afterRequest(message: MailMessage, { member, action }: ChangeRequest, mailboxes: MailFolder[]) {
-  if (member === 'membership') {
-    const mailboxIds = Object.fromEntries(membershipAfter(message, action).map((id) => [id, true]))
+function afterRequest(message: MailMessage, { type, change }: ChangeRequest, mailboxes: MailFolder[]) {
+  if (type === 'membership') {
+    const mailboxIds = Object.fromEntries(membershipAfter(message, change).map((id) => [id, true]))
     return folderFields(mailboxIds, mailboxes)
   }
-  const { [action.keyword]: _, ...others } = message.keywords
-  return keywordFields(action.value ? { ...others, [action.keyword]: true } : others)
+  const { [change.keyword]: _, ...others } = message.keywords
+  return keywordFields(change.value ? { ...others, [change.keyword]: true } : others)
 }
 
 /** Applies the pending changes to the rows. The open message stays in a list of unread mail after it was read. */

@@ -47,9 +47,9 @@ function cancelPrefetch(core: StoreCore): undefined {
   core.prefetched = undefined
 }
 
-function nextId({ direction, neighbours, state }: StoreCore): string | undefined {
-  if (!direction || neighbours?.of !== state.selected) return undefined
-  return neighbours[direction === 1 ? 'after' : 'before']
+function nextId({ direction, neighbors, state }: StoreCore): string | undefined {
+  if (!direction || neighbors?.of !== state.selected) return undefined
+  return neighbors[direction === 1 ? 'after' : 'before']
 }
 
 function prefetch(core: StoreCore, id: string): Prefetch {

@@ -40,7 +40,7 @@ export function mayFlag(core: StoreCore, message: MailMessage, keyword: string):
   if (!core.source.flag || !organizationEnabled(core)) return false
   const right = keyword === '$seen' ? 'maySetSeen' : 'maySetKeywords'
   const memberships = membershipsOf(message)
-  const allows = (id: string) => mailboxes.some((box) => box.id === id && box.myRights[right])
+  const allows = (id: string) => mailboxes.some((folder) => folder.id === id && folder.myRights[right])
   return memberships.length > 0 && memberships.every(allows)
 }
 
@@ -87,8 +87,10 @@ export function needsArchive(core: StoreCore, message: MailMessage): boolean {
 function folderForRole(role: RoleMove, { origin }: MailMessage, folders: MailFolder[]): MailFolder | undefined {
   const accountFolders = folders.filter(({ originKey, virtual }) => originKey === origin?.key && !virtual)
   const all =
-    role === 'archive' ? accountFolders.find((box) => box.role === 'all' && box.myRights.mayAddItems) : undefined
-  return accountFolders.find((box) => box.role === role) ?? all
+    role === 'archive'
+      ? accountFolders.find((folder) => folder.role === 'all' && folder.myRights.mayAddItems)
+      : undefined
+  return accountFolders.find((folder) => folder.role === role) ?? all
 }
 
 function futureArchive({ origin }: MailMessage): MailFolder {
@@ -121,7 +123,7 @@ export function roleMoveTargets(
   const memberships = membershipsOf(message)
   if (!target || memberships.includes(target.id)) return null
 
-  const foldersById = new Map(folders.map((box) => [box.id, box]))
+  const foldersById = new Map(folders.map((folder) => [folder.id, folder]))
   const roleOf = (id: string) => foldersById.get(id)?.role
   // In Gmail, these folders show messages that are also in others. Removing a message from them would remove its star,
   // and leave it in the inbox.
@@ -130,9 +132,9 @@ export function roleMoveTargets(
   const isRestored = role === 'drafts' && memberships.some((id) => roleOf(id) === 'trash')
   if (isAnyDraft(message) ? role !== 'trash' && !isRestored : role === 'drafts') return null
   if (role === 'inbox' && !memberships.some((id) => roleOf(id) === 'junk')) return null
-  const isLabelled = canLabel(core, message)
+  const isLabeled = canLabel(core, message)
   const stays = (id: string) =>
-    isLabelled && (role === 'archive' ? !['inbox', 'trash'].includes(roleOf(id) ?? '') : !roleOf(id))
+    isLabeled && (role === 'archive' ? !['inbox', 'trash'].includes(roleOf(id) ?? '') : !roleOf(id))
   if (memberships.some((id) => !stays(id) && !foldersById.get(id)?.myRights.mayRemoveItems)) return null
   return [...memberships.filter(stays), target.id]
 }

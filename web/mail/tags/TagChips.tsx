@@ -1,5 +1,5 @@
 import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
-import type { TagDefinition } from '../../../shared/mail/organising.ts'
+import type { TagDefinition } from '../../../shared/mail/organizing.ts'
 import { tagColorStyle } from './tag-colors.ts'
 import './tag-chips.css'
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { TagDefinition } from '../../../shared/mail/organising.ts'
+import type { TagDefinition } from '../../../shared/mail/organizing.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'

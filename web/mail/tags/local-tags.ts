@@ -1,4 +1,4 @@
-import type { TagDefinition } from '../../../shared/mail/organising.ts'
+import type { TagDefinition } from '../../../shared/mail/organizing.ts'
 import { readStoredList, writeStored } from '../../lib/browser-storage.ts'
 import { isTagDefinition, MAX_TAGS, pruneTagParents } from './tag-list.ts'
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { TagCatalogAction, TagDefinition } from '../../../shared/mail/organising.ts'
+import type { TagCatalogAction, TagDefinition } from '../../../shared/mail/organizing.ts'
 import type { LiveSource } from '../../api/source.ts'
 import { testMessage } from '../test-mail.ts'
 import { readLocalTags, writeLocalTags } from './local-tags.ts'

@@ -1,6 +1,6 @@
 import { isObject } from '../../../shared/lib/json.ts'
 import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
-import type { TagCatalogDocument, TagDefinition } from '../../../shared/mail/organising.ts'
+import type { TagCatalogDocument, TagDefinition } from '../../../shared/mail/organizing.ts'
 import type { LiveSource } from '../../api/source.ts'
 import { type ServerValue, SyncedSetting } from '../../api/synced-setting.ts'
 import { LOCAL_TAGS_CHANGED, localTagsKey, readLocalTags, writeLocalTags } from './local-tags.ts'

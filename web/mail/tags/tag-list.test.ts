@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { TagDefinition } from '../../../shared/mail/organising.ts'
+import type { TagDefinition } from '../../../shared/mail/organizing.ts'
 import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
 import {
   createTagDefinition,

@@ -1,6 +1,6 @@
 import { isNonEmptyLine, isObject } from '../../../shared/lib/json.ts'
 import { isProgramKeyword, validTagKeyword } from '../../../shared/mail/mail-tags.ts'
-import type { TagDefinition } from '../../../shared/mail/organising.ts'
+import type { TagDefinition } from '../../../shared/mail/organizing.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { suggestTagColor } from './tag-colors.ts'
 

@@ -1,6 +1,6 @@
 import { useMemo, useSyncExternalStore } from 'react'
 import { messageTagKeywords } from '../../../shared/mail/mail-tags.ts'
-import type { TagDefinition } from '../../../shared/mail/organising.ts'
+import type { TagDefinition } from '../../../shared/mail/organizing.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailSource } from '../../api/source.ts'
 import { accountSource, accountSources, workspaceScope } from '../../workspace/account.ts'
@@ -22,8 +22,8 @@ function tagCatalogOf(scope: string, source?: LiveSource['tagCatalogSync']): Tag
 }
 
 /**
- * Identifies the account that a message belongs to, whose tags it can have. Without a message, it is the account of the
- * workspace.
+ * Identifies the account that a message belongs to, whose tags it can have. Without a message, it is the default
+ * account.
  */
 export function tagScope(source: MailSource, message?: MailMessage): string {
   return message?.origin?.key ?? (workspaceScope(source) || SAMPLE_SCOPE)

@@ -30,12 +30,12 @@ export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: Impo
   const [searchText, setSearchText] = useState('')
   const results = useLatestRequest<Results>('The messages could not load.')
   const verification = useTask()
-  const { data } = results
+  const { data: lastSearch } = results
   const busy = results.busy || verification.busy
 
   const load = (query: string, pages: number[]) => {
     const position = pages.at(-1) ?? 0
-    const queryState = position ? data?.candidates.queryState : undefined
+    const queryState = position ? lastSearch?.candidates.queryState : undefined
     void results.run(async (signal) => ({
       query,
       pages,
@@ -50,8 +50,8 @@ export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: Impo
       if (!signal.aborted) onResolved(resolved)
     }, 'The message could not be verified.')
 
-  const { pages = [0] } = data ?? {}
-  const { total = 0, items = [], nextPosition = null } = data?.candidates ?? {}
+  const { pages = [0] } = lastSearch ?? {}
+  const { total = 0, items = [], nextPosition = null } = lastSearch?.candidates ?? {}
   const error = verification.error || results.error
   return (
     <Dialog
@@ -94,7 +94,7 @@ export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: Impo
           ? 'Comparing the complete original message…'
           : results.busy
             ? 'Looking for messages…'
-            : data &&
+            : lastSearch &&
               `${total.toLocaleString()} possible ${total === 1 ? 'match' : 'matches'}. Matching size alone does not confirm an import.`}
       </StatusLine>
       {error && <Alert>{error}</Alert>}
@@ -103,12 +103,12 @@ export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: Impo
           <Candidate key={item.id} item={item} busy={busy} onVerify={() => void verify(item.id)} />
         ))}
       </ul>
-      {(pages.length > 1 || nextPosition !== null) && data && (
+      {(pages.length > 1 || nextPosition !== null) && lastSearch && (
         <div className="transfer-pages">
           <button
             type="button"
             disabled={busy || pages.length === 1}
-            onClick={() => load(data.query, pages.slice(0, -1))}
+            onClick={() => load(lastSearch.query, pages.slice(0, -1))}
           >
             Previous results
           </button>
@@ -116,7 +116,7 @@ export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: Impo
           <button
             type="button"
             disabled={busy || nextPosition === null}
-            onClick={() => nextPosition !== null && load(data.query, [...pages, nextPosition])}
+            onClick={() => nextPosition !== null && load(lastSearch.query, [...pages, nextPosition])}
           >
             Next results
           </button>

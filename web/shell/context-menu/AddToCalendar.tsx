@@ -6,8 +6,8 @@ import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 
 const MailEventEditor = lazyComponent(async () => {
-  const [part] = await Promise.all([import('../../calendar/editor/MailEventEditor.tsx'), loadTemporal()])
-  return part.MailEventEditor
+  const [module] = await Promise.all([import('../../calendar/editor/MailEventEditor.tsx'), loadTemporal()])
+  return module.MailEventEditor
 }, 'Opening calendar editor…')
 
 /** Provides the command that creates an event from a message, while there is a writable calendar. */

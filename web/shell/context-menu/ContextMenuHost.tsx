@@ -9,13 +9,13 @@ import { enabledButtons, moveMenuFocus } from '../../ui/menu-focus.ts'
 import { clampPosition, visibleArea } from '../../ui/popover-placement.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { AddToCalendar } from './AddToCalendar.tsx'
-import { type DecoratedAction, type MenuSection, menuSections } from './action-styles.ts'
-import { contextActions, sectionOf } from './context-actions.ts'
+import { type DecoratedAction, type MenuGroup, menuGroups } from './action-styles.ts'
+import { clickedSection, contextActions } from './context-actions.ts'
 import '../../ui/popover-menu.css'
 import './context-menu.css'
 
 const TranslateDialog = lazyComponent(
-  () => import('./TranslateDialog.tsx').then((part) => part.TranslateDialog),
+  () => import('./TranslateDialog.tsx').then((module) => module.TranslateDialog),
   'Opening the translation...',
 )
 
@@ -27,8 +27,8 @@ const DUPLICATE_EVENT_MS = 600
 const FOCUSABLE = 'button, a[href], input, textarea, select, [tabindex], [contenteditable="true"]'
 
 interface OpenMenu extends Pick<ContextMenuRequest, 'x' | 'y'> {
-  sections: MenuSection[]
-  program: string
+  groups: MenuGroup[]
+  section: string
   /** The element that the menu is rendered into. An open dialog covers everything outside of it, including menus. */
   container: Element
   returnTo: HTMLElement | null
@@ -53,8 +53,8 @@ export function ContextMenuHost() {
     setMenu({
       x,
       y,
-      sections: menuSections(contextActions(request, section, { copy, notify, translate: setTextToTranslate })),
-      program: sectionOf(request, section),
+      groups: menuGroups(contextActions(request, section, { copy, notify, translate: setTextToTranslate })),
+      section: clickedSection(request, section),
       container: origin.closest('dialog[open]') ?? document.body,
       returnTo: origin.closest<HTMLElement>(`${FOCUSABLE}, iframe`) ?? (document.activeElement as HTMLElement | null),
     })
@@ -114,7 +114,7 @@ function useContextMenuRequests(onRequest: (request: ContextMenuRequest) => void
   }, [])
 }
 
-function ContextMenu({ x, y, sections, program, returnTo, onClose }: OpenMenu & { onClose(): void }) {
+function ContextMenu({ x, y, groups, section, returnTo, onClose }: OpenMenu & { onClose(): void }) {
   const element = useRef<HTMLDivElement>(null)
   useCloseOutside(element, onClose)
   // biome-ignore lint/correctness/useExhaustiveDependencies: opening the menu elsewhere changes its actions
@@ -127,7 +127,7 @@ function ContextMenu({ x, y, sections, program, returnTo, onClose }: OpenMenu & 
     menu.style.top = `${clampPosition(y, top, height, size.height, MARGIN)}px`
     const first = enabledButtons(menu)[0] ?? menu
     first.focus({ preventScroll: true })
-  }, [x, y, sections])
+  }, [x, y, groups])
 
   const closeAndRestoreFocus = () => {
     onClose()
@@ -149,14 +149,14 @@ function ContextMenu({ x, y, sections, program, returnTo, onClose }: OpenMenu & 
       role="menu"
       aria-label="Contextual actions"
       className={CLASS.contextMenu}
-      data-app={program}
+      data-app={section}
       tabIndex={-1}
       onKeyDown={onKeyDown}
       onContextMenu={(event) => event.preventDefault()}
     >
-      {sections.map(({ group, title, actions }) => (
+      {groups.map(({ group, title, actions }) => (
         <section key={group} role="group" aria-label={title} data-group={group}>
-          {sections.length > 1 && <h3>{title}</h3>}
+          {groups.length > 1 && <h3>{title}</h3>}
           {actions.map((action) => (
             <button
               key={action.label}

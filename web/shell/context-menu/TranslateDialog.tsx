@@ -35,7 +35,7 @@ export function TranslateDialog({ text: selectedText, onClose }: TranslateDialog
   const [text, setText] = useState(selectedText.slice(0, MAX_TEXT_LENGTH))
   const [from, setFrom] = useState('auto')
   const [to, setTo] = useState('en')
-  const { data, busy, error, run } = useLatestRequest<string>('Translation could not finish.')
+  const { data: translation, busy, error, run } = useLatestRequest<string>('Translation could not finish.')
   const isTooLong = text.length > MAX_LINK_TEXT_LENGTH
   const query = new URLSearchParams({ sl: from, tl: to, text, op: 'translate' })
   const url = text.trim() && !isTooLong ? `${TRANSLATION_SITE}?${query}` : undefined
@@ -75,9 +75,9 @@ export function TranslateDialog({ text: selectedText, onClose }: TranslateDialog
       ) : (
         <p className="note">On-device translation is not available in this browser.</p>
       )}
-      {data !== undefined && (
+      {translation !== undefined && (
         <Field label="Translation">
-          <textarea rows={6} readOnly value={data} />
+          <textarea rows={6} readOnly value={translation} />
         </Field>
       )}
       <StatusLine busy={busy} error={error} />

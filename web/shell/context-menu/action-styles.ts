@@ -100,7 +100,7 @@ export interface DecoratedAction extends ContextMenuAction {
   tone?: Tone
 }
 
-export interface MenuSection {
+export interface MenuGroup {
   group: ContextMenuGroup
   title: string
   actions: DecoratedAction[]
@@ -118,7 +118,7 @@ function decorateContextAction(action: ContextMenuAction): DecoratedAction {
   return { ...action, group: action.group ?? group, icon: action.icon ?? icon, tone: CONTEXT_ACTION_TONES[label] }
 }
 
-export function menuSections(actions: ContextMenuAction[]): MenuSection[] {
+export function menuGroups(actions: ContextMenuAction[]): MenuGroup[] {
   const groups = Map.groupBy(actions.map(decorateContextAction), ({ group }) => group)
   return CONTEXT_MENU_GROUPS.flatMap(([group, title]) => {
     const groupActions = groups.get(group)

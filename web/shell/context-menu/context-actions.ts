@@ -1,5 +1,5 @@
 import { CLASS } from '../../ui/class-names.ts'
-import { type ContextMenuAction, type ContextMenuRequest, contextActionsFor } from '../../ui/context-menu.ts'
+import { addedActions, type ContextMenuAction, type ContextMenuRequest } from '../../ui/context-menu.ts'
 import type { WorkspaceSection } from '../../workspace/navigation.ts'
 import type { Notices } from '../../workspace/notices.ts'
 import { isEditableTarget, pasteText, removeSelection, selectAll } from './editing.ts'
@@ -44,7 +44,7 @@ export function contextActions(
     ...(selectedText && !isPassword ? [{ label: 'Copy', run: () => void services.copy(request.text) }] : []),
     ...(isEditable ? editingActions(request, isPassword, services) : []),
     ...(link ? linkActions(link, services) : []),
-    ...(isPlain && !attachment && !providedActions ? contextActionsFor(frame ?? target) : []),
+    ...(isPlain && !attachment && !providedActions ? addedActions(frame ?? target) : []),
     ...(attachment && isPlain
       ? clickAction('Download attachment', attachment.querySelector(`.${CLASS.attachment}`))
       : []),
@@ -53,10 +53,10 @@ export function contextActions(
       : []),
     ...(isPlain && providedActions ? providedActions : []),
   ]
-  return actions.length > 0 ? actions : fallbackActions(target, sectionOf(request, section))
+  return actions.length > 0 ? actions : fallbackActions(target, clickedSection(request, section))
 }
 
-export function sectionOf({ target, frame }: ContextMenuRequest, section: WorkspaceSection): WorkspaceSection {
+export function clickedSection({ target, frame }: ContextMenuRequest, section: WorkspaceSection): WorkspaceSection {
   if (target.closest(`.${CLASS.calendarWorkspace}`)) return 'calendar'
   if (target.closest(`.${CLASS.contactsWorkspace}`)) return 'contacts'
   if (target.closest(`.${CLASS.filesWorkspace}`)) return 'files'

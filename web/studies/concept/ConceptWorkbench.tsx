@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react'
-import { ComposeWorkspace } from '../../compose/ComposeWorkspace.tsx'
+import { ComposerHost } from '../../compose/ComposerHost.tsx'
+import { MailSection } from '../../mail/MailSection.tsx'
 import { MailTitle } from '../../mail/MailTitle.tsx'
-import { MailWorkspace } from '../../mail/MailWorkspace.tsx'
 import { GlobalSearch } from '../../mail/search/GlobalSearch.tsx'
 import { useBackgroundClick } from '../../mail/use-background-click.ts'
 import { ComposeButton } from '../../shell/ComposeButton.tsx'
@@ -110,13 +110,13 @@ export function ConceptWorkbench() {
             )}
           </header>
           <main className="wb-content">
-            <MailWorkspace />
+            <MailSection />
             <ConceptSectionContent />
           </main>
         </div>
       </div>
       {modal && <ConceptModal key={`${modal.kind} ${modal.id}`} request={modal} />}
-      <ComposeWorkspace />
+      <ComposerHost />
       <StatusToast />
       <ContextMenuHost />
     </>

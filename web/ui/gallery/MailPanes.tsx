@@ -104,7 +104,7 @@ const ROWS: Row[] = [
     preview: 'You can renew them once more from your account.',
     time: '15:02',
   },
-  { from: 'Søren Lindqvist', subject: 'Re: Re: Firewood', preview: 'Two cubic metres, dry, on Friday.', time: '11:36' },
+  { from: 'Søren Lindqvist', subject: 'Re: Re: Firewood', preview: 'Two cubic meters, dry, on Friday.', time: '11:36' },
 ]
 
 function MessageRow({ row, selected }: { row: Row; selected: boolean }) {

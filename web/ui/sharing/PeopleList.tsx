@@ -91,8 +91,8 @@ function PeopleSearch({ source, id, disabled, onChoose }: PeopleSearchProps) {
   const [query, setQuery] = useState('')
   /** The query of the current results. */
   const [searchedQuery, setSearchedQuery] = useState('')
-  const { data, busy, error, run, cancel } = useLatestRequest<SharePeople>('People could not load.')
-  const results = searchedQuery === query && !busy && !error ? data : undefined
+  const { data: people, busy, error, run, cancel } = useLatestRequest<SharePeople>('People could not load.')
+  const results = searchedQuery === query && !busy && !error ? people : undefined
 
   const search = () => {
     setSearchedQuery(query)

@@ -27,12 +27,12 @@ interface GroupRecipientsReviewProps {
 /** Shows the members of a group, including nested groups, before the user writes to them. */
 export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
   const { contacts, accountId, id, groupName, destination, existing = '', changed = false, onClose, onCompose } = props
-  const { data, busy, error, run, retry } = useLatestRequest<GroupRecipients>('Group recipients could not load.')
+  const { data: group, busy, error, run, retry } = useLatestRequest<GroupRecipients>('Group recipients could not load.')
   useEffect(() => {
     run((signal) => contacts.groupRecipients(accountId, id, signal))
   }, [contacts, accountId, id, run])
 
-  const newRecipients = newGroupRecipients(data?.recipients ?? [], existing)
+  const newRecipients = newGroupRecipients(group?.recipients ?? [], existing)
   const addresses = newRecipients.map(({ email }) => email).join(', ')
   return (
     <Dialog
@@ -40,7 +40,7 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
       closeLabel="Close group recipients"
       onClose={onClose}
       footer={
-        data && (
+        group && (
           <>
             <button type="button" onClick={onClose}>
               Cancel
@@ -76,13 +76,13 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
       )}
       {busy && <StatusLine busy>Resolving group recipients...</StatusLine>}
       {error && <Alert onRetry={retry}>{error}</Alert>}
-      {data && !busy && !error && (
+      {group && !busy && !error && (
         <>
           <p>
             {recipients(newRecipients.length)}
             {destination && ` to add to ${destination}`}
           </p>
-          <OmittedNotes group={data} excluded={data.recipients.length - newRecipients.length} />
+          <OmittedNotes group={group} excluded={group.recipients.length - newRecipients.length} />
           <ul className="group-recipients">
             {newRecipients.map(({ name, email }) => (
               <li key={email}>

@@ -4,7 +4,7 @@ import { isDesktopShell } from '../../lib/desktop-shell.ts'
 
 export type TemperatureUnit = 'C' | 'F'
 
-/** The location for the forecast, rounded to about one kilometre. */
+/** The location for the forecast, rounded to about one kilometer. */
 export interface WeatherLocation extends WeatherPlace {
   unit: TemperatureUnit
 }

@@ -52,9 +52,9 @@ test('requests a new forecast when the old one is outdated, keeps that one if th
   service.failing = true
   await pass(2 * HOUR)
   expect(service.requests).toHaveLength(2)
-  expect(store.state).toMatchObject({ data: { stale: true }, error: 'No forecast today.', busy: false })
+  expect(store.state).toMatchObject({ forecast: { stale: true }, error: 'No forecast today.', busy: false })
   await pass(21 * HOUR)
-  expect(store.state.data).toBeNull()
+  expect(store.state.forecast).toBeNull()
 })
 
 test('stores a location only if the device returns one and the user has not turned weather off meanwhile', async () => {
@@ -74,7 +74,7 @@ test('stores a location only if the device returns one and the user has not turn
   // Turned off in another tab.
   stored.clear()
   window.dispatchEvent(Object.assign(new Event('storage'), { key: KEY }))
-  expect([store.enabled, store.state.data]).toEqual([false, null])
+  expect([store.enabled, store.state.forecast]).toEqual([false, null])
 })
 
 test.each([

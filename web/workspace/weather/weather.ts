@@ -17,7 +17,7 @@ import {
 interface WeatherState {
   location: WeatherLocation | null
   /** The last forecast for the location, unless it is too old. */
-  data: WeatherReport | null
+  forecast: WeatherReport | null
   locating: boolean
   busy: boolean
   error: string
@@ -28,7 +28,7 @@ interface WeatherState {
 const CHECK_INTERVAL_MS = 600_000
 const MAX_FRESH_AGE_MS = 10_800_000
 const MAX_AGE_MS = 86_400_000
-const INITIAL_STATE = { data: null, locating: false, busy: false, error: '' }
+const INITIAL_STATE = { forecast: null, locating: false, busy: false, error: '' }
 
 /** The weather at the user's location, for the calendar and for the sky in the message reader. */
 export class Weather extends Store<WeatherState> {
@@ -69,7 +69,7 @@ export class Weather extends Store<WeatherState> {
   }
 
   day(date: string): WeatherDay | undefined {
-    return this.state.data?.days[date]
+    return this.state.forecast?.days[date]
   }
 
   /** Requests the location of the device. */
@@ -88,8 +88,8 @@ export class Weather extends Store<WeatherState> {
 
   /** Loads a new forecast, even if the current one is recent. */
   retry = (): void => {
-    const { data, checkCount } = this.state
-    this.set({ data: data && { ...data, stale: true }, checkCount: checkCount + 1 })
+    const { forecast, checkCount } = this.state
+    this.set({ forecast: forecast && { ...forecast, stale: true }, checkCount: checkCount + 1 })
   }
 
   /** Turns weather off and deletes the location. */
@@ -121,9 +121,9 @@ export class Weather extends Store<WeatherState> {
   }
 
   #setLocation(location: WeatherLocation | null): void {
-    const { location: previous, data } = this.state
+    const { location: previous, forecast } = this.state
     const isSamePlace = location?.latitude === previous?.latitude && location?.longitude === previous?.longitude
-    this.set({ location, data: isSamePlace ? data : null })
+    this.set({ location, forecast: isSamePlace ? forecast : null })
   }
 
   #save(location: WeatherLocation | null): void {
@@ -133,17 +133,17 @@ export class Weather extends Store<WeatherState> {
   }
 
   #update(): (() => void) | undefined {
-    const { location, data } = this.state
+    const { location, forecast } = this.state
     if (!this.#source || !location) return undefined
-    const report = data && withAge(data, Date.now())
-    this.set({ data: report })
+    const report = forecast && withAge(forecast, Date.now())
+    this.set({ forecast: report })
     if (report && !report.stale) return undefined
     const source = this.#source
     const { latitude, longitude } = location
     this.set({ busy: true, error: '' })
     const cancel = this.request(
       (signal) => source.weather({ latitude, longitude }, signal),
-      (report) => this.set({ busy: false, data: withAge(report, Date.now()) }),
+      (report) => this.set({ busy: false, forecast: withAge(report, Date.now()) }),
       (error) => this.set({ busy: false, error: errorMessage(error, 'Weather could not load.') }),
     )
     return () => {

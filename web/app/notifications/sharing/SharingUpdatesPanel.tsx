@@ -17,7 +17,7 @@ import { useRestoreFocus } from '../../../ui/use-restore-focus.ts'
 import { useTask } from '../../../ui/use-task.ts'
 import { PagedList } from '../../../workspace/paged-list.ts'
 import type { SharedItem } from '../../connection-state.ts'
-import { useAlertsContext } from '../alerts-context.ts'
+import { useNotifiers } from '../notifiers-context.ts'
 import { announceSharingUpdates, hasAnyRight, sharingChangeLabel, sharingRightLabel } from './sharing-updates.ts'
 import './sharing-updates.css'
 
@@ -35,7 +35,7 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
   const { list, open, api } = useShareNotices(session, accountId)
   const { rows, position, loading, loadingMore, error, lastPage } = useStore(list, (state) => state)
   const { busy, run, ...task } = useTask()
-  const { openShared } = useAlertsContext()
+  const { openShared } = useNotifiers()
   const [status, setStatus] = useState('')
   const [pending, setPending] = useState<NamedShareNotice>()
   const isLoading = !expired && (loading || loadingMore || busy)
@@ -133,7 +133,7 @@ function useShareNotices(session: PublicSession, accountId: string) {
     () => new PagedList<NamedShareNotice, ShareNoticePage>(pageEnvironment, { errorMessages: ERROR_MESSAGES }),
   )
   useEffect(() => list.start(), [list])
-  const { refreshAccounts } = useAlertsContext()
+  const { refreshAccounts } = useNotifiers()
   const accountsRefresh = useRef<Promise<void>>(undefined)
   const open = () =>
     list.open({

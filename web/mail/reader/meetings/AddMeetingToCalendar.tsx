@@ -79,9 +79,9 @@ export function AddMeetingToCalendar({ item, isNeutral, onOpen, onAdded }: AddMe
       </div>
     )
   }
-  if (!open && item.canAnswer) {
+  if (!open && item.canRespondAfterAdding) {
     return (
-      <div ref={root} className="meeting-answer">
+      <div ref={root} className="meeting-response">
         <ResponseButtons
           currentStatus="needs-action"
           isNeutral={isNeutral}

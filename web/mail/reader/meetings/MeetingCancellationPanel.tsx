@@ -35,11 +35,11 @@ interface MeetingCancellationPanelProps {
   isNeutral: boolean
   /** Changes when the stored event was changed elsewhere. */
   version: number
-  /** Called when all cancelled entries are gone. */
+  /** Called when all canceled entries are gone. */
   onRemoved(): void
 }
 
-/** Shows which entries an organizer has cancelled, and removes them. */
+/** Shows which entries an organizer has canceled, and removes them. */
 export function MeetingCancellationPanel({ item, isNeutral, version, onRemoved }: MeetingCancellationPanelProps) {
   const { sourceRevision } = item
   const { messageId, meetings, account } = useMeetingContext()

@@ -58,7 +58,7 @@ function WeatherLine({ date }: { date: string }) {
   const day = weather.day(date)
   if (day) {
     const now = `${formatTemperature(day.temperatureF, weather.unit)} ${day.sky}`
-    return <p>{[now, weather.state.data?.place].filter(Boolean).join(' · ')}</p>
+    return <p>{[now, weather.state.forecast?.place].filter(Boolean).join(' · ')}</p>
   }
   return weather.available && !weather.enabled && <p>Turn on weather in Calendar to see it here</p>
 }

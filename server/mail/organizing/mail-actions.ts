@@ -1,7 +1,7 @@
 import { type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { listOf, record } from '../../../shared/lib/record.ts'
 import type { Mailbox } from '../../../shared/mail/mail.ts'
-import type { MessageActionOutcome, MessageActionResult } from '../../../shared/mail/organising.ts'
+import type { MessageActionOutcome, MessageActionResult } from '../../../shared/mail/organizing.ts'
 import { awaitLater, resultReference } from '../../jmap/batched-reads.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'

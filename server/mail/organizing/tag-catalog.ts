@@ -1,7 +1,7 @@
 import { isNonEmptyLine } from '../../../shared/lib/json.ts'
 import { exactRecord, isBoolean, optional } from '../../../shared/lib/record.ts'
 import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
-import type { TagDefinition } from '../../../shared/mail/organising.ts'
+import type { TagDefinition } from '../../../shared/mail/organizing.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type DocumentKind, InboxDocument } from './inbox-document.ts'
 

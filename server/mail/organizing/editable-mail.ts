@@ -2,7 +2,10 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 
-/** Returns the mail of an account. Throws if it can't be changed. */
+/**
+ * Returns the mail of an account for a service that changes it. Throws if that isn't allowed. `ReadOnlyJmap` itself
+ * only reads; the service writes with `updateObject` and similar functions.
+ */
 export function editableMail(connection: JmapConnection, accountId: unknown): ReadOnlyJmap {
   const mail = new ReadOnlyJmap(connection, accountId)
   if (mail.account.readOnly || connection.server.mailActions !== true)

@@ -29,7 +29,7 @@ import { type WatchOptions, watchNewMail } from './watch-new-mail.ts'
 
 export type ClickedNotice = MailNotice | CalendarReminderNotice
 
-interface AlertsState {
+interface NotifierState {
   session: PublicSession
   /** Whether the session has expired. There are no notifications until the user signs in again. */
   expired: boolean
@@ -70,7 +70,7 @@ const PERMISSION_DENIED =
 /**
  * Shows notifications for new mail and reminders of one connection, according to the user's settings in this browser.
  */
-export class ConnectionAlerts extends Store<AlertsState> {
+export class ConnectionNotifier extends Store<NotifierState> {
   readonly supported = notificationsSupported()
   readonly #onOpen: (session: PublicSession, notice: ClickedNotice) => void
 

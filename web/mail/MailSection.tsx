@@ -16,8 +16,8 @@ import { focusAfterRemoval, followToReader, rowToFocus } from './workspace-focus
 import '../ui/panel.css'
 import './mail-workspace.css'
 
-/** The message list and the open message. */
-export function MailWorkspace() {
+/** The mail section: the message list and the open message. */
+export function MailSection() {
   const hidden = useMail((mail) => !mail.isShown)
   const loading = useMail((mail) => mail.loading)
   const busy = useMail((mail) => mail.actionBusy || mail.loadingMore || mail.detailLoading)

@@ -1,7 +1,7 @@
 import { isNonEmptyLine, isNonEmptyString, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { isUndefined, nullable, optional, variants } from '../../../shared/lib/record.ts'
 import type { Mailbox } from '../../../shared/mail/mail.ts'
-import type { MailboxAction, MailboxActionResult } from '../../../shared/mail/organising.ts'
+import type { MailboxAction, MailboxActionResult } from '../../../shared/mail/organizing.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { destroyContainer } from '../../jmap/destroy-container.ts'

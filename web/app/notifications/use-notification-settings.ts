@@ -1,19 +1,19 @@
 import { useEffect } from 'react'
 import { useStore } from '../../lib/use-store.ts'
-import type { ConnectionAlerts } from './connection-alerts.ts'
+import type { ConnectionNotifier } from './connection-notifier.ts'
 
 /**
  * Returns the state for the notification settings of a mailbox, which are shown both in the settings and in the
  * notifications dialog.
  */
-export function useAlertSettings(alerts: ConnectionAlerts) {
-  const state = useStore(alerts, (current) => current)
+export function useNotificationSettings(notifier: ConnectionNotifier) {
+  const state = useStore(notifier, (current) => current)
   useEffect(() => {
-    alerts.set({ isSettingsOpen: true })
-    return () => alerts.set({ isSettingsOpen: false })
-  }, [alerts])
+    notifier.set({ isSettingsOpen: true })
+    return () => notifier.set({ isSettingsOpen: false })
+  }, [notifier])
   const { session, scope, permission, expired, busy, closedAlerts } = state
-  const { isOn } = alerts
+  const { isOn } = notifier
   return {
     ...state,
     isOn,
@@ -23,6 +23,6 @@ export function useAlertSettings(alerts: ConnectionAlerts) {
     canTest: scope !== '' && !busy && permission === 'granted',
     canAlertWhenClosed: isOn && !closedAlerts.busy,
     calendars: session.calendarAlertsAvailable ? session.calendarAccounts : [],
-    warning: alerts.hasNoAccounts ? 'Choose at least one account to receive alerts.' : '',
+    warning: notifier.hasNoAccounts ? 'Choose at least one account to receive alerts.' : '',
   }
 }

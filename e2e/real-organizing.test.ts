@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { sampleAccounts } from '../mailserver/samples/sample-accounts.ts'
 import type { Mailbox, MessagePage } from '../shared/mail/mail.ts'
-import type { MessageActionResult } from '../shared/mail/organising.ts'
+import type { MessageActionResult } from '../shared/mail/organizing.ts'
 import { imapServers, serverEntry } from './backend.ts'
 import { Client, startTavro, type Tavro } from './tavro.ts'
 
-describe.each(imapServers)('organising mail at $name', ({ start, isInstalled }) => {
+describe.each(imapServers)('organizing mail at $name', ({ start, isInstalled }) => {
   if (!isInstalled) return test.skip('is not installed')
   const { messages = [], ...account } = sampleAccounts(new Date())[0]!
   let server: Awaited<ReturnType<typeof start>>

@@ -5,17 +5,17 @@ import { useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { Writing } from './writing.ts'
 
 const LiveComposer = lazyComponent(
-  () => import('./LiveComposer.tsx').then((part) => part.LiveComposer),
+  () => import('./LiveComposer.tsx').then((module) => module.LiveComposer),
   'Opening the composer...',
 )
 
 const SampleComposeDialog = lazyComponent(
-  () => import('./SampleComposeDialog.tsx').then((part) => part.SampleComposeDialog),
+  () => import('./SampleComposeDialog.tsx').then((module) => module.SampleComposeDialog),
   'Opening the composer...',
 )
 
-/** The composer, which all workspaces share. */
-export function ComposeWorkspace() {
+/** Shows the composer above all sections while a message is being written. */
+export function ComposerHost() {
   const workspace = useWorkspace()
   const [writing] = useState(() => new Writing(workspace))
   useEffect(() => writing.start(), [writing])

@@ -6,7 +6,7 @@ import { ImageTrust, imageTrustRules } from './image-trust.ts'
 import { supportsPrivateDocuments } from './inbox-document.ts'
 import { TagCatalog, tagCatalog } from './tag-catalog.ts'
 
-const mail = await startMailServer({ accounts: [anna], metadata: true, rateLimits: false })
+const mail = await startMailServer({ accounts: [anna], followsStandards: true, rateLimits: false })
 const connection = await connectionFor(mail, anna)
 const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())

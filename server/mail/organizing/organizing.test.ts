@@ -5,7 +5,7 @@ import { MAILBOX_RIGHTS } from '../../../mailserver/store/account.ts'
 import type { Message } from '../../../mailserver/store/messages.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
-import type { MembershipAction } from '../../../shared/mail/organising.ts'
+import type { MembershipAction } from '../../../shared/mail/organizing.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
@@ -240,7 +240,7 @@ describe('flags and tags of a message', () => {
     expect(await tag('tag7')).toMatchObject({ keywords: { tag7: true } })
   })
 
-  test('cannot be changed if organising is disabled', () => {
+  test('cannot be changed if organizing is disabled', () => {
     const disabled = withChanges(connection, { settings: { mailActions: false } })
     const refusal = (code: string) => expect.objectContaining({ code })
     expect(() => new MailActions(disabled, accountId)).toThrow(refusal('ACTIONS_DISABLED'))

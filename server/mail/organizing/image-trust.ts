@@ -1,6 +1,6 @@
 import { isNonEmptyString, isObject } from '../../../shared/lib/json.ts'
 import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
-import type { ImageTrustRules } from '../../../shared/mail/organising.ts'
+import type { ImageTrustRules } from '../../../shared/mail/organizing.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type DocumentKind, InboxDocument } from './inbox-document.ts'
 
