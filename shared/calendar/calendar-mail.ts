@@ -59,7 +59,7 @@ export interface MailCalendarItem {
   sourceRevision: string
   canAdd: boolean
   /** The user is invited, and can respond as soon as the event is in their calendar. */
-  canRespondAfterAdding: boolean
+  canAnswer: boolean
   event: EventSummary
   /** "request", "cancel", "publish" and so on. */
   method: string

@@ -68,12 +68,12 @@ export async function calendarMailPreview(
     const hasChangedDays =
       isNew && calendars.isStalwart && !hasUnreadRecurrenceId(entry) && hasAllDayExceptions(entry, entries)
     const canAdd = isNew && isAddable(entry, entries, calendars.isStalwart)
-    const canRespondAfterAdding = canAdd && userAddresses !== undefined && isInvited(entry, await userAddresses)
+    const canAnswer = canAdd && userAddresses !== undefined && isInvited(entry, await userAddresses)
     await yieldToEventLoop()
     return {
       ...toPreviewItem(entry),
       canAdd,
-      canRespondAfterAdding,
+      canAnswer,
       match,
       reason: hasChangedDays ? CHANGED_DAYS_REASON : reason,
     }
@@ -96,9 +96,7 @@ function isInvited(entry: JsonObject, own: ReadonlySet<string>): boolean {
   )
 }
 
-function toPreviewItem(
-  entry: JsonObject,
-): Omit<MailCalendarItem, 'canAdd' | 'canRespondAfterAdding' | 'match' | 'reason'> {
+function toPreviewItem(entry: JsonObject): Omit<MailCalendarItem, 'canAdd' | 'canAnswer' | 'match' | 'reason'> {
   const locations = isObject(entry.locations) ? Object.values(entry.locations).slice(0, MAX_LOCATIONS) : []
   return {
     sourceRevision: eventFingerprint(entry),

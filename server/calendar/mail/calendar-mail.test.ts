@@ -57,7 +57,7 @@ describe.each(servers)('$name', (server) => {
       items: [
         {
           canAdd: true,
-          canRespondAfterAdding: true,
+          canAnswer: true,
           event: { id: '', uid, title: 'Plans', start: '2032-05-03T10:00:00', duration: 'PT1H' },
           ...{ method: 'request', organizer: 'mailto:ben@tavro.test', locations: ['Kitchen'], match: null },
           participants: [{ status: 'accepted' }, { address: 'mailto:anna@tavro.test', status: 'needs-action' }],
@@ -68,11 +68,11 @@ describe.each(servers)('$name', (server) => {
       'REQUEST',
       vevent(crypto.randomUUID()).map((line) => line.replace('anna@', 'list@')),
     )
-    expect((await preview(forOthers)).items).toMatchObject([{ canAdd: true, canRespondAfterAdding: false }])
+    expect((await preview(forOthers)).items).toMatchObject([{ canAdd: true, canAnswer: false }])
     // On Stalwart, an address that was added later is only returned as a sender address.
     const { identities } = mail.account(anna.login)
     identities.add({ ...identities.all()[0]!, id: identities.newId(), email: 'list@tavro.test' })
-    expect((await preview(forOthers)).items).toMatchObject([{ canRespondAfterAdding: isStalwart }])
+    expect((await preview(forOthers)).items).toMatchObject([{ canAnswer: isStalwart }])
     expect((await preview(message, { calendarAccountId: '' })).items).toMatchObject([{ canAdd: false, reason: '' }])
 
     expect(await add(message)).toMatchObject({ alreadyPresent: false, event: { uid, isOrigin: false } })
@@ -98,7 +98,7 @@ describe.each(servers)('$name', (server) => {
     const uid = crypto.randomUUID()
     const sent = mail.sent().length
     const message = receive(method, vevent(uid, lines))
-    expect((await preview(message)).items).toMatchObject([{ canAdd: true, canRespondAfterAdding: true }])
+    expect((await preview(message)).items).toMatchObject([{ canAdd: true, canAnswer: true }])
     const { event } = await add(message)
     expect(event).toMatchObject({ recurring: false, recurrenceId: null })
     // On Stalwart, Tavro itself emails the organizer. That has to work although a response gets lost.

@@ -79,7 +79,7 @@ export function AddMeetingToCalendar({ item, isNeutral, onOpen, onAdded }: AddMe
       </div>
     )
   }
-  if (!open && item.canRespondAfterAdding) {
+  if (!open && item.canAnswer) {
     return (
       <div ref={root} className="meeting-response">
         <ResponseButtons
