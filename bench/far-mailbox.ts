@@ -165,8 +165,8 @@ async function simulateDay(
       if (status !== 'accepted' || warning) throw new Error(`${status} ${warning}`)
     }
     await send('send it', last)
-    const answer = { draftId: randomUUID(), subject: 'Re: Letter', body: '> The boat', to: 'ben@shop.example' }
-    const reply = await step('save a reply', () => save({ ...answer, inReplyTo: message.messageId ?? [] }))
+    const replyText = { draftId: randomUUID(), subject: 'Re: Letter', body: '> The boat', to: 'ben@shop.example' }
+    const reply = await step('save a reply', () => save({ ...replyText, inReplyTo: message.messageId ?? [] }))
     await send('send the reply', reply)
     await step('open a draft', async () => get('draft', { id: (await save({ ...text, draftId: randomUUID() })).id }))
   }

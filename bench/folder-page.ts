@@ -37,8 +37,8 @@ export async function folderPage(): Promise<Measurement[]> {
 }
 
 /**
- * Measures the rows of the Inbox, without their conversations, after each change of a message. The mail server takes
- * long to return conversations, so the rows have to be shown before.
+ * Measures how fast the rows of the Inbox are returned after each change of a message. The mail server takes a long
+ * time to return conversations, so the page shows the rows first.
  */
 async function changingPage(messages: number): Promise<Measurement> {
   const mail = await startLargeMailServer({ messages, threadDelayMs: 200 })

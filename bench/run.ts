@@ -1,3 +1,4 @@
+import { actionFeedback } from './action-feedback.ts'
 import { afterActions } from './after-actions.ts'
 import { busyGrid } from './busy-grid.ts'
 import { calendarWeek } from './calendar-week.ts'
@@ -10,7 +11,6 @@ import { imapPage } from './imap-page.ts'
 import { inbox } from './inbox.ts'
 import { mailRequests } from './mail-requests.ts'
 import { newsletter } from './newsletter.ts'
-import { shownAtOnce } from './shown-at-once.ts'
 
 export interface Measurement {
   name: string
@@ -31,7 +31,7 @@ const measurements: (() => Promise<Measurement[]>)[] = [
   busyGrid,
   inbox,
   newsletter,
-  shownAtOnce,
+  actionFeedback,
 ]
 
 /** The names on the command line: `npm run bench -- inbox contacts` runs only these two. */

@@ -7,7 +7,7 @@ import { lockDirectory } from '../server/vault/directory-lock.ts'
 
 /** The longest path of a Unix socket that macOS supports. Linux allows a few more bytes. */
 const MAX_SOCKET_PATH_BYTES = 103
-/** How long to wait for the lock: an instance that is starting or quitting has it, but isn't listening. */
+/** How long to wait for the lock. An instance that is starting or quitting holds it, but doesn't accept connections. */
 const LOCK_TIMEOUT_MS = 10_000
 const RETRY_DELAY_MS = 100
 

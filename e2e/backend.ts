@@ -10,7 +10,9 @@ import { testProvider, testServer } from './tavro.ts'
 
 export type BackendName = 'development' | 'cyrus' | 'dovecot' | 'cyrus-imap'
 
-/** What tests that run against every mail server need from it. They check everything else in the page. */
+/**
+ * The functions of a mail server for tests that run against all of them. These tests check everything else in the page.
+ */
 export interface Backend {
   /** The server's entry in Tavro's settings. */
   entry: object
@@ -45,7 +47,7 @@ export const realServers = [
   { name: 'Dovecot', start: startDovecot, isInstalled: testsDovecot },
 ]
 
-/** The same, Courier, and a server without any IMAP extensions. */
+/** The real mail servers, Courier, and a server without any IMAP extensions. */
 export const imapServers = [
   ...realServers,
   { name: 'Courier', start: startCourier, isInstalled: testsCourier },

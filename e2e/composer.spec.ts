@@ -127,7 +127,7 @@ test('scrolls to a new attachment below a long text', async ({ page, composer })
   await composer.getByLabel('Choose attachments').setInputFiles(file)
   await expect(composer.getByRole('button', { name: 'Remove Plan.txt' })).toBeInViewport()
 
-  // The same if the focus stays in the text.
+  // It also scrolls if the focus stays in the text.
   await composer.getByRole('button', { name: 'Formatting' }).click()
   const body = composer.getByRole('textbox', { name: 'Message body' })
   await expect(body).toBeFocused()
@@ -321,7 +321,7 @@ test('the page can be used while sending can be undone, and the message is sent 
   ])
 })
 
-test('a message to an unknown address stays a draft, names that address, and is sent after a correction', {
+test('a message to an unknown address stays a draft, the error names the address, and it is sent after a correction', {
   tag: '@dovecot',
 }, async ({ page, server, composer }) => {
   await writeMessage(page, composer)
@@ -383,7 +383,7 @@ test.describe('in Berlin', () => {
       await composer.getByLabel('Send at').fill(time)
       await composer.getByRole('button', { name: 'Schedule send' }).click()
     }
-    // The clocks are set back in that night.
+    // The clocks are set back that night.
     await schedule('2027-10-31T02:30')
     await expect(composer.getByRole('alert')).toContainText('That time is missing or occurs twice')
     await schedule(noonTomorrow())

@@ -331,7 +331,7 @@ test.describe('with a session directory', () => {
     await group.getByRole('button', { name: 'Review merge' }).click()
 
     const merge = page.locator('dialog.merge-dialog')
-    // The one that isn't a member of the group.
+    // Keep the contact that isn't a member of the group.
     await merge
       .getByLabel('Contact identity to keep')
       .selectOption({ label: 'Samira Haddad · Samira@Fernhill.example' })

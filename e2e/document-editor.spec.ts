@@ -41,8 +41,8 @@ const test = base.extend<{ clock: { elapsed: number }; editors: WopiClient[] }>(
 
 const EDITOR_PAGE = `<!doctype html><textarea aria-label="Document" style="width: 90%; height: 80vh"></textarea><script>
   document.querySelector('textarea').focus()
-  window.heard = []
-  onmessage = ({ data, origin }) => heard.push({ ...JSON.parse(data), origin })
+  window.received = []
+  onmessage = ({ data, origin }) => received.push({ ...JSON.parse(data), origin })
 </script>`
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
@@ -75,7 +75,7 @@ const postToTavro = (frame: Frame, MessageId: string, Values: object = {}) =>
   frame.evaluate((message) => parent.postMessage(message, '*'), JSON.stringify({ MessageId, Values }))
 
 async function receivedMessages(frame: Frame, id: string) {
-  const all = await frame.evaluate(() => (window as unknown as { heard: { MessageId: string }[] }).heard)
+  const all = await frame.evaluate(() => (window as unknown as { received: { MessageId: string }[] }).received)
   return all.filter(({ MessageId }) => MessageId === id)
 }
 

@@ -315,7 +315,7 @@ test('an upload continues automatically when the device is online again', async 
   await page.getByLabel('File to upload').setInputFiles(selectedFiles)
   await page.context().setOffline(true)
   await button(page, 'Upload files').click()
-  await expect(page.getByText('This device is offline. Tavro continues when it is back online.')).toBeVisible()
+  await expect(page.getByText('This device is offline. Tavro will continue when it is back online.')).toBeVisible()
   await page.context().setOffline(false)
   await expect(page.getByText('2 of 2 files saved')).toBeVisible()
   expect(mail.account('mira@tavro.test').files.find('two')).toBeDefined()

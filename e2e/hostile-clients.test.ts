@@ -136,8 +136,11 @@ test('lets thirty users upload and download files at the same time', async () =>
       const { id } = mail.deliver(login, Buffer.alloc(3_000_000, 'subject: large\r\n'))
       await person.signIn(login, password)
       const upload = `api/draft-upload?accountId=${accountId}&name=a.bin&type=image/png`
-      const up = await person.request(upload, { method: 'POST', body: new Uint8Array(1_000_000) })
-      return [up.status, (await person.request(`api/message-original?accountId=${accountId}&id=${id}`)).status]
+      const uploadResponse = await person.request(upload, { method: 'POST', body: new Uint8Array(1_000_000) })
+      return [
+        uploadResponse.status,
+        (await person.request(`api/message-original?accountId=${accountId}&id=${id}`)).status,
+      ]
     }),
   )
   expect(new Set(statuses.flat())).toEqual(new Set([200]))

@@ -196,7 +196,7 @@ test('moves messages from a custom folder to Trash and Archive, and back', { tag
   backend,
 }) => {
   const folders = [...mailboxes, { path: 'Work' }]
-  const messages = seedMessages(3).map((letter) => ({ ...letter, mailboxes: ['Work'] }))
+  const messages = seedMessages(3).map((message) => ({ ...message, mailboxes: ['Work'] }))
   const accounts = [
     {
       login: ANN,

@@ -31,7 +31,7 @@ function rememberNotifications(): void {
   type StoredNotification = NotificationOptions & { title: string }
   const read = (): StoredNotification[] => JSON.parse(localStorage.getItem('shown') ?? '[]')
   const without = (tag?: string) => read().filter((notification) => notification.tag !== tag)
-  const write = (shown: StoredNotification[]) => localStorage.setItem('shown', JSON.stringify(shown))
+  const write = (notifications: StoredNotification[]) => localStorage.setItem('shown', JSON.stringify(notifications))
   const { prototype } = ServiceWorkerRegistration
   const { showNotification } = prototype
   prototype.showNotification = async function (title, options) {
@@ -101,7 +101,9 @@ function clickNotification(page: Page, body: string) {
   }, body)
 }
 
-test('notifies of new mail once for all tabs, and a click opens it without discarding a draft', async ({ context }) => {
+test('shows one notification of new mail for all tabs, and a click opens it without discarding a draft', async ({
+  context,
+}) => {
   const page = await openPage(context)
   await signIn(page, anna)
   const dialog = await openSettings(page)

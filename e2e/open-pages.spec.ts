@@ -118,7 +118,7 @@ test.describe('left open for days', () => {
     await expect(heading).toContainText((await time.textContent())!)
   })
 
-  test('reports since when the mail server is unavailable, until it is back', async ({ page, tavro }) => {
+  test('shows since when the mail server has been unavailable, until it is back', async ({ page, tavro }) => {
     await page.clock.install()
     await page.goto(tavro.url)
     await signIn(page, 'mira@tavro.test')
@@ -134,7 +134,7 @@ test.describe('left open for days', () => {
   })
 })
 
-test('open contacts and files show changes by other clients, also after an outage', async ({
+test('open contacts and files show changes by other clients, even after an outage', async ({
   context,
   sampleServer,
   mail,

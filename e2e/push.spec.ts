@@ -125,7 +125,9 @@ function subscriptionRequests(change: 'create' | 'destroy') {
   return mail.seen.filter(({ at, args }) => at === 'PushSubscription/set' && args?.[change])
 }
 
-test('notifies of new mail while Tavro is closed, until the push subscription expires', async ({ context }) => {
+test('shows notifications of new mail while Tavro is closed, until the push subscription expires', async ({
+  context,
+}) => {
   const page = await context.newPage()
   await page.goto(tavro.url)
   await signIn(page, anna)
@@ -171,7 +173,7 @@ test('notifies of new mail while Tavro is closed, until the push subscription ex
   await expect((await openSettings(page)).getByRole('alert')).toContainText('have stopped working in this browser')
 })
 
-test('does not notify of new mail in the open mailbox', async ({ context }) => {
+test('shows no notification of new mail in the open mailbox', async ({ context }) => {
   const page = await openWithAlerts(context)
   const push = await pushDeliverer(context, page)
   mail.deliver(anna, messageSource(1))

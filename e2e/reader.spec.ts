@@ -154,6 +154,6 @@ test('closing a page before its first message has loaded does not block that mes
   await next.goto(tavro.url)
   await next.evaluate(() => window.dispatchEvent(new Event('pagehide')))
   closed.resolve()
-  await expect(next.getByLabel('Reading pane').getByRole('article')).toBeVisible()
+  await expect(next.getByLabel('Reading pane').getByRole('article').first()).toBeVisible()
   expect(marks).toEqual([])
 })

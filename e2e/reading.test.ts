@@ -368,11 +368,11 @@ test('changes the state of an account for new folders, and for mail that a busy 
   }
   const before = await readStableState()
   mail.account(ben.login).mailboxAt('Made elsewhere')
-  const made = await readStableState()
-  expect(made).not.toBe(before)
+  const stateWithFolder = await readStableState()
+  expect(stateWithFolder).not.toBe(before)
   clockOffset = 600_000
   mail.account(ben.login).mailboxAt('Made after a pause')
-  expect(await readStableState()).not.toBe(made)
+  expect(await readStableState()).not.toBe(stateWithFolder)
 
   mail.faults.switches.indexLag = 3_600_000
   onTestFinished(() => mail.faults.clear())

@@ -189,7 +189,7 @@ test('sends no credentials when a mail server refers to another one', async () =
   for (const server of servers) server.close()
 })
 
-test('rejects an OAuth response without the issuer if the server has announced to send it', async () => {
+test('rejects an OAuth response without the issuer if the server has announced that it sends one', async () => {
   const oauth = await registerClient(mail)
   const tavro = await start([testServer(`${mail.url}/jmap/session`, { oauth })])
   const withoutIssuer = new (class extends Client {

@@ -30,7 +30,7 @@ async function fetchFile(path: string, coding: string) {
   return { headers: reply.headers, body: await buffer(reply) }
 }
 
-test('lets the browser cache only files with a hash in their name for long', async () => {
+test('lets the browser cache only files with a hash in their name for a long time', async () => {
   const cacheControl = async (path: string) => (await fetchFile(path, '')).headers['cache-control']
   expect(await cacheControl('assets/page-DFhYJnvB.js')).toBe('public, max-age=31536000, immutable')
   expect(await cacheControl('assets/page.js')).toBe('no-store')

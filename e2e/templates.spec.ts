@@ -72,7 +72,7 @@ test('creates a template in the settings and inserts it into a message, with fie
   await dialog.getByRole('button', { name: 'Close templates' }).click()
   await composer.getByRole('button', { name: 'Close composer' }).click()
 
-  // Inserting it formats a plain text message. The text is kept, and the cursor is behind the template.
+  // Inserting it formats a plain text message. The text is kept, and the cursor is after the template.
   await page.getByRole('button', { name: 'Compose new message' }).click()
   await composer.getByLabel('Message body').fill('Prices:\n  one\tfive')
   await composer.getByRole('button', { name: 'Templates' }).click()

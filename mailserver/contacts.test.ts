@@ -89,7 +89,7 @@ describe('a card', () => {
     const describePhones = (phones: unknown) =>
       Object.values(phones as Record<string, JsonObject>).map(({ number, label }) => `${number} ${label}`)
 
-    test('loses several numbers if the others are written without one, and keeps an empty one if that is removed by itself', async () => {
+    test('loses several numbers when all others are written without one, and keeps an empty property when only that one is removed', async () => {
       const card = labeled(['Boat', 'Shed', 'Cabin'])
       const { ids } = await create(ann, { whole: { ...card, uid: 'u' }, single: { ...card, uid: 'v' } })
       const [whole, single] = [ids.whole!.id, ids.single!.id]
@@ -101,7 +101,7 @@ describe('a card', () => {
       expect(vCard).toMatchObject({ properties: [['x-ablabel', { group: 'item0' }, 'unknown', []]] })
     })
 
-    test('mixes up nine numbers with the second change of anything, unless they are written as well', async () => {
+    test('mixes up nine numbers after two changes of anything else, unless the numbers are written as well', async () => {
       const labels = Array.from({ length: 9 }, (_, index) => `Label ${index + 1}`)
       const card = labeled(labels)
       const { ids } = await create(ann, { kept: { ...card, uid: 'u' }, mixed: { ...card, uid: 'v' } })

@@ -79,7 +79,7 @@ test('a message is delivered once, without the Bcc header, and filed as sent', a
   })
 })
 
-test('a scheduled message is sent at its time, and can be canceled before', async () => {
+test('a scheduled message is sent at its time, and can be canceled before that', async () => {
   const later = new Date(server.clock.now() + 3_600_000).toISOString().replace(/\.\d+/, '')
   const envelope = (parameters: JsonObject) => ({
     mailFrom: { email: 'ann@example.org', parameters },

@@ -61,7 +61,7 @@ function expectStored<Content>(record: unknown, read: Content, typed: NoInfer<Co
   expect(typed, 'the names that the code uses now').toEqual(record)
 }
 
-/** The record of one account among those of all. */
+/** Returns the stored record of the account. Each key has one record per account. */
 const ofAccount = (key: string) => (stored[key] as Record<string, unknown>)[SCOPE]
 
 test('choices', () => {

@@ -87,7 +87,7 @@ class Attempt<Value> {
     return this.#endController.signal.aborted
   }
 
-  /** Returns the address of the sign-in page. */
+  /** Starts the local server, and returns the address of the sign-in page. */
   async begin(): Promise<string> {
     const { address, fetcher, timeoutMs = SIGN_IN_TIMEOUT_MS } = this.#options
     await new Promise<void>((resolve, reject) => {

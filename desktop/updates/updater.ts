@@ -35,7 +35,7 @@ export class Updater {
   /** The version that is being downloaded or is ready. Empty if there is none. */
   #downloadVersion = ''
   #downloadController = new AbortController()
-  /** The last change of the directory. The next one has to wait for it. */
+  /** The last change to the directory. The next one has to wait for it. */
   #directoryTask: Promise<unknown>
   /** Whether the user has started the download, and so expects to hear of a failure. */
   #isUserWaiting = false

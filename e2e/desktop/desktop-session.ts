@@ -142,7 +142,7 @@ export class DesktopSession {
 
   isVisible(title: string): Promise<boolean> {
     return this.run('xdotool', 'search', '--onlyvisible', '--name', title).then(
-      (found) => found !== '',
+      (windowIds) => windowIds !== '',
       () => false,
     )
   }

@@ -8,18 +8,18 @@ interface Target {
  */
 export class WindowPage {
   readonly #socket: WebSocket
-  readonly #pendingCalls = new Map<number, (answer: { result?: Evaluation; error?: { message: string } }) => void>()
+  readonly #pendingCalls = new Map<number, (response: { result?: Evaluation; error?: { message: string } }) => void>()
   #lastId = 0
 
   private constructor(socket: WebSocket) {
     this.#socket = socket
     socket.addEventListener('message', ({ data }) => {
-      const { id, ...answer } = JSON.parse(data)
-      this.#pendingCalls.get(id)?.(answer)
+      const { id, ...response } = JSON.parse(data)
+      this.#pendingCalls.get(id)?.(response)
       this.#pendingCalls.delete(id)
     })
     socket.addEventListener('close', () => {
-      for (const answer of this.#pendingCalls.values()) answer({ error: { message: 'The page was closed.' } })
+      for (const settle of this.#pendingCalls.values()) settle({ error: { message: 'The page was closed.' } })
       this.#pendingCalls.clear()
     })
   }

@@ -4,7 +4,7 @@ import { testEveryFault } from './test-every-fault.ts'
 const PNG = Uint8Array.from(Buffer.from('89504e470d0a1a0a0000', 'hex'))
 
 test(
-  'sends a formatted message with files once or not at all, and tells the user, whatever fails',
+  'sends a formatted message with files once or not at all, whatever fails, and tells the user which',
   () =>
     testEveryFault(async (scenario, text, finalBody) => {
       const html = (body: string) => `<p>${body}<img src="cid:pond@tavro" alt="" /></p>`

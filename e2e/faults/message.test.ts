@@ -2,7 +2,7 @@ import { test } from 'vitest'
 import { testEveryFault } from './test-every-fault.ts'
 
 test(
-  'sends a message once or not at all, and tells the user, whatever fails',
+  'sends a message once or not at all, whatever fails, and tells the user which',
   () =>
     testEveryFault(async (scenario, text, finalBody) => {
       const { id } = await scenario.writer.save(text)

@@ -7,7 +7,7 @@ import { Client, startTavro, testProvider } from '../tavro.ts'
 import { Writer } from '../writer.ts'
 import { type ConnectionFault, UnreliableProxy } from './unreliable-proxy.ts'
 
-/** Many users write at the same time, since waiting for a silent server takes long. */
+/** Many users write at the same time, because each wait for a silent server takes a long time. */
 const USER_COUNT = 24
 
 type Proxies = Record<'imap' | 'smtp', UnreliableProxy>
@@ -20,7 +20,7 @@ interface Fault {
 }
 
 test.runIf(testsDovecot)(
-  'sends a message once, and the user knows, wherever the connection breaks',
+  'sends a message at most once wherever the connection breaks, and reports it as sent only if it was',
   { timeout: 600_000 },
   async () => {
     const { sendMessage, other } = await startUser(await startProvider())

@@ -2,7 +2,7 @@ import { test } from 'vitest'
 import { testEveryFault } from './test-every-fault.ts'
 
 test(
-  'sends a message once, and tells the user, whatever fails while its schedule is canceled and it is changed',
+  'sends a message once and tells the user, whatever fails while it is unscheduled and changed',
   () =>
     testEveryFault(async (scenario, text, finalBody) => {
       const sendAt = new Date(scenario.mail.clock.now() + 3_600_000).toISOString()

@@ -35,7 +35,9 @@ test.runIf(testsDovecot).each([
     const client = new Client(tavro.url, { keepAlive: true })
     const { primaryAccountId: accountId } = await client.signIn(login, 'any')
     const { items: folders } = (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body
-    const [inbox, archive] = ['inbox', 'archive'].map((wanted) => folders.find(({ role }) => role === wanted)!.id)
+    const [inbox, archive] = ['inbox', 'archive'].map(
+      (folderRole) => folders.find(({ role }) => role === folderRole)!.id,
+    )
 
     const wrong: object[] = []
     const codes = new Set<string | undefined>()
@@ -58,8 +60,8 @@ test.runIf(testsDovecot).each([
       for (const folder of ['INBOX', 'Archive', 'Projects'])
         for (const { source } of await other.fetch(folder))
           places[names.findIndex((name) => source.includes(name))]?.push(folder)
-      const [first, taken = [], ...rest] = places
-      const isSound = moves ? taken.length === 1 : taken.length > 0
+      const [first, movedCopies = [], ...rest] = places
+      const isSound = moves ? movedCopies.length === 1 : movedCopies.length > 0
       if ([first, ...rest].join() !== 'Archive,Archive,Archive' || !isSound) wrong.push({ at, places })
       if (commands <= at) break
     }

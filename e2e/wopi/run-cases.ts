@@ -109,7 +109,7 @@ function send(
 
 function isPassed(
   check: Step,
-  answer: WopiResponse,
+  response: WopiResponse,
   state: Map<string, string>,
   resource: (id: string) => Buffer,
 ): boolean {
@@ -117,19 +117,19 @@ function isPassed(
   const expected = attributes.ExpectedStateKey ? state.get(attributes.ExpectedStateKey) : attributes.ExpectedValue
   switch (name) {
     case 'Or':
-      return children.some((each) => isPassed(each, answer, state, resource))
+      return children.some((each) => isPassed(each, response, state, resource))
     case 'ResponseCodeValidator':
-      return String(answer.status) === attributes.ExpectedCode
+      return String(response.status) === attributes.ExpectedCode
     case 'LockMismatchValidator':
-      return answer.status === 409 && answer.headers.get('x-wopi-lock') === attributes.ExpectedLock
+      return response.status === 409 && response.headers.get('x-wopi-lock') === attributes.ExpectedLock
     case 'ResponseHeaderValidator': {
-      const value = answer.headers.get(attributes.Header!)
+      const value = response.headers.get(attributes.Header!)
       return value !== null && (expected === undefined || (value === expected) === (attributes.ShouldMatch !== 'false'))
     }
     case 'ResponseContentValidator':
-      return answer.bytes.equals(resource(attributes.ExpectedResourceId!))
+      return response.bytes.equals(resource(attributes.ExpectedResourceId!))
     case 'JsonResponseContentValidator':
-      return children.every((property) => hasProperty(property, parseJson(answer)[property.attributes.Name!], state))
+      return children.every((property) => hasProperty(property, parseJson(response)[property.attributes.Name!], state))
     default:
       // The JSON schemas aren't published with the test cases.
       return name === 'JsonSchemaValidator'

@@ -53,11 +53,11 @@ export class Scheduling {
     if (guests.length === 0 || !this.#isUpcoming(event)) return false
     const { sequence, ...content } = event.content
     event.content = { ...content, sequence: Number(sequence ?? 0) + 1 }
-    const answeredLogins = participantsOf(content)
+    const loginsWithStatus = participantsOf(content)
       .filter(([, { participationStatus = 'needs-action' }]) => participationStatus !== 'needs-action')
       .map(([, { calendarAddress }]) => toLogin(calendarAddress))
     const invited = this.#getNotifiedGuests(event).filter(
-      (guest) => this.#isStandard || !answeredLogins.includes(guest),
+      (guest) => this.#isStandard || !loginsWithStatus.includes(guest),
     )
     this.#notifyGuests(invited, event.content, 'REQUEST', 'Invitation')
     return invited.length > 0

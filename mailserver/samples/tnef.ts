@@ -19,7 +19,7 @@ export function encodeTnef(files: File[], modified: Date): Buffer {
 }
 
 function encodeAttachment({ name, type, content }: File, modified: Date): Buffer[] {
-  const rendering = Buffer.concat([Buffer.from([1, 0]), encodeWords(0xffffffff, 0, 0)]) // a file, at no place in the text
+  const rendering = Buffer.concat([Buffer.from([1, 0]), encodeWords(0xffffffff, 0, 0)]) // a file without a position in the text
   const shortName = name.replace(/[^ -~]/g, '_')
   return [
     encodeAttribute(ATTACHMENT, 0x00069002, rendering), // attAttachRenddata

@@ -90,7 +90,7 @@ export class Messages {
   readonly #byArrival: Message[] = []
   /** Threads by a base subject and a message id that their messages have in common. */
   readonly #threadsByLink = new Map<string, number>()
-  /** The keywords of the user's own, including those that no message has any longer. */
+  /** The user's own keywords, including those that no message has any longer. */
   readonly #userKeywords = new Set<string>()
   /** Messages by the ids that they had before threads were merged. These ids remain valid. */
   readonly #byFormerId = new Map<string, Message>()
@@ -187,7 +187,9 @@ export class Messages {
     if (areCountsAffected) this.#recordCountChanges(message, previousIds)
   }
 
-  /** Returns the keywords that Stalwart stores. Beyond a number of the user's own, it silently drops new ones. */
+  /**
+   * Returns the keywords that Stalwart stores. If the user already has many of their own, it silently drops new ones.
+   */
   #storableKeywords(keywords: Iterable<string>): Set<string> {
     return new Set(
       [...keywords].filter((keyword) => {

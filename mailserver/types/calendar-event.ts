@@ -15,7 +15,7 @@ import { findEvents } from './calendar-event-query.ts'
 import { setEvents } from './calendar-event-set.ts'
 
 /** What an id refers to: an event, or an occurrence from an expanded query. */
-interface FoundEvent {
+interface EventOrOccurrence {
   id: string
   event: CalendarEvent
   occurrence?: Occurrence
@@ -25,7 +25,7 @@ function findEvent(
   visible: ReadonlyMap<string, CalendarEvent>,
   id: string,
   isStandard: boolean,
-): FoundEvent | undefined {
+): EventOrOccurrence | undefined {
   const parsedId = parseEventId(id)
   const event = parsedId && visible.get(parsedId.eventId)
   if (!event || parsedId.index === undefined) return event && { id, event }
@@ -85,7 +85,7 @@ function idsOf(account: Account, args: JsonObject, context: Context): string[] {
 }
 
 function propertyOf(
-  item: FoundEvent,
+  item: EventOrOccurrence,
   property: string,
   context: Context,
   readerTimeZone: string,

@@ -88,7 +88,7 @@ class CardReader {
   read(lines: readonly VcardLine[]): JsonObject {
     const isDependent = ({ name }: VcardLine) => ['x-ablabel', 'tz', 'geo', ...Object.keys(PLACE_KINDS)].includes(name)
     this.#isVersion4 = lines.some(({ name, value }) => name === 'version' && value === '4.0')
-    const byName = (wanted: string) => lines.filter(({ name }) => name === wanted)
+    const byName = (propertyName: string) => lines.filter(({ name }) => name === propertyName)
     for (const line of lines) if (!isDependent(line)) this.#readLine(line)
     for (const name of [...Object.keys(PLACE_KINDS), 'tz', 'geo', 'x-ablabel'])
       for (const line of byName(name)) this.#readDependentLine(line)
@@ -343,12 +343,12 @@ class CardReader {
     this.#card[map] = { ...this.#entries(map), [key]: value }
   }
 
-  #newId({ parameters }: VcardLine, taken: JsonObject): string {
-    const position = Object.keys(taken).length + 1
+  #newId({ parameters }: VcardLine, existingEntries: JsonObject): string {
+    const position = Object.keys(existingEntries).length + 1
     const [id = `k${position}`] = parameters.get('prop-id') ?? []
     parameters.delete('prop-id')
     // Stalwart doesn't check whether this id is taken as well. Then the entry replaces the other one.
-    return Object.hasOwn(taken, id) ? `${id}-${position}` : id
+    return Object.hasOwn(existingEntries, id) ? `${id}-${position}` : id
   }
 }
 

@@ -195,7 +195,7 @@ export class Sessions {
   }
 
   /**
-   * Stores the changes of a remembered sign-in. That also works after `close`, since the last requests may refresh a
+   * Stores the changes to a remembered sign-in. That also works after `close`, since the last requests may refresh a
    * token.
    */
   persist(session: SignInSession): void {

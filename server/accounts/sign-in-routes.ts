@@ -165,7 +165,7 @@ function logMissingDomain({ id, kind, sending, emailDomain }: ServerEntry, usern
   if (kind !== 'imap' || sending !== true || senderAddress(username, emailDomain)) return
   logOncePerMinute(
     `domain of ${id}`,
-    `Users who sign in to server "${id}" without a domain cannot send messages. Set its emailDomain to solve that.`,
+    `Users who sign in to server "${id}" without a domain cannot send messages. To fix this, set its emailDomain.`,
   )
 }
 

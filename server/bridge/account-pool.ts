@@ -21,7 +21,7 @@ const AWAY_AFTER_MS = 300_000
  */
 const CLOSE_DELAY_MS = 1000
 
-/** After a restart, all users return at once, and providers refuse too many sign-ins at the same time. */
+/** After a restart, all users return at the same time, and providers refuse too many simultaneous sign-ins. */
 const MAX_SIGN_INS = 50
 
 export type CreateClients = (server: ServerEntry, credentials: Credentials) => ProviderClients

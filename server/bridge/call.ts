@@ -17,7 +17,7 @@ export interface Call {
   /** Whether this request has changed anything so far. */
   hasChanged: () => boolean
   /** Adds the response of another method that was carried out implicitly. */
-  addResponse: (method: string, answer: JsonObject) => void
+  addResponse: (method: string, response: JsonObject) => void
 }
 
 export type Method = (args: JsonObject, call: Call) => Promise<JsonObject>

@@ -70,7 +70,7 @@ export async function handleRequest(
   const credentials = basicCredentials(requestHeaders.get('authorization'))
   if (!credentials) return errorResponse(requestProblem(401, 'unauthorized'))
   const requestSignal = signal ?? new AbortController().signal
-  const { promise: answer, resolve, reject } = Promise.withResolvers<Response>()
+  const { promise: response, resolve, reject } = Promise.withResolvers<Response>()
   const use = pool.use(server, credentials, async (account) => {
     const segments = url.pathname.split('/').slice(1).map(decodeURIComponent)
     const route = routes[`${method.toUpperCase()} ${segments[0]}`]
@@ -83,7 +83,7 @@ export async function handleRequest(
     await end
   })
   use.catch(reject)
-  return unlessAborted(requestSignal, answer).catch((error: unknown) => {
+  return unlessAborted(requestSignal, response).catch((error: unknown) => {
     requestSignal.throwIfAborted()
     return errorResponse(error)
   })

@@ -16,7 +16,7 @@ export async function runMethodCalls(account: Account, body: string, signal: Abo
   const { using, methodCalls } = parseRequest(body, account)
   const methods = methodsFor(using)
   const addedResponses: [string, JsonObject][] = []
-  const call = createCall(account, signal, (method, answer) => addedResponses.push([method, answer]))
+  const call = createCall(account, signal, (method, response) => addedResponses.push([method, response]))
   const methodResponses: Invocation[] = []
   const run = (invocation: Invocation, earlier: readonly Invocation[]) =>
     runMethod(invocation, methods.get(invocation[0]), call, earlier)

@@ -26,7 +26,7 @@ export interface ReviewedItem {
   revision: string
 }
 
-/** A change of one file or folder. */
+/** A change to one file or folder. */
 export type FileChange =
   | ({ kind: 'folder' } & Place)
   | ({ kind: 'upload'; content: UploadedFile } & Place)

@@ -105,7 +105,8 @@ function receive(
     const end = () => settle(resolve)
     const fail = () => settle(() => reject(new Failure(400, 'INVALID_BODY', 'Invalid request.')))
     /**
-     * The more has arrived, the later is the deadline. So slow connections succeed, and stalled ones are closed soon.
+     * Extends the deadline according to the number of bytes received. So slow connections succeed, and stalled ones are
+     * closed soon.
      */
     const checkDeadline = () => {
       const remaining = start + transferTimeout(size, BODY_TIMEOUT_MS) - Date.now()

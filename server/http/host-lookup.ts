@@ -44,7 +44,7 @@ export const publicLookup: HostLookup = async (name) => {
 function toSystemError(name: string, results: PromiseSettledResult<unknown>[]): Error {
   const codes = results.flatMap((result) => (result.status === 'rejected' ? result.reason.code : []))
   const isUnknown = codes.every((code) => code === 'ENOTFOUND' || code === 'ENODATA')
-  return Object.assign(new Error(`No address of ${name} was found`), { code: isUnknown ? 'ENOTFOUND' : 'EAI_AGAIN' })
+  return Object.assign(new Error(`No address was found for ${name}`), { code: isUnknown ? 'ENOTFOUND' : 'EAI_AGAIN' })
 }
 
 /** Also finds the names of this computer and the local network. */

@@ -31,16 +31,17 @@ class ResultReference {
 }
 
 /**
- * Takes an argument from the response to another read (RFC 8620, section 3.7): `{ ids: resultReference(query, '/ids')
- * }`. If there are more ids than one call may contain, only the first `max` are read.
+ * Takes an argument from the response to another read (RFC 8620, section 3.7), as in
+ * `{ ids: resultReference(query, '/ids') }`. If there are more ids than one call may contain, only the first `max` are
+ * read.
  */
 export function resultReference(response: Promise<JsonObject>, path: string, max?: number): unknown {
   return new ResultReference(response, path, max)
 }
 
 /**
- * Marks a promise that is awaited after others. If one of those fails first, nobody awaits it any more, and its own
- * failure must not count as an unhandled rejection.
+ * Marks a promise that is awaited after others. If one of those fails first, this one is never awaited, and its failure
+ * must not count as an unhandled rejection.
  */
 export function awaitLater<T>(promise: Promise<T>): Promise<T> {
   promise.catch(() => {})
@@ -150,7 +151,7 @@ function references({ args }: Pick<PendingRead, 'args'>): ResultReference[] {
   return Object.values(args).filter((value) => value instanceof ResultReference)
 }
 
-/** Does what servers do for a result reference (RFC 8620, section 3.7), and removes duplicates. */
+/** Resolves a result reference like a mail server (RFC 8620, section 3.7), and removes duplicates. */
 async function resolveReference({ response, path, max }: ResultReference): Promise<unknown[]> {
   let values: unknown[] = [await response]
   for (const step of path.split('/').slice(1))

@@ -75,7 +75,7 @@ describe('a download', () => {
     expect(received).toBeLessThan(blob.length - 1)
   })
 
-  test('is aborted when the server stops sending, or when nobody reads it any more', async () => {
+  test('is aborted when the server stops sending, or when nobody is reading it', async () => {
     let closed: Promise<unknown> | undefined
     const stalling: RequestListener = (_, response) => {
       closed = new Promise((resolve) => response.on('close', resolve))

@@ -11,7 +11,7 @@ const CREATION_ID = 'new'
  */
 const STORAGE_TYPES = ['Email', 'ContactCard', 'CalendarEvent']
 const ACCOUNT_FULL =
-  'This account is full, so the mail server did not save this. Delete what you no longer need, also from the trash, then try again.'
+  'This account is full, so the mail server did not save this. Delete what you no longer need, empty the trash, then try again.'
 
 /** The objects that a write is about. */
 export interface WriteTarget {
@@ -34,7 +34,7 @@ export interface WriteTarget {
 
 /** The failures that users see if a write doesn't succeed, or if that is unknown. */
 export interface WriteFailures extends GuardFailures {
-  /** The server has rejected the change of the object with this `SetError`. */
+  /** The server has rejected the change to the object with this `SetError`. */
   rejected: (error: JsonObject) => Failure
   /** The response doesn't mention the object. By default the same as `unconfirmed`. */
   notListed?: () => Failure

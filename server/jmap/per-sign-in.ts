@@ -1,8 +1,8 @@
 import type { JmapDiscovery } from './discovery.ts'
 
 /**
- * Keeps a value for each sign-in, as long as that exists. Returns a function that gets the value of a sign-in, and
- * creates it the first time.
+ * Keeps a value for each sign-in while it exists. Returns a function that gets the value of a sign-in, and creates it
+ * the first time.
  */
 export function perSignIn<Value extends object, SignIn extends object = JmapDiscovery>(
   create: () => Value,

@@ -155,7 +155,7 @@ async function send(url: string, options: RequestOptions, fetcher: Fetcher, time
   }
 }
 
-/** The system's code for a failed request, for example "ECONNREFUSED", or else the name of the error. */
+/** The system's code for a failed request, for example "ECONNREFUSED", otherwise the name of the error. */
 export function errorCode(error: unknown): string {
   if (!(error instanceof Error)) return ''
   return isObject(error.cause) && typeof error.cause.code === 'string' ? error.cause.code : error.name

@@ -22,7 +22,7 @@ const [TEST_MS, REJECTION_MS] = [10_000, 1500]
 const MAX_DELAY_MS = 2000
 
 interface RateLimit {
-  /** Requests of a user in each minute of the clock. */
+  /** Requests per user and minute. Each minute begins at second 0. */
   max: number
   /** The server has rejected requests beyond it, so there is no need to test it again soon. */
   isConfirmed: boolean
@@ -39,8 +39,8 @@ const counts = new Map<string, number>()
 let countedMinute = 0
 
 /**
- * Delays long work before it uses up the rate limit of its user. Otherwise the server would reject whatever else the
- * user does in the rest of the minute.
+ * Delays long work before it uses up the rate limit of its user. Otherwise the server would reject everything else that
+ * the user does in the rest of the minute.
  */
 export async function delayLongWork(connection: JmapConnection): Promise<void> {
   const { retryUntil } = connection

@@ -2,8 +2,8 @@ import { hash } from 'node:crypto'
 import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 
 /**
- * A hash of what a user is shown. The page sends it back with a change, which is rejected if the content has another
- * revision by then.
+ * A hash of what a user is shown. The page sends it back with a change, which is rejected if the content has changed
+ * since.
  */
 export function revisionOf(content: unknown): string {
   return hash('sha256', JSON.stringify(content))

@@ -31,7 +31,7 @@ const MAX_CONCURRENT = 2
 /**
  * Calls an exported function of a module in a worker thread. Use it for input that might take very long or fill the
  * memory, so that everybody else is still served. Returns what the function returns or throws its `Failure`. The thread
- * has always ended by then.
+ * always ends before that.
  */
 export async function runInThread<Function extends (...args: never[]) => unknown>(
   module: URL,

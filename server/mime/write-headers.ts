@@ -22,7 +22,7 @@ function requireString(value: unknown): string {
   return value
 }
 
-/** Returns a header line, or undefined if the value doesn't have the form. */
+/** Returns the header line for a value in one of these forms, or undefined if the value is invalid. */
 export function writeHeader(name: string, form: string, value: unknown): string | undefined {
   const write = Object.hasOwn(writers, form) ? writers[form] : undefined
   if (!write || !/^[!-9;-~]+$/.test(name)) return undefined

@@ -102,7 +102,7 @@ export function fold(header: string): string {
   return foldParts(name, words)
 }
 
-/** Does the same for parts that may contain spaces but must not be split, such as names. */
+/** Folds a header line between parts that may contain spaces but must not be split, such as names. */
 export function foldParts(field: string, parts: readonly string[]): string {
   let column = field.length
   const foldedParts = parts.map((part, index) => {

@@ -17,7 +17,7 @@ const MAX_UPLOADS = 256
 const PRUNE_INTERVAL_MS = 5 * 60_000
 const MONTH_MS = 30 * 24 * 60 * 60_000
 
-/** Lets users edit documents in an external editor, which the administrator runs next to this server. */
+/** Lets users edit documents in an external editor, which the operator runs next to this server. */
 export function office(app: AppContext): Feature {
   const { config, vault, sessions, fetcher, fileCoordinator, now } = app
   const settings = config.office

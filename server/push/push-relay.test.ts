@@ -101,7 +101,7 @@ test('if the mail server does not verify a new subscription, neither that nor th
     logMessage: undefined,
   })
   expect(store.list()).toEqual([])
-  // If no mail server has ever sent anything, the operator is told.
+  // If no mail server has ever sent anything, a message is logged for the operator.
   const unreached = (await relayFor()).relay.subscribe(client, { ...service.subscription('phone'), accounts })
   await expect(unreached).rejects.toMatchObject({ logMessage: expect.stringContaining('if pushRelayUrl is right') })
   for (const [wrong, code] of [

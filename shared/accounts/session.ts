@@ -63,7 +63,7 @@ export interface PublicSession {
   calendarAlertsAvailable: boolean
   /**
    * Whether the mail server is Stalwart, where each event stores its own reminders instead of using the default ones of
-   * its calendar. Also checked where Stalwart differs otherwise.
+   * its calendar. Also used to recognize Stalwart where it differs in other ways.
    */
   legacyCalendarAlerts: boolean
   fileFoldersAvailable: boolean

@@ -41,7 +41,7 @@ export function mergeOverride(previous: OverridePatch | null | undefined, fields
   return { ...Object.fromEntries(kept), ...fields }
 }
 
-/** A series without the reminders that one occurrence has for itself, to compare the rest. */
+/** Returns a series without the separate reminders of one occurrence, to compare the rest. */
 export function withoutOccurrenceReminders(event: JsonObject, recurrenceId: string): JsonObject {
   return withOverrides({ ...event, recurrenceOverrides: overridesOf(event) }, (patch, id) => {
     if (id !== recurrenceId || !isObject(patch)) return patch

@@ -135,8 +135,8 @@ function* timesOfUnits({ rule, first, interval, countStep, daysToMatch }: Series
  */
 function timesWithin({ byHour, byMinute, bySecond }: JsonObject, first: number, unit: number): number[] {
   const firstTime = timeOfDay(first)
-  const [hours, minutes, seconds] = [byHour, byMinute, bySecond].map((named, index) => {
-    const values = new Set(numbers(named) ?? [firstTime[index]!])
+  const [hours, minutes, seconds] = [byHour, byMinute, bySecond].map((allowed, index) => {
+    const values = new Set(numbers(allowed) ?? [firstTime[index]!])
     return [...values].filter((number) => number < 60).sort((a, b) => a - b)
   }) as [number[], number[], number[]]
   const inMinutes = unit < 3600 ? [0] : minutes.map((minute) => minute * 60)
@@ -187,7 +187,7 @@ function periods(rule: JsonObject): { indexOf: (day: number) => number; firstDay
 /** Returns `daysToMatch` for a rule. What the rule leaves open is taken from the first start. */
 function dayMatcher(rule: JsonObject, first: number): (day: number) => number {
   const [months, monthDays, yearDays, weeks] = [rule.byMonth, rule.byMonthDay, rule.byYearDay, rule.byWeekNo].map(
-    (named) => numbers(named) && new Set(numbers(named)),
+    (allowed) => numbers(allowed) && new Set(numbers(allowed)),
   )
   const weekdays = weekdayPositions(rule.byDay)
   const firstDate = dateOf(dayOf(first))

@@ -123,7 +123,7 @@ export interface TaskView extends TaskSummary {
   baseId: string
   revision: string
   canComplete: boolean
-  /** Some servers can't store changes of single occurrences. */
+  /** Some servers can't store changes to single occurrences. */
   canEditOccurrence: boolean
   canEditSeries: boolean
   description: string

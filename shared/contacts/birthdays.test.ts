@@ -9,8 +9,8 @@ test.each([
   ['2024-02-29', '2024-03-01', ['2024-02-29 0']],
   ['2024-01-01', '2024-02-29', []],
 ])('a birthday on February 29 occurs from %s until %s on %j', (after, before, expected) => {
-  const found = birthdayOccurrences([birthday, birthday], after, before)
-  expect(found.map(({ date, age }) => `${date} ${age}`)).toEqual(expected)
+  const occurrences = birthdayOccurrences([birthday, birthday], after, before)
+  expect(occurrences.map(({ date, age }) => `${date} ${age}`)).toEqual(expected)
 })
 
 test('there is no age without a year, and invalid ranges are rejected', () => {

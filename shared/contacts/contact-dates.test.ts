@@ -21,7 +21,7 @@ test.each([
   ],
   [{ '@type': 'Timestamp', utc: '2021-02-29T00:00:00Z' }, 'Enter a valid UTC date and time.', '2021-02-29T00:00:00Z'],
   [{ '@type': 'Lunar' }, 'This date format can be kept unchanged or removed.', 'Date stored in an unrecognized format'],
-])('%j has the error "%s" and is displayed as "%s"', (date, error, shown) => {
+])('%j has the error "%s" and is displayed as "%s"', (date, error, displayed) => {
   const row = anniversaryInput('b', { kind: 'birth', date })
-  expect([anniversaryError(row), anniversaryText(row)]).toEqual([error, shown])
+  expect([anniversaryError(row), anniversaryText(row)]).toEqual([error, displayed])
 })

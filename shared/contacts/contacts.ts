@@ -124,7 +124,7 @@ interface ContactPhoneRow {
 export interface ContactEditorView extends ContactEditorFields {
   id: string
   uid?: string
-  /** Changes refer to it, and are rejected if the card has another revision by then. */
+  /** Sent with a change, which fails if the card has changed since. */
   revision: string
   /** The uses of email addresses and phone numbers without a label, by id: "Work", "Home Fax". */
   uses: Record<'emails' | 'phones', Record<string, string>>

@@ -77,7 +77,7 @@ export type RuleSetAction = {
   operationId: string
   /** The revision of the list that the user has seen. */
   revision: string
-  /** The user has confirmed a change of the active rules, or a deletion. */
+  /** The user has confirmed a change to the active rules, or a deletion. */
   confirm?: boolean
 } & (
   | ({ kind: 'create'; name: string } & RuleProgram)

@@ -1,6 +1,6 @@
 /**
- * The key under which the page stores everything that belongs to a mail account: not only drafts, but also its settings,
- * tags and so on. It stays the same when the user signs in again.
+ * The key under which the page stores everything that belongs to a mail account: not only drafts, but also its
+ * settings, tags and so on. It stays the same when the user signs in again.
  */
 export type DraftScope = string
 

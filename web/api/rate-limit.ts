@@ -45,14 +45,14 @@ export async function retryAfterRateLimit<Result>(
       return await request()
     } catch (error) {
       if (isOffline() && error instanceof ApiError && error.code === 'CONNECTION_FAILED') {
-        setStatus('This device is offline. Tavro continues when it is back online.')
+        setStatus('This device is offline. Tavro will continue when it is back online.')
         while (isOffline()) await pause(clock, ONLINE_CHECK_INTERVAL_MS, stop)
         setStatus(status)
         continue
       }
       const end = rateLimitEnd(error)
       if (end === undefined || end - Date.now() > maxPauseMs) throw error
-      setStatus(`The mail server is limiting requests. Tavro continues at ${formatTime(end)}.`)
+      setStatus(`The mail server is limiting requests. Tavro will continue at ${formatTime(end)}.`)
       await pause(clock, end - Date.now(), stop)
       setStatus(status)
     }

@@ -63,13 +63,13 @@ export class TestServer {
       page: (query) => this.#respond('page', () => this.#page(query)),
       conversations: (rows, mailboxId) =>
         this.#respond('conversations', () => {
-          const listed = Map.groupBy(
+          const messagesByThread = Map.groupBy(
             this.messages.filter(({ mailboxIds }) => mailboxIds[mailboxId]),
             ({ threadId }) => threadId,
           )
           return rows.map(({ id, threadId }) => {
             if (!this.messages.some((message) => message.threadId === threadId)) return { id }
-            const others = (listed.get(threadId) ?? []).filter((member) => member.id !== id)
+            const others = (messagesByThread.get(threadId) ?? []).filter((member) => member.id !== id)
             const threadMembers = others.map((member) => ({ ...member, threadMember: true as const }))
             return { id, threadSize: others.length + 1, threadMembers }
           })

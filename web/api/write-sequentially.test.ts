@@ -40,11 +40,11 @@ function createRun(errors: (Error | undefined)[], more: Partial<WriteSteps<Row>>
 
 const rows = ['a', 'b', 'c'].map((name): Row => ({ name, status: 'ready' }))
 const statuses = (list: Row[]) => list.map(({ status }) => status)
-const lost = new ApiError(503, 'CONNECTION_FAILED', 'Lost')
+const connectionError = new ApiError(503, 'CONNECTION_FAILED', 'Lost')
 const nameTaken = new ApiError(409, 'TAKEN', 'Taken')
 
 test('an unconfirmed action is sent again unchanged, a rejected one is not', async () => {
-  const { sent, run } = createRun([nameTaken, lost, undefined])
+  const { sent, run } = createRun([nameTaken, connectionError, undefined])
   const first = await run(rows)
   expect(statuses(first)).toEqual(['blocked', 'unconfirmed', 'ready'])
   expect(statuses(await run(first))).toEqual(['blocked', 'done', 'done'])
@@ -70,7 +70,7 @@ test('stopping leaves unsent rows unchanged and keeps the outcome of the sent on
   const saving = createRun([], {
     async send() {
       saving.stopping.abort()
-      throw lost
+      throw connectionError
     },
   })
   expect(statuses(await saving.run(rows))).toEqual(['unconfirmed', 'ready', 'ready'])

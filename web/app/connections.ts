@@ -63,7 +63,7 @@ const SESSION_NOT_SAVED =
   'You are signed in, but the server could not save your session. You will have to sign in again after closing the browser, or after 8 hours.'
 const FALLBACK_OPENED =
   'The requested mailbox could not open. Another signed-in mailbox is available. Choose a connection below to retry.'
-const ALL_INBOXES_FAILED = 'All inboxes could not be opened. Reload this page and try again.'
+const ALL_INBOXES_FAILED = '“All inboxes” could not be opened. Reload this page and try again.'
 const OPEN_FAILED = 'Your mailbox could not open. Check your connection or sign in again.'
 
 /**
@@ -208,7 +208,7 @@ export class Connections extends Store<ConnectionState> {
     const key = connectionHealthKey(session)
     const updated = allSessions(this.state).find((one) => connectionHealthKey(one) === key)
     if (!updated || !sharedAccounts(updated, item).some(({ id }) => id === item.accountId))
-      throw new Error('This could not be found. Perhaps it is no longer shared with you.')
+      throw new Error('This item was not found. It may no longer be shared with you.')
     this.openNotice(updated, item)
   }
 

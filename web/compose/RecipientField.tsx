@@ -130,13 +130,13 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
       />
       {open && account && (
         // Clicking a suggestion must not take the focus from the field.
-        // biome-ignore lint/a11y/noStaticElementInteractions: the options inside are what is pressed
+        // biome-ignore lint/a11y/noStaticElementInteractions: the user presses the options inside
         <div className="recipient-suggestions" onPointerDown={keepFocus} onMouseDown={keepFocus}>
           {options.length > 0 && (
             <div id={`${id}-list`} role="listbox" aria-label={`${name} suggestions`}>
               {options.map((suggestion, index) => (
-                // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the keys
-                // biome-ignore lint/a11y/useFocusableInteractive: the field keeps the focus and names the option
+                // biome-ignore lint/a11y/useKeyWithClickEvents: the field handles the keys
+                // biome-ignore lint/a11y/useFocusableInteractive: the field keeps the focus and refers to the option
                 <div
                   key={suggestion.key}
                   id={`${id}-${index}`}

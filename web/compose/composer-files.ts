@@ -61,7 +61,7 @@ function retryAfterLimit(composer: Composer, error: unknown): unknown {
   if (end === undefined) return error
   void uploadAfter(composer, end - Date.now())
   return new Error(
-    `The mail server accepts no more files until ${formatTime(end)}. Your message is kept, and the upload continues then.`,
+    `The mail server is not accepting more files until ${formatTime(end)}. Your message is kept, and the upload will continue then.`,
   )
 }
 

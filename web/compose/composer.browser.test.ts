@@ -306,7 +306,10 @@ test('an upload continues after a rate limit, and after a failed save', async ()
   const uploadDraftFile = vi.fn().mockRejectedValueOnce(busy).mockResolvedValue(upload)
   const { composer, saves, failures } = await openComposer({}, { uploadDraftFile })
   await addFiles(composer, [new File(['abc'], 'film.mov', { type: 'video/quicktime' })])
-  expect(composer.state.files).toMatchObject({ work: null, error: expect.stringMatching(/until .+ continues then/) })
+  expect(composer.state.files).toMatchObject({
+    work: null,
+    error: expect.stringMatching(/until .+ will continue then/),
+  })
   await pass(1_795_000)
   expect(uploadDraftFile).toHaveBeenCalledTimes(1)
   failures.push(refused(0, 'CONNECTION_FAILED'))
@@ -420,7 +423,7 @@ test("the status of a message is checked after the connection is back, and it is
   expect(sendDraft).toHaveBeenCalledTimes(1)
 })
 
-test('rejected recipients are reported, also when the status is checked later', async () => {
+test('rejected recipients are reported, even when the status is checked later', async () => {
   const reason = 'no such user'
   const [sendDraft, sendStatus] = [vi.fn<Sending>(), vi.fn<Sending>()]
   const { composer } = await openComposer({}, { sendDraft, sendStatus })

@@ -21,8 +21,8 @@ export interface ComposerState {
   status: string
   error: string
   /**
-   * Set while the error is one of saving. Autosave stops until the error is gone: a "temporary" one after a while,
-   * "invalid" text with any edit, and "sender" once the sender changes.
+   * The reason for an error when saving. Autosave stops until that is solved: "temporary" after a while, "invalid" with
+   * any edit, and "sender" once the sender changes.
    */
   saveFailure: 'temporary' | 'invalid' | 'sender' | 'other' | null
   /** The text can be saved as a separate draft, because this one was changed elsewhere. */

@@ -26,7 +26,7 @@ export function isSaved({ draft, saved, save }: InTabDraft): boolean {
 }
 
 /**
- * Warns before the page is closed while a draft is unsaved, also if its session has ended and it waits here for the
+ * Warns before the page is closed while a draft is unsaved, even if its session has ended and it waits here for the
  * next one.
  */
 export function warnOfUnsavedDrafts(event: BeforeUnloadEvent): void {

@@ -58,8 +58,8 @@ function recover(composer: Composer, record: InTabDraft): void {
 }
 
 /**
- * Loads the saved draft or creates a new one. Can be called again after an error, also to leave out a signature that
- * could not load.
+ * Loads the saved draft or creates a new one. Can be called again after an error, for example to leave out a signature
+ * that could not load.
  */
 export async function load(composer: Composer, { unsigned = false } = {}): Promise<void> {
   const { draftId, reply, file } = composer.intent
@@ -139,11 +139,11 @@ async function addSignature(composer: Composer, draft: ComposerDraft, unsigned: 
   const { source, options, signal, intent } = composer
   const mode = intent.reply?.mode
   const preferences = readSignaturePreferences(composer.scope)
-  const isWanted = !unsigned && signatureWantedFor(preferences, mode)
+  const needsSignature = !unsigned && signatureWantedFor(preferences, mode)
   const isAfterQuote = mode ? preferences.placement === 'after' : draft.body !== ''
   let identity = options?.identities.find(({ id }) => id === draft.identityId)
   let { attachments } = draft
-  if (isWanted && identity && hasSignatureImages(identity.htmlSignature)) {
+  if (needsSignature && identity && hasSignatureImages(identity.htmlSignature)) {
     composer.set({ signature: 'loading' })
     const upload = options?.uploadsEnabled ? source?.uploadDraftFile : undefined
     const signature = await composer.whileOpen(
@@ -153,11 +153,11 @@ async function addSignature(composer: Composer, draft: ComposerDraft, unsigned: 
     attachments = withSignatureImages(composer, attachments, signature)
     composer.set({ signature: null })
   }
-  const { appliedSignature, ...text } = applySignature(draft.body, identity, isWanted, isAfterQuote, attachments)
+  const { appliedSignature, ...text } = applySignature(draft.body, identity, needsSignature, isAfterQuote, attachments)
   return { draft: { ...draft, ...text, attachments }, appliedSignature }
 }
 
-/** Inserts the quick reply at the top, and returns the caret position behind it. */
+/** Inserts the quick reply at the top, and returns the caret position after it. */
 function withQuickReply(quick: QuickReply | undefined, draft: ComposerDraft): { draft: ComposerDraft; caret: number } {
   if (!quick?.body.trim()) return { draft, caret: 0 }
   const { body } = quick

@@ -141,7 +141,7 @@ function recipients(mode: ReplyRequest['mode'], addresses: MailMessage['addresse
   if (mode === 'reply-all')
     return { to: joined(unused([...writers, ...addresses.to])), cc: joined(unused(addresses.cc)) }
   const to = unused(writers)
-  // A reply to one's own message is sent to its recipients.
+  // A reply to the user's own message goes to its recipients.
   return { to: joined(to.length ? to : unused(addresses.to)), cc: '' }
 }
 

@@ -19,9 +19,9 @@ const BUSY_RETRY_DELAY_MS = 3000
 /** After a temporary error, such as a lost connection. */
 const RETRY_DELAY_MS = 15_000
 
-/** Errors after which the draft may have been saved, or only has to wait. */
+/** After these errors, the draft may have been saved, or can be saved later. */
 const UNCERTAIN_CODES = ['SAVE_UNCERTAIN', 'CONNECTION_FAILED', 'DRAFT_BUSY', 'REQUEST_FAILED', 'NOT_CONFIGURED']
-/** The saved draft can't be replaced anymore. Its text can only be saved as a new draft. */
+/** The saved draft can no longer be replaced. Its text can only be saved as a new draft. */
 export const CONFLICT_CODES = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
 /** The request was rejected before the server could look for an earlier attempt. */
 const EARLY_REJECTIONS = ['INVALID_CSRF', 'INVALID_ORIGIN', 'CONNECTION_CHANGED', 'DRAFT_CHANGED']
@@ -31,9 +31,9 @@ const SEND_PENDING = 'Check send status before editing or sending again.'
 const SENT_ELSEWHERE = 'This message was sent from another window or device. Your text is still in this tab.'
 
 export function newSave(): UnconfirmedWrite<DraftRequest, SavedDraft> {
-  return new UnconfirmedWrite(({ status, code }, again) => {
+  return new UnconfirmedWrite(({ status, code }, isRetry) => {
     if (UNCERTAIN_CODES.includes(code)) return false
-    return !again || !(EARLY_REJECTIONS.includes(code) || status === 401 || status === 429 || status >= 500)
+    return !isRetry || !(EARLY_REJECTIONS.includes(code) || status === 401 || status === 429 || status >= 500)
   })
 }
 

@@ -58,7 +58,7 @@ export class Writing extends Store<WritingState> {
     )
     // After signing in again, reopen the message that was being written when the session ended.
     this.effect(
-      () => [this.options?.draftsEnabled, this.#shown?.draftScope],
+      () => [this.options?.draftsEnabled, this.#liveSource?.draftScope],
       (draftsEnabled) => {
         const hasDraft = IN_TAB_DRAFTS.has(this.source?.draftScope ?? '')
         if (hasDraft && draftsEnabled && !this.state.intent) this.set({ intent: {} })
@@ -66,7 +66,7 @@ export class Writing extends Store<WritingState> {
     )
     // While the composer is open, it also offers the senders of the other mailboxes.
     this.effect(
-      () => [this.state.intent !== null, this.#shown, this.source?.draftScope],
+      () => [this.state.intent !== null, this.#liveSource, this.source?.draftScope],
       (isWriting) => {
         if (this.state.otherSenders.length) this.set({ otherSenders: [] })
         if (!isWriting) return
@@ -81,10 +81,10 @@ export class Writing extends Store<WritingState> {
 
   /** The account to write in. Signing in again creates a new source for the same account. */
   get source(): LiveSource | undefined {
-    const shown = this.#shown
+    const liveSource = this.#liveSource
     const { chosenAccount } = this.state
-    if (!chosenAccount) return shown?.unified?.defaultSource ?? shown
-    const reachable = shown ? allSources(shown) : []
+    if (!chosenAccount) return liveSource?.unified?.defaultSource ?? liveSource
+    const reachable = liveSource ? allSources(liveSource) : []
     return reachable.find(({ draftScope }) => draftScope === chosenAccount.source.draftScope) ?? chosenAccount.source
   }
 
@@ -98,14 +98,14 @@ export class Writing extends Store<WritingState> {
 
   /** Continues the message in another signed-in mailbox. */
   async switchAccount(key: DraftScope, identityId: string, fields: MailtoFields, notice = ''): Promise<void> {
-    const peer = this.#shown?.peers?.find((one) => one.key === key)
+    const peer = this.#liveSource?.peers?.find((one) => one.key === key)
     if (!peer) throw new Error(NOT_CONNECTED)
     const options = await writingOptionsOf(peer.source)
     if (!options.identities.some(({ id }) => id === identityId)) throw new Error(UNAVAILABLE)
     await this.#open({ identityId, notice, fields }, { source: peer.source, options })
   }
 
-  get #shown(): LiveSource | undefined {
+  get #liveSource(): LiveSource | undefined {
     const { source } = this.workspace.account.state
     return source.mode === 'live' ? source : undefined
   }
@@ -113,7 +113,7 @@ export class Writing extends Store<WritingState> {
   #offerHandOvers(): void {
     const { account, commands } = this.workspace
     this.effect(
-      () => [this.#shown !== undefined],
+      () => [this.#liveSource !== undefined],
       (isLive) => {
         if (!isLive) return
         commands.set({
@@ -127,7 +127,7 @@ export class Writing extends Store<WritingState> {
       },
     )
     this.effect(
-      () => [!this.#shown || account.state.writingOptions?.draftsEnabled],
+      () => [!this.#liveSource || account.state.writingOptions?.draftsEnabled],
       (canWrite) => {
         if (!canWrite) return
         commands.set({
@@ -151,7 +151,7 @@ export class Writing extends Store<WritingState> {
       this.#openFor(draftId, { draftId }, async (_, id) => ({ draftId: id }))
       return
     }
-    if (!this.#shown || !allSources(this.#shown).includes(source)) throw new Error(NOT_CONNECTED)
+    if (!this.#liveSource || !allSources(this.#liveSource).includes(source)) throw new Error(NOT_CONNECTED)
     await this.#open({ draftId }, { source, options: await writingOptionsOf(source) })
   }
 
@@ -162,7 +162,7 @@ export class Writing extends Store<WritingState> {
     intentIn = async (_source: LiveSource, _id: string): Promise<ComposeIntent> => intent,
   ): void {
     const { changes } = this.workspace
-    const unified = this.#shown?.unified
+    const unified = this.#liveSource?.unified
     if (!unified) {
       this.#open(intent)
       return
@@ -186,7 +186,7 @@ export class Writing extends Store<WritingState> {
 
   async #readOtherSenders(signal: AbortSignal): Promise<OtherSenders[]> {
     const accountScope = this.source?.draftScope
-    const requests = (this.#shown?.peers ?? [])
+    const requests = (this.#liveSource?.peers ?? [])
       .filter(({ key }) => key !== accountScope)
       .map(async ({ key, name, username, source }): Promise<OtherSenders[]> => {
         const options = await source.writingOptions?.(signal).catch(() => undefined)

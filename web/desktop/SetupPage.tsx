@@ -145,7 +145,7 @@ function SetupForm({ settings }: { settings: DesktopSettings | null }) {
         yet.
       </p>
       {settings?.servers && settings.servers.length > 0 && (
-        <KnownServers servers={settings.servers} onChoose={selectServer} />
+        <ConfiguredServers servers={settings.servers} onChoose={selectServer} />
       )}
     </>
   )
@@ -194,12 +194,12 @@ function KindChoice({ providers, selectedKind, disabled, onChoose }: KindChoiceP
   )
 }
 
-interface KnownServersProps {
+interface ConfiguredServersProps {
   servers: { label: string; address: string }[]
   onChoose(address: string): void
 }
 
-function KnownServers({ servers, onChoose }: KnownServersProps) {
+function ConfiguredServers({ servers, onChoose }: ConfiguredServersProps) {
   return (
     <section className="setup-servers" aria-label="Configured mail servers">
       <h2>Your mail servers</h2>

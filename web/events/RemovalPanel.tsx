@@ -75,7 +75,7 @@ export function RemovalPanel({ source, account, event, zone, label, onBusy, onCa
   const error = removalTask.error || loadError
   return (
     <>
-      <Confirmation label={label} question="Remove this event? Its organizer keeps it, and may send it again.">
+      <Confirmation label={label} question="Remove this event? The organizer still has it, and may send it again.">
         {isOccurrence && (
           <Field label="Remove">
             <select

@@ -14,9 +14,10 @@ export function isCalendarVisible({ isSubscribed, isVisible }: CalendarItem): bo
 /**
  * Returns the calendar for new events and tasks: the displayed one if it is writable, otherwise the default calendar.
  */
-export function defaultCalendarId(calendars: CalendarItem[], shown: string): string | undefined {
+export function defaultCalendarId(calendars: CalendarItem[], displayedId: string): string | undefined {
   const writable = calendars.filter(isCalendarWritable)
-  const calendar = writable.find(({ id }) => id === shown) ?? writable.find(({ isDefault }) => isDefault) ?? writable[0]
+  const calendar =
+    writable.find(({ id }) => id === displayedId) ?? writable.find(({ isDefault }) => isDefault) ?? writable[0]
   return calendar?.id
 }
 

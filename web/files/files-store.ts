@@ -18,7 +18,7 @@ import { FileLibrary } from './library/file-library.ts'
 
 interface FilesState {
   view: FilesView
-  /** The path of the current folder, also while it is still loading. Until then, its name may be empty. */
+  /** The path of the current folder, even while it is still loading. Until it has loaded, its name may be empty. */
   path: FolderName[]
   /** The item whose details are open. */
   openItem: FileItem | null

@@ -40,7 +40,8 @@ export function watchForCrash(contentId: string): () => void {
 
 /**
  * Like `watchForCrash`, for content that the browser renders by itself. If the page still runs afterwards, it has
- * succeeded. Markers should be short-lived, because a page that is closed while it is busy may not get the time to remove them.
+ * succeeded. Markers should be short-lived, because a page that is closed while it is busy may not get the time to
+ * remove them.
  */
 export function watchWhilePainted(contentId: string, isReady = () => false): () => void {
   const done = watchForCrash(contentId)

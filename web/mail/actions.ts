@@ -108,7 +108,7 @@ function replyBlocked(message: MailMessage | undefined, mayChange: boolean): str
   if (!message) return NO_MESSAGE
   if (message.isDraft) return 'This message is a draft.'
   // E.g. in a mailbox that somebody else shares.
-  if (mayChange) return 'You have no sender address or no Drafts folder in this account.'
+  if (mayChange) return 'This account has no sender address or no Drafts folder.'
   return 'Draft writing is not enabled for this connection'
 }
 const NO_MESSAGE = 'Open a message first.'

@@ -58,7 +58,7 @@ test("the menu offers what the folder's rights allow", () => {
   expect(labels({ ...folder('All'), virtual: true })).toEqual([])
 })
 
-test('a label is not repeated, also one with a comma in its name', () => {
+test('a label is not repeated, even if its name contains a comma', () => {
   const labels = ['Travel', 'Quist, Zoë']
   expect(otherLabels('Quist, Zoë', labels)).toEqual(['Travel'])
   expect(otherLabels('Inbox, Travel, Quist, Zoë', labels)).toEqual([])

@@ -103,6 +103,6 @@ function roleRank({ role }: MailFolder): number {
 /** The labels of a message that are not already in the text `folders` beside them. */
 export function otherLabels(folders: string, labels: string[]): string[] {
   // Not split at commas, because a name can contain some.
-  const listed = `, ${folders}, `
-  return labels.filter((label) => !listed.includes(`, ${label}, `))
+  const folderList = `, ${folders}, `
+  return labels.filter((label) => !folderList.includes(`, ${label}, `))
 }

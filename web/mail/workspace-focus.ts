@@ -54,9 +54,9 @@ export function followToReader(reader: HTMLElement): void {
 }
 
 /**
- * Returns a function that finds where the focus goes after the given element has been removed: the row that takes the
- * place of its row, or else its pane. If the element was in the reader and that is now empty, it is the row after the
- * message that was open.
+ * Returns a function that finds where the focus goes after the element has been removed: to the row that takes the
+ * place of its row or, if there is none, to its pane. If the element was in the reader and that is now empty, the focus
+ * goes to the row after the message that was open.
  */
 export function focusAfterRemoval(removed: HTMLElement): () => HTMLElement | null {
   const pane = removed.closest<HTMLElement>(PANES)

@@ -104,7 +104,7 @@ test('shows embedded images, and remote ones only when allowed', () => {
   expect(rendered.images[2]!.dataset.tavroNonContentImage).toBe('true')
 })
 
-test('keeps the harmless part of a style sheet, also if an office program wrapped it in a comment', () => {
+test('keeps the harmless part of a style sheet, even if an office program wrapped it in a comment', () => {
   const sheet = `<style><!--
     /* Font Definitions */ @font-face { font-family: Calibri; src: url(https://x.test/f.woff) }
     p.MsoNormal, li.MsoNormal { margin: 0in; margin-bottom: .0001pt; font-size: 11px; font-family: Calibri; background: url(https://x.test/a.png) }

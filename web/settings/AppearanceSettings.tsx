@@ -62,7 +62,7 @@ function StyleChoice({ style, onStyle }: AppearanceSettingsProps) {
 }
 
 interface ChoiceProps {
-  /** Called after each change, with whether the browser could store it. */
+  /** Called after each change. `isStored` is false if the browser could not store it. */
   onStored(isStored: boolean): void
 }
 

@@ -6,7 +6,10 @@ import { ProgressLine } from './ProgressLine.tsx'
 import './floating-bar.css'
 import './aside-bar.css'
 
-/** Lets the user put a dialog aside while its work goes on. The page can then be used, and an `AsideBar` shows the progress. */
+/**
+ * Lets the user put a dialog aside while its work goes on. The page can then be used, and an `AsideBar` shows the
+ * progress.
+ */
 export interface Aside {
   isHidden: boolean
   setHidden(isHidden: boolean): void

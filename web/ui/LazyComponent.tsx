@@ -23,8 +23,8 @@ const preloadLoaders = new Set<() => Promise<unknown>>()
 let isPreloading = false
 
 /**
- * Returns a component whose code is loaded after the page, at the latest when it is first rendered: `lazyComponent(()
- * => import('./X.tsx').then((module) => module.X), 'Loading…')`.
+ * Returns a component whose code is loaded after the page, at the latest when it is first rendered:
+ * `lazyComponent(() => import('./X.tsx').then((module) => module.X), 'Loading…')`.
  */
 export function lazyComponent<Props extends object>(
   load: () => Promise<ComponentType<Props>>,

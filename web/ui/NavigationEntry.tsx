@@ -7,7 +7,7 @@ interface NavigationEntryProps {
   disabled?: boolean
   /** Whether this entry is currently shown. */
   selected?: boolean
-  /** Describes news that are waiting there. The entry then has a dot. */
+  /** Describes what is new there. The entry then has a dot. */
   attention?: string
   onOpen(): void
 }

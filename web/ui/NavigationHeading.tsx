@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { Icon } from './Icon.tsx'
 
 interface NavigationHeadingProps {
-  /** In plural: "mailboxes". */
+  /** A plural: "mailboxes". */
   name: string
   open: boolean
   title?: string

@@ -14,7 +14,7 @@ test('a scope that was removed for newer ones is also gone for existing referenc
   expect(openNavigationMemory('first', 'mail').saved).toBeUndefined()
 })
 
-test('signing out removes a mailbox, also from combined scopes', () => {
+test('signing out removes a mailbox, including from combined scopes', () => {
   const mira = draftScope('home', 'mira', 'a1')
   const jonas = draftScope('home', 'jonas', 'a2')
   const scopes = {

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 
-/** The maximum number of scopes. Then the one that was opened longest ago is removed. */
+/** The maximum number of scopes. Beyond it, the one that was opened longest ago is removed. */
 export const NAVIGATION_MEMORY_LIMIT = 24
 const MAX_VALUE_LENGTH = 16_384
 
@@ -44,7 +44,7 @@ export function useNavigationMemory<T>(scope: string, area: string): NavigationM
   return useMemo(() => openNavigationMemory<T>(scope, area), [scope, area])
 }
 
-/** Removes everything about a mailbox, also where it was combined with others. */
+/** Removes everything about a mailbox, including scopes in which it was combined with others. */
 export function forgetNavigationMemory(serverId: string, username: string): void {
   const isOfMailbox = (scope: unknown): boolean => {
     const parts = partsOf(scope)

@@ -32,8 +32,8 @@ export interface FormState<Values> extends FieldBinding<Values> {
   resetCount: number
   discard(): void
   /**
-   * Calls `go` immediately if there is nothing to lose. Otherwise `DiscardConfirmation` asks first. `hasChanges` overrides
-   * whether there are changes.
+   * Calls `go` immediately if there is nothing to lose. Otherwise `DiscardConfirmation` asks first. `hasChanges`
+   * overrides whether there are changes.
    */
   leave(go: () => void, prompt: Omit<PendingLeave, 'go'>, hasChanges?: boolean): void
   pendingLeave?: PendingLeave

@@ -123,7 +123,7 @@ const groups = [
   group('group-pond', 'Pond list', [people.gwen, people.ravi, people.marta, people.otto, people.sunniva].map(uidOf)),
 ]
 
-/** Contacts from an old phone. They are all among the others as well, but are written as phones do. */
+/** Duplicates of other contacts, with the spelling and the fields that an old phone uses. */
 const fromPhone = [
   // The same card, copied by another program with its uid.
   createCard(freya),

@@ -23,9 +23,9 @@ function fakeNetwork(records: Record<string, SrvRecord[]>, documents: Record<str
   const options: DiscoveryOptions = {
     async resolveSrv(name) {
       requests.push(name)
-      const found = records[name.split('.', 1)[0]!]
-      if (!found) throw new Error('ENOTFOUND')
-      return found
+      const record = records[name.split('.', 1)[0]!]
+      if (!record) throw new Error('ENOTFOUND')
+      return record
     },
     async fetchText(url) {
       requests.push(url)

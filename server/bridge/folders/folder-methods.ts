@@ -36,12 +36,12 @@ async function getFolders({ ids, properties }: JsonObject, { account }: Call): P
     return { state, list: Array.from(listing.folders.values(), toObject), notFound: [] }
   if (!Array.isArray(ids) || ids.length > MAX_IDS)
     throw new MethodError('requestTooLarge', `At most ${MAX_IDS} folders can be read at the same time.`)
-  const found = new Map(ids.map((id) => [id, account.folders.find(listing, id)]))
+  const foldersById = new Map(ids.map((id) => [id, account.folders.find(listing, id)]))
   return {
     state,
     // A folder that was renamed is returned under the requested id.
-    list: [...found].flatMap(([id, folder]) => (folder ? { ...toObject(folder), id } : [])),
-    notFound: ids.filter((id) => !found.get(id)),
+    list: [...foldersById].flatMap(([id, folder]) => (folder ? { ...toObject(folder), id } : [])),
+    notFound: ids.filter((id) => !foldersById.get(id)),
   }
 }
 

@@ -31,9 +31,9 @@ test.each([
     ['inbox', 'drafts', 'trash'],
   ],
   ['a folder has only one role', ['Archive \\Trash', 'Archives'], ['trash', 'archive']],
-])('%s', (_, given, roles) => {
-  const folders = given.map((text) => folder(...(text.split(' \\') as [string])))
-  const flagged = given.map((text, index) => {
+])('%s', (_, descriptions, roles) => {
+  const folders = descriptions.map((text) => folder(...(text.split(' \\') as [string])))
+  const flagged = descriptions.map((text, index) => {
     const [, use] = text.split(' \\')
     return use ? folder(folders[index]!.path, `\\${use}`) : folders[index]!
   })

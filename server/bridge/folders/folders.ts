@@ -36,7 +36,7 @@ export interface Listing {
   at: number
   /** By path, in the server's order. */
   folders: ReadonlyMap<string, ListedFolder>
-  /** Changes with each change of mail that shows in the STATUS of the folders or was made here. */
+  /** Changes whenever mail changes, if the STATUS of the folders shows it or the change was made here. */
   mailState: string
   /** Changes when a folder is added, removed or gets another role. */
   folderState: string
@@ -116,8 +116,8 @@ export class Folders {
   }
 
   /**
-   * Returns an id for the current state of the mail. After a change, the client doesn't have to wait until the state is
-   * known.
+   * Returns a temporary id for the current state of the mail. So after a change, the client doesn't have to wait until
+   * the folders have been listed again.
    */
   createPendingState(): string {
     const name = `after ${token()}`

@@ -7,8 +7,8 @@ import { ImapMailbox } from './imap-mailbox.ts'
 type Script = Record<string, string[] | ((command: string) => string[])>
 
 /**
- * Starts a server with scripted responses, for cases that real servers can't be brought to. Each key is the beginning
- * of a command.
+ * Starts a server with scripted responses, for cases that are hard to produce with a real server. Each key is the
+ * beginning of a command.
  */
 async function mailboxAt(script: Script, capabilities = 'IMAP4rev1') {
   const commands: string[] = []
@@ -85,7 +85,7 @@ test.each([
     const start = Date.now()
     await expect(mailbox.list()).rejects.toMatchObject({ kind: 'unavailable' })
     clearInterval(others)
-    // If the connection was closed at once, a busy machine may have had no turn at all.
+    // If the connection is closed immediately, a busy machine may not have had a single turn.
     expect(turns).toBeGreaterThanOrEqual(Math.floor((Date.now() - start) / 200))
   },
   40_000,
@@ -102,8 +102,8 @@ test('repeats a search in the traditional form if the server returns only a coun
   const script = { 'UID SEARCH RETURN': counts, 'UID SORT RETURN': counts }
   const traditional = { 'UID SEARCH': ['* SEARCH 1 3'], 'UID SORT': ['* SORT 1 3'] }
   const { mailbox, commands } = await mailboxAt({ ...script, ...traditional }, 'IMAP4rev1 SORT ESEARCH ESORT')
-  const found = await Promise.all([mailbox.search('INBOX', all), mailbox.search('Drafts', all)])
-  expect([...found, await mailbox.sort('INBOX', all)]).toEqual([
+  const results = await Promise.all([mailbox.search('INBOX', all), mailbox.search('Drafts', all)])
+  expect([...results, await mailbox.sort('INBOX', all)]).toEqual([
     [1, 3],
     [1, 3],
     [3, 1],
@@ -413,9 +413,9 @@ test.each([
     const search = (command: string) => {
       const [, first = 1, last = Number.POSITIVE_INFINITY] = /UID (\d+):(\d+)/.exec(command.slice(3)) ?? []
       const matches = uids.filter((uid) => uid >= Number(first) && uid <= Number(last))
-      const found = matches.slice(-100)
-      const end = isReported && matches.length > 100 ? `OK [MESSAGELIMIT 100 ${found[0]}] Partial` : 'OK Done'
-      return [`* SEARCH ${found.join(' ')}`, end]
+      const newestMatches = matches.slice(-100)
+      const end = isReported && matches.length > 100 ? `OK [MESSAGELIMIT 100 ${newestMatches[0]}] Partial` : 'OK Done'
+      return [`* SEARCH ${newestMatches.join(' ')}`, end]
     }
     const { mailbox, commands } = await mailboxAt({ 'UID SEARCH': search }, 'IMAP4rev1 MESSAGELIMIT=100')
     expect(await mailbox.search('INBOX', all)).toEqual(uids)

@@ -14,8 +14,8 @@ const MAX_EXTRA_CONNECTIONS = 3
 /** After the provider has refused another connection. */
 const RETRY_PAUSE_MS = 60_000
 /**
- * A provider closes a connection that exceeds its limit sooner than this. One that is down usually doesn't respond at
- * all.
+ * If a provider closes a new connection sooner than this, there are probably too many. A provider that is down usually
+ * doesn't respond at all.
  */
 const QUICK_CLOSE_MS = 5000
 /** For slow operations, in addition to the time for the transfer. */

@@ -242,7 +242,7 @@ export class ImapSession {
     try {
       await this.#deleteExactly(path, done, deletedBefore)
     } catch (error) {
-      // Better the original alone than the message twice.
+      // Delete the copies, so that there aren't two of each message.
       if (isRefusal(error) && copied.uids) await this.expunge(destination, [...copied.uids.values()])
       throw error
     }
@@ -413,7 +413,7 @@ export class ImapSession {
       if (isRefusal(error) && newlyDeleted.length > 0) await this.#changeFlags('-', newlyDeleted, [DELETED.flag])
       throw error
     } finally {
-      // The messages have been deleted or not, whatever happens to the flags.
+      // An error here must not replace the outcome of the deletion.
       await this.restoreDeletedFlags().catch(() => {})
     }
   }
@@ -508,11 +508,11 @@ export class ImapSession {
    * and to parse, so ranges are requested if the server can return them.
    */
   async #readUids(command: 'SEARCH' | 'SORT', attributes: ImapAttribute[]): Promise<SearchResult> {
-    const found: number[][] = []
+    const uidLists: number[][] = []
     const responseLimit = this.#responseLimit
     const noteUids = async ({ numbers, attributes = [] }: ImapResponse) => {
       if (!responseLimit.takeUids((numbers ?? attributes).length)) return
-      found.push(numbers ?? attributes.map((attribute) => Number(attribute?.value)).filter(Number.isSafeInteger))
+      uidLists.push(numbers ?? attributes.map((attribute) => Number(attribute?.value)).filter(Number.isSafeInteger))
     }
     const untagged = {
       // `shortenResponse` turns long responses to SORT into SEARCH.
@@ -528,7 +528,7 @@ export class ImapSession {
         const count = countRange(range)
         if (!responseLimit.takeUids(count)) return
         if (count > MANY_UIDS) await waitForUserTurn()
-        found.push(expandRange(range))
+        uidLists.push(expandRange(range))
       },
     }
     const requestsRanges = this.#client.capabilities.has(`E${command}`) && this.#quirks.sendsSearchRanges
@@ -538,8 +538,8 @@ export class ImapSession {
     )
     if (responseLimit.isExceeded) throw new BridgeError('limit')
     // The caller will need a while to process so many.
-    if (found.reduce((sum, { length }) => sum + length, 0) > MANY_UIDS) await waitForUserTurn()
-    return toSearchResult(this.#client, found.length === 1 ? found[0]! : found.flat(), response)
+    if (uidLists.reduce((sum, { length }) => sum + length, 0) > MANY_UIDS) await waitForUserTurn()
+    return toSearchResult(this.#client, uidLists.length === 1 ? uidLists[0]! : uidLists.flat(), response)
   }
 }
 

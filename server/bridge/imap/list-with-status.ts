@@ -14,8 +14,8 @@ interface FolderCache {
 type Client = ImapFlow & ImapFlowInternals & FolderCache
 
 /**
- * Lists all folders with their STATUS. Unless the server can return both at once (RFC 5819), the STATUS of the folders
- * already known is requested along with the list, to save a round trip.
+ * Lists all folders with their STATUS. Unless the server can return both in one response (RFC 5819), the STATUS of the
+ * folders already known is requested along with the list, to save a round trip.
  */
 export async function listWithStatus(client: Client, pipeline: Pipeline, query: StatusQuery): Promise<ListResponse[]> {
   const hasListStatus = client.capabilities.has('LIST-STATUS')

@@ -18,7 +18,7 @@ type Fetch = (group: Group) => Promise<FetchedMessage[]>
 /** The messages that a server returned before it refused the rest, by the error. */
 const partialRows = new WeakMap<object, readonly FetchedMessage[]>()
 
-/** Remembers the partial result of a refused FETCH, unless the server was only asked too often. */
+/** Remembers the partial result of a refused FETCH, unless the server only limits the number of requests. */
 export function recordRefusal(error: unknown, rows: Iterable<FetchedMessage>): void {
   const { responseStatus, code } = error as { responseStatus?: string; code?: string }
   if (responseStatus === 'NO' && code !== 'ETHROTTLE') partialRows.set(error as object, [...rows])

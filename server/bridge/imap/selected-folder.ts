@@ -230,8 +230,8 @@ export class SelectedFolder {
   }
 
   /**
-   * Closes a folder. CLOSE deletes all messages with the flag \Deleted, whoever has set it, unless the folder was
-   * opened read-only.
+   * Closes a folder. CLOSE deletes all messages with the flag \Deleted, even if another program has set it, unless the
+   * folder was opened read-only.
    */
   async deselect(path: string): Promise<void> {
     if (this.#selection?.path !== path) return

@@ -95,7 +95,7 @@ test('each message is a conversation of its own, except at Gmail', async () => {
   const [{ threadId: thread }] = list
   expect(await run('Thread/get', { ids: [thread] })).toMatchObject({ list: [{ id: thread, emailIds: [id(2), id(1)] }] })
 
-  // A page of conversations needs one search, unless Gmail refuses to search for several at once.
+  // A page of conversations needs one search, unless Gmail refuses to search for several with one command.
   mailbox.deliver('INBOX', `X-Thread: 8\r\n${MESSAGE}`)
   const other = nativeThreadId('INBOX', '8')
   for (const refused of [false, true]) {

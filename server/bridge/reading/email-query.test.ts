@@ -94,8 +94,8 @@ test.each([
     ],
     { INBOX: {}, Projects: {}, Drafts: { specialUse: '\\Drafts' } },
   )
-  const wanted = Array.isArray(filter) ? { operator: 'AND', conditions: filter } : filter
-  expect((await findSubjects({ filter: wanted })).join(' ')).toBe(expected)
+  const fullFilter = Array.isArray(filter) ? { operator: 'AND', conditions: filter } : filter
+  expect((await findSubjects({ filter: fullFilter })).join(' ')).toBe(expected)
 })
 
 test.each([

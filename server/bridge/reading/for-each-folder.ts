@@ -7,8 +7,8 @@ const BATCH_SIZE = 100
 const CONNECTION_COUNT = 3
 
 /**
- * Reads something in each folder, in many at the same time. If that takes long, extra connections are used, so that
- * other requests don't have to wait.
+ * Reads something in each folder, in up to a hundred at the same time. If that takes long, extra connections are used,
+ * so that other requests don't have to wait.
  */
 export async function forEachFolder<Folder>(
   mailbox: MailboxConnection,

@@ -12,7 +12,7 @@ const BATCH_SIZE = 250
 const MAX_BATCH_SIZE = 4000
 /** For so few messages, it is quicker to read all their dates than to search for the right days. */
 const SMALL_COUNT = 1000
-/** If there are more messages, fewer days are searched at once. */
+/** If there are more messages, fewer days are searched at a time. */
 const CROWDED_COUNT = 10_000
 /** Longer ago than e-mail exists. */
 const MAX_DAYS = 20_000
@@ -57,8 +57,8 @@ export async function sortedMatches(
           isOnlyFolder && !hasThreads ? matching.map((uid) => ({ uid })) : await readMessages(mailbox, search, matching)
         start += size
         const byUid = new Map(messages.map((message) => [message.uid, message]))
-        const found = matching.flatMap((uid) => byUid.get(uid) ?? [])
-        if (found.length > 0) return found.map((message) => toMatch(message, search))
+        const page = matching.flatMap((uid) => byUid.get(uid) ?? [])
+        if (page.length > 0) return page.map((message) => toMatch(message, search))
       }
       return []
     },
@@ -119,8 +119,8 @@ export async function datedMatches(mailbox: MailboxConnection, search: FolderSea
           dated.delete(uid)
         }
         if (!isCrowded) [listed, days] = [days, 4 * days]
-        const found = messages.filter(({ uid }) => matching.has(uid)).map((message) => toMatch(message, search))
-        if (found.length > 0) return found.sort((a, b) => (isAscending ? compare(a, b) : compare(b, a)))
+        const page = messages.filter(({ uid }) => matching.has(uid)).map((message) => toMatch(message, search))
+        if (page.length > 0) return page.sort((a, b) => (isAscending ? compare(a, b) : compare(b, a)))
       }
       return []
     },
@@ -138,7 +138,10 @@ export async function datedMatches(mailbox: MailboxConnection, search: FolderSea
     return isAscending ? time < day - 14 * HOUR : time >= day + 12 * HOUR
   }
 
-  /** Returns a day, counted from the message at that end of the folder, which is usually the first in the list. */
+  /**
+   * Returns the day to which the list extends next. It is `days` away from `origin`: the date of the message at that
+   * end of the folder, which is usually the first in the list.
+   */
   async function readBoundary(mailbox: MailboxConnection): Promise<Date> {
     if (origin === undefined) {
       const uids = remaining.all()
@@ -158,7 +161,7 @@ function toMatch({ uid, internalDate, size, threadId }: FetchedMessage, { path, 
   return { place: { path, uidValidity, uid }, time: internalDate?.getTime() ?? 0, size, thread: threadId }
 }
 
-/** Reads the dates of messages, and what else the search needs. */
+/** Reads the dates of messages, and the other data that the search needs. */
 export async function readMessages(
   mailbox: MailboxConnection,
   { path, hasThreads, hasSizes }: Pick<FolderSearch, 'path' | 'hasThreads' | 'hasSizes'>,

@@ -8,8 +8,8 @@ export class RemainingUids {
   #size: number
 
   /** The UIDs have to be in ascending order. */
-  constructor(found: readonly number[], excluded: ReadonlySet<number>) {
-    this.#uids = Uint32Array.from(excluded.size > 0 ? found.filter((uid) => !excluded.has(uid)) : found)
+  constructor(uids: readonly number[], excluded: ReadonlySet<number>) {
+    this.#uids = Uint32Array.from(excluded.size > 0 ? uids.filter((uid) => !excluded.has(uid)) : uids)
     this.#size = this.#uids.length
     this.#isDeleted = new Uint8Array(this.#size)
   }
@@ -25,12 +25,12 @@ export class RemainingUids {
   }
 
   /** Returns the UIDs that another search has found, too. */
-  intersection(found: readonly number[]): number[] {
+  intersection(otherUids: readonly number[]): number[] {
     const common: number[] = []
-    for (let foundIndex = 0, index = 0; foundIndex < found.length && index < this.#uids.length; ) {
-      const [uid, ownUid] = [found[foundIndex]!, this.#uids[index]!]
+    for (let otherIndex = 0, index = 0; otherIndex < otherUids.length && index < this.#uids.length; ) {
+      const [uid, ownUid] = [otherUids[otherIndex]!, this.#uids[index]!]
       if (uid === ownUid && !this.#isDeleted[index]) common.push(uid)
-      if (uid <= ownUid) foundIndex++
+      if (uid <= ownUid) otherIndex++
       if (ownUid <= uid) index++
     }
     return common

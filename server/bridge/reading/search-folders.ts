@@ -182,11 +182,11 @@ function dayTerms({ after, before }: Pick<MailFilter, 'after' | 'before'>): Sear
 /** Returns the messages that match the days but not the time. */
 async function findOutside(mailbox: MailboxConnection, path: string, filter: MailFilter): Promise<Set<number>> {
   const { after, before, terms } = filter
-  const found = new Set<number>()
+  const uidsOutside = new Set<number>()
   for (const bound of [after, before].filter(Number.isFinite)) {
     const uids = await mailbox.search(path, { and: [...terms, ...dayTerms({ after: bound, before: bound })] })
     for (const { uid, internalDate } of await readMessages(mailbox, { path, hasThreads: false }, uids))
-      if (!(Number(internalDate) >= after && Number(internalDate) < before)) found.add(uid)
+      if (!(Number(internalDate) >= after && Number(internalDate) < before)) uidsOutside.add(uid)
   }
-  return found
+  return uidsOutside
 }

@@ -44,8 +44,8 @@ async function findThreads(ids: string[], listing: Listing, call: Call): Promise
           : []
     if (emailIds.length > 0 && (!place || rows.has(emailIds[0]!))) list.push({ id, emailIds })
   }
-  const found = new Set<unknown>(list.map(({ id }) => id))
-  return { state: listing.mailState, list, notFound: [...threads.keys()].filter((id) => !found.has(id)) }
+  const existingIds = new Set<unknown>(list.map(({ id }) => id))
+  return { state: listing.mailState, list, notFound: [...threads.keys()].filter((id) => !existingIds.has(id)) }
 }
 
 /**

@@ -24,7 +24,7 @@ const NEWEST_COUNT = 20
 
 type Copy = Place & Pick<FetchedMessage, 'serverId'>
 
-/** The accounts in which messages are being filed repeatedly until all are done. */
+/** The accounts for which `fileRemaining` is running. */
 const accountsBeingFiled = new WeakSet<Account>()
 
 /**

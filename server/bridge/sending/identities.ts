@@ -25,10 +25,10 @@ function identities({ address }: Account, { replyTo, bcc, ...profile }: SenderPr
 /** Returns the objects and properties that a "/get" request asks for. */
 export function getResponse(objects: readonly JsonObject[], ids: unknown, properties: unknown): JsonObject {
   const requestedIds = Array.isArray(ids) ? ids : objects.map(({ id }) => id)
-  const found = objects.filter(({ id }) => requestedIds.includes(id))
+  const matches = objects.filter(({ id }) => requestedIds.includes(id))
   return {
-    list: found.map((each) => pickProperties(each, properties)),
-    notFound: requestedIds.filter((id) => !found.some((each) => each.id === id)),
+    list: matches.map((each) => pickProperties(each, properties)),
+    notFound: requestedIds.filter((id) => !matches.some((each) => each.id === id)),
   }
 }
 

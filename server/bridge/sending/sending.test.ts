@@ -138,7 +138,7 @@ test('stores the sent message when its draft is deleted just before it is moved'
   mailbox.move = async (...args) => {
     await mailbox.expunge('Drafts', [1])
     await move.apply(mailbox, args)
-    // As if all messages had still been there.
+    // Some servers report success although the message is gone.
     return { gone: [] }
   }
   await send()

@@ -25,8 +25,8 @@ test.each([
   ['this computer', '127.0.0.1', { classes: [...own.classes] }, [], '127.0.0.1'],
   ['another host instead of this computer', 'localhost', { classes: [...own.classes] }, ['9.9.9.9'], undefined],
   ['anything in development', 'mail', { allowPrivate: true }, ['10.0.0.1'], '10.0.0.1'],
-])('%s', async (_, host, guard, found, address) => {
-  const lookup = async () => found.map((each: string) => ({ address: each, family: isIP(each) }))
+])('%s', async (_, host, guard, addresses, address) => {
+  const lookup = async () => addresses.map((each: string) => ({ address: each, family: isIP(each) }))
   const answer = resolveGuardedHost(host, guard, lookup)
   if (address) expect(await answer).toBe(address)
   else await expect(answer).rejects.toThrow('The host is not allowed.')

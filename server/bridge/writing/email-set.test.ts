@@ -274,8 +274,8 @@ test.each([
   ['when the server is too busy to delete it', 'deleteFolder', 'busy', 3],
   ['when the server has just deleted another folder with that name', 'deleteFolder', 'rejected', 1],
   ['when it is created after the client has given up', 'createFolder', 'unavailable', 1],
-] as const)('always deletes the lock folder of a draft in the end, even %s', async (...given) => {
-  const [, method, kind, times] = given
+] as const)('always deletes the lock folder of a draft in the end, even %s', async (...testCase) => {
+  const [, method, kind, times] = testCase
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const { mailbox, set, get, ids, patchAll } = accountWith()
@@ -396,9 +396,9 @@ test('finds a draft that is still being stored', async () => {
   mailbox.append = (...args) => slow.then(() => append.apply(mailbox, args))
   const storing = set({ create: { one: { mailboxIds: { [drafts]: true }, keywords: { $draft: true } } } })
   await vi.waitFor(() => expect(mailbox.calls).toContain('select'))
-  const found = run('Email/query', { filter: { hasKeyword: '$draft' } })
+  const searchResponse = run('Email/query', { filter: { hasKeyword: '$draft' } })
   setTimeout(resolve, 20)
-  expect((await found).ids).toHaveLength(1)
+  expect((await searchResponse).ids).toHaveLength(1)
   await storing
 })
 

@@ -28,7 +28,8 @@ export async function setEmails(args: JsonObject, call: Call): Promise<JsonObjec
   const messages = await findMessages(Object.keys(update), call, listing, read)
   // With `ifInState`, the client has seen the messages in that state. If one is missing, somebody else has moved or
   // deleted it.
-  if (before && (messages.failed.length > 0 || messages.found.some(hasChangedSince(before)))) throw stateMismatch(call)
+  if (before && (messages.failed.length > 0 || messages.existing.some(hasChangedSince(before))))
+    throw stateMismatch(call)
   const create = objectOf(args.create)
   const created = await runEach(Object.keys(create), call, (key) => createEmail(create[key], call, listing))
   const updated = await updateEmails(messages, { update, before }, call, listing)
@@ -164,7 +165,7 @@ interface Results {
 
 interface FoundMessages {
   /** With the ids that the client has used. */
-  found: { id: string; place: LocatedMessage; message: FetchedMessage }[]
+  existing: { id: string; place: LocatedMessage; message: FetchedMessage }[]
   /** The messages that no longer exist. */
   failed: [string, JsonObject][]
 }
@@ -177,18 +178,18 @@ async function findMessages(
 ): Promise<FoundMessages> {
   const places = new Map(ids.map((id) => [id, locate(call, listing, id)]))
   const rows = await read([...places.values()].filter((place) => place !== undefined))
-  const found = [...places].flatMap(([id, place]) => {
+  const existing = [...places].flatMap(([id, place]) => {
     const message = place && rows.get(emailId(place))
     return message ? { id, place, message } : []
   })
-  const foundIds = new Set(found.map(({ id }) => id))
+  const existingIds = new Set(existing.map(({ id }) => id))
   const notFound = new SetError('notFound', 'This message does not exist.').details
-  const failed = ids.filter((id) => !foundIds.has(id)).map((id): [string, JsonObject] => [id, notFound])
-  return { found, failed }
+  const failed = ids.filter((id) => !existingIds.has(id)).map((id): [string, JsonObject] => [id, notFound])
+  return { existing, failed }
 }
 
 /** Returns a function that tells whether a message was changed, or its folder renamed, since that listing. */
-function hasChangedSince({ folders }: Listing): (message: FoundMessages['found'][0]) => boolean {
+function hasChangedSince({ folders }: Listing): (message: FoundMessages['existing'][0]) => boolean {
   return ({ place, message }) => {
     const status = folders.get(place.path)?.status
     if (!status) return true
@@ -202,12 +203,12 @@ function hasChangedSince({ folders }: Listing): (message: FoundMessages['found']
  * changed since.
  */
 async function updateEmails(
-  { found, failed }: FoundMessages,
+  { existing, failed }: FoundMessages,
   { update, before }: { update: JsonObject; before: Listing | undefined },
   call: Call,
   listing: Listing,
 ): Promise<Results & { skippedCount: number }> {
-  const messages = new Map(found.map((message) => [message.id, message]))
+  const messages = new Map(existing.map((message) => [message.id, message]))
   const planned = await runEach([...messages.keys()], call, (id) =>
     planUpdate(call, listing, { ...messages.get(id)!, patch: update[id] }),
   )
@@ -236,13 +237,13 @@ async function updateEmails(
 }
 
 async function destroyEmails(
-  { found, failed }: FoundMessages,
+  { existing, failed }: FoundMessages,
   before: Listing | undefined,
   call: Call,
   listing: Listing,
 ): Promise<Results> {
-  if (before && found.some(hasChangedSince(before))) throw stateMismatch(call)
-  const groups = Map.groupBy(found, ({ place }) => place.path)
+  if (before && existing.some(hasChangedSince(before))) throw stateMismatch(call)
+  const groups = Map.groupBy(existing, ({ place }) => place.path)
   const written = await runEach([...groups.keys()], call, (path) =>
     deleteMessages(
       call,

@@ -21,7 +21,7 @@ import { storableKeywords } from './storable-keywords.ts'
 import { storeFlags } from './store-flags.ts'
 import { messageIdOf, tooManyFolders } from './store-message.ts'
 
-/** A planned change of a message. */
+/** A planned change to a message. */
 export interface Update {
   place: LocatedMessage
   add: string[]

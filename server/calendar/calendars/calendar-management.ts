@@ -129,7 +129,7 @@ export class CalendarManagement {
   async #delete({ id, state }: { id: string; state: string }, { items }: CalendarManagerView): Promise<string> {
     await this.#checkEmpty(id)
     const { connection, call } = this.#calendars
-    const written: WriteTarget = {
+    const writeTarget: WriteTarget = {
       ...this.#targetOf('Calendar'),
       state,
       basis: { ids: [id] },
@@ -140,7 +140,7 @@ export class CalendarManagement {
     await destroyContainer(
       id,
       { call, type: 'CalendarEvent', idsProperty: 'calendarIds', defaultId },
-      () => destroyObject(connection, written, id, WRITE_FAILURES),
+      () => destroyObject(connection, writeTarget, id, WRITE_FAILURES),
       (eventId, patch) => updateObject(connection, event, eventId, patch, WRITE_FAILURES),
     )
     return id
@@ -151,8 +151,8 @@ export class CalendarManagement {
   }
 
   /**
-   * Where subscriptions are implied, unsubscribing is stored as hidden (`toStoredSubscription`), so the calendar is not
-   * hidden besides.
+   * Where subscriptions are implied, an unsubscribed calendar is stored as a hidden one (`toStoredSubscription`). So it
+   * doesn't count as hidden in addition.
    */
   #withImpliedVisibility(settings: CalendarSettings): CalendarSettings {
     return this.#isSubscriptionImplied && settings.isSubscribed === false ? { ...settings, isVisible: true } : settings
@@ -174,9 +174,9 @@ export class CalendarManagement {
     const calendar = this.#targetOf('Calendar')
     if (action.kind === 'create') return (await createObject(connection, calendar, { ...settings }, WRITE_FAILURES)).id
     const { id, state } = action
-    const written: WriteTarget = { ...calendar, state, basis: { ids: [id] } }
-    if (action.kind === 'update') await updateObject(connection, written, id, { ...settings }, WRITE_FAILURES)
-    else await writeOptions(connection, { ...written, options: { onSuccessSetIsDefault: id } }, WRITE_FAILURES)
+    const writeTarget: WriteTarget = { ...calendar, state, basis: { ids: [id] } }
+    if (action.kind === 'update') await updateObject(connection, writeTarget, id, { ...settings }, WRITE_FAILURES)
+    else await writeOptions(connection, { ...writeTarget, options: { onSuccessSetIsDefault: id } }, WRITE_FAILURES)
     return id
   }
 

@@ -35,7 +35,7 @@ test.each<[JsonObject, string | undefined]>([
     guest({ sendTo: { imip: 'mailto:other@b.c' } }),
     'This event has conflicting participant addresses. Download a full backup instead.',
   ],
-  // As the mail server keeps properties of Outlook: a text of several lines, and one without a value.
+  // Properties of Outlook as the mail server stores them: a text with several lines, and one without a value.
   [
     {
       ...event,

@@ -11,7 +11,7 @@ export interface Component {
   name: string
   properties: Property[]
   components: Component[]
-  /** What an invalid line in it may have contained. */
+  /** Set if it has an invalid line, which may have contained times or only other data. */
   unread?: 'times' | 'other'
 }
 
@@ -51,7 +51,7 @@ export function parseIcalendar(text: string): ICalendar {
     }
     if (property.name === 'BEGIN') {
       const component = { name: property.value.trim().toUpperCase(), properties: [], components: [] }
-      if (openComponents.length > MAX_DEPTH) throw new RangeError('Components are nested too deep.')
+      if (openComponents.length > MAX_DEPTH) throw new RangeError('Components are nested too deeply.')
       current.components.push(component)
       openComponents.push(component)
     } else if (property.name === 'END') {

@@ -11,7 +11,7 @@ test.each([
   ['with an END that belongs to an encoded text', 'BEGIN:VEVENT\nX;ENCODING="Q":a=\nb=\nEND:VEVENT\n'],
   ['with an END after an escaped line break', 'BEGIN:VEVENT\nX:a\\\n \nEND:VEVENT\n'],
   ['with an invalid END', 'BEGIN:VEVENT\n"END:VEVENT\n'],
-])('rejects components nested too deep, %s', (_, part) => {
+])('rejects components nested too deeply, %s', (_, part) => {
   expect(isTooNested(part.repeat(20))).toBe(false)
   expect(isTooNested(part.repeat(21))).toBe(true)
 })

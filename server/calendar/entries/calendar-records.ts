@@ -128,7 +128,7 @@ function placesOf({ locations }: JsonObject): { name: string; description: strin
     .map(({ name, description }) => ({ name: shortText(name), description: shortText(description, 5000) }))
 }
 
-/** The web pages of an event and of its video calls. Phones write neither as a file or a location. */
+/** The web pages of an event and of its video calls. Phones store them separately from files and locations. */
 function webPagesOf({ links, virtualLocations }: JsonObject): EventDetail['webPages'] {
   const pages = objects(links).filter(({ rel }) => rel === 'describedby')
   return [...objects(virtualLocations), ...pages]

@@ -5,13 +5,17 @@ import { escapePointer } from '../../../shared/lib/json-pointer.ts'
  * Returns the file form of an entry: its member `iCalendar`, which says how the entry is written in a calendar file
  * (RFC 5545). Exceptions, reminders and locations have their own.
  *
- * { name: 'vevent', // The properties from which members were converted, by JSON pointer. convertedProperties: { start:
- * { name: 'dtstart', parameters: { tzid: 'Office' } } }, // Kept properties and components: those that no member stands
- * for, as in jCal (RFC 7265). properties: [['x-tone', {}, 'unknown', 'dry']], components: [['x-part', [['x-size', {},
- * 'integer', 3]], []]] }
+ *     {
+ *       name: 'vevent',
+ *       // The properties from which members were converted, by JSON pointer.
+ *       convertedProperties: { start: { name: 'dtstart', parameters: { tzid: 'Office' } } },
+ *       // Properties and components that have no equivalent in JSCalendar, as in jCal (RFC 7265).
+ *       properties: [['x-tone', {}, 'unknown', 'dry']],
+ *       components: [['x-part', [['x-size', {}, 'integer', 3]], []]],
+ *     }
  *
  * Stalwart stores entries as files. It returns the file form only if that is requested by name, and follows it whenever
- * it writes the file again, even if the members say something else by then.
+ * it writes the file again, even if the members have been changed since.
  */
 export function fileFormOf(part: unknown): JsonObject {
   return objectOf(objectOf(part).iCalendar)
@@ -39,7 +43,7 @@ export function withoutConvertedProperties(entry: JsonObject): JsonObject {
   return { ...entry, iCalendar }
 }
 
-/** The properties of the file that no member stands for. */
+/** The properties of the file that have no equivalent in JSCalendar. */
 export function keptProperties(part: unknown): unknown[] {
   const { properties } = fileFormOf(part)
   return Array.isArray(properties) ? properties : []

@@ -21,7 +21,9 @@ export function isOrganizer({ roles }: JsonObject): boolean {
   return trueKeys(roles).some((role) => role === 'owner' || role === 'chair')
 }
 
-/** Whether anybody besides the organizer takes part. Other programs also add an organizer to events without guests. */
+/**
+ * Whether anybody other than the organizer takes part. Other programs also add an organizer to events without guests.
+ */
 export function hasGuests(event: JsonObject): boolean {
   return guestsOf(event).some(([, guest]) => !isOrganizer(guest))
 }
@@ -60,7 +62,7 @@ function guestIndexOf(participants: JsonObject): Map<string, GuestEntry> {
   return index
 }
 
-/** Applies a change of the guests of a series to an exception: they are added to and removed from all occurrences. */
+/** Applies a change to the guests of a series to an exception: they are added to and removed from all occurrences. */
 export function withGuestChanges(exception: OverridePatch, before: JsonObject, after: JsonObject): OverridePatch {
   const guests = objectOf(after.participants)
   const isRemoved = (pointer: string) =>
@@ -112,7 +114,7 @@ type GuestChange = (guest: JsonObject) => JsonObject
  * Once a guest has replied, other programs set `expectReply` to false, and then Stalwart sends no mail. To an address
  * with capital letters it does, but it doesn't find that guest's calendar.
  */
-const reachable: GuestChange = (guest) => {
+const makeReachable: GuestChange = (guest) => {
   if (isOrganizer(guest)) return guest
   const { calendarAddress, expectReply } = guest
   const hasCapitals = typeof calendarAddress === 'string' && calendarAddress !== calendarAddress.toLowerCase()
@@ -124,21 +126,21 @@ const reachable: GuestChange = (guest) => {
 }
 
 /** Guests who have declined are only notified if they are invited again. */
-const invitedAgain: GuestChange = (guest) => {
-  const notified = reachable(guest)
+const inviteAgain: GuestChange = (guest) => {
+  const notified = makeReachable(guest)
   return notified.participationStatus === 'declined' && !isOrganizer(guest)
     ? { ...notified, participationStatus: 'needs-action' }
     : notified
 }
 
 /** Whether the mail server wouldn't notify a guest who is removed, or whose event is deleted. */
-export function isIgnored(guest: JsonObject): boolean {
-  return !isDeepStrictEqual(invitedAgain(guest), guest)
+export function isIgnoredByServer(guest: JsonObject): boolean {
+  return !isDeepStrictEqual(inviteAgain(guest), guest)
 }
 
 /** The first mail about an imported meeting is only sent to guests who haven't replied. */
-const invitedFirst: GuestChange = (guest) => ({
-  ...reachable(guest),
+const inviteFirst: GuestChange = (guest) => ({
+  ...makeReachable(guest),
   ...(!isOrganizer(guest) && { participationStatus: 'needs-action' }),
 })
 
@@ -149,7 +151,7 @@ interface NotifyOptions {
   isFirst?: boolean
 }
 
-/** Extends a change of an event that the user organizes, so that the mail server notifies all guests. */
+/** Extends a change to an event that the user organizes, so that the mail server notifies all guests. */
 export function notifyingAllGuests(
   event: JsonObject,
   patch: JsonObject,
@@ -160,9 +162,9 @@ export function notifyingAllGuests(
   const removedAddresses = removed.map(participantAddress)
   const isSeriesMoved = TIMES.some((name) => name in patch && !isDeepStrictEqual(patch[name], event[name]))
   const changeFor = (isInvitedAgain: boolean): GuestChange => {
-    if (isFirst) return invitedFirst
+    if (isFirst) return inviteFirst
     return (guest) =>
-      isInvitedAgain || removedAddresses.includes(participantAddress(guest)) ? invitedAgain(guest) : reachable(guest)
+      isInvitedAgain || removedAddresses.includes(participantAddress(guest)) ? inviteAgain(guest) : makeReachable(guest)
   }
   const notified = withOverrides(after, (exception, date) => {
     const isMoved = !isDeepStrictEqual(startAndDurationOf(event, date), startAndDurationOf(after, date))
@@ -179,7 +181,7 @@ export function notifyingAllGuests(
 }
 
 /**
- * Gives a series and its exceptions the next sequence number. Stalwart sends changes of a single occurrence with that
+ * Gives a series and its exceptions the next sequence number. Stalwart sends changes to a single occurrence with that
  * number, but doesn't store it. So guests' programs would ignore the next change, which would come with the same one.
  */
 export function withNextSequence(event: JsonObject): {

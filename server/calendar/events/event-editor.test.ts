@@ -373,8 +373,8 @@ describe.each(servers)('$name', (server) => {
   test.each([
     ['the first change', '2036-10-06', 'REQUEST'],
     ['the cancellation', '2036-10-07', 'CANCEL'],
-  ])('guests of an imported meeting are notified once of %s, even while others respond', async (...given) => {
-    const [, day, method] = given
+  ])('guests of an imported meeting are notified once of %s, even while others respond', async (...testCase) => {
+    const [, day, method] = testCase
     const guest = { '@type': 'Participant', roles: { attendee: true }, participationStatus: 'accepted' }
     const id = await put({
       ...{ title: 'Chess', start: `${day}T10:00:00`, organizerCalendarAddress: `mailto:${anna.login}` },
@@ -405,7 +405,7 @@ describe.each(servers)('$name', (server) => {
     if (method === 'REQUEST') expect(stored(id)).toMatchObject(kept)
   })
 
-  test('the first change of an imported series keeps the responses to single occurrences', async () => {
+  test('the first change to an imported series keeps the responses to single occurrences', async () => {
     const guest = { '@type': 'Participant', roles: { attendee: true }, participationStatus: 'accepted' }
     const host = { ...guest, calendarAddress: `mailto:${anna.login}`, roles: { owner: true } }
     const own = { organizerCalendarAddress: host.calendarAddress, title: 'Chess', duration: 'PT1H' }
@@ -441,8 +441,8 @@ describe.each(servers)('$name', (server) => {
     ['the mail server has stored itself', '2037-11-02', false],
     ['was added from a message', '2037-12-07', true],
     ['has one occurrence only for another guest', '2038-02-01', false],
-  ])('notifies the organizer when the user removes one occurrence of a series that %s', async (...given) => {
-    const [name, day, isUnscheduled] = given
+  ])('notifies the organizer when the user removes one occurrence of a series that %s', async (...testCase) => {
+    const [name, day, isUnscheduled] = testCase
     const guest = { '@type': 'Participant', roles: { attendee: true }, participationStatus: 'accepted' }
     const host = { ...guest, calendarAddress: `mailto:${ben.login}`, roles: { owner: true } }
     const others = { organizerCalendarAddress: host.calendarAddress, participants: { b: host } }
@@ -586,7 +586,7 @@ describe.each(servers)('$name', (server) => {
     await expect(save(edited(series, move))).rejects.toMatchObject({ code: 'EVENT_REVIEW_REQUIRED' })
   })
 
-  test('rejects changes of one occurrence that apply to the whole series', async () => {
+  test('rejects changes to one occurrence that apply to the whole series', async () => {
     await put({ title: 'Weekly', start: '2032-11-01T10:00:00', recurrenceRule: { frequency: 'weekly', count: 3 } })
     const [first] = await occurrences('2032-11-01', 1)
     const view = await open(first!)

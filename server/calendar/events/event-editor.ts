@@ -55,7 +55,7 @@ const isChangeOf = record<Change>({
   attendees: isAnything,
   timeOnly: isAnything,
 })
-/** Mail servers expand at most a year at once. */
+/** Mail servers list the occurrences of at most one year in a response. */
 const HALF_YEAR_DAYS = 179
 const NEW_UID = /^urn:uuid:[0-9a-f-]{36}$/
 
@@ -131,7 +131,7 @@ export class EventEditor {
       throw new Failure(400, 'INVALID_EVENT', 'Choose an event to edit.')
     const { calendars } = this.#actions
     this.#actions.expectRights()
-    const { row, base } = await this.#actions.selected(selectionId, expected)
+    const { row, base } = await this.#actions.readSelected(selectionId, expected)
     if (!row) throw eventGone()
     if (row.uid !== uid || (row.recurrenceId ?? '') !== recurrenceId || base?.uid !== uid) throw eventChanged()
     if (base['@type'] === 'Task') throw isTask()
@@ -181,7 +181,7 @@ export class EventEditor {
     if (!isChange(action)) throw new Failure(400, 'INVALID_EVENT', 'Reload the event before changing it.')
     const { calendars } = this.#actions
     const isNew = action.id === undefined
-    const mayUseDefaults = !calendars.isStalwart || (isNew && this.#actions.ownReminders)
+    const mayUseDefaults = !calendars.isStalwart || (isNew && this.#actions.hasOwnReminders)
     if (!mayUseDefaults && wantsDefaults(action)) throw defaultsUnavailable()
     if (isNew) {
       if (action.scope !== 'series') throw eventChanged()
@@ -284,8 +284,8 @@ export class EventEditor {
     const prepared = isNotifiedByServer
       ? await this.#guests.prepareRemoval(participantsOf(base), base, snapshot)
       : snapshot
-    const written = this.#actions.written(prepared, options)
-    const removal = destroyObject(this.#actions.calendars.connection, written, id, EVENT_WRITE_FAILURES)
+    const writeTarget = this.#actions.writeTarget(prepared, options)
+    const removal = destroyObject(this.#actions.calendars.connection, writeTarget, id, EVENT_WRITE_FAILURES)
     await (message ? removal.catch(ignoreMissingResponse) : removal)
     const { saved } = await this.#actions.readBack(id, eventUncertain)
     if (saved) throw eventUncertain()
@@ -361,7 +361,7 @@ export class EventEditor {
     const unchangedException = isFirstChange
       ? withException(exceptionWith(series, occurrence, { start: occurrence.start }, true))
       : {}
-    const prepared = isFirstChange ? await this.#guests.prepare(base, unchangedException, snapshot) : snapshot
+    const prepared = isFirstChange ? await this.#guests.writeSilently(base, unchangedException, snapshot) : snapshot
     const isDeclined = kind === 'delete' && base.isOrigin === false
     return this.#update(action, { ...base, ...unchangedException }, withException(exception), {
       ...{ snapshot: prepared, options, remindedOccurrence },
@@ -387,8 +387,8 @@ export class EventEditor {
     const patch = notifiesGuests ? notifyingAllGuests(base, change, { isFirst: isNotifiedByUs }) : change
     const { isStalwart } = this.#actions.calendars
     const id = String(base.id)
-    const written = {
-      ...this.#actions.written(snapshot, isNotificationRefused ? { sendSchedulingMessages: false } : options),
+    const writeTarget = {
+      ...this.#actions.writeTarget(snapshot, isNotificationRefused ? { sendSchedulingMessages: false } : options),
       basis: { reread: () => this.#stateIfUnaffected(base, patch) },
     }
     let isUnpassableReply = false
@@ -396,7 +396,7 @@ export class EventEditor {
       isUnpassableReply = base.isOrigin === false && isReplyRejected(error)
       return EVENT_WRITE_FAILURES.rejected(error)
     }
-    const updated = this.#actions.update(written, id, patch, { ...EVENT_WRITE_FAILURES, rejected })
+    const updated = this.#actions.update(writeTarget, id, patch, { ...EVENT_WRITE_FAILURES, rejected })
     const outcome = await (message ? updated.catch(ignoreMissingResponse) : updated).catch((error) => {
       if (!isUnpassableReply || !removed || isNotificationRefused) throw error
     })

@@ -3,7 +3,7 @@ import { Failure } from '../../lib/failure.ts'
 import { same } from '../../lib/revision.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
-import { isIgnored, isOrganizer, notifyingAllGuests } from '../entries/series-guests.ts'
+import { isIgnoredByServer, isOrganizer, notifyingAllGuests } from '../entries/series-guests.ts'
 import { type CalendarActions, EVENT_WRITE_FAILURES, type Snapshot } from '../writing/calendar-actions.ts'
 
 /** Members that guests can't see, so they are not notified of changes. */
@@ -66,28 +66,28 @@ export class GuestNotifications {
    * reply from them, so that may have to be written first.
    */
   async prepareRemoval(leaving: JsonObject[], base: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
-    if (base.isOrigin !== true || !leaving.some(isIgnored)) return snapshot
-    return this.prepare(
+    if (base.isOrigin !== true || !leaving.some(isIgnoredByServer)) return snapshot
+    return this.writeSilently(
       base,
       notifyingAllGuests(base, await this.#actions.withExceptions(base, {}, snapshot), { removed: leaving }),
       snapshot,
     )
   }
 
-  /** Writes a change without notifying anyone, so that the next write notifies all guests. */
-  async prepare({ id }: JsonObject, patch: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
-    const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
-    const { state } = await this.#actions.update(written, String(id), patch, EVENT_WRITE_FAILURES)
+  /** Writes a change without notifying anyone. Returns the snapshot with the new state. */
+  async writeSilently({ id }: JsonObject, patch: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
+    const writeTarget = this.#actions.writeTarget(snapshot, { sendSchedulingMessages: false })
+    const { state } = await this.#actions.update(writeTarget, String(id), patch, EVENT_WRITE_FAILURES)
     return { ...snapshot, state: String(state) }
   }
 
   /**
-   * Stores what the mail server has sent to the guests, but not saved: the sequence number for the change of one
+   * Stores what the mail server has sent to the guests, but not saved: the sequence number for the change to one
    * occurrence, and the responses that were reset to invite them again.
    */
   async storeNotified(notified: JsonObject, saved: JsonObject, state: string): Promise<void> {
     // This fails if a guest has responded in the meantime, whose response must not be overwritten.
     if (!same({ ...saved, ...notified }, saved))
-      await this.prepare(saved, notified, { state, list: [saved] }).catch(() => {})
+      await this.writeSilently(saved, notified, { state, list: [saved] }).catch(() => {})
   }
 }

@@ -23,7 +23,7 @@ const CODES: Record<string, string> = {
   tooLarge: 'AVAILABILITY_RANGE',
   rateLimit: 'AVAILABILITY_RATE_LIMIT',
 }
-/** Errors that are no failure of the request: the editor shows them beside the guest. */
+/** Errors that don't make the request fail: the editor shows them next to the guest. */
 const REASONS: Record<string, AvailabilityResult['reason']> = {
   AVAILABILITY_DENIED: 'notShared',
   AVAILABILITY_NOT_FOUND: 'notFound',

@@ -107,8 +107,11 @@ async function respondElsewhere({ login }: Person, respond: string, date = '2032
       ]),
     )
   const own = { title, duration, status, organizerCalendarAddress, sequence, start: date }
-  const known = recurrenceOverrides as Record<string, JsonObject>
-  const overrides = { ...known, [date]: { ...own, ...known[date], participants: withStatus('declined') } }
+  const previousOverrides = recurrenceOverrides as Record<string, JsonObject>
+  const overrides = {
+    ...previousOverrides,
+    [date]: { ...own, ...previousOverrides[date], participants: withStatus('declined') },
+  }
   const update = { [String(id)]: { participants: withStatus(respond), recurrenceOverrides: overrides } }
   await client.call('CalendarEvent/set', { update, sendSchedulingMessages: true })
 }

@@ -150,11 +150,11 @@ export class CalendarInvitations {
   ): Promise<boolean> {
     const needsReply = awaitLater(isUnscheduled(this.#actions, series))
     const write = (sendSchedulingMessages: boolean, failures: WriteFailures, willReply: Promise<boolean> | true) => {
-      const written = {
-        ...this.#actions.written(snapshot, { sendSchedulingMessages }),
+      const writeTarget = {
+        ...this.#actions.writeTarget(snapshot, { sendSchedulingMessages }),
         basis: { reread: () => this.#stateIfUnaffected(series, patch) },
       }
-      return this.#actions.update(written, action.id, patch, failures).catch(async (error) => {
+      return this.#actions.update(writeTarget, action.id, patch, failures).catch(async (error) => {
         // Verify it here: a retry would find the response saved, and the organizer would never receive a reply.
         if (!(error instanceof Failure) || error.code !== UNVERIFIED || !(await willReply)) throw error
         await this.#verify(applyOverride(series, patch), current, action)
@@ -200,7 +200,7 @@ export class CalendarInvitations {
     const hasValidId = recurrenceId ? typeof recurrenceId === 'string' && LOCAL_TIME.test(recurrenceId) : !isOccurrence
     if (!isCalendarId(selectionId) || !isCalendarId(uid) || !(isOccurrence || scope === 'series') || !hasValidId)
       throw invalid('Choose an invitation and response scope.')
-    const { row, base: series, snapshot } = await this.#actions.selected(selectionId, { uid, recurrenceId })
+    const { row, base: series, snapshot } = await this.#actions.readSelected(selectionId, { uid, recurrenceId })
     if (row?.uid !== uid || (row.recurrenceId || null) !== (recurrenceId || null) || series?.uid !== uid)
       throw changed()
     if (series['@type'] === 'Task' || series.isOrigin !== false) return undefined

@@ -170,10 +170,13 @@ export class CalendarMailCancel {
   /** Writes one change and verifies it. */
   async #apply(target: Target, previousState: string): Promise<void> {
     const { id, kind, stored, event } = target
-    const written = this.#actions.written({ state: previousState, list: [stored] }, { sendSchedulingMessages: false })
+    const writeTarget = this.#actions.writeTarget(
+      { state: previousState, list: [stored] },
+      { sendSchedulingMessages: false },
+    )
     const patch = kind === 'destroy' ? undefined : await this.#patch(target, previousState)
-    if (patch) await this.#actions.update(written, id, patch, WRITE_FAILURES)
-    else await destroyObject(this.#actions.calendars.connection, written, id, WRITE_FAILURES)
+    if (patch) await this.#actions.update(writeTarget, id, patch, WRITE_FAILURES)
+    else await destroyObject(this.#actions.calendars.connection, writeTarget, id, WRITE_FAILURES)
     const { saved, state } = await this.#actions.readBack(id, unverified)
     if (Boolean(saved) !== Boolean(patch)) throw unverified()
     if (!saved) return

@@ -29,7 +29,7 @@ const MAX_OCCURRENCES = 100
 const OTHER_OCCURRENCE_REASON =
   'Your calendar already has another single occurrence of this series, and this server cannot store a second one. Respond to this invitation by email.'
 const CHANGED_DAYS_REASON =
-  'Some days of this all-day series were changed, so it can only be added by an import. Download the calendar file, then import it in Calendar.'
+  'Some days of this all-day series were changed, so it cannot be added here. Download the calendar file, then import it in Calendar.'
 
 interface Selection {
   messageId: unknown

@@ -160,12 +160,12 @@ describe.each(servers)('$name', (server) => {
     expect(await service().apply(selection, reviewed(preview))).toEqual({ updated: 1, unchanged: false })
     expect(content(id)).toMatchObject({ title: 'Plans', alerts: reminder(45) })
     expect(mail.account(anna.login).calendars.events.get(id)).toMatchObject({ isOrigin: false })
-    const shown = async () => {
+    const listOccurrences = async () => {
       const list = await datesOf(uid)
       expect(list.map(({ alerts }) => alerts)).toMatchObject(Array(4).fill(reminder(45)))
       return list.map(({ start, title }) => `${String(start).slice(5, 13)} ${title}`).sort()
     }
-    expect(await shown()).toEqual(['05-03T10 Plans', '05-10T11 Talk', '05-17T10 Plans', '05-24T10 Plans'])
+    expect(await listOccurrences()).toEqual(['05-03T10 Plans', '05-10T11 Talk', '05-17T10 Plans', '05-24T10 Plans'])
     const { messageId } = selection
     const card = { messageId, partId: '', calendarAccountId: accountId }
     expect((await calendarMailPreview(connection, accountId, card)).items).toMatchObject([{ reason: '' }])
@@ -173,7 +173,7 @@ describe.each(servers)('$name', (server) => {
 
     const later = await sent('20320104', 'SEQUENCE:3', 'SUMMARY:Dance')
     await service().apply(later, reviewed(await service().preview(later)))
-    expect(await shown()).toContain('05-10T11 Dance')
+    expect(await listOccurrences()).toContain('05-10T11 Dance')
     const between = await sent('20320103', 'SEQUENCE:2', 'SUMMARY:Song')
     await expect(service().preview(between)).rejects.toMatchObject({ code: 'MEETING_UPDATE_OLDER' })
   })

@@ -179,16 +179,16 @@ export class CalendarMailUpdate {
     // A single occurrence has to match the stored file, for example its TZIDs. A whole meeting replaces the stored
     // data.
     const snapshot = { state, list: recurrenceId ? [stored] : [] }
-    const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
+    const writeTarget = this.#actions.writeTarget(snapshot, { sendSchedulingMessages: false })
     let isRejected = false
     const rejected = () => {
       isRejected = true
       return unverified()
     }
-    await this.#actions.update(written, id, patch, { ...WRITE_FAILURES, rejected }).catch((error) => {
+    await this.#actions.update(writeTarget, id, patch, { ...WRITE_FAILURES, rejected }).catch((error) => {
       if (!isRejected || !recurrenceId) throw error
       // The mail server may have rejected the time of the message (`created`). Moving the occurrence matters more.
-      return this.#actions.update(written, id, withoutMessageTime(patch, recurrenceId), WRITE_FAILURES)
+      return this.#actions.update(writeTarget, id, withoutMessageTime(patch, recurrenceId), WRITE_FAILURES)
     })
     const { saved } = await this.#actions.readBack(id, unverified)
     if (!saved || !isUpdated(saved, target, recurrenceId, isStalwart)) throw unverified()

@@ -256,7 +256,7 @@ describe.each(servers)('$name', (server) => {
     const message = receive('REQUEST', [...vevent(uid, ['DTSTART;VALUE=DATE:20320503', weekly]), ...changed])
     const { items } = await preview(message)
     expect(items.map(({ canAdd }) => canAdd)).toEqual(isStalwart ? [false, false] : [true, false])
-    expect(items[0]!.reason).toEqual(isStalwart ? expect.stringContaining('added by an import') : '')
+    expect(items[0]!.reason).toEqual(isStalwart ? expect.stringContaining('cannot be added here') : '')
   })
 
   test('matches a mailed entry with the one in the calendar', async () => {

@@ -155,7 +155,12 @@ export class CalendarAlertActions {
     const exceptions = await actions.withExceptions(base, {}, snapshot)
     const plan = alertChange(inspected, exceptions, action, isStalwart, operation.plan?.time)
     operation.plan = plan
-    await actions.update(actions.written(snapshot, { sendSchedulingMessages: false }), id, plan.patch, WRITE_FAILURES)
+    await actions.update(
+      actions.writeTarget(snapshot, { sendSchedulingMessages: false }),
+      id,
+      plan.patch,
+      WRITE_FAILURES,
+    )
     const { saved } = await actions.readBack(id)
     if (!saved || saved.uid !== base.uid || !isDone(saved, plan)) throw unverified()
     return { id, kind, snoozeId: plan.snoozeId }
@@ -181,7 +186,7 @@ export class CalendarAlertActions {
       const rights = trueKeys(calendars.find((calendar) => calendar.id === id)?.myRights)
       return rights.includes('mayReadItems') && (rights.includes('mayUpdatePrivate') || rights.includes('mayWriteAll'))
     }
-    return this.#detail.actions.ownReminders && memberIds(base).every(isAllowed)
+    return this.#detail.actions.hasOwnReminders && memberIds(base).every(isAllowed)
   }
 }
 
@@ -191,7 +196,7 @@ const contentFingerprint = (event: JsonObject, isStalwart: boolean) =>
 
 /**
  * Computes the change that dismisses or snoozes a reminder: it is marked as acknowledged, and snoozing adds another
- * reminder. `exceptions` has to be written with every change of the series.
+ * reminder. `exceptions` has to be written with every change to the series.
  */
 function alertChange(
   { base, notice, alerts }: Pick<AlertInspection, 'base' | 'notice' | 'alerts'>,

@@ -24,7 +24,8 @@ const PROPERTIES = [
 
 interface Progress {
   /**
-   * By account, the state up to which all meetings were checked, and the day. Each day, other occurrences come near.
+   * By account, the state up to which all meetings were checked, and the day of that check. On the next day, all are
+   * checked again, since other occurrences are upcoming.
    */
   checked: Map<string, { day: string; state: unknown }>
   /** Occurrences that were given reminders. If the user removes these in another program, they are not added again. */
@@ -42,7 +43,7 @@ const progressOf = perSignIn((): Progress => ({ checked: new Map(), reminded: ne
 export async function completeExceptions(connection: JmapConnection, accountId: string): Promise<void> {
   const actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
   const { call, isStalwart } = actions.calendars
-  if (!isStalwart || !actions.isWritable || !actions.ownReminders) return
+  if (!isStalwart || !actions.isWritable || !actions.hasOwnReminders) return
   const { checked, reminded } = progressOf(connection.session)
   const day = String(Temporal.Now.plainDateISO('UTC'))
   const previous = checked.get(accountId)
@@ -95,9 +96,9 @@ async function writeExceptions(
   const overrides = overridesOf(await actions.inSingleZone(series, snapshot.state))
   const completed = complete(series, overrides)
   if (completed.length === 0) return
-  const written = actions.written(snapshot, { sendSchedulingMessages: false })
+  const writeTarget = actions.writeTarget(snapshot, { sendSchedulingMessages: false })
   await actions.update(
-    written,
+    writeTarget,
     id,
     { recurrenceOverrides: { ...overrides, ...Object.fromEntries(completed) } },
     EVENT_WRITE_FAILURES,

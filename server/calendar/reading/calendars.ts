@@ -191,7 +191,7 @@ export class CalendarsJmap {
     }
   }
 
-  /** Whether events were the same in two states. The state of the account changes with each change of any event. */
+  /** Whether events were the same in two states. The state of the account changes with each change to any event. */
   async areSame(ids: readonly string[], state: unknown, laterState: unknown): Promise<boolean> {
     if (state === laterState) return true
     const { connection, accountId } = this

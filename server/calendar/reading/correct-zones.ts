@@ -48,8 +48,8 @@ async function withDefinedZones(calendars: CalendarsJmap, entries: JsonObject[])
     // TZIDs in the way Outlook displays zones mean the same in all files.
     return tzid.startsWith('(') ? tzid : fileKey(entry)
   }
-  const known = (entry: JsonObject) => zones.get(sharedKey(entry)) ?? zones.get(fileKey(entry))
-  const unread = unresolved.filter((entry) => !known(entry))
+  const knownZoneOf = (entry: JsonObject) => zones.get(sharedKey(entry)) ?? zones.get(fileKey(entry))
+  const unread = unresolved.filter((entry) => !knownZoneOf(entry))
   const keepZone = async (entry: JsonObject, { calendar }: DavFile) => {
     const resolveNear = (time: string) => {
       const parameters: Parameters<typeof resolveTzid> = [calendar.timeZones, tzidOf(entry)!, time]
@@ -69,7 +69,7 @@ async function withDefinedZones(calendars: CalendarsJmap, entries: JsonObject[])
   }
   await readFiles(calendars, unread, keepZone, sharedKey)
   return mapWithYields(entries, (entry) => {
-    const zone = lacksZone(entry) ? known(entry)?.zone : undefined
+    const zone = lacksZone(entry) ? knownZoneOf(entry)?.zone : undefined
     return zone ? withZoneOfFile(entry, entry.iCalendar, zone) : entry
   })
 }

@@ -15,7 +15,7 @@ const MAX_DATES_LENGTH = 8192
 /** The file form of a task without its rule and excluded dates. A symbol, so that it is never sent to the page. */
 export const taskSourceCalendar = Symbol('taskSourceCalendar')
 
-/** Returns the file form to write with a change of the task. Otherwise the old rule would apply again. */
+/** Returns the file form to write with a change to the task. Otherwise the old rule would apply again. */
 export function reducedSource(task: JsonObject): JsonObject | undefined {
   return Reflect.get(task, taskSourceCalendar)
 }

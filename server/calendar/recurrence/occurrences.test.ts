@@ -48,8 +48,8 @@ test.each<[string, JsonObject, ReturnType<typeof day>, string[]]>([
     day('2025-05-01', 2),
     ['02T07:00', '02T18:00'],
   ],
-])('%s', (_, given, window, expected) => {
-  expect(occurrences(given, window).map(({ start }) => new Date(start).toISOString().slice(8, 16))).toEqual(expected)
+])('%s', (_, series, window, expected) => {
+  expect(occurrences(series, window).map(({ start }) => new Date(start).toISOString().slice(8, 16))).toEqual(expected)
 })
 
 test('stops when a rule never applies or applies too often', () => {

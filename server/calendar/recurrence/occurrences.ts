@@ -71,7 +71,7 @@ interface LocalWindow {
   to: string
 }
 
-/** More than clocks are ever changed by. */
+/** Longer than any clock change. */
 const MAX_CLOCK_CHANGE = { hours: 3 }
 
 /** The window in the zone of an entry. It begins earlier by the duration, to include what has already started. */

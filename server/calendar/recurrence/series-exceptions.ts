@@ -82,7 +82,7 @@ export function inZoneOf({ timeZone }: JsonObject, occurrence: JsonObject): Json
 }
 
 /**
- * Returns the exceptions of a series after a change of the series. On Stalwart they contain copies of its members,
+ * Returns the exceptions of a series after a change to the series. On Stalwart they contain copies of its members,
  * which are updated here. Otherwise an occurrence that was once moved would keep the old title.
  */
 export function exceptionsAfterChange(

@@ -34,7 +34,7 @@ const isAction = exactRecord<ReminderAction>({
   reminder: isAnything as Check<ReminderAction['reminder']>,
 })
 
-interface Selected {
+interface SelectedEvent {
   snapshot: Snapshot
   /** The event or the whole series. */
   base: JsonObject
@@ -106,18 +106,18 @@ export class CalendarReminders {
     // Checked before the revision, since a repeated request finds its own change.
     if (this.#actions.holds(target, fields)) return { id, unchanged: true }
     if (this.#actions.revisionOf(base) !== revision) throw changed()
-    if (!this.#actions.ownReminders) throw remindersForbidden()
+    if (!this.#actions.hasOwnReminders) throw remindersForbidden()
 
     const patch = isOccurrence
       ? await this.#exception(base, target, fields, snapshot)
       : await this.#actions.withExceptions(base, fields, snapshot)
-    const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
-    await this.#actions.update(written, id, patch, WRITE_FAILURES)
+    const writeTarget = this.#actions.writeTarget(snapshot, { sendSchedulingMessages: false })
+    await this.#actions.update(writeTarget, id, patch, WRITE_FAILURES)
     await this.#verify(base, target, { fields, patch, isOccurrence })
     return { id }
   }
 
-  async #resolve(selectionId: unknown, expected: Record<keyof ReminderSelection, unknown>): Promise<Selected> {
+  async #resolve(selectionId: unknown, expected: Record<keyof ReminderSelection, unknown>): Promise<SelectedEvent> {
     const { uid, scope, recurrenceId } = expected
     const isOccurrence = scope === 'occurrence'
     const hasValidRecurrenceId = recurrenceId ? isLocalTime(recurrenceId) : !isOccurrence
@@ -128,7 +128,7 @@ export class CalendarReminders {
       !hasValidRecurrenceId
     )
       throw invalid('Choose an event and reminder scope.')
-    const { row, base, snapshot } = await this.#actions.selected(selectionId, expected)
+    const { row, base, snapshot } = await this.#actions.readSelected(selectionId, expected)
     if (row?.uid !== uid || (row.recurrenceId || null) !== (recurrenceId || null) || base?.uid !== uid) throw changed()
     if (base['@type'] === 'Task') throw new Failure(400, 'REMINDER_IS_TASK', 'Open this item in the task editor.')
     await this.#checkRights(base)

@@ -108,8 +108,12 @@ export class SchedulingMessage {
     const bytes = renderMessage(this.#content, identity)
     const blob = await uploadBlob(connection, { accountId, type: 'message/rfc822', bytes })
     if (!blob) throw notSent()
-    const letter = { blobId: blob.blobId, mailboxIds: { [sentMailboxId]: true }, keywords: { $seen: true } }
-    const imported = outcomeOf(await this.#call('Email/import', { emails: { letter } }), 'created', 'letter')?.value
+    const message = { blobId: blob.blobId, mailboxIds: { [sentMailboxId]: true }, keywords: { $seen: true } }
+    const imported = outcomeOf(
+      await this.#call('Email/import', { emails: { letter: message } }),
+      'created',
+      'letter',
+    )?.value
     if (!isObject(imported) || !isId(imported.id)) throw notSent()
     return imported.id
   }

@@ -65,7 +65,7 @@ export class CalendarTasks {
     const anchor = due || start
     if (!isLocalTime(anchor)) throw changed()
     const [{ row: item, base: stored }, occurrences] = await Promise.all([
-      this.#actions.selected(selectionId, { uid, recurrenceId }, timeZone),
+      this.#actions.readSelected(selectionId, { uid, recurrenceId }, timeZone),
       this.#actions.calendars.call('CalendarEvent/query', {
         filter: {
           uid,
@@ -155,8 +155,8 @@ export class CalendarTasks {
     const patch = occurrence
       ? changeOfTaskOccurrence(series, occurrence, occurrenceStatus, isStalwart)
       : { ...status, ...TAKES_NO_TIME }
-    const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
-    await this.#actions.update(written, id, patch, WRITE_FAILURES)
+    const writeTarget = this.#actions.writeTarget(snapshot, { sendSchedulingMessages: false })
+    await this.#actions.update(writeTarget, id, patch, WRITE_FAILURES)
 
     const { saved } = await this.#actions.readBack(id)
     // Of a task that does not repeat, only the status is checked, since others may have changed the rest.

@@ -52,10 +52,10 @@ export async function completeAllDayOccurrence(
   const options = { sendSchedulingMessages: false }
   const [existing] = copies.list
   if (existing)
-    await actions.update(actions.written(copies, options), String(existing.id), { progress: 'completed' }, failures)
+    await actions.update(actions.writeTarget(copies, options), String(existing.id), { progress: 'completed' }, failures)
   else await actions.create(day, options, failures)
   const recurrenceOverrides = { ...overridesOf(series), [recurrenceId]: { excluded: true } }
-  await actions.update(actions.written(snapshot, options), String(series.id), { recurrenceOverrides }, failures)
+  await actions.update(actions.writeTarget(snapshot, options), String(series.id), { recurrenceOverrides }, failures)
 }
 
 /** Whether a day has already been completed like this. The calendar no longer lists it as part of the series. */

@@ -154,8 +154,8 @@ export class TaskEditor {
   }
 
   #desired(action: JsonObject, stored: JsonObject): JsonObject {
-    const { ownReminders, calendars } = this.#actions
-    const fields = taskFields(action, stored, { countFromStart: calendars.isStalwart && ownReminders })
+    const { hasOwnReminders, calendars } = this.#actions
+    const fields = taskFields(action, stored, { countFromStart: calendars.isStalwart && hasOwnReminders })
     if (!calendars.isStalwart) return fields
     const { useDefaultAlerts: _, ...kept } = fields
     return kept
@@ -192,7 +192,7 @@ export class TaskEditor {
     // The rule in the file form has to be removed, or the server would continue to use it.
     const { recurrenceRule = null, recurrenceOverrides = null } = expected
     const update = iCalendar ? { ...change, iCalendar, recurrenceRule, recurrenceOverrides } : change
-    await this.#actions.update(this.#written(snapshot), id, update, WRITE_FAILURES)
+    await this.#actions.update(this.#writeTarget(snapshot), id, update, WRITE_FAILURES)
     return this.#verify(id, action.uid, expected)
   }
 
@@ -200,14 +200,14 @@ export class TaskEditor {
     const id = String(stored.id)
     await this.#actions.checkRights(stored, memberIds(stored), hasGuests(stored))
     if (action.revision !== eventFingerprint(stored)) throw tasksChanged()
-    await destroyObject(this.#actions.calendars.connection, this.#written(snapshot), id, WRITE_FAILURES)
+    await destroyObject(this.#actions.calendars.connection, this.#writeTarget(snapshot), id, WRITE_FAILURES)
     const { saved } = await this.#actions.readBack(id, unverified)
     if (saved) throw unverified()
     return { id }
   }
 
-  #written(snapshot: Snapshot) {
-    return this.#actions.written(snapshot, { sendSchedulingMessages: false })
+  #writeTarget(snapshot: Snapshot) {
+    return this.#actions.writeTarget(snapshot, { sendSchedulingMessages: false })
   }
 
   async #verify(id: string, uid: string, expected: JsonObject): Promise<EventActionResult> {

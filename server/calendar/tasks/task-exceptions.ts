@@ -18,7 +18,7 @@ export function findTaskOccurrence(
   return taskOccurrence(series, listed, zone, isStalwart)
 }
 
-/** Returns the change of a series that changes only one of its occurrences. */
+/** Returns the change to a series that changes only one of its occurrences. */
 export function changeOfTaskOccurrence(
   series: JsonObject,
   occurrence: JsonObject,

@@ -213,8 +213,8 @@ export class TaskOccurrenceEditor {
     const id = String(series.id)
     const { isStalwart } = this.#actions.calendars
     const patch = changeOfTaskOccurrence(series, occurrence, fields, isStalwart)
-    const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
-    await this.#actions.update(written, id, patch, WRITE_FAILURES)
+    const writeTarget = this.#actions.writeTarget(snapshot, { sendSchedulingMessages: false })
+    await this.#actions.update(writeTarget, id, patch, WRITE_FAILURES)
     const { saved } = await this.#actions.readBack(id)
     const expected = taskCanonical({ ...series, ...patch })
     if (!saved || !this.#actions.holds(taskCanonical(saved), expected)) throw unverified()

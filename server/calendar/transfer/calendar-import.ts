@@ -137,7 +137,7 @@ export class CalendarImport {
     const options = { sendSchedulingMessages: false }
     const { uid: _, ...patch } = desired
     const { id } = stored
-      ? await this.#actions.update(this.#actions.written(copies, options), String(stored.id), patch, WRITE_FAILURES)
+      ? await this.#actions.update(this.#actions.writeTarget(copies, options), String(stored.id), patch, WRITE_FAILURES)
       : await this.#actions.create(withoutNulls(desired), options, WRITE_FAILURES)
     const { saved } = await this.#actions.readBack(id)
     if (!saved || !(await this.#matches(saved, desired)))

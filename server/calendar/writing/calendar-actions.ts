@@ -42,7 +42,7 @@ import {
 const MAX_ATTEMPTS = 5
 const MAX_PAGES = 20
 const PAGE_SIZE = 200
-/** Some servers list no more than a year at once. */
+/** Some servers list no more than a year in one response. */
 const MAX_SPAN_DAYS = 350
 
 /** Complete events as the mail server returns them, and the state in which they were read. */
@@ -51,13 +51,13 @@ export interface Snapshot {
   list: JsonObject[]
 }
 
-interface WrittenEntry extends WriteTarget {
+interface EntryWriteTarget extends WriteTarget {
   /** The entries as they were before the change. */
   entries: JsonObject[]
 }
 
 /** The event or occurrence that is listed with an id, and the event or series that it belongs to. */
-export interface Selected {
+export interface SelectedEntry {
   row?: JsonObject
   base?: JsonObject
   snapshot: Snapshot
@@ -113,13 +113,13 @@ export class CalendarActions {
   }
 
   /** Whether users have their own reminders. Stalwart has one set for everyone who sees an event. */
-  get ownReminders(): boolean {
+  get hasOwnReminders(): boolean {
     const { isStalwart, accountId, connection } = this.calendars
     return !isStalwart || accountId === connection.session.primaryCalendarAccountId
   }
 
   /** Reads what is listed with an id and the event or series that it belongs to, both in the same state. */
-  async selected(id: string, expected: ExpectedEvent, timeZone?: string): Promise<Selected> {
+  async readSelected(id: string, expected: ExpectedEvent, timeZone?: string): Promise<SelectedEntry> {
     for (let tries = 0; tries < MAX_ATTEMPTS; tries++) {
       const { state, row } = await this.calendars.readListed(id, expected, timeZone)
       if (!row) return { snapshot: { state, list: [] } }
@@ -168,11 +168,11 @@ export class CalendarActions {
   }
 
   /** Returns the target of a write. `options` are additional arguments of the call. */
-  written({ state, list }: Snapshot, options: JsonObject = {}): WrittenEntry {
-    return { ...this.#about(options), state, entries: list }
+  writeTarget({ state, list }: Snapshot, options: JsonObject = {}): EntryWriteTarget {
+    return { ...this.#baseTarget(options), state, entries: list }
   }
 
-  #about(options: JsonObject): WriteTarget {
+  #baseTarget(options: JsonObject): WriteTarget {
     return { type: 'CalendarEvent', using: [CALENDARS], accountId: this.calendars.accountId, options }
   }
 
@@ -180,7 +180,7 @@ export class CalendarActions {
   create(entry: JsonObject, options: JsonObject, failures: WriteFailures): Promise<WriteResult> {
     const { connection, isStalwart } = this.calendars
     const kept = withoutPlainTextType(isStalwart ? withAllDayForm(entry) : entry)
-    return createObject(connection, this.#about(options), kept, failures)
+    return createObject(connection, this.#baseTarget(options), kept, failures)
   }
 
   /**
@@ -188,13 +188,18 @@ export class CalendarActions {
    * (`withFileForms`). Stalwart confuses the uid that a phone gave to a reminder with that of the entry, and rejects
    * any change. Then these uids are removed, which nobody notices.
    */
-  async update(written: WrittenEntry, id: string, change: JsonObject, failures: WriteFailures): Promise<WriteResult> {
+  async update(
+    target: EntryWriteTarget,
+    id: string,
+    change: JsonObject,
+    failures: WriteFailures,
+  ): Promise<WriteResult> {
     const { connection, isStalwart } = this.calendars
     const prefetched = this.#prefetchedForms.get(id)
     this.#prefetchedForms.delete(id)
     const readForms = () => prefetched ?? this.#readFileForm(id)
-    const entry = written.entries.find((each) => each.id === id)
-    const notifiesGuests = written.options?.sendSchedulingMessages === true
+    const entry = target.entries.find((each) => each.id === id)
+    const notifiesGuests = target.options?.sendSchedulingMessages === true
     const patch = isStalwart ? await withFileForms(entry, change, notifiesGuests, readForms) : change
     let hasUidError = false
     const rejected = (error: JsonObject) => {
@@ -202,12 +207,12 @@ export class CalendarActions {
       return failures.rejected(error)
     }
     try {
-      return await updateObject(connection, written, id, patch, { ...failures, rejected })
+      return await updateObject(connection, target, id, patch, { ...failures, rejected })
     } catch (error) {
       const uidPatch = hasUidError ? withoutReminderUids(await readForms()) : {}
       if (Object.keys(uidPatch).length === 0) throw error
       const change = applyOverride(patch, withoutReminderUids(patch))
-      return updateObject(connection, written, id, mergeOverride(uidPatch, change), failures)
+      return updateObject(connection, target, id, mergeOverride(uidPatch, change), failures)
     }
   }
 
@@ -303,9 +308,9 @@ export class CalendarActions {
     return calendarContentFingerprint(lasting, this.calendars.isStalwart)
   }
 
-  /** Throws if a change of reminders would also affect other users. */
+  /** Throws if a change to reminders would also affect other users. */
   checkReminders(patch: JsonObject, stored: JsonObject): void {
-    if (!this.ownReminders && 'alerts' in patch && !same(patch.alerts, stored.alerts)) throw remindersForbidden()
+    if (!this.hasOwnReminders && 'alerts' in patch && !same(patch.alerts, stored.alerts)) throw remindersForbidden()
   }
 
   async #isAmong(owners: JsonObject[]): Promise<boolean> {
@@ -314,8 +319,8 @@ export class CalendarActions {
   }
 
   /**
-   * Adds the necessary changes of the exceptions to a change of a series. They move with their occurrences, and changes
-   * that they inherit are made there, too.
+   * Extends a change to a series by the necessary changes to its exceptions. They move with their occurrences, and
+   * changes that they inherit are made there, too.
    */
   async withExceptions(series: JsonObject, patch: JsonObject, { state }: Snapshot): Promise<JsonObject> {
     const { isStalwart } = this.calendars
@@ -327,7 +332,7 @@ export class CalendarActions {
 
   /**
    * Returns a series with the starts of all exceptions in its own zone. Stalwart returns the zone of an exception only
-   * for the listed occurrence, and loses it with the next change of the series. The exceptions also get their ranges,
+   * for the listed occurrence, and loses it with the next change to the series. The exceptions also get their ranges,
    * which only the file form has.
    */
   async inSingleZone(series: JsonObject, state: string, changedError = eventChanged): Promise<JsonObject> {
@@ -406,7 +411,7 @@ function hasOwnZone(occurrence: JsonObject, { start }: JsonObject, zone: string)
   return occurrence.taskRecurrenceUnverified === false && Boolean(start) && start !== occurrence.start
 }
 
-/** Groups days into spans, each short enough for a mail server to list at once. */
+/** Groups days into spans, each short enough for one response of a mail server. */
 function spansOf(days: string[]): [first: string, last: string][] {
   const spans: [string, string][] = []
   for (const day of days.sort()) {

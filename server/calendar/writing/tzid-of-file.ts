@@ -7,10 +7,11 @@ import { serverZone } from '../reading/lost-zones.ts'
 import { rangePatch } from '../recurrence/this-and-future.ts'
 
 /**
- * Returns a change of an entry whose zone the mail server doesn't know, since the file has another name for it (TZID).
+ * Returns a change to an entry whose zone the mail server doesn't know, since the file has another name for it (TZID).
  * Usually the entry changes to the zone that was found, so that its reminders come in time. It keeps the TZID of the file
  * in two cases:
- * - A series with guests, because its organizer refers to single occurrences by that TZID. All times are then written so.
+ * - A series with guests, because its organizer refers to single occurrences by that TZID. All its times are then written
+ *   with it.
  * - A meeting that somebody else organizes. The mail server compares new times with those that it has, and would take an
  *   earlier hour for the same one.
  *
@@ -66,8 +67,8 @@ function keepTzid(entry: JsonObject, change: JsonObject, stored: JsonObject): Js
 }
 
 /**
- * Returns the file form of all members with a TZID, without it. The name of the property stays: guests' programs must
- * not get a DURATION in place of an end.
+ * Removes the TZID from the file form of each member that has one. Keeps the names of the properties: otherwise,
+ * guests' programs would get a DURATION instead of an end.
  */
 function withoutTzids(stored: JsonObject): [member: string, property: unknown][] {
   return Object.entries(convertedProperties(stored)).flatMap(([member, property]) => {

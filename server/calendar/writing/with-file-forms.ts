@@ -85,20 +85,23 @@ export async function withFileForms(
   return mergeOverride(forms, change)
 }
 
-/** When a task was done. Some programs recognize only by this that it is. Stalwart keeps it as it is. */
+/**
+ * The time at which a task was completed. Some programs recognize completed tasks only by this property. Stalwart
+ * doesn't update it.
+ */
 export const completedProperty = () => ['completed', {}, 'unknown', utcNow().replace(/[-:]/g, '')]
 
 function withCompletedDates(change: JsonObject, stored: JsonObject): JsonObject {
   return withOverrides(change, (exception, recurrenceId) => {
     if (!isDone(exception)) return exception
-    const known = keptProperties(overrideAt(stored, recurrenceId)).find((row) => isProperty(row, 'completed'))
-    return { ...exception, iCalendar: { name: 'vtodo', properties: [known ?? completedProperty()] } }
+    const existing = keptProperties(overrideAt(stored, recurrenceId)).find((row) => isProperty(row, 'completed'))
+    return { ...exception, iCalendar: { name: 'vtodo', properties: [existing ?? completedProperty()] } }
   })
 }
 
 /**
- * Adds the action to reminders that only play a sound. Stalwart returns them without one, and would also write them so:
- * then GNOME ignores them.
+ * Adds the action to reminders that only play a sound. Stalwart returns and writes them without one, and GNOME ignores
+ * such reminders.
  */
 function withAlertActions(change: JsonObject): JsonObject {
   const alerts = Object.entries(objectOf(change.alerts)).map(([id, alert]) => {
@@ -123,7 +126,7 @@ function withRanges(entry: JsonObject, change: JsonObject, stored: JsonObject): 
 }
 
 /**
- * Returns an entry, or a change of the entry `before`, without the content type of its description if that is plain
+ * Returns an entry, or a change to the entry `before`, without the content type of its description if that is plain
  * text, the default. If it is given, Stalwart writes the description into a property that phones and guests' programs
  * don't read, and notifies nobody of a change.
  */
@@ -138,7 +141,7 @@ const compact = (time: string) => time.replace(/[-:]/g, '')
 
 /**
  * Completes exceptions in which guests have replied for a single occurrence. Stalwart stores such an exception without
- * its start and title. Thunderbird then doesn't show the occurrence, also in the calendars of the guests.
+ * its start and title. Thunderbird doesn't show such an occurrence, and that also affects the calendars of the guests.
  */
 function withCompleteReplies(entry: JsonObject, change: JsonObject): JsonObject {
   const after = { ...entry, ...change }
@@ -185,8 +188,8 @@ function tzidToWrite(series: JsonObject): unknown {
 }
 
 /**
- * The RDATE properties for changed occurrences that don't follow from the rule. Stalwart would drop them, and KDE shows
- * no such occurrence without.
+ * The RDATE properties for changed occurrences that don't follow from the rule. Stalwart would drop them, and KDE
+ * doesn't show such an occurrence without an RDATE.
  */
 function rdateProperties(series: JsonObject): unknown[] {
   const { recurrenceRule: rule } = series

@@ -64,7 +64,7 @@ export class AddressBookActions {
     const isDone =
       action.kind === 'rename' ? action.name.trim() === book.name : action.kind === 'default' && book.isDefault
     if (isDone) return { id: book.id, unchanged: true }
-    // Changes of other address books are no conflict, so the state isn't compared.
+    // Changes to other address books are not a conflict, so the state isn't compared.
     if (book.name !== action.expectedName) throw changed()
     if (action.kind === 'rename') return this.#rename(book, action.name.trim(), view)
     return action.kind === 'default' ? this.#makeDefault(book, view) : this.#delete(book, view)

@@ -45,7 +45,7 @@ const MAX_ATTEMPTS = 3
 
 /** Some mail servers require the right `mayDelete` to delete contacts. */
 export const DELETION_FORBIDDEN =
-  'You may not delete contacts from this shared address book. Ask its owner for the right "Delete contacts and the address book".'
+  'You may not delete contacts from this shared address book. Ask its owner for the permission "Delete contacts and the address book".'
 
 interface CardQuery {
   filter: JsonObject

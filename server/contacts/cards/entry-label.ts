@@ -74,7 +74,7 @@ export function withStandardUse(entry: JsonObject, isPhone: boolean): JsonObject
   return typeof label === 'string' && usageLabel(entry) === '' ? withLabel(entry, label, isPhone) : entry
 }
 
-/** Does the same for all phone numbers and email addresses of a card. */
+/** Applies `withStandardUse` to all phone numbers and email addresses of a card. */
 export function withStandardUses<Card extends JsonObject>(card: Card): Card {
   const standardized = (property: 'phones' | 'emails') => {
     if (!isObject(card[property])) return {}

@@ -59,7 +59,7 @@ function membersToSave({ members, uid }: JsonObject, card: JsonObject): JsonObje
 }
 
 function desiredKind({ contactKind }: JsonObject, stored: JsonObject | undefined): ContactKind {
-  const kind = stored ? editableKind(stored) : contactKinds.find((known) => known === (contactKind ?? 'individual'))
+  const kind = stored ? editableKind(stored) : contactKinds.find((each) => each === (contactKind ?? 'individual'))
   if (!kind || (contactKind !== undefined && contactKind !== kind))
     throw new Failure(400, 'INVALID_CONTACT_KIND', 'The contact type cannot be changed in this editor.')
   return kind

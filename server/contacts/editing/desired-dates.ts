@@ -28,7 +28,7 @@ export function desiredAnniversaries(rows: unknown, stored: unknown): JsonObject
 
 function desiredAnniversary(row: EditorRow, base: JsonObject): JsonObject {
   const { kind } = row
-  const isKnownKind = kind === base.kind || anniversaryKinds.some((known) => known.kind === kind)
+  const isKnownKind = kind === base.kind || anniversaryKinds.some((each) => each.kind === kind)
   if (typeof kind !== 'string' || !isKnownKind) throw invalidDetails('Choose a kind for this date.')
   const previousRow = anniversaryInput(row.id, base)
   if (isObject(base.date) && EDITABLE_FIELDS.every((field) => row[field] === previousRow[field]))

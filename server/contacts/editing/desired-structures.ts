@@ -116,7 +116,7 @@ function desiredComponents(
     const source = sourceIndex === null ? undefined : stored[sourceIndex as number]
     if (sourceIndex !== null) usedIndexes.add(sourceIndex)
     const base = objectOf(source)
-    if (kind !== asString(base.kind) && !kinds.some((known) => known.kind === kind))
+    if (kind !== asString(base.kind) && !kinds.some((each) => each.kind === kind))
       throw invalidDetails('Choose a kind for each contact field.')
     const isFilled = isPlainText(value, 2000) && (kind === 'separator' || value.trim() !== '')
     if (value !== base.value && !isFilled) throw invalidDetails('Fill each contact field, or remove the empty field.')

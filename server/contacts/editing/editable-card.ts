@@ -16,7 +16,7 @@ import { contactPhotos } from '../people/contact-photos.ts'
 
 /** The kind of a card. Undefined if the editor doesn't support it. */
 export function editableKind({ kind }: JsonObject): ContactKind | undefined {
-  return contactKinds.find((known) => known === (kind ?? 'individual'))
+  return contactKinds.find((each) => each === (kind ?? 'individual'))
 }
 
 /** The fields of a card that the editor shows. */

@@ -491,7 +491,7 @@ describe('an edit', () => {
     const shared = contacts.addCard([club.id], person('Ida'))
     const ben = new ContactActions(await connectionFor(mail, { ...anna, login: 'ben@tavro.test' }), accountId)
     const { revision } = await ben.editor(shared.id)
-    const refusal = { code: 'CONTACT_REJECTED', message: expect.stringContaining('Ask its owner for the right') }
+    const refusal = { code: 'CONTACT_REJECTED', message: expect.stringContaining('Ask its owner for the permission') }
     await expect(ben.save({ kind: 'delete', id: shared.id, revision })).rejects.toMatchObject(refusal)
   })
 

@@ -41,7 +41,7 @@ export const defaultListOptions: ContactListOptions = {
 /** Throws if an option is invalid. Returns the order. */
 export function validateOptions(options: ContactListOptions): ContactOrder {
   const { kind, category, uncategorized, query, bookId, position, state, viewId } = options
-  const sort = (['closest', ...contactSorts] as const).find((known) => known === options.sort)
+  const sort = (['closest', ...contactSorts] as const).find((each) => each === options.sort)
   const isValid =
     ['', 'group'].includes(kind) &&
     (category === '' || (isCategoryName(category) && !uncategorized)) &&

@@ -28,7 +28,7 @@ import {
   withEmbeddedMedia,
 } from './merge-cards.ts'
 import { type MergeItem, type MergeJournal, nextStepIndex } from './merge-journal.ts'
-import { type Card, invalidMerge, MERGE_RULES } from './merge-plan.ts'
+import { type Card, invalidMerge, MERGE_RULES_VERSION } from './merge-plan.ts'
 import { planRecoveryInThread, planReviewInThread } from './plan-in-thread.ts'
 import { isTextId, type MergeInput, type MergeStep, removedUids } from './recovery-plan.ts'
 
@@ -197,7 +197,7 @@ export class ContactMerges {
       choices: choices as JsonObject,
       references,
       referenceBackups: portable.slice(ids.length),
-      rules: MERGE_RULES,
+      rules: MERGE_RULES_VERSION,
     }
     const planned = await planReviewInThread(input)
     const after = await readMergeCards(this.#contacts, ids)

@@ -44,17 +44,17 @@ type Candidate = { card: Card; value: unknown }
  * The version of the rules. Increase it whenever the same contacts are merged differently. Stored merges keep the
  * version with which they were planned.
  */
-export const MERGE_RULES = 6
+export const MERGE_RULES_VERSION = 6
 
 /** Plans how to merge duplicates into one contact. Conflicts between them have to be decided by the user. */
 export function contactMergePlan(
   input: unknown,
   keeperId: unknown,
   choices: unknown = {},
-  rules = MERGE_RULES,
+  rulesVersion = MERGE_RULES_VERSION,
 ): MergePlan {
   const { cards, validChoices } = validateInput(input, keeperId, choices)
-  return new MergePlanner(cards, validChoices, rules).plan()
+  return new MergePlanner(cards, validChoices, rulesVersion).plan()
 }
 
 function validateInput(
@@ -96,22 +96,22 @@ function kindOf({ kind }: Card): string {
 class MergePlanner {
   readonly #cards: Card[]
   readonly #choices: MergeChoices
-  readonly #rules: number
+  readonly #rulesVersion: number
   readonly #usedChoices = new Set<string>()
   readonly #conflicts: MergeConflict[] = []
   readonly #renames: Renames[]
 
-  constructor(cards: Card[], choices: MergeChoices, rules: number) {
+  constructor(cards: Card[], choices: MergeChoices, rulesVersion: number) {
     this.#cards = cards
     this.#choices = choices
-    this.#rules = rules
+    this.#rulesVersion = rulesVersion
     this.#renames = cards.map(() => ({}))
   }
 
   plan(): MergePlan {
     const [keeper, ...sources] = this.#cards
     const desired: JsonObject = { uid: keeper!.uid }
-    const collections = this.#rules > 1 ? ALL_COLLECTIONS : COLLECTIONS
+    const collections = this.#rulesVersion > 1 ? ALL_COLLECTIONS : COLLECTIONS
     for (const name of collections) {
       const entries = this.#mergeCollection(name)
       if (Object.keys(entries).length > 0) desired[name] = entries
@@ -119,8 +119,8 @@ class MergePlanner {
     const nameTranslations = this.#mergeName(desired)
     const translations = this.#cards.map((card, index) => ({ card, value: this.#otherTranslations(card, index) }))
     for (const name of new Set(this.#cards.flatMap((card) => Object.keys(card)))) {
-      if (name === 'vCard' && this.#rules > 2) desired.vCard = this.#combineVcards()
-      else if (name === 'vCard' && this.#rules > 1) desired.vCard = this.#mergeVcards()
+      if (name === 'vCard' && this.#rulesVersion > 2) desired.vCard = this.#combineVcards()
+      else if (name === 'vCard' && this.#rulesVersion > 1) desired.vCard = this.#mergeVcards()
       else if (!SPECIAL_PROPERTIES.has(name) && !collections.includes(name))
         desired[name] = this.#merge([name], this.#candidates(name))
     }
@@ -158,7 +158,7 @@ class MergePlanner {
         if (entries[id] === null) continue
         if (!isObject(entries[id])) throw invalidMerge(`An entry in ${name} is not supported by the merge planner.`)
         const entry = objectOf(this.#withRenamedOrganizations(entries[id], index))
-        const fingerprint = contactFingerprint(this.#rules > 5 ? comparableEntry(name, entry) : entry)
+        const fingerprint = contactFingerprint(this.#rulesVersion > 5 ? comparableEntry(name, entry) : entry)
         let newId = idsByFingerprint.get(fingerprint)
         if (newId === undefined) {
           newId = id
@@ -191,7 +191,7 @@ class MergePlanner {
     const allNames = this.#cards
       .filter(({ name }) => isObject(name))
       .map((card) => ({ card, value: { name: objectOf(card.name), translations: nameTranslations(card) } }))
-    const candidates = this.#rules > 1 ? withoutRedundantNames(allNames) : allNames
+    const candidates = this.#rulesVersion > 1 ? withoutRedundantNames(allNames) : allNames
     const [first] = candidates
     if (!first) return {}
     if (new Set(candidates.map(({ value }) => contactFingerprint(value.name))).size === 1) {
@@ -238,7 +238,7 @@ class MergePlanner {
       const conversions = Object.entries(objectOf(convertedProperties))
         .filter(
           ([path]) =>
-            ALL_COLLECTIONS.includes(path.split('/')[0]!) || (this.#rules > 4 && path.startsWith('relatedTo/')),
+            ALL_COLLECTIONS.includes(path.split('/')[0]!) || (this.#rulesVersion > 4 && path.startsWith('relatedTo/')),
         )
         .sort(([a], [b]) => (a < b ? -1 : 1))
       const byEntry = Map.groupBy(conversions, ([path]) => path.split('/', 2).join('/'))
@@ -254,7 +254,7 @@ class MergePlanner {
     return combinedVcard(vCards)
   }
 
-  /** Does the same by version 2 of the rules. */
+  /** Combines the vCards by version 2 of the rules. */
   #mergeVcards(): JsonObject {
     const vCards = this.#candidates('vCard').map(({ card, value }) => ({ card, value: objectOf(value) }))
     const allProperties = vCards.flatMap(({ value: { properties } }) => (Array.isArray(properties) ? properties : []))

@@ -14,7 +14,7 @@ import { contactVCard } from '../transfer/contact-vcard.ts'
 import { IMPORT_MARKER } from '../transfer/preserved-properties.ts'
 import { ContactMerges } from './contact-merges.ts'
 import { MergeJournal } from './merge-journal.ts'
-import { contactMergePlan, MERGE_RULES } from './merge-plan.ts'
+import { contactMergePlan, MERGE_RULES_VERSION } from './merge-plan.ts'
 import { hashedRecoveryPlan, mergeRecoveryPlan } from './recovery-plan.ts'
 
 const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
@@ -365,7 +365,7 @@ describe('the plan', () => {
 
   test.each([
     [3, 'u1'],
-    [MERGE_RULES, 'urn:uuid:u1'],
+    [MERGE_RULES_VERSION, 'urn:uuid:u1'],
   ])('by version %d of the rules adds %s to a group, so that stored merges stay readable', (rules, uid) => {
     const cards = [card('1', {}), { ...card('2', {}), uid: 'urn:uuid:u2' }]
     const references = [card('3', { kind: 'group', members: { 'urn:uuid:u2': true } })]

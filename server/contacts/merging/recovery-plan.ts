@@ -3,7 +3,7 @@ import { isNonEmptyLine, isObject, type JsonObject, objectOf, trueKeys } from '.
 import { byteLength } from '../../../shared/lib/plain-text.ts'
 import { Failure } from '../../lib/failure.ts'
 import { contactFingerprint } from '../cards/contact-fingerprint.ts'
-import { type Card, contactMergePlan, MERGE_RULES, type MergePlan } from './merge-plan.ts'
+import { type Card, contactMergePlan, MERGE_RULES_VERSION, type MergePlan } from './merge-plan.ts'
 
 const MAX_REFERENCES = 1000
 const MAX_PLAN_BYTES = 8_388_608
@@ -58,8 +58,8 @@ export function hashedRecoveryPlan(input: MergeInput): HashedRecoveryPlan {
  * duplicates are removed last.
  */
 export function mergeRecoveryPlan(input: MergeInput): RecoveryPlan {
-  const { cards, keeperId, choices, references, referenceBackups, rules = 1 } = validateInput(input)
-  const plan = contactMergePlan(cards, keeperId, choices, rules)
+  const { cards, keeperId, choices, references, referenceBackups, rules: rulesVersion = 1 } = validateInput(input)
+  const plan = contactMergePlan(cards, keeperId, choices, rulesVersion)
   if (!plan.complete)
     throw new Failure(409, 'MERGE_CHOICES_REQUIRED', 'Choose how to resolve all merge conflicts first.')
   const mergedContacts = new Set(plan.originals.flatMap(({ id, uid }) => [`id ${id}`, `uid ${uid}`]))
@@ -69,11 +69,11 @@ export function mergeRecoveryPlan(input: MergeInput): RecoveryPlan {
   if (referenceBackups && !arePortableCopies(references, referenceBackups)) throw invalidRecovery()
 
   const [keeper] = plan.originals
-  const sourceUids = removedUids(plan.originals, rules)
+  const sourceUids = removedUids(plan.originals, rulesVersion)
   if (Object.keys(objectOf(plan.desired.relatedTo)).some((uid) => sourceUids.has(uid)))
     throw referenceConflict('Review relationships between the selected contacts before merging them.')
   const changedReferences = references
-    .map((card) => ({ card, patch: referencePatch(card, sourceUids, keeper!.uid, rules) }))
+    .map((card) => ({ card, patch: referencePatch(card, sourceUids, keeper!.uid, rulesVersion) }))
     .filter(({ patch }) => Object.keys(patch).length > 0)
   const result = structuredClone({
     input,
@@ -115,9 +115,9 @@ function storedOriginals({ cards, originals }: MergeInput, plan: MergePlan): Car
  * The uids that no longer exist after a merge. A copy in another address book may have the same uid as the contact that
  * is kept.
  */
-export function removedUids([keeper, ...sources]: readonly Card[], rules = MERGE_RULES): Set<string> {
+export function removedUids([keeper, ...sources]: readonly Card[], rulesVersion = MERGE_RULES_VERSION): Set<string> {
   const removed = sources.flatMap(({ uid }) => (uid === keeper?.uid ? [] : uid))
-  return new Set(rules > 3 ? removed.flatMap(formsOfUid) : removed)
+  return new Set(rulesVersion > 3 ? removed.flatMap(formsOfUid) : removed)
 }
 
 function mergeSteps(originals: Card[], references: RecoveryPlan['references'], desired: JsonObject): MergeStep[] {
@@ -149,13 +149,13 @@ function withoutCopyBooks([keeper, ...sources]: Card[], addressBookIds: unknown)
 }
 
 /** Replaces references to removed contacts by a single one to the contact that is kept. */
-function referencePatch(card: Card, sources: ReadonlySet<string>, keeperUid: string, rules: number): JsonObject {
+function referencePatch(card: Card, sources: ReadonlySet<string>, keeperUid: string, rulesVersion: number): JsonObject {
   const patch: JsonObject = {}
   for (const name of ['members', 'relatedTo']) {
     const links = card[name] ?? {}
     if (!isObject(links)) throw invalidRecovery()
     if (!Object.keys(links).some((uid) => sources.has(uid))) continue
-    const replacementFor = (uid: string) => (rules > 3 ? replacementUid(uid, keeperUid, links) : keeperUid)
+    const replacementFor = (uid: string) => (rulesVersion > 3 ? replacementUid(uid, keeperUid, links) : keeperUid)
     const renamed = new Map<string, unknown>()
     for (const [uid, value] of Object.entries(links)) {
       const next = sources.has(uid) ? replacementFor(uid) : uid
@@ -167,7 +167,7 @@ function referencePatch(card: Card, sources: ReadonlySet<string>, keeperUid: str
 }
 
 /**
- * The form of the uid in which the card already refers to the kept contact, or else the form that it used for the
+ * The form of the uid in which the card already refers to the kept contact, otherwise the form that it used for the
  * removed one.
  */
 function replacementUid(removedUid: string, keeperUid: string, links: JsonObject): string {

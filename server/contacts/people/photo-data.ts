@@ -28,7 +28,7 @@ export function storedPhotoData(uri: unknown): PhotoData {
   const [, content] = (typeof uri === 'string' && /^data:;base64,(.*)$/.exec(uri)) || []
   if (content === undefined) return photoData(uri, UNAVAILABLE_FORMAT)
   const start = Buffer.from(content.slice(0, 24), 'base64')
-  const type = [...RASTER_TYPES].find((known) => rasterSignature(known, start))
+  const type = [...RASTER_TYPES].find((each) => rasterSignature(each, start))
   return photoData(`data:${type};base64,${content}`, UNAVAILABLE_FORMAT)
 }
 

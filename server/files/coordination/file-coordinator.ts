@@ -35,7 +35,7 @@ export class FileCoordinator {
     }
   }
 
-  /** Runs a change of the account's folders while no other task is running in the account. */
+  /** Runs a change to the account's folders while no other task is running in the account. */
   async withTreeMutation<T>(account: FileAccount, task: () => Promise<T>): Promise<T> {
     const leave = await this.#accountLocks.acquire(accountKey(account), true)
     try {

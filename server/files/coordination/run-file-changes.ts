@@ -47,7 +47,7 @@ export async function runFileChanges<T>(
 }
 
 /**
- * Runs a change of an account's folder tree, or of the access to it, after all others. Otherwise a file that is moved
+ * Runs a change to an account's folder tree, or to the access to it, after all others. Otherwise a file that is moved
  * into a folder could remain accessible to somebody who is just losing access to that folder. Users take turns, however
  * many changes each of them has requested.
  */

@@ -21,7 +21,7 @@ import { recordOwner, uploadRecordName } from '../upload-record-name.ts'
 
 const DAY_MS = 24 * 60 * 60_000
 /**
- * Counted from the last change of an upload. If the outcome of a save is unknown, the upload is kept for long, so that
+ * Counted from the last change to an upload. If the outcome of a save is unknown, the upload is kept for long, so that
  * a retry finds the result and doesn't save the file again.
  */
 const LIFETIMES_MS = { unfinished: DAY_MS, saved: 7 * DAY_MS, pending: 30 * DAY_MS }
@@ -210,7 +210,7 @@ export class FileStaging {
     for (const file of damaged) logOncePerMinute(file, `An upload is damaged. Its file was renamed to ${file}.`)
   }
 
-  /** Runs one change of an upload at a time, and none while it is being saved. */
+  /** Runs one change to an upload at a time, and none while it is being saved. */
   #runExclusively<Result>(name: RecordName, task: () => Promise<Result>): Promise<Result> {
     const key = lockKey(name)
     return runLimited(key, 1, async () => {

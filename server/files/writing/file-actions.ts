@@ -19,7 +19,7 @@ import { noDestination, parseAllowedName, parseName } from './destinations.ts'
 import { FileWriter } from './file-writer.ts'
 import { returnUpload, takeUpload } from './uploads.ts'
 
-/** Users may move tens of thousands of files at once, or upload them with their folder. */
+/** Users may move tens of thousands of files together, or upload them with their folder. */
 const MAX_OPERATIONS = 20_000
 const UNCERTAIN_CODE = outcomeUnknown().code
 /**

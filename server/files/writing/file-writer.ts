@@ -52,7 +52,7 @@ interface WriteHooks {
 }
 
 /**
- * Makes all changes of files and folders. Each is prepared from the current state, written once, and checked by reading
+ * Makes all changes to files and folders. Each is prepared from the current state, written once, and checked by reading
  * the result, including its contents. If the response was lost, `recover` finds out whether a change was made.
  */
 export class FileWriter {

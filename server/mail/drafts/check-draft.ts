@@ -19,7 +19,7 @@ export async function checkDraftInput(input: unknown): Promise<DraftInput> {
     : checkInThread<typeof parseDraftInput>('draft-input.ts', 'parseDraftInput', [input])
 }
 
-/** Does the same for a draft that is stored on the mail server. */
+/** Checks a draft that is stored on the mail server, in a thread if it has many elements. */
 export async function checkStoredDraft(email: JsonObject, files: StoredDraftFile[]): Promise<StoredDraft> {
   const bodies = isObject(email.bodyValues) ? Object.values(email.bodyValues) : []
   const isSmall = bodies.every((body) => !isObject(body) || hasFewElements(body.value))

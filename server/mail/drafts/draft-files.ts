@@ -110,8 +110,8 @@ export class DraftFiles {
     const { blobId, size, type, sourceId, partId } = file
     const cache = knownEvidence(this.#mail.connection.session)
     const key = JSON.stringify([this.#mail.account.id, blobId, size, type])
-    const known = cache.get(key)
-    if (known) return known
+    const cached = cache.get(key)
+    if (cached) return cached
 
     const read =
       (await this.#evidenceFromServer(file)) ??
@@ -191,8 +191,8 @@ async function hashContent(bytes: Uint8Array): Promise<string> {
 
 /** Compares a file of a draft with a known one. The Content-ID may differ, since it only says how the file is shown. */
 function isSameFile({ cid: _, ...file }: DraftFile, { blobId, size, name, type }: MailFilePart): boolean {
-  const known = fileInfo({ blobId, size, name: name ?? 'Attachment', type })
-  return JSON.stringify(fileInfo(file)) === JSON.stringify(known)
+  const other = fileInfo({ blobId, size, name: name ?? 'Attachment', type })
+  return JSON.stringify(fileInfo(file)) === JSON.stringify(other)
 }
 
 export function attachmentUnavailable(): Failure {

@@ -18,7 +18,7 @@ export interface MessageMetadata {
   keywords: Record<string, boolean>
 }
 
-/** The same with data that only the server needs. */
+/** The folders and keywords of a message, with data that only the server needs. */
 export interface CurrentMessage extends MessageMetadata {
   /** When the message arrived or, if it is a draft, was saved. */
   receivedAt: number
@@ -31,7 +31,7 @@ export interface CurrentMessage extends MessageMetadata {
 
 export type Folders = ReadonlyMap<string, Pick<Mailbox, 'role' | 'myRights'>>
 
-/** A requested change of a message. */
+/** A requested change to a message. */
 export interface MessageChange {
   id: string
   /** The folders that the request mentions. */

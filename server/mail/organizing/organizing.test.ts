@@ -251,7 +251,7 @@ describe('flags and tags of a message', () => {
 describe('folders', () => {
   const manage = (action: unknown) => new MailboxActions(connection, accountId).manage(action)
   const folderById = (id: string) => account().mailboxes.get(id)
-  const shown = (path: string) => {
+  const folderReference = (path: string) => {
     const { id, name, parentId } = account().mailboxAt(path)
     return { id, expectedName: name, expectedParentId: parentId }
   }
@@ -263,12 +263,12 @@ describe('folders', () => {
     expect(await manage(create)).toEqual({ id, unchanged: true })
 
     const parentId = folder('Places')
-    const move = { kind: 'update', ...shown('Caf\u00e9'), name: 'caf\u00e9', parentId }
+    const move = { kind: 'update', ...folderReference('Caf\u00e9'), name: 'caf\u00e9', parentId }
     expect(await manage(move)).toEqual({ id })
     expect(folderById(id)).toMatchObject({ name: 'caf\u00e9', parentId })
     expect(await manage(move)).toEqual({ id, unchanged: true })
 
-    const remove = { kind: 'delete', ...shown('Places/caf\u00e9') }
+    const remove = { kind: 'delete', ...folderReference('Places/caf\u00e9') }
     expect(await manage(remove)).toEqual({ id })
     expect(folderById(id)).toBeUndefined()
     expect(await manage(remove)).toEqual({ id, unchanged: true })
@@ -280,7 +280,7 @@ describe('folders', () => {
     mail.faults.meanwhile = (method) => {
       if (method === 'Email/changes') account().messages.update(lateMessage, new Set([id]), lateMessage.keywords)
     }
-    expect(await manage({ kind: 'delete', ...shown('Leaving') })).toEqual({ id })
+    expect(await manage({ kind: 'delete', ...folderReference('Leaving') })).toEqual({ id })
     expect([...account().messages.get(lateMessage.id)!.mailboxIds]).toEqual([folder('Inbox')])
   })
 
@@ -300,21 +300,21 @@ describe('folders', () => {
     const renamed = { kind: 'update', name: 'New', parentId: null }
     const before = countWrites('Mailbox/set')
     for (const [action, code] of [
-      [{ kind: 'delete', ...shown('Full') }, 'MAILBOX_NOT_EMPTY'],
-      [{ kind: 'delete', ...shown('Top') }, 'MAILBOX_NOT_EMPTY'],
-      [{ kind: 'delete', ...shown('Inbox') }, 'MAILBOX_PERMISSION'],
-      [{ ...renamed, ...shown('Top'), parentId: folder('Top') }, 'MAILBOX_CYCLE'],
-      [{ ...renamed, ...shown('Top'), parentId: folder('Top/Middle/Low') }, 'MAILBOX_CYCLE'],
-      [{ ...renamed, ...shown('Top'), parentId: 'gone' }, 'MAILBOX_PERMISSION'],
-      [{ ...renamed, ...shown('Top'), expectedName: 'Old' }, 'MAILBOX_CHANGED'],
-      [{ ...renamed, ...shown('Top'), id: 'gone' }, 'MAILBOX_CHANGED'],
-      [{ ...renamed, ...shown('Top'), name: 'TWIN' }, 'MAILBOX_EXISTS'],
+      [{ kind: 'delete', ...folderReference('Full') }, 'MAILBOX_NOT_EMPTY'],
+      [{ kind: 'delete', ...folderReference('Top') }, 'MAILBOX_NOT_EMPTY'],
+      [{ kind: 'delete', ...folderReference('Inbox') }, 'MAILBOX_PERMISSION'],
+      [{ ...renamed, ...folderReference('Top'), parentId: folder('Top') }, 'MAILBOX_CYCLE'],
+      [{ ...renamed, ...folderReference('Top'), parentId: folder('Top/Middle/Low') }, 'MAILBOX_CYCLE'],
+      [{ ...renamed, ...folderReference('Top'), parentId: 'gone' }, 'MAILBOX_PERMISSION'],
+      [{ ...renamed, ...folderReference('Top'), expectedName: 'Old' }, 'MAILBOX_CHANGED'],
+      [{ ...renamed, ...folderReference('Top'), id: 'gone' }, 'MAILBOX_CHANGED'],
+      [{ ...renamed, ...folderReference('Top'), name: 'TWIN' }, 'MAILBOX_EXISTS'],
       [{ kind: 'create', name: 'twin', parentId: null }, 'MAILBOX_EXISTS'],
       [{ kind: 'create', name: 'Inbox', parentId: null }, 'MAILBOX_EXISTS'],
       [{ kind: 'create', name: ' ', parentId: null }, 'INVALID_MAILBOX'],
       [{ kind: 'create', name: `${'x'.repeat(255)} `, parentId: null }, 'INVALID_MAILBOX'],
       [{ kind: 'create', name: 'x', parentId: null, sortOrder: -1 }, 'INVALID_MAILBOX'],
-      [{ ...renamed, ...shown('Top'), sortOrder: 1 }, 'INVALID_MAILBOX'],
+      [{ ...renamed, ...folderReference('Top'), sortOrder: 1 }, 'INVALID_MAILBOX'],
     ] as const)
       await expect(manage(action), JSON.stringify(action)).rejects.toMatchObject({ code })
     expect(countWrites('Mailbox/set')).toBe(before)
@@ -328,7 +328,8 @@ describe('folders', () => {
   })
 
   test('can change only the case of their name, and keep the old one if that fails', async () => {
-    const rename = (path: string, name: string) => manage({ kind: 'update', ...shown(path), name, parentId: null })
+    const rename = (path: string, name: string) =>
+      manage({ kind: 'update', ...folderReference(path), name, parentId: null })
     const id = folder('work')
     expect(await rename('work', 'Work')).toEqual({ id })
     expect(folderById(id)?.name).toBe('Work')
@@ -336,7 +337,7 @@ describe('folders', () => {
     // Makes the mail server accept the temporary name but reject the new one.
     const halfway: Fetcher = (url, init) => fetch(url, { ...init, body: String(init.body).replace('"WORK"', '""') })
     const actions = new MailboxActions(withChanges(connection, { fetcher: halfway }), accountId)
-    const back = { kind: 'update', ...shown('Work'), name: 'WORK', parentId: null }
+    const back = { kind: 'update', ...folderReference('Work'), name: 'WORK', parentId: null }
     await expect(actions.manage(back)).rejects.toMatchObject({ code: 'MAILBOX_REJECTED' })
     expect(folderById(id)?.name).toBe('Work')
   })
@@ -350,14 +351,14 @@ describe('folders', () => {
       mail.faults.meanwhile = undefined
     })
     const { id } = await manage({ kind: 'create', name: 'busy', parentId: null })
-    expect(await manage({ kind: 'update', ...shown('busy'), name: 'Busy', parentId: null })).toEqual({ id })
-    expect(await manage({ kind: 'update', ...shown('Busy'), name: 'BUSY', parentId: null })).toEqual({ id })
+    expect(await manage({ kind: 'update', ...folderReference('busy'), name: 'Busy', parentId: null })).toEqual({ id })
+    expect(await manage({ kind: 'update', ...folderReference('Busy'), name: 'BUSY', parentId: null })).toEqual({ id })
     expect(folderById(id)?.name).toBe('BUSY')
   })
 
   test('are only renamed by one of two tabs', async () => {
     const both = await Promise.allSettled(
-      ['One', 'Two'].map((name) => manage({ kind: 'update', ...shown('Shared name'), name, parentId: null })),
+      ['One', 'Two'].map((name) => manage({ kind: 'update', ...folderReference('Shared name'), name, parentId: null })),
     )
     const failed = both.filter((result) => result.status === 'rejected')
     expect(failed.map(({ reason }) => reason.code)).toEqual(['MAILBOX_CHANGED'])

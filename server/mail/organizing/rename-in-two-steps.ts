@@ -13,7 +13,7 @@ import { Failure } from '../../lib/failure.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 
 const MAX_ATTEMPTS = 3
-/** How often other changes of the folders may prevent it. */
+/** How often other changes to the folders may prevent it. */
 const MAX_CHANGES = 20
 /** Leaves room for the rest of the temporary name, since mail servers allow 255 bytes. */
 const MAX_PREFIX_LENGTH = 60

@@ -15,8 +15,11 @@ test('finds calendar files by type or name, anywhere in the message, without dup
       attached,
     ],
   }
-  const named = { ...invitation, name: 'Site visit.ics' }
-  expect(calendarParts({ bodyStructure: structure, attachments: [named, attached] })).toEqual([named, attached])
+  const namedInvitation = { ...invitation, name: 'Site visit.ics' }
+  expect(calendarParts({ bodyStructure: structure, attachments: [namedInvitation, attached] })).toEqual([
+    namedInvitation,
+    attached,
+  ])
   expect(calendarParts({})).toEqual([])
 })
 

@@ -5,7 +5,7 @@ import { ExpiringCache } from '../../lib/expiring-cache.ts'
 
 const MAX_KEYWORDS = 1000
 
-/** By keyword in lower case, the spellings with capital letters that messages were seen to have. */
+/** By keyword in lower case, the spellings with capital letters that were found in messages. */
 const knownSpellings = perSignIn(() => new ExpiringCache<Set<string>>({ maxSize: MAX_KEYWORDS }))
 
 /**

@@ -30,7 +30,7 @@ export const SUMMARY_PROPERTIES = [
   'hasAttachment',
 ]
 
-/** The same for mail servers whose `hasAttachment` may be wrong. */
+/** The properties for a row if the mail server's `hasAttachment` may be wrong. */
 export const SUMMARY_WITH_PARTS = {
   properties: [...SUMMARY_PROPERTIES, 'attachments', 'htmlBody'],
   bodyProperties: ['type', 'disposition', 'cid'],

@@ -60,7 +60,7 @@ export async function checkPartCount(mail: ReadOnlyJmap, id: string): Promise<vo
   const row = objectIn(await mail.call('Email/get', { ids: [id], properties }), id)
   if (!row || isWholeNumber(row.size, 0, MAX_SAFE_SIZE)) return
   await inspectParts(mail, [row]).catch((error: unknown) => {
-    // The administrator of the server may not allow `Email/parse`. Users still want to read their mail.
+    // The operator of the mail server may have disabled `Email/parse`. Users still want to read their mail.
     if (!(error instanceof Failure && error.code === 'PERMISSION_DENIED')) throw error
   })
   if (cachedInfo(mail, id)?.hasTooManyParts)

@@ -22,13 +22,13 @@ test('extracts the files', () => {
 test('skips embedded messages and objects, and numbers files without a name', () => {
   const method = (number: number) => property(0x0003, 0x3705, u32(number))
   const data = (text: string) => property(0x0102, 0x3701, u32(1), sized(text))
-  const named = property(0x001e, 0x8001, Buffer.alloc(16), u32(1), sized('kind\0\0'), u32(1), sized('value'))
+  const namedProperty = property(0x001e, 0x8001, Buffer.alloc(16), u32(1), sized('kind\0\0'), u32(1), sized('value'))
   const stream = tnef(
     ...[part(FILE), part(PROPERTIES, u32(2), method(5), data('mail'))],
     part(FILE),
     part(TITLE, 'no data'),
     part(FILE),
-    part(PROPERTIES, u32(4), named, method(1), data('first'), data('later')),
+    part(PROPERTIES, u32(4), namedProperty, method(1), data('first'), data('later')),
   )
   const files = readTnef(stream)
   expect(files).toEqual([{ name: 'Attachment 1', mediaType: 'application/octet-stream', data: Buffer.from('first') }])

@@ -63,7 +63,7 @@ function checkName(name: unknown, item: RuleSetItem | undefined, { items, maxNam
     throw new Failure(409, 'RULE_EXISTS', 'A rule set with this name already exists.')
 }
 
-/** The user has to confirm changes of the active rules and deletions. */
+/** The user has to confirm changes to the active rules, and deletions. */
 function checkConfirmation({ kind, confirm }: RuleChange, item: RuleSetItem, { items }: RuleSetList): void {
   if (kind === 'delete' && (item.isActive || confirm !== true))
     throw confirmationRequired('Deactivate this rule set first, then confirm its deletion.')

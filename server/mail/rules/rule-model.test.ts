@@ -18,7 +18,7 @@ const rule = {
 const model = (...rules: JsonObject[]) => ({ version: 1, rules: rules.map((each) => ({ ...rule, ...each })) })
 
 test('compiles rules to Sieve, and reads them from the script', () => {
-  const given = model(
+  const ruleModel = model(
     {
       name: 'The "pond" \\ 5 €',
       match: 'any',
@@ -37,7 +37,7 @@ test('compiles rules to Sieve, and reads them from the script', () => {
     { enabled: false, actions: [{ type: 'discard' }] },
     { mailboxId: 'dropped' },
   )
-  const compiled = compileRules(given)
+  const compiled = compileRules(ruleModel)
   const [marker, ...lines] = compiled.source.split('\r\n')
   expect(lines).toEqual([
     'require ["copy", "fileinto", "imap4flags", "mailbox", "mailboxid", "variables"];',
@@ -78,18 +78,18 @@ test('compiles rules to Sieve, and reads them from the script', () => {
 
 test('no text in a rule can become a variable or a command', () => {
   const about = (value: string) => ({ conditions: [{ ...condition, value }] })
-  const given = model(about(`$${'{offer}'}`), about('C:\\'), {
+  const ruleModel = model(about(`$${'{offer}'}`), about('C:\\'), {
     name: 'x" { redirect "eve@example.org"; } #',
     ...about('\\"'),
   })
-  const { source } = compileRules(given)
+  const { source } = compileRules(ruleModel)
   const { commands } = parseScript(source)
   expect(commands.map(({ name, block }) => [name, ...block.map((command) => command.name)])).toEqual([
     ['require'],
     ...Array(3).fill(['if', 'fileinto']),
   ])
   expect(source).toContain(`"subject" "$${emptyVariable}{offer}"`)
-  expect(managedRules(source)?.model).toEqual(given)
+  expect(managedRules(source)?.model).toEqual(ruleModel)
 })
 
 const discard = { actions: [{ type: 'discard' }] }
@@ -155,8 +155,8 @@ test.each([
   ['another version', { ...model(), version: '1' }, false],
   ['no rules at all', model(), true],
   ['a rule that is null', { version: 1, rules: [null] }, false],
-])('%s', (_, given, valid) => {
-  const compile = () => compileRules(given)
+])('%s', (_, ruleModel, valid) => {
+  const compile = () => compileRules(ruleModel)
   if (valid) expect(compile).not.toThrow()
   else expect(compile).toThrow(expect.objectContaining({ status: 400, code: 'INVALID_RULE_MODEL' }))
 })

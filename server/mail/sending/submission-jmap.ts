@@ -23,7 +23,7 @@ import {
   TAG_LIMIT,
   type Undeliverable,
 } from './send-status.ts'
-import { checkDraft, draftsForSending, Submissions } from './submissions.ts'
+import { checkDraftIds, draftsForSending, Submissions } from './submissions.ts'
 
 const MAX_RESERVATIONS = 2
 /** Drafts can be sent even if the clock of the mail server is wrong by this much. */
@@ -41,7 +41,7 @@ const MAX_RESTORES = 4
 const CHANGED_CODES = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
 
 const MAX_REMEMBERED_DRAFTS = 100
-const SERVER_BUSY = 'The mail server accepts no messages at the moment. Nothing was sent. Try again later.'
+const SERVER_BUSY = 'The mail server is not accepting messages at the moment. Nothing was sent. Try again later.'
 /** Drafts whose reservation could not be released yet, although nothing was submitted. */
 const unreleasedDrafts = perSignIn(() => new ExpiringCache<true>({ maxSize: MAX_REMEMBERED_DRAFTS }))
 
@@ -75,7 +75,7 @@ export class SubmissionJmap {
 
   async send(input: unknown, now = Date.now()): Promise<SendStatus> {
     const request: JsonObject = objectOf(input)
-    checkDraft(request.id, request.draftId)
+    checkDraftIds(request.id, request.draftId)
     await this.#drafts.removeReplacedRevisions(String(request.draftId), request.id)
     let failure: Failure | undefined
     for (let attempts = 0; ; attempts++) {
@@ -209,8 +209,9 @@ export class SubmissionJmap {
   }
 
   /**
-   * Releases a reservation. Only call this for one's own reservations, and only if nothing was submitted. Returns
-   * undefined if it may have been released, so that somebody else may have reserved the draft by now.
+   * Releases a reservation. Only call this for a reservation that this server has made, and only if nothing was
+   * submitted. Returns undefined if it may have been released, so that somebody else may have reserved the draft by
+   * now.
    */
   async #release({ id, draftId }: Revision): Promise<boolean | undefined> {
     let unconfirmedState: string | undefined
@@ -264,8 +265,8 @@ export class SubmissionJmap {
 
   /**
    * Turns a message that reached nobody back into a draft, then deletes its submission. In the other order, it would
-   * count as sent as long as it is in the Sent folder. Other tabs may do the same at the same time, so each write
-   * depends on what was read with it.
+   * count as sent while it is in the Sent folder. Other tabs may do the same at the same time, so each write depends on
+   * what was read with it.
    */
   async #restoreUndelivered({ id, draftId }: Revision, { refused }: Undeliverable, now: number): Promise<SendStatus> {
     for (let attempts = 0; attempts < MAX_RESTORES; attempts++) {

@@ -66,7 +66,7 @@ export class Submissions {
 
   /** Returns the message of a draft, in whatever folder it is. */
   async owned(id: unknown, draftId: unknown): Promise<JsonObject> {
-    checkDraft(id, draftId)
+    checkDraftIds(id, draftId)
     const email = await this.#mail.email(id, { properties: MESSAGE_PROPERTIES })
     if (!email || email[draftIdHeader] !== draftId)
       throw draftChanged('The saved message is no longer available. Refresh before continuing.')
@@ -74,7 +74,7 @@ export class Submissions {
   }
 
   async status(id: unknown, draftId: unknown, now: number): Promise<SendStatus | Undeliverable> {
-    checkDraft(id, draftId)
+    checkDraftIds(id, draftId)
     const message = this.owned(id, draftId)
     const query = this.call('EmailSubmission/query', { filter: { emailIds: [id] }, limit: 2 })
     const submissions = this.call('EmailSubmission/get', {
@@ -166,7 +166,7 @@ export class Submissions {
   }
 }
 
-export function checkDraft(id: unknown, draftId: unknown): asserts id is string {
+export function checkDraftIds(id: unknown, draftId: unknown): asserts id is string {
   if (!isId(id) || !isDraftId(draftId)) throw new Failure(400, 'INVALID_DRAFT', 'Choose a saved Tavro draft.')
 }
 

@@ -62,7 +62,7 @@ test('lists a shared folder with its name, even after access was removed, and di
         nameSource: 'current',
         objectAccountId: annaId,
         newRights: { mayReadItems: true },
-        // The mail server returns the name of an internal account.
+        // The mail server returns the name of an internal account instead of the person's.
         changedBy: { name: '', email: null },
         accountName: anna!.login,
       },

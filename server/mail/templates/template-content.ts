@@ -33,7 +33,7 @@ export function templateContent(input: unknown, { stored = false } = {}): Templa
   }
 }
 
-/** Does the same for several templates from the page. If they are large, it is called in a thread. */
+/** Validates and sanitizes several templates from the page. If they are large, this runs in a thread. */
 export function sanitizeContents(inputs: unknown[]): TemplateContent[] {
   return inputs.map((each) => templateContent(each))
 }

@@ -2,9 +2,7 @@ import { Failure } from '../../lib/failure.ts'
 
 export const OFFICE_DISCOVERY_BYTES = 1_048_576
 
-/**
- * `cause` is logged for the administrator. It describes what the editor does, for example "responds with status 404".
- */
+/** `cause` is logged for the operator. It describes what the editor does, for example "responds with status 404". */
 export function discoveryInvalid(cause = 'returns discovery data that Tavro does not understand'): Failure {
   return withLogMessage(
     new Failure(502, 'OFFICE_DISCOVERY_INVALID', 'The document editor returned unsupported discovery data.'),

@@ -295,7 +295,7 @@ async function findPlaceNextTo(files: FilesJmap, file: StagedFile): Promise<Plac
   const { name, parentId } = document?.item ?? file
   if (replacement && !document && !(await findByName(files, { name, parentId })).node) {
     if (files.account.personal) return undefined
-    // In other people's accounts, a missing document may also just not be shared any more.
+    // In other people's accounts, a missing document may just no longer be shared.
     throw new Failure(404, 'OFFICE_FILE_UNAVAILABLE', 'This document is no longer shared with you.')
   }
   return planOfficeRelative(files, parentId, toSuggestion(name))

@@ -20,12 +20,12 @@ interface DayColumnProps {
 
 /** The time that the grid first scrolls to, in minutes after midnight. */
 export const INITIAL_MINUTE = 420
-/** In pixels, which are minutes in the grid. Lower events show title and time in one line. */
+/** In pixels, each of which is a minute. Shorter events show title and time in one line. */
 const MIN_TWO_LINE_HEIGHT = 38
 /** The height of a title with its padding. */
 const TITLE_HEIGHT = 18
 const PADDING = 3
-/** Lower events have no room for a resize handle. */
+/** Shorter events have no room for a resize handle. */
 const MIN_RESIZABLE_HEIGHT = 30
 const MIN_PREVIEW_HEIGHT = 15
 const NO_EVENTS: EventSummary[] = []

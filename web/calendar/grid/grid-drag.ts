@@ -40,7 +40,7 @@ const MINUTES_PER_DAY = 1440
 const DRAG_THRESHOLD_PX = 7
 const LONG_PRESS_MS = 450
 /**
- * Dragging this part of an event at its lower edge changes its end. Lower events than `MIN_RESIZABLE_HEIGHT` can only
+ * Dragging this part of an event at its lower edge changes its end. Events shorter than `MIN_RESIZABLE_HEIGHT` can only
  * be moved.
  */
 const RESIZE_GRIP_PX = 12
@@ -115,7 +115,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     if (isVisible) block?.focus()
   }
 
-  /** Handles drags in the grid. The returned function stops that and ends a current drag. */
+  /** Handles drags in the grid. The returned function stops that and cancels a drag in progress. */
   attach(scroller: HTMLElement, findEvent: (id: string) => EventSummary | undefined): () => void {
     this.#scroller = scroller
     const controller = new AbortController()
@@ -296,7 +296,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     this.#calendar.openDialog({ kind: 'edit-event', ...request })
   }
 
-  /** Ends the press. A current drag has no effect. */
+  /** Ends the press and removes the preview of a drag. */
   #endPress(): void {
     const press = this.#press
     if (!press) return

@@ -22,8 +22,8 @@ export interface DayIndex {
 }
 
 /**
- * Hides the entries of invisible calendars. If a calendar is selected, nothing is hidden, because the server returns only
- * entries of that calendar.
+ * Hides the entries of invisible calendars. If a calendar is selected, nothing is hidden, because the server returns
+ * only entries of that calendar.
  */
 export function itemFilter(calendars: CalendarItem[], calendarId: string, showCompleted: boolean): ItemFilter {
   const visible = new Set(calendars.filter(isCalendarVisible).map(({ id }) => id))

@@ -83,8 +83,10 @@ export function createSaveAction(target: TaskEditorView | string, form: TaskForm
     ...((isNew || labels !== initial.labels) && { labels: labels.split('\n').filter((label) => label.trim()) }),
   }
   if (isNew) return { ...content, uid: target, scope: 'series', repeat, clearOverrides }
-  const which = toTarget(target)
-  return which.scope === 'occurrence' ? { ...content, ...which } : { ...content, ...which, repeat, clearOverrides }
+  const changeTarget = toTarget(target)
+  return changeTarget.scope === 'occurrence'
+    ? { ...content, ...changeTarget }
+    : { ...content, ...changeTarget, repeat, clearOverrides }
 }
 
 function reminderChoice({ mode, times }: TaskForm['reminder']): TaskReminderChoice {

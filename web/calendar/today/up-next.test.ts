@@ -38,7 +38,7 @@ test.each([
   expect(pickUpNext(events, '2024-05-06', timeZone, at(time))?.title).toBe(title)
 })
 
-test('an event is over at its end, an all-day event never', () => {
+test('a timed event is over when it ends, an all-day event never is', () => {
   const isOver = (event: EventSummary, time: string) => eventIsOver(event, timeZone, at(time))
   const timed = event('a', '2024-05-06T09:00')
   expect([

@@ -77,7 +77,7 @@ test('the plain text of a list contains its bullets and numbers', async () => {
   expect(onChange.mock.lastCall![1]).toBe('3. row\n   - far\n     out\n4. rest\n\nBye!')
 })
 
-test('keeps empty lines and trailing spaces, also when the message is opened again', async () => {
+test('keeps empty lines and trailing spaces, even when the message is opened again', async () => {
   const { text, written, unmount } = await open('')
   await text.click()
   await userEvent.keyboard('a {Enter}{Enter}b{Shift>}{Enter}{/Shift}')

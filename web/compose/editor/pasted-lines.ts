@@ -32,8 +32,8 @@ export function pastedText(text: string, $context: ResolvedPos): Slice {
 }
 
 /**
- * Keeps line breaks and spaces if the page has shown them. Code editors copy their `white-space` style, but browsers
- * don't always: then the plain text on the clipboard tells.
+ * Keeps line breaks and spaces that were visible on the page. Code editors copy their `white-space` style, but browsers
+ * don't always do that. Then the plain text on the clipboard shows whether they were visible.
  */
 export function keepLines(fragment: DocumentFragment, plain: string): void {
   const walker = fragment.ownerDocument.createTreeWalker(fragment, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT)

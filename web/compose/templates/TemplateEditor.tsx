@@ -15,10 +15,10 @@ const RichTextEditor = lazyComponent(
 export function TemplateEditor({ model, formId }: { model: TemplatesModel; formId: string }) {
   const { form, step, locked } = model
   /**
-   * The value of `form.resetCount` when the user was asked whether to delete the template. After reloading it, the
-   * question is asked again.
+   * The value of `form.resetCount` when the user pressed "Delete". Reloading the template changes it, which closes the
+   * confirmation.
    */
-  const [deletionAsked, setDeletionAsked] = useState<number>()
+  const [resetCountAtDeletion, setResetCountAtDeletion] = useState<number>()
   const categoriesId = useId()
   const template = step.kind === 'edit' ? step.template : undefined
   const { body, html } = form.values
@@ -84,7 +84,12 @@ export function TemplateEditor({ model, formId }: { model: TemplatesModel; formI
       </Form>
       {template && (
         <div className="button-row">
-          <button type="button" className="danger" disabled={locked} onClick={() => setDeletionAsked(form.resetCount)}>
+          <button
+            type="button"
+            className="danger"
+            disabled={locked}
+            onClick={() => setResetCountAtDeletion(form.resetCount)}
+          >
             Delete template
           </button>
           <button type="button" disabled={locked} onClick={model.copy}>
@@ -95,12 +100,12 @@ export function TemplateEditor({ model, formId }: { model: TemplatesModel; formI
           </button>
         </div>
       )}
-      {template && deletionAsked === form.resetCount && (
+      {template && resetCountAtDeletion === form.resetCount && (
         <Confirmation
           label="Delete template"
           question={`Delete “${template.title}”? Messages already using it are unchanged.`}
         >
-          <button type="button" disabled={locked} onClick={() => setDeletionAsked(undefined)}>
+          <button type="button" disabled={locked} onClick={() => setResetCountAtDeletion(undefined)}>
             Keep template
           </button>
           <button type="button" className="danger" disabled={locked} onClick={() => model.remove(template)}>

@@ -56,7 +56,7 @@ test('removes empty entries, except a stored company without a name', () => {
   expect(saveAction({ uid: 'u' }, { ...form, organizations }, form)).toMatchObject({ organizations: [{ id: 'o' }] })
 })
 
-test('renames an Apple group also in the component that phones display', () => {
+test('renaming an Apple group also changes the component that phones display', () => {
   const structuredName = structure([component('surname', 'Choir')])
   const shown = formOf({ ...newContact([], '', 'group'), name: 'Choir', structuredName })
   const action = saveAction({ uid: 'u' }, { ...shown, name: 'Old choir' }, shown)

@@ -9,9 +9,9 @@ test('loads three photos at a time in order, and none that is no longer needed',
   const responses: (() => void)[] = []
   const photo = (_account: string, id: string) => {
     requestedIds.push(id)
-    return new Promise<ContactPhotoView>((answer) => {
+    return new Promise<ContactPhotoView>((resolve) => {
       responses.push(() =>
-        answer({ count: 1, externalBlocked: false, photos: [], uri: `data:image/${id};base64,AA==` }),
+        resolve({ count: 1, externalBlocked: false, photos: [], uri: `data:image/${id};base64,AA==` }),
       )
     })
   }

@@ -84,7 +84,7 @@ test('previews a file in batches, continues after a rate limit and selects each 
   expect(rows[11]).toMatchObject({ duplicate: true, selected: false })
   const changedRows = withSelected(rows, rows[11]!, true)
   expect([3, 4, 11].map((index) => changedRows[index]?.selected)).toEqual([false, true, true])
-  expect(statuses).toContainEqual(expect.stringMatching(/continues at/))
+  expect(statuses).toContainEqual(expect.stringMatching(/will continue at/))
   expect(statuses.at(-1)).toBe('13 contacts reviewed. Nothing has been imported yet.')
 })
 
@@ -173,8 +173,8 @@ test("combines the pages of an export, and fails if the export doesn't advance",
     return { text, count: 1, leftOut: [], queryState: 'q', state: 's', nextPosition }
   }
   const pages = [page('[{"a":1}]', 1), page('[]', 2), page('[{"b":2}]', null)]
-  const run = (answers: ContactExportPage[]) =>
-    exportFile({ export: async () => answers.shift()! }, 'a', { format: 'json' }, recordingContext().context)
+  const run = (responses: ContactExportPage[]) =>
+    exportFile({ export: async () => responses.shift()! }, 'a', { format: 'json' }, recordingContext().context)
   const { file, count } = await run(pages)
   expect([await file.text(), count]).toEqual(['[{"a":1},{"b":2}]', 3])
   await expect(run([page('[]', 1), page('[]', 1)])).rejects.toThrow('did not advance')

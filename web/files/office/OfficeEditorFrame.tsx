@@ -83,7 +83,7 @@ export function OfficeEditorFrame({ item, accountId }: OfficeEditorFrameProps) {
       <p>Your configured editor opens here. Saving updates the file in your connected storage.</p>
       {savedAt !== undefined && (
         <p className="note">
-          The latest changes are not in this file yet, since the mail server does not accept them at the moment. They
+          The latest changes are not in this file yet, because the mail server is not accepting them at the moment. They
           are stored safely, and will be saved at about {formatTime(savedAt)}. Wait until then before you edit the
           document.
         </p>

@@ -99,7 +99,7 @@ export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDo
   const endWarning =
     start !== openedAt
       ? RESTARTED
-      : `Changes can be saved here until ${formatTime(launch.accessTokenExpires)}. Save before then, then close and reopen the document.`
+      : `Changes can be saved here until ${formatTime(launch.accessTokenExpires)}. Save them before that, then close and reopen the document.`
   const requestCopy = (copy: string) => {
     setNaming(false)
     setCopying('requested')

@@ -48,7 +48,7 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
   const savedCount = rows.filter(({ status }) => status === 'done').length
   const remainingCount = rows.filter(isSelected).length
   const isMissingFiles = rows.some((row) => row.size !== null && !row.file && row.status !== 'done' && !isSkipped(row))
-  /** The folder itself exists, so its name and its planned contents can't change any more. */
+  /** The folder already exists, so its name and the planned contents can no longer change. */
   const hasStartedSaving = root?.status === 'done' || root?.status === 'unconfirmed'
   const needsOriginal = upload !== undefined || hasStartedSaving
 

@@ -26,7 +26,7 @@ export const FOLDER_SHARING: SharingKind = {
   notes: ({ addersReadAll }) =>
     addersReadAll
       ? [
-          'On this mail server, people who may add messages to one folder can also read your other folders. Only allow it to people who may read all your mail.',
+          'On this mail server, people who may add messages to one folder can also read your other folders. Only allow this for people who may read all your mail.',
         ]
       : [],
   presets: [

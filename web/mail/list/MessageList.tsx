@@ -67,8 +67,8 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   const draft = useSampleDraft()
   // While a new list is loading, the old rows stay visible with the old search words and folder name.
   const current = { words: searching ? query : undefined, folder: mail.folderName }
-  const [{ words, folder }, setShown] = useState(current)
-  if (!mail.outdated && (words !== current.words || folder !== current.folder)) setShown(current)
+  const [{ words, folder }, setDisplayed] = useState(current)
+  if (!mail.outdated && (words !== current.words || folder !== current.folder)) setDisplayed(current)
 
   if (loading && rows.length === 0) {
     return <EmptyState icon="mail" role="status" title={mail.live ? 'Loading mail…' : 'Loading your sample mailbox…'} />

@@ -151,7 +151,10 @@ function isTarget({ role, myRights }: MailFolder): boolean {
   return role !== 'drafts' && myRights.mayReadItems && myRights.mayAddItems
 }
 
-/** The folder to move from: the current folder, or else one with a role, or else any label. */
+/**
+ * The folder to move from: the current folder if it contains the message, otherwise one with a role, otherwise any
+ * label.
+ */
 function sourceFolderOf({ folder }: MailController, memberFolders: MailFolder[]): string {
   const from =
     memberFolders.find(({ id }) => id === folder) ?? memberFolders.find(({ role }) => role) ?? memberFolders[0]

@@ -31,7 +31,7 @@ function Conversation({ id }: { id: string }) {
   useEffect(() => void reloadIfIncomplete(), [size, page?.total])
   const select = useMail((mail) => mail.select)
   const reading = useMail((mail) => mail.selectedMessage?.id)
-  // The unread marks in the list are those from when it was loaded. Messages that were opened since are shown as read.
+  // The list shows which messages were unread when it was loaded. Those that were opened since then are shown as read.
   const [visited, setVisited] = useState<string[]>([])
   if (reading && !visited.includes(reading)) setVisited([...visited, reading])
   const scope = useMail(actionScope)
@@ -109,7 +109,7 @@ function actionScope({ checkedRows, grouped, rows, selected }: MailController): 
   const isIncomplete = row?.threadPending
   if (count === 1 && !isIncomplete) return 'Actions apply to the open message.'
   const all = isIncomplete ? 'all its messages' : `all ${count} messages`
-  return `Moving to Trash, archiving, junk and marking read apply to ${all} in this folder, other actions to the open message.`
+  return `Moving to Trash, archiving, marking as junk and marking as read apply to ${all} in this folder. Other actions apply to the open message.`
 }
 
 function useConversation(id: string) {
@@ -130,8 +130,8 @@ function useConversation(id: string) {
     run(async (signal) => {
       try {
         const older = await load(id, nextPosition, state, signal)
-        const listed = new Set(items.map((item) => item.id))
-        return { ...older, items: [...items, ...older.items.filter((item) => !listed.has(item.id))] }
+        const loadedIds = new Set(items.map((item) => item.id))
+        return { ...older, items: [...items, ...older.items.filter((item) => !loadedIds.has(item.id))] }
       } catch (failure) {
         throw new Error(errorMessage(failure, 'Older messages could not load.'))
       }

@@ -24,19 +24,19 @@ export interface HeaderState {
 
 interface MessageHeaderProps {
   message: MailMessage
-  shown: HeaderState
-  onShow(shown: HeaderState): void
+  expanded: HeaderState
+  onExpand(expanded: HeaderState): void
   detailsToggle: Ref<HTMLButtonElement>
 }
 
 const MAX_NAMED_RECIPIENTS = 2
 
-export function MessageHeader({ message, shown, onShow, detailsToggle }: MessageHeaderProps) {
+export function MessageHeader({ message, expanded, onExpand, detailsToggle }: MessageHeaderProps) {
   const live = useMail((mail) => mail.live)
   const accountId = useMail((mail) => mail.mailAccountId)
   const code = useMemo(() => codeOf(message), [message])
-  const toggleAddresses = () => onShow({ ...shown, addresses: !shown.addresses })
-  const toggle = { 'aria-expanded': shown.addresses, 'aria-controls': 'message-addresses', onClick: toggleAddresses }
+  const toggleAddresses = () => onExpand({ ...expanded, addresses: !expanded.addresses })
+  const toggle = { 'aria-expanded': expanded.addresses, 'aria-controls': 'message-addresses', onClick: toggleAddresses }
 
   return (
     <header className="reading-hero">
@@ -49,8 +49,8 @@ export function MessageHeader({ message, shown, onShow, detailsToggle }: Message
           {message.email !== message.from && <span>{message.email}</span>}
           <SenderVerifiedBadge
             message={message}
-            open={shown.checks}
-            onToggle={() => onShow({ ...shown, checks: !shown.checks })}
+            open={expanded.checks}
+            onToggle={() => onExpand({ ...expanded, checks: !expanded.checks })}
           />
         </div>
         <Recipients message={message} {...toggle} />
@@ -63,10 +63,10 @@ export function MessageHeader({ message, shown, onShow, detailsToggle }: Message
           {...toggle}
         />
       </div>
-      {shown.addresses && <AddressList message={message} />}
+      {expanded.addresses && <AddressList message={message} />}
       <div className="hero-status">
         {code && <CopyCodeButton code={code} />}
-        <SenderAuthenticationBadge key={`check:${message.id}`} message={message} badgeOpen={shown.checks} />
+        <SenderAuthenticationBadge key={`check:${message.id}`} message={message} badgeOpen={expanded.checks} />
         <UnsubscribeOffer key={`${accountId}:${message.id}`} message={message} />
       </div>
     </header>

@@ -35,7 +35,7 @@ export function OpenMessage({ message, header, onHeader, detailsToggle, toolsSlo
   useLayoutEffect(() => stopWatching, [stopWatching])
   return (
     <article className={`${CLASS.reading} animate`}>
-      <MessageHeader message={message} shown={header} onShow={onHeader} detailsToggle={detailsToggle} />
+      <MessageHeader message={message} expanded={header} onExpand={onHeader} detailsToggle={detailsToggle} />
       <MessageContent message={message} toolsSlot={toolsSlot} />
       <ReplySlot message={message} />
     </article>

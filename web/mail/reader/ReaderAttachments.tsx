@@ -34,7 +34,9 @@ function Attachments({ message }: { message: MailMessage }) {
   const [canceled, setCanceled] = useState(false)
   const { files } = message
   const isJunk = useMail(({ mailboxes }) => isInRole('junk', message, mailboxes))
-  const [shown, setShown] = useState(() => (isJunk ? undefined : files.find(hasAutoPreview)?.partId))
+  const [previewedPartId, setPreviewedPartId] = useState(() =>
+    isJunk ? undefined : files.find(hasAutoPreview)?.partId,
+  )
   const [dialog, setDialog] = useState<MessageFile>()
   const section = useRef<HTMLElement>(null)
   useRestoreFocus(section, busy, () => () => null)
@@ -71,8 +73,8 @@ function Attachments({ message }: { message: MailMessage }) {
           messageId={message.id}
           transfer={transfer}
           onDownload={download}
-          shown={file.partId !== undefined && shown === file.partId}
-          onShow={(show) => setShown(show ? file.partId : undefined)}
+          isPreviewShown={file.partId !== undefined && previewedPartId === file.partId}
+          onShow={(show) => setPreviewedPartId(show ? file.partId : undefined)}
           onExpand={() => setDialog(file)}
         />
       ))}
@@ -94,12 +96,12 @@ interface AttachmentProps {
   transfer: TaskHandle
   onDownload(file: MessageFile): void
   /** Whether its preview is shown. */
-  shown: boolean
+  isPreviewShown: boolean
   onShow(show: boolean): void
   onExpand(): void
 }
 
-function Attachment({ file, messageId, transfer, onDownload, shown, onShow, onExpand }: AttachmentProps) {
+function Attachment({ file, messageId, transfer, onDownload, isPreviewShown, onShow, onExpand }: AttachmentProps) {
   const live = useMail((mail) => mail.live)
   const previews = useSource().attachment !== undefined
   const unwraps = useSource().tnefFiles !== undefined
@@ -127,15 +129,15 @@ function Attachment({ file, messageId, transfer, onDownload, shown, onShow, onEx
           <button
             ref={toggle}
             type="button"
-            aria-label={`${inline && shown ? 'Hide preview of' : 'Preview'} ${file.name}`}
+            aria-label={`${inline && isPreviewShown ? 'Hide preview of' : 'Preview'} ${file.name}`}
             disabled={transfer.busy}
-            onClick={() => (inline ? onShow(!shown) : onExpand())}
+            onClick={() => (inline ? onShow(!isPreviewShown) : onExpand())}
           >
-            {inline && shown ? 'Hide preview' : 'Preview'}
+            {inline && isPreviewShown ? 'Hide preview' : 'Preview'}
           </button>
         )}
       </div>
-      {inline && shown && (
+      {inline && isPreviewShown && (
         <InlineAttachmentPreview file={file} messageId={messageId} onExpand={onExpand} onClose={close} />
       )}
     </>

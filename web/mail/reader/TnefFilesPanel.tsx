@@ -34,7 +34,7 @@ export function TnefFilesPanel({ messageId, wrapper, transfer, children }: TnefF
   const { notify } = useWorkspace().notices
   const [open, setOpen] = useState(false)
   const [files, setFiles] = useState<TnefFile[]>()
-  const [shown, setShown] = useState<TnefFile>()
+  const [previewedFile, setPreviewedFile] = useState<TnefFile>()
   const { busy, target, error, run } = transfer
   const partId = wrapper.partId!
   const key = `${TARGET_PREFIX}${partId}`
@@ -100,7 +100,7 @@ export function TnefFilesPanel({ messageId, wrapper, transfer, children }: TnefF
                   type="button"
                   aria-label={`Preview ${file.name}`}
                   disabled={busy}
-                  onClick={() => setShown(file)}
+                  onClick={() => setPreviewedFile(file)}
                 >
                   Preview
                 </button>
@@ -110,13 +110,13 @@ export function TnefFilesPanel({ messageId, wrapper, transfer, children }: TnefF
           {error && (target === key || target.startsWith(`${key}:`)) && <StatusLine error={error} />}
         </fieldset>
       )}
-      {shown && fetchFile && (
+      {previewedFile && fetchFile && (
         <FilePreviewDialog
-          key={shown.index}
-          file={tnefEntryFile(shown)}
-          load={async (signal) => (await fetchFile(messageId, partId, shown.index, signal)).blob}
+          key={previewedFile.index}
+          file={tnefEntryFile(previewedFile)}
+          load={async (signal) => (await fetchFile(messageId, partId, previewedFile.index, signal)).blob}
           label="ATTACHMENT PREVIEW"
-          onClose={() => setShown(undefined)}
+          onClose={() => setPreviewedFile(undefined)}
         />
       )}
     </div>

@@ -21,7 +21,7 @@ test.each([
   ['a short number in the body', 'Verify', 'Room 4829'],
   ['a code at the end of a long message', 'Hello', `${'word '.repeat(1_200)}your code is 482910`],
   ['a word that only contains a keyword', 'Postcode: 482910', ''],
-])('%s is no code', (_, subject, body) => {
+])('%s is not a code', (_, subject, body) => {
   expect(findOneTimeCode(subject, body)).toBeNull()
 })
 

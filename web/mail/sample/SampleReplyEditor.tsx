@@ -15,8 +15,8 @@ export function SampleReplyEditor({ message }: { message: MailMessage }) {
 
   useLayoutEffect(() => {
     element.current?.querySelector('textarea')?.focus({ preventScroll: true })
-    const still = matchMedia('(prefers-reduced-motion: reduce)').matches
-    element.current?.scrollIntoView({ block: 'nearest', behavior: still ? 'instant' : 'smooth' })
+    const reducesMotion = matchMedia('(prefers-reduced-motion: reduce)').matches
+    element.current?.scrollIntoView({ block: 'nearest', behavior: reducesMotion ? 'instant' : 'smooth' })
   }, [])
 
   const discardReply = () => {

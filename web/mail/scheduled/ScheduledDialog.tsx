@@ -21,7 +21,7 @@ const NO_PAGE: ScheduledPage = { items: [], queryState: '', nextPosition: null }
 
 /** Lists the scheduled messages of one account at a time. */
 export function ScheduledDialog({ onClose }: { onClose(): void }) {
-  const { account: shown, commands, navigation } = useWorkspace()
+  const { account: currentAccount, commands, navigation } = useWorkspace()
   const { lastScheduledAccount } = navigation.state
   const sources = scheduledSources(useSource(), lastScheduledAccount)
   const [account, setAccount] = useState(() =>
@@ -62,7 +62,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
         list.set({ rows: list.state.rows.map((item) => (item.id === id ? canceled(item) : item)) })
         setRestored((current) => new Map(current).set(id, result.restoredDraft))
         setNotice(result.warning ?? CANCELED)
-        shown.reload()
+        currentAccount.reload()
       },
       'Cancellation is unconfirmed. Retry before sending a replacement.',
       id,

@@ -17,7 +17,7 @@ interface SearchForm {
   attachments: boolean
 }
 
-/** The form for the current search. The filter of the list becomes part of it, because a search isn't filtered. */
+/** The form for the current search. It includes the filter of the list, which has no effect on search results. */
 export function searchForm(query: string, criteria: SearchCriteria, filter: MessageFilter): SearchForm {
   const { from = '', to = '', subject = '', mailboxId = '', keyword = '', after, before } = criteria
   return {

@@ -7,7 +7,7 @@ import { tagScope, useAccountTags } from '../tags/use-tags.ts'
 import { useMail } from '../use-mail.ts'
 import { TagSyncSettings } from './TagSyncSettings.tsx'
 
-/** Renames and recolors the tags of an account. */
+/** The tags of an account, which can be renamed and recolored here. */
 export function TagSettingsSection() {
   const source = useSource()
   const ownScope = tagScope(source)

@@ -24,12 +24,12 @@ export interface ChangeOptions {
   /** The id of the row to open if the open message leaves the list. */
   next?: string
   /** The list in which the change was made, if that was earlier. */
-  from?: ShownList
+  from?: ListSnapshot
   /** Called when the change is about to be sent. */
   onStart?(): void
 }
 
-interface ShownList {
+interface ListSnapshot {
   view: string
   rows: MailMessage[]
 }
@@ -105,7 +105,7 @@ export function pendingChange(
   }
 }
 
-function placeOf({ view, rows }: ShownList, message: MailMessage): QueuedChange['place'] {
+function placeOf({ view, rows }: ListSnapshot, message: MailMessage): QueuedChange['place'] {
   const includesMessage = (row: MailMessage) =>
     row.id === message.id || row.threadMembers?.some(({ id }) => id === message.id)
   const index = rows.findIndex(includesMessage)

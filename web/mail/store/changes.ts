@@ -148,7 +148,7 @@ async function runFromButton(core: StoreCore, work: () => Promise<unknown>): Pro
   await core.workspace.attempt(work).catch(() => {})
 }
 
-/** The open message, or the row with that id. */
+/** Returns the open message if it has this id, otherwise its row. */
 function findMessage(core: StoreCore, id = core.state.selected): MailMessage | undefined {
   return core.opened?.id === id ? core.opened : core.rows.find((row) => row.id === id)
 }

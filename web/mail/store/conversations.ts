@@ -71,8 +71,8 @@ export async function withConversations<T>(
 }
 
 /**
- * Starts work when earlier changes of the same rows have started, which may still be waiting for their conversations,
- * and when `needed` has resolved. The rows are shown as changed immediately.
+ * Starts work when `needed` has resolved and all earlier changes of the same rows have started. Those may still be
+ * waiting for their conversations. The rows are shown as changed immediately.
  */
 export async function runInOrder<T>(
   core: StoreCore,

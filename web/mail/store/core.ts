@@ -92,8 +92,8 @@ export class StoreCore extends Store<MailState> {
   /** By row id: resolves when the latest change of the row has been added to the queue. */
   readonly startingChanges = new Map<string, Promise<void>>()
   conversationLoad: ConversationLoad | undefined
-  readonly #rows = memoizeLast((listed: MailMessage[], _view: string, ..._dependencies: unknown[]) =>
-    visibleRows(listed, this.state, this.source),
+  readonly #rows = memoizeLast((loadedRows: MailMessage[], _view: string, ..._dependencies: unknown[]) =>
+    visibleRows(loadedRows, this.state, this.source),
   )
   readonly #opened = memoizeLast(applyPendingChanges<MailMessage | undefined>)
 

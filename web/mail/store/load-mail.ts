@@ -60,7 +60,7 @@ function loadFolders(core: StoreCore): () => void {
     }
   }
   return core.request(
-    // Retry, because an application that starts with the computer is often there before the network.
+    // Retry, because an application that starts with the computer often runs before the network is available.
     (signal) => retryUntilAborted(load, signal, core.page.clock),
     (folders) => setFolders(core, folders, { foldersLoaded: true, folderError: '' }),
     () => {},

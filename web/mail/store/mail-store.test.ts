@@ -28,7 +28,7 @@ async function openMailbox(server: TestServer, filter: MessageFilter = 'all') {
   }
 }
 
-test('every conversation is listed once, also if mail arrives or is deleted while scrolling', async () => {
+test('every conversation is listed once, even if mail arrives or is deleted while scrolling', async () => {
   const server = new TestServer(1200)
   const { clock, mail, ids, loadAll } = await openMailbox(server)
   for (let page = 1; page < 4; page++) await mail().loadMore()

@@ -129,7 +129,7 @@ export function navigate(core: StoreCore, step: 1 | -1, focused?: string): void 
   const { rows, neighbors } = core
   const { selected } = core.state
   const index = rows.findIndex(({ id }) => id === (selected ?? focused))
-  // The open message has left the list, or its conversation has moved there: continue with its old neighbors.
+  // If the open message no longer has a row in the list, continue from the rows that were next to it.
   const neighbor = index < 0 && neighbors?.of === selected ? neighbors[step === 1 ? 'after' : 'before'] : undefined
   // After the open message was removed, the next one has taken its place and the focus.
   const isNext = selected === null && index >= 0 && step === 1

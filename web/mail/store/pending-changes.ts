@@ -38,9 +38,9 @@ function afterRequest(message: MailMessage, { type, change }: ChangeRequest, mai
 }
 
 /** Applies the pending changes to the rows. The open message stays in a list of unread mail after it was read. */
-export function visibleRows(listed: MailMessage[], state: MailState, source: MailSource): MailMessage[] {
+export function visibleRows(loadedRows: MailMessage[], state: MailState, source: MailSource): MailMessage[] {
   const { kept, pendingChanges, mailboxes, selected, reverse } = state
-  const rows = kept ? withRow(listed, kept.message, reverse, kept.index) : listed
+  const rows = kept ? withRow(loadedRows, kept.message, reverse, kept.index) : loadedRows
   if (pendingChanges.length === 0) return rows
   const changing = Map.groupBy(pendingChanges, ({ id }) => id)
   const belongs = (message: MailMessage) => matchesView(message, state, source)

@@ -11,7 +11,7 @@ interface TagDiscoveryDialogProps {
   disabled: boolean
 }
 
-/** Scans all mail of the account for tags, also messages that were never opened here. */
+/** Scans all mail of the account for tags, including messages that were never opened here. */
 export function TagDiscoveryDialog({ source, catalog, disabled }: TagDiscoveryDialogProps) {
   const [progress, setProgress] = useState(emptyScanProgress)
   const { busy, error, run, cancel } = useTask()

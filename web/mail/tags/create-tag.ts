@@ -1,4 +1,4 @@
-import { createTagDefinition, setTagParent, tagNamed } from './tag-list.ts'
+import { createTagDefinition, findTagByName, setTagParent } from './tag-list.ts'
 import type { AccountTags } from './use-tags.ts'
 
 /**
@@ -12,7 +12,7 @@ export async function createTag(
   parent?: string,
 ): Promise<string> {
   const created = createTagDefinition(name, color)
-  const existing = tagNamed(tags, created.name)
+  const existing = findTagByName(tags, created.name)
   const { keyword } = existing ?? created
   if (existing && !existing.hidden && state.value.some((tag) => tag.keyword === keyword)) return keyword
   const others = tags.filter((tag) => tag !== existing)

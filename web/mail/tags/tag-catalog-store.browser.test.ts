@@ -82,7 +82,7 @@ test.each([
   expect(catalog.locked).toBe(true)
 })
 
-test('a scan saves the tags it finds and removes internal marks of other programs that older versions saved', async () => {
+test('a scan saves the tags it finds, and removes internal keywords of other programs that older versions saved', async () => {
   writeLocalTags(SCOPE, [tag('nonjunk'), tag('junkrecorded')])
   const catalog = new TagCatalogStore(SCOPE)
   const items = [testMessage({ keywords: { garden: true, nonjunk: true } })]

@@ -8,7 +8,7 @@ const PAGES_PER_RUN = 20
 /** Each page starts this many messages earlier, because messages may have been deleted since the last page was read. */
 const OVERLAP = 5
 
-/** How far the scan of all mail in an account has got. */
+/** The progress of the scan of all mail in an account. */
 export interface ScanProgress {
   /** Where the next page starts. Null when everything has been read. */
   position: number | null

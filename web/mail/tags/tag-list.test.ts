@@ -3,11 +3,11 @@ import type { TagDefinition } from '../../../shared/mail/organizing.ts'
 import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
 import {
   createTagDefinition,
+  findTagByName,
   flattenTagTree,
   mergeTagKeywords,
   moveTagBefore,
   setTagParent,
-  tagNamed,
 } from './tag-list.ts'
 
 const FOLLOW_UP = 'tavro-follow-up-b9c478e7-8f0e-4c55-9d10-2f6a1f0b7c3d'
@@ -62,7 +62,7 @@ test('each new keyword on a message becomes one tag', () => {
   ])
 })
 
-test('tags of other programs keep their names, and their internal marks are no tags', () => {
+test('tags of other programs keep their names, and their internal keywords are not shown as tags', () => {
   const keywords = ['$label4', 'kids=20home', 'b=c3=bcro', 'a=b=ff']
   expect(mergeTagKeywords(tags('a', 'nonjunk', 'b<nonjunk'), keywords).map(({ name }) => name)).toEqual([
     'a',
@@ -77,10 +77,10 @@ test('tags of other programs keep their names, and their internal marks are no t
 test('a tag from another device is found by its exact name, including accents', () => {
   const { keyword } = createTagDefinition('Büro', '#000000')
   const seen = mergeTagKeywords(tags('buro'), [keyword])
-  expect(tagNamed(seen, 'Büro')?.keyword).toBe(keyword)
-  const [named] = [{ ...seen[1]!, name: 'Office' }]
-  expect(tagNamed([named], 'Büro')).toBeUndefined()
-  expect(tagNamed(mergeTagKeywords([], [createTagDefinition('C', '#000000').keyword]), 'C#')).toBeUndefined()
+  expect(findTagByName(seen, 'Büro')?.keyword).toBe(keyword)
+  const [renamedTag] = [{ ...seen[1]!, name: 'Office' }]
+  expect(findTagByName([renamedTag], 'Büro')).toBeUndefined()
+  expect(findTagByName(mergeTagKeywords([], [createTagDefinition('C', '#000000').keyword]), 'C#')).toBeUndefined()
 })
 
 test('a new tag gets a keyword that every mail server accepts', () => {

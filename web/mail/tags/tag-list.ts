@@ -83,7 +83,7 @@ export function moveTagBefore(tags: readonly TagDefinition[], keyword: string, t
 
 /** Adds a tag for each keyword that has none yet, named after the keyword. */
 export function mergeTagKeywords(tags: readonly TagDefinition[], keywords: Iterable<string>): TagDefinition[] {
-  // Older versions also saved keywords that other programs use as internal marks, such as "nonjunk".
+  // Older versions also saved keywords that other programs use internally, such as "nonjunk".
   const definedTags = pruneTagParents(
     tags.filter((tag) => !(isProgramKeyword(tag.keyword) && isNamedAfterKeyword(tag))),
   )
@@ -150,7 +150,7 @@ export function withTagAppearance(
  * Finds a tag by name, ignoring case. A tag from another device is also found by the name with accents, which its
  * keyword can't contain.
  */
-export function tagNamed(tags: readonly TagDefinition[], name: string): TagDefinition | undefined {
+export function findTagByName(tags: readonly TagDefinition[], name: string): TagDefinition | undefined {
   const slug = slugOf(name)
   const isFromOtherDevice = (tag: TagDefinition) =>
     TAVRO_KEYWORD.exec(tag.keyword)?.[1] === slug && tag.name === nameFromKeyword(tag.keyword)

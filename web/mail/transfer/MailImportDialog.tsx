@@ -161,7 +161,7 @@ function ImportScreen({ store, sources, onSource, aside, onClose }: ImportScreen
       )}
       {resumeTime !== undefined && (
         <p role="status" className="transfer-wait">
-          The mail server is limiting uploads. Tavro continues automatically at {formatTime(resumeTime)} while this
+          The mail server is limiting uploads. Tavro will continue automatically at {formatTime(resumeTime)} while this
           window is open.{!state.isImportingAll && ' You can import the reviewed messages in the meantime.'}
         </p>
       )}

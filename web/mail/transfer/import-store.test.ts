@@ -60,9 +60,9 @@ test('waits while the mail server limits uploads, and does not upload reviewed m
 test('imports all selected messages after one confirmation, in spite of temporary errors', async () => {
   const busy = new ApiError(429, 'FILE_TRANSFER_BUSY', 'Busy.')
   const bad = new ApiError(400, 'INVALID_IMPORT_MIME', 'No email.')
-  const lost = new ApiError(503, 'CONNECTION_FAILED', 'No connection.')
+  const connectionError = new ApiError(503, 'CONNECTION_FAILED', 'No connection.')
   const first = Array.from({ length: 120 }, () => undefined)
-  const { store, clock, uploaded, api } = await createStore([...first, busy, bad, lost], 250)
+  const { store, clock, uploaded, api } = await createStore([...first, busy, bad, connectionError], 250)
   const finished = async () => {
     await clock.advance(20_000)
     return store.state.notice
@@ -75,7 +75,7 @@ test('imports all selected messages after one confirmation, in spite of temporar
     // The response to one import is lost, and another import stays pending.
     const phase = id === '7.eml' ? 'pending' : 'imported'
     phases.set(id, { ...receipt, id, phase })
-    if (id === '205.eml' && sent.filter((each) => each === id).length === 1) throw lost
+    if (id === '205.eml' && sent.filter((each) => each === id).length === 1) throw connectionError
     return phases.get(id)!
   }
   api.check = async (id) => ({ ...receipt, id, phase: 'present' })
@@ -87,7 +87,7 @@ test('imports all selected messages after one confirmation, in spite of temporar
   expect([new Set(sent).size, store.state.waiting.length, store.remaining()]).toEqual([249, 0, 1])
 })
 
-test('each import reports its own numbers, also after it was paused', async () => {
+test('each import reports its own numbers, even after it was paused', async () => {
   const { store, api } = await createStore([], 150)
   const phases = new Map<string, ImportReceipt>()
   api.options = async () => ({ enabled: true, uploadBytes: 1000, folders: [folder], items: [...phases.values()] })

@@ -112,7 +112,7 @@ function dialogCloseAction(dialog: Element): ContextMenuAction | undefined {
 }
 
 function newItemAction(section: WorkspaceSection): ContextMenuAction {
-  const button = NEW_ITEM_BUTTONS.map(findVisible).find((found) => found !== undefined)
+  const button = NEW_ITEM_BUTTONS.map(findVisible).find((element) => element !== undefined)
   const label = button?.textContent.trim() || NEW_ITEM_LABELS[section]
   return { label, disabled: !button, run: () => button?.click() }
 }

@@ -87,7 +87,7 @@ function base64UrlToBytes(text: string): Uint8Array<ArrayBuffer> {
 }
 
 /**
- * Returns the existing subscription or creates one. The lock prevents that several tabs create one at the same time.
+ * Returns the existing subscription or creates one. The lock prevents several tabs from creating one at the same time.
  */
 async function subscribe(manager: PushManager, publicKey: string): Promise<PushSubscription> {
   return navigator.locks.request('tavro-push-subscription', async () => {

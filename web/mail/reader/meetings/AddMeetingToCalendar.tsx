@@ -18,7 +18,7 @@ import { useDisclosure } from './use-disclosure.ts'
 
 interface AddMeetingToCalendarProps {
   item: MailCalendarItem
-  /** Don't highlight a button, because the message may be forged. */
+  /** Whether no button is highlighted, because the message may be forged. */
   isNeutral: boolean
   onOpen(event: EventSummary): void
   /** Called with the text to show on the card. */

@@ -31,7 +31,7 @@ const TEXTS: Record<CancellationPreview['scope'], { label: string; question: str
 
 interface MeetingCancellationPanelProps {
   item: MailCalendarItem
-  /** Don't highlight a button, because the message may be forged. */
+  /** Whether no button is highlighted, because the message may be forged. */
   isNeutral: boolean
   /** Changes when the stored event was changed elsewhere. */
   version: number

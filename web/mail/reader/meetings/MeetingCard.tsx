@@ -118,8 +118,8 @@ function Fact({ icon, children }: { icon: IconName; children: ReactNode }) {
 
 /** The participants and their responses. */
 function Responses({ item: { participants } }: { item: MailCalendarItem }) {
-  const answered = participants.filter(({ status }) => status)
-  return answered.map(({ name, address, status }) => (
+  const responses = participants.filter(({ status }) => status)
+  return responses.map(({ name, address, status }) => (
     <Fact key={address} icon="users">
       {name || emailOf(address)} <ResponseBadge status={status} />
     </Fact>
@@ -141,7 +141,7 @@ function MeetingDetails({ item: { description, descriptionContentType, participa
 }
 
 interface MeetingActionsProps extends Omit<MeetingCardProps, 'onUpdated'> {
-  /** Whether the sender may not be the organizer. No button is highlighted then. */
+  /** Whether the message may come from somebody other than the organizer. No button is highlighted then. */
   isDoubtful: boolean
   /** Called with the text to show on the card. */
   onUpdated(note: string): void

@@ -32,7 +32,7 @@ const JSCALENDAR_CHANGE_LABELS: Record<string, string> = {
 
 interface MeetingUpdateReviewProps {
   item: MailCalendarItem
-  /** Don't highlight a button, because the message may be forged. */
+  /** Whether no button is highlighted, because the message may be forged. */
   isNeutral: boolean
   /** Changes when the stored event was changed elsewhere. */
   version: number

@@ -9,13 +9,13 @@ const RUNS = 9
 const RESPONSE_TIME_MS = 500
 
 /** Measures how soon the page shows the result of an action when the mail server is slow. */
-export async function shownAtOnce(): Promise<Measurement[]> {
+export async function actionFeedback(): Promise<Measurement[]> {
   await buildPage()
   const { page, close } = await openInbox(await startLargeMailServer({ messages: 2000 }))
   const rows = page.locator('.message-row')
   await rows.nth(49).waitFor()
   await page.route(/api\/(mail-flags|mail-memberships|messages|mailboxes)/, async (route) => {
-    await new Promise((answer) => setTimeout(answer, RESPONSE_TIME_MS))
+    await new Promise((resolve) => setTimeout(resolve, RESPONSE_TIME_MS))
     await route.continue()
   })
 
