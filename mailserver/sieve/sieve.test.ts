@@ -78,7 +78,7 @@ test.each([
   ['if not header :is "subject" "bread" { discard; }', 'nothing'],
   // biome-ignore lint/suspicious/noTemplateCurlyInString: variables of the script
   ['if header :matches "subject" "* and *" { set :lower "p" "${2}"; fileinto "Work/${p}"; }', 'Plans'],
-  // biome-ignore lint/suspicious/noTemplateCurlyInString: likewise
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: a variable of the script
   ['if header :contains "subject" "${unknown}" { fileinto "Work"; }', 'Work'],
   ['if header :contains "subject" ["$${_}{unknown}", "b\\\\read"] { fileinto "Work"; }', 'Inbox'],
   ['if allof (address :user "from" "cleo", address :detail "from" "news") { fileinto "Work"; }', 'Work'],

@@ -32,7 +32,7 @@ function PlainBody() {
   const lastCaret = useRef(0)
 
   // When the text changes by itself, e.g. with the signature of another sender, browsers move the caret to its end.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the moment of the change
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs whenever the text has changed
   useLayoutEffect(() => {
     const field = element.current!
     if (document.activeElement !== field) field.setSelectionRange(lastCaret.current, lastCaret.current)

@@ -16,7 +16,7 @@ export function usePagedList<Item extends { id: string }, Page extends ListPage<
   const { name } = listing
   const open = useEffectEvent(() => list.open(listing))
   useEffect(() => list.start(), [list])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another name means another list
+  // biome-ignore lint/correctness/useExhaustiveDependencies: opens a new list only when the name changes
   useEffect(() => {
     open()
     return () => list.close()

@@ -280,12 +280,10 @@ export class CalendarsJmap {
         formatLocalTime,
       )
       const query = this.call('CalendarEvent/query', {
-        ...{
-          filter: { uid, after, before },
-          timeZone,
-          expandRecurrences: true,
-          limit: maxObjectsPerCall(this.connection),
-        },
+        filter: { uid, after, before },
+        timeZone,
+        expandRecurrences: true,
+        limit: maxObjectsPerCall(this.connection),
       })
       const nearby = await this.readEvents(resultReference(query, '/ids'), timeZone)
       const match = nearby.list.find(isExpected)

@@ -42,12 +42,10 @@ export function unlistedOccurrences(event: JsonObject, from: string, to: string,
     const { recurrenceRule: _, recurrenceRules: __, recurrenceOverrides: ___, ...single } = event
     return [...recurrenceIds].map((recurrenceId) => ({
       ...occurrenceAt(single, recurrenceId, overrideAt(event, recurrenceId), true),
-      ...{
-        id: `${event.id}.${recurrenceId}`,
-        baseEventId: event.id,
-        recurrenceId,
-        recurrenceIdTimeZone: event.timeZone,
-      },
+      id: `${event.id}.${recurrenceId}`,
+      baseEventId: event.id,
+      recurrenceId,
+      recurrenceIdTimeZone: event.timeZone,
     }))
   } catch {
     // The rule takes too long to evaluate.

@@ -76,15 +76,17 @@ export class ConnectionNotifier extends Store<NotifierState> {
 
   constructor(session: PublicSession, onOpen: (session: PublicSession, notice: ClickedNotice) => void) {
     super({
-      ...{ session, expired: false, scope: '', prefs: readNotificationPrefs(''), permission: currentPermission() },
-      ...{
-        mailStatus: '',
-        calendarStatus: '',
-        error: '',
-        busy: false,
-        isSettingsOpen: false,
-        accountsWithoutUpdates: new Set(),
-      },
+      session,
+      expired: false,
+      scope: '',
+      prefs: readNotificationPrefs(''),
+      permission: currentPermission(),
+      mailStatus: '',
+      calendarStatus: '',
+      error: '',
+      busy: false,
+      isSettingsOpen: false,
+      accountsWithoutUpdates: new Set(),
       closedAlerts: { available: false, busy: false, status: '', error: '' },
     })
     this.#onOpen = onOpen
@@ -260,7 +262,11 @@ export class ConnectionNotifier extends Store<NotifierState> {
     const controller = new AbortController()
     const { signal } = controller
     start({
-      ...{ scope, accounts, connection: session, show, signal },
+      scope,
+      accounts,
+      connection: session,
+      show,
+      signal,
       prefs: () => this.state.prefs,
       report: (text) => show && !signal.aborted && report(text),
     }).catch(() => signal.aborted || report(stoppedStatus))

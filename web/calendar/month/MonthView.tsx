@@ -102,7 +102,7 @@ export function MonthView({ firstWeek, events, index, onWeekChange }: MonthViewP
           >
             {daysOfWeek(first).map((day, column) => (
               <MonthDay
-                // biome-ignore lint/suspicious/noArrayIndexKey: the columns stay as well
+                // biome-ignore lint/suspicious/noArrayIndexKey: the columns stay and show other days
                 key={column}
                 day={day}
                 index={index}
