@@ -97,7 +97,8 @@ test('restores a backup of an account into an empty one without changes', async 
   await expect(importing.getByText('Already created folders are kept.')).toBeVisible()
   await prepare.click()
   await expect(importing.getByText(/folder destinations ready/)).toBeVisible()
-  const changeInterval = setInterval(() => changeElsewhere('new@tavro.test'), 200)
+  // Not more often: long imports are slowed down to leave requests for others, and need a moment without changes.
+  const changeInterval = setInterval(() => changeElsewhere('new@tavro.test'), 1000)
   await importing.getByRole('button', { name: 'Review files' }).click()
   await importing
     .getByRole('button', { name: `Import all ${COUNT.toLocaleString('en-US')}` })
