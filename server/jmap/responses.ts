@@ -50,6 +50,7 @@ export function outcomeOf(
 /** Shortens a text for the page, since mail servers accept any length. Returns an empty string for any other value. */
 export function shortText(value: unknown, maxLength = DEFAULT_TEXT_LIMIT): string {
   if (typeof value !== 'string') return ''
-  // V8 keeps the whole text in memory while a slice of it exists, so the slice is copied.
-  return value.length > maxLength ? structuredClone(value.slice(0, maxLength)) : value
+  // V8 keeps the whole text in memory while a slice of it exists, so the slice is copied. `structuredClone` doesn't copy
+  // texts.
+  return value.length > maxLength ? JSON.parse(JSON.stringify(value.slice(0, maxLength))) : value
 }
