@@ -141,7 +141,7 @@ function importsOf(file: string): string[] {
 
 if (import.meta.main) {
   process.chdir(join(import.meta.dirname, '..'))
-  const files = globSync('*/**/*.{ts,tsx}', { exclude: ['node_modules/**', 'web/dist/**'] })
+  const files = globSync('*/**/*.{ts,tsx}', { exclude: ['node_modules/**', 'dist/**', 'web/dist/**'] })
   const imports = files.flatMap((file) => importsOf(file).map((imported): [string, string] => [file, imported]))
   const violations = [
     ...files.map((file) => findViolation(file, file)),
