@@ -63,7 +63,7 @@ export function publicFeedAddress(address: string): boolean {
   return within(bytes, GLOBAL_UNICAST) && !SPECIAL_PURPOSE.some((range) => within(bytes, range))
 }
 
-/** Whether two texts mean the same IP address. An IPv4 address equals its IPv6-mapped form. */
+/** Whether two texts mean the same IP address. An IPv4 address equals its IPv4-mapped IPv6 address. */
 export function sameAddress(one: string, other: string): boolean {
   const [first, second] = [one, other].map(plainBytes)
   return first !== undefined && second !== undefined && Buffer.compare(first, second) === 0
@@ -81,7 +81,7 @@ export function networksOf(address: string): { own: string; site?: string } {
   return bytes.length === 4 ? { own } : { own, site: own.slice(0, 12) }
 }
 
-/** The bytes of an IP address. An IPv6-mapped IPv4 address becomes 4 bytes. */
+/** The bytes of an IP address. An IPv4-mapped IPv6 address becomes 4 bytes. */
 function plainBytes(address: string): Uint8Array | undefined {
   const bytes = addressBytes(address)
   return bytes && within(bytes, MAPPED) ? bytes.subarray(12) : bytes

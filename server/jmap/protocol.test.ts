@@ -38,6 +38,14 @@ describe('trusted URLs', () => {
     else expect(check()).toBe(url)
   })
 
+  test.each([
+    ['https://jmap.mail.test/', 'add it to allowedOrigins'],
+    ['http://mail.test/', 'Tavro needs https://'],
+  ])('the log says how to correct %s', (url, advice) => {
+    const logMessage = expect.stringContaining(advice)
+    expect(() => trustedUrl(server, url)).toThrow(expect.objectContaining({ logMessage }))
+  })
+
   test('plain HTTP has to be allowed in the settings of the server', () => {
     expect(() => trustedUrl({ ...server, allowLoopbackHttp: false }, 'http://127.0.0.1:8080/')).toThrow()
   })

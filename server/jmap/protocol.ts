@@ -78,7 +78,11 @@ export function trustedUrl(
       'UNTRUSTED_ENDPOINT',
       'The server returned an endpoint outside its configured trusted origins.',
     )
-    failure.logMessage = `The mail server at ${server.allowedOrigins[0]} refers to ${url.origin}. If that is right, add it to allowedOrigins.`
+    const advice =
+      secure || loopback
+        ? 'If that is right, add it to allowedOrigins.'
+        : 'Tavro needs https://: correct its public address.'
+    failure.logMessage = `The mail server at ${server.allowedOrigins[0]} refers to ${url.origin}. ${advice}`
     throw failure
   }
   return url.href

@@ -118,7 +118,7 @@ function sendFailure(response: ServerResponse, error: unknown, getLock: () => st
   void sendError(response, status, { code, message })
 }
 
-/** Returns the value of the lock for a conflict that doesn't contain it. Empty if the document isn't locked. */
+/** Returns the document's current lock. Each response with status 409 has to contain it. */
 function currentLock({ files }: WopiServices, { path, query }: Exchange): string {
   return files.lockValue(query.get('access_token') ?? '', DOCUMENT.exec(path)?.[1] ?? '')
 }

@@ -58,7 +58,7 @@ export class ScopeFiles<Content> {
     }
     logOncePerMinute(
       path,
-      `Tavro cannot read ${path}: ${cause}. Its content is missing until you restore or delete that file.`,
+      `Tavro cannot read ${path}: ${cause}. Restore that file, or delete it to start without its content.`,
     )
     throw unreadable()
   }

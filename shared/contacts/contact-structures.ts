@@ -1,4 +1,4 @@
-/** The kinds of name components, in the order of the editor's menu. */
+/** The kinds of name components, in the order of a written full name. The editor's menu has the same order. */
 export const nameKinds = [
   { kind: 'title', label: 'Prefix' },
   { kind: 'given', label: 'First name' },

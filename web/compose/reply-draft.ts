@@ -74,7 +74,7 @@ export function buildReplyDraft({ mode, message }: ReplyRequest, { identities }:
   }
 }
 
-/** Copies a draft of another program. Only its text and files can be edited here, so the original is left unchanged. */
+/** Copies a draft of another program. The copy has no formatting, so the original is left unchanged. */
 function copyDraft(message: MailMessage, identities: SenderIdentity[]): ReplyDraft {
   const { addresses, subject, inReplyTo, references } = message
   const { from, to, cc, bcc, replyTo } = addresses

@@ -16,7 +16,7 @@ export function useComposerState<T>(selector: (state: ComposerState) => T): T {
   return useStore(useComposer(), selector)
 }
 
-/** The same for what the user wants to write, and for the account. */
+/** Like `useComposerState`, for `Writing`: what the user is writing, and in which account. */
 export function useWriting<T>(selector: (writing: Writing) => T): T {
   const { writing } = useComposer()
   return useStore(writing, () => selector(writing))

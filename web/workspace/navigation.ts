@@ -42,7 +42,7 @@ export class Navigation extends Store<NavigationState> {
     this.effect(
       () => [account.state.source],
       () => {
-        // After a new sign-in the memory of the mailbox starts again.
+        // Signing out has removed the memory, so it has to be opened again after the next sign-in.
         this.#memory = openMemory()
       },
     )

@@ -10,8 +10,8 @@ import { UnorderedReads } from './unordered-reads.ts'
 const LARGE_FOLDER = 5000
 
 /**
- * ImapFlow's own methods return `false` for many refused commands and hide the server's reason. Commands that are sent
- * one level below fail with the response code.
+ * ImapFlow with its internal `exec`, which throws an error with the response code if the server rejects a command. The
+ * public methods often return `false` instead and hide the reason.
  */
 export interface ImapFlowExecutor extends ImapFlowInternals {
   /** The listed folders, by path. */

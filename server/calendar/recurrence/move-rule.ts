@@ -26,7 +26,7 @@ function moveDays(rule: JsonObject, before: Temporal.PlainDateTime, after: Tempo
   const { frequency, byDay, byMonthDay, byMonth } = rule
   if (before.toPlainDate().equals(after.toPlainDate()) || isFilled(rule.bySetPosition)) return {}
   const isYearly = frequency === 'yearly'
-  // In a weekly or daily rule, months only restrict when it applies.
+  // A rule with months is only adapted if it is yearly and its only month is that of the old start.
   if (isFilled(byMonth) && !(isYearly && onlyItem(byMonth) === String(before.month))) return {}
   const month = isYearly && isFilled(byMonth) ? { byMonth: [String(after.month)] } : {}
   if (!isFilled(byDay) && !isFilled(byMonthDay)) return month

@@ -45,7 +45,7 @@ const REJECTION_TYPES = [
 ]
 const REJECTED = 'The server rejected this step.'
 const PHOTOS_TOO_LARGE =
-  'Together, the photos of these contacts are too large for one contact. Remove one of them, then merge the contacts again.'
+  'Together, the photos of these contacts are too large for one contact. Remove one of the photos, then merge the contacts again.'
 const rejection = (type: string) => new Failure(409, type, REJECTED)
 const GUARD_FAILURES: GuardFailures = {
   changed: () => rejection('stateMismatch'),

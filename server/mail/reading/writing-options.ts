@@ -23,7 +23,7 @@ interface AccountFacts {
   mailboxes: Mailbox[]
 }
 
-/** Combines the configuration, the account and its folders into what the composer can offer. */
+/** Derives what the user can write, send and change from the configuration, the account and its folders. */
 export function writingOptions(facts: AccountFacts): WritingOptions {
   const { server, session, accountId, readOnly, supportsSubmission, mailboxes } = facts
   const identities = (facts.identities ?? []).map(senderIdentity)

@@ -266,7 +266,7 @@ const isStale = (response?: FeedEvents) => response !== undefined && 'stale' in 
 
 /** Tells the user that the address is correct, and that trying again won't help. */
 const INVALID_FILE =
-  'The calendar was found, but its file is invalid. Some programs export changed occurrences without the event they belong to.'
+  'The calendar was found, but it cannot be shown. It may have too many events, or its file may be invalid.'
 
 function feedNotices({ feed: { id, name }, result: { response, error } }: FeedRequest): FeedNotice[] {
   const notice = (message: string, key = id) => ({ id: key, name, message })

@@ -46,7 +46,7 @@ export function CalendarFields({ form, calendar }: CalendarFieldsProps) {
   )
 }
 
-/** With null, the mail server chooses the color. */
+/** With null, no color is stored, and each program shows the calendar in its default color. */
 function ColorPicker({ color, onChange }: { color: string | null; onChange(color: string | null): void }) {
   const current = color?.toLowerCase()
   return (

@@ -198,7 +198,7 @@ export class MessageEditor {
     this.framework.chain().focus().extendMarkRange('link').unsetLink().run()
   }
 
-  /** The HTML doesn't always show where lines end. */
+  /** Remembers the plain text of a paste, since the HTML doesn't always show where lines end. */
   #rememberText(clipboard: DataTransfer | null): false {
     this.#pastedText = clipboard?.getData('text/plain') ?? ''
     return false

@@ -55,7 +55,7 @@ export function NameParts({ form }: SectionProps) {
       <h3>Name details</h3>
       <BasicParts form={form} parts={isEditedByParts(initialValues) ? OTHER_PARTS : BASIC_PARTS} />
       <p className="note">
-        Phones and other programs display these fields. The full name above is updated when you change them.
+        Phones and other programs display these fields. If the full name above contains them, it is updated too.
       </p>
       {hasOtherComponents && (
         <details>

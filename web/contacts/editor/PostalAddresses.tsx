@@ -116,7 +116,7 @@ function PostalAddress({ address, stored, number, onChange }: PostalAddressProps
           />
         </Field>
         <p className="note">
-          Phones and other programs display these fields. The formatted address is updated when you change them.
+          Phones and other programs display these fields. If the formatted address contains them, it is updated too.
         </p>
         <ComponentsField
           label={`Address ${number}`}

@@ -44,7 +44,7 @@ export async function saveEdits(
   }
 }
 
-/** Applies the edits to the current version of the contact. Returns undefined if both changed the same. */
+/** Applies the edits to the current version of the contact. Returns undefined if both have changed the same field. */
 export function mergeForms(initial: ContactForm, edited: ContactForm, current: ContactForm): ContactForm | undefined {
   const differs = (form: ContactForm) => (field: keyof ContactForm) => !isEqual(form[field], initial[field])
   if (LINKED_FIELDS.some((fields) => fields.some(differs(edited)) && fields.some(differs(current)))) return undefined

@@ -109,7 +109,7 @@ function actionScope({ checkedRows, grouped, rows, selected }: MailController): 
   const isIncomplete = row?.threadPending
   if (count === 1 && !isIncomplete) return 'Actions apply to the open message.'
   const all = isIncomplete ? 'all its messages' : `all ${count} messages`
-  return `Moving to Trash, archiving, marking as junk and marking as read apply to ${all} in this folder. Other actions apply to the open message.`
+  return `Moving to Trash, archiving, marking as junk or not junk, and marking as read apply to ${all} in this folder. Other actions apply to the open message.`
 }
 
 function useConversation(id: string) {

@@ -18,7 +18,7 @@ export function tagRequest({ id, keywords }: MailMessage, keyword: string, value
 export function roleMoveRequest(core: StoreCore, message: MailMessage, role: RoleMove): ChangeRequest {
   const targetIds = roleMoveTargets(core, message, role, core.state.mailboxes)
   if (!targetIds) throw new Error('Some selected messages cannot be moved to this folder.')
-  if (isBeingSent(core, message)) throw new Error('This message is being sent. Undo sending before you move it.')
+  if (isBeingSent(core, message)) throw new Error('This message is being sent, so it cannot be moved now.')
   const expectedMailboxIds = membershipsOf(message)
   return { type: 'membership', change: { id: message.id, kind: 'restore', targetIds, expectedMailboxIds } }
 }
