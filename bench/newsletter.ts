@@ -10,32 +10,49 @@ import type { Measurement } from './run.ts'
 
 const RUNS = 5
 const HTML_LENGTH = 100_000
-const MAX_TASK_MS = 50
+const PARSE_COUNT = 10
 
 /** Measures the longest task when a large newsletter is opened. */
 export async function newsletter(): Promise<Measurement[]> {
   await buildPage()
   const mail = await startLargeMailServer({ messages: 50 })
-  const pages = newsletters.map(({ html = '' }) => html)
-  const html = Array.from({ length: HTML_LENGTH / pages.join('').length + 1 }, () => pages.join('')).join('')
-  const message = { ...newsletters[0]!, text: undefined, html: html.slice(0, html.indexOf('</html>', HTML_LENGTH)) }
-  for (let run = 0; run <= RUNS; run++)
+  const html = largeNewsletter()
+  for (let run = 0; run <= RUNS; run++) {
+    // The page would reuse what it has parsed if two messages had the same HTML.
+    const message = { ...newsletters[0]!, text: undefined, html: `${html}<p>${run}</p>` }
     mail.deliver(composeMessage({ ...message, id: `great-${run}`, subject: `Great letter ${run}` }, new Date()))
+  }
   const { browser, page, close } = await openInbox(mail)
+  const longestTask = async (act: () => Promise<unknown>) => Math.max(...(await measureTasks(browser, page, act)))
   await openMessage(page, RUNS)
-  const longest: number[] = []
+  const times = { opening: [] as number[], parsing: [] as number[] }
   for (let run = 0; run < RUNS; run++) {
-    const tasks = await measureTasks(browser, page, () => openMessage(page, run))
-    longest.push(Math.max(...tasks))
+    times.opening.push(await longestTask(() => openMessage(page, run)))
+    times.parsing.push(await longestTask(() => parseRepeatedly(page, html)))
   }
   await close()
   return [
     {
-      name: `longest task when opening a newsletter of ${HTML_LENGTH / 1000} kB, relative to 50 ms`,
-      ratio: median(longest) / MAX_TASK_MS,
-      limit: 1,
+      name: `longest task when opening a newsletter of ${HTML_LENGTH / 1000} kB, relative to parsing it ${PARSE_COUNT} times`,
+      ratio: median(times.opening) / median(times.parsing),
+      limit: 1.5,
     },
   ]
+}
+
+function largeNewsletter(): string {
+  const pages = newsletters.map(({ html }) => html).join('')
+  const html = pages.repeat(HTML_LENGTH / pages.length + 1)
+  return html.slice(0, html.indexOf('</html>', HTML_LENGTH))
+}
+
+async function parseRepeatedly(page: Page, html: string): Promise<void> {
+  await page.evaluate(
+    ({ source, count }) => {
+      for (let time = 0; time < count; time++) new DOMParser().parseFromString(source, 'text/html')
+    },
+    { source: html, count: PARSE_COUNT },
+  )
 }
 
 async function openMessage(page: Page, run: number): Promise<void> {

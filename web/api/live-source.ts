@@ -225,14 +225,21 @@ async function readWithCrashDetection(crashId: string, read: () => MailMessage):
   const done = watchForCrash(crashId)
   try {
     // Firefox writes to the local storage only after the current task.
-    await new Promise((next) => setTimeout(next))
-    return read()
+    await nextTask()
+    const message = read()
+    // Reading and rendering a large message in the same task would block the page for too long.
+    await nextTask()
+    return message
   } catch (error) {
     throw new MessageDisplayError('Part of this message could not be read.', { cause: error })
   } finally {
     // Removed later, because rendering the message right after this sets the same marker.
     setTimeout(done)
   }
+}
+
+function nextTask(): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve))
 }
 
 /** Folders exclude messages that are also in the trash. The trash itself and searches include them. */

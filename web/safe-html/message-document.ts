@@ -1,19 +1,12 @@
 import { contentIdOf } from './content-id.ts'
-import { sanitizeToFragment } from './html-sanitizer.ts'
 import { parseMailtoUrl } from './mailto.ts'
 import { filterAttribute, isInvisible, sanitizeMessageStyles } from './message-styles.ts'
 import { baseStyles, colorTheme, FILE_PREVIEW_STYLES } from './message-theme.ts'
 import { markOversizedTables } from './oversized-tables.ts'
 import { parseHtml } from './parse-html.ts'
+import { sanitizeMessage } from './sanitize-message.ts'
 import { sanitizeText } from './sanitize-text.ts'
 import { parseWebUrl } from './web-url.ts'
-
-const TAGS =
-  'p br div span strong b em i u s del ins sup sub small bdi abbr address blockquote pre code hr h1 h2 h3 h4 h5 h6 ' +
-  'ul ol li dl dt dd table caption thead tbody tfoot tr td th a img style'
-const ATTRIBUTES =
-  'colspan rowspan scope start reversed value type dir lang href src alt style width height align valign role class ' +
-  'id name bgcolor color border'
 
 const MAX_URL_LENGTH = 4_096
 const MAX_ALT_LENGTH = 200
@@ -39,7 +32,7 @@ export function buildMessageDocument(
   textScale = 1,
 ): string {
   const scale = [0.9, 1, 1.15, 1.3].includes(textScale) ? textScale : 1
-  const fragment = sanitize(html)
+  const fragment = sanitizeMessage(html)
   for (const image of fragment.querySelectorAll('img')) markNonContentImage(image)
   const sheet = sanitizeMessageStyles(fragment, originalColors, scale)
   for (const part of fragment.querySelectorAll(DATA_TABLE_PARTS)) part.closest('table')!.dataset.tavroSpaced = ''
@@ -83,22 +76,6 @@ export function safeRemoteImageUrl(source: string): string | null {
   if (!url || source.length > MAX_URL_LENGTH) return null
   url.protocol = 'https:'
   return url.href
-}
-
-function sanitize(html: string): DocumentFragment {
-  const source = parseHtml(html)
-  const fragment = sanitizeToFragment(source, TAGS.split(' '), ATTRIBUTES.split(' '), {
-    // DOM clobbering is harmless here, because no script runs in the frame. Links within the message need the ids.
-    SANITIZE_DOM: false,
-  })
-  // Hebrew and Arabic mail often sets the direction on the html or body element.
-  if (source.closest<HTMLElement>('[dir]')?.dir === 'rtl') {
-    const page = fragment.ownerDocument.createElement('div')
-    page.dir = 'rtl'
-    page.append(fragment)
-    fragment.append(page)
-  }
-  return fragment
 }
 
 function markNonContentImage(image: HTMLImageElement): void {

@@ -1,0 +1,34 @@
+import { sanitizeToFragment } from './html-sanitizer.ts'
+import { parseHtml } from './parse-html.ts'
+
+const TAGS =
+  'p br div span strong b em i u s del ins sup sub small bdi abbr address blockquote pre code hr h1 h2 h3 h4 h5 h6 ' +
+  'ul ol li dl dt dd table caption thead tbody tfoot tr td th a img style'
+const ATTRIBUTES =
+  'colspan rowspan scope start reversed value type dir lang href src alt style width height align valign role class ' +
+  'id name bgcolor color border'
+
+/** The last result, because a message is converted both to plain text and to a document. */
+let cached: { source: HTMLElement; fragment: DocumentFragment } | undefined
+
+/** Removes everything from a message that could do harm. Returns a copy, which the caller can change. */
+export function sanitizeMessage(html: string): DocumentFragment {
+  const source = parseHtml(html)
+  if (cached?.source !== source) cached = { source, fragment: sanitize(source) }
+  return cached.fragment.cloneNode(true) as DocumentFragment
+}
+
+function sanitize(source: HTMLElement): DocumentFragment {
+  const fragment = sanitizeToFragment(source, TAGS.split(' '), ATTRIBUTES.split(' '), {
+    // DOM clobbering is harmless here, because no script runs in the frame. Links within the message need the ids.
+    SANITIZE_DOM: false,
+  })
+  // Hebrew and Arabic mail often sets the direction on the html or body element.
+  if (source.closest<HTMLElement>('[dir]')?.dir === 'rtl') {
+    const page = fragment.ownerDocument.createElement('div')
+    page.dir = 'rtl'
+    page.append(fragment)
+    fragment.append(page)
+  }
+  return fragment
+}
