@@ -50,7 +50,7 @@ export function outcomeOf(
 /** Shortens a text for the page, since mail servers accept any length. Returns an empty string for any other value. */
 export function shortText(value: unknown, maxLength = DEFAULT_TEXT_LIMIT): string {
   if (typeof value !== 'string') return ''
-  // V8 keeps the whole text in memory while a slice of it exists, so the slice is copied. `structuredClone` doesn't copy
-  // texts.
+  // V8 keeps the whole text in memory while a slice of it exists, so the slice is copied. `structuredClone` would
+  // return the slice itself.
   return value.length > maxLength ? JSON.parse(JSON.stringify(value.slice(0, maxLength))) : value
 }

@@ -27,9 +27,9 @@ const LAST_TIME = '9999-12-31T23:59:59'
 const MAX_STEPS = 50_000
 
 /**
- * Returns the starts of a series with a JSCalendar rule, oldest first, as local times. The first start counts even if it
- * doesn't match the rule, except with `excluding`. Time zones are ignored, so a time may be one that is skipped when clocks go
- * forward. Throws if the rule is invalid or takes too long to evaluate.
+ * Returns the starts of a series with a JSCalendar rule, oldest first, as local times. The first start counts even if
+ * it doesn't match the rule, except with `excluding`. Time zones are ignored, so a time may be one that is skipped when
+ * clocks go forward. Throws if the rule is invalid or takes too long to evaluate.
  */
 export function ruleStarts(rule: JsonObject, start: string, { from, to, limit, excluding }: RuleWindow): string[] {
   const first = toSeconds(start)

@@ -11,7 +11,10 @@ const ATTRIBUTES =
 /** The last result, because a message is converted both to plain text and to a document. */
 let cached: { source: HTMLElement; fragment: DocumentFragment } | undefined
 
-/** Removes everything from a message that could do harm. Returns a copy, which the caller can change. */
+/**
+ * Removes scripts, forms and other elements that a message may not contain. Styles, links and images are still the
+ * sender's, so never insert the result into the page. Returns a copy, which the caller can change.
+ */
 export function sanitizeMessage(html: string): DocumentFragment {
   const source = parseHtml(html)
   if (cached?.source !== source) cached = { source, fragment: sanitize(source) }
@@ -20,7 +23,8 @@ export function sanitizeMessage(html: string): DocumentFragment {
 
 function sanitize(source: HTMLElement): DocumentFragment {
   const fragment = sanitizeToFragment(source, TAGS.split(' '), ATTRIBUTES.split(' '), {
-    // DOM clobbering is harmless here, because no script runs in the frame. Links within the message need the ids.
+    // DOM clobbering is harmless here, because no script runs in the frame that shows the message. Links within the
+    // message need the ids.
     SANITIZE_DOM: false,
   })
   // Hebrew and Arabic mail often sets the direction on the html or body element.
