@@ -30,6 +30,10 @@ const ENCODED_BYTES = /(?:=[\dA-F]{2}(?:=\r\n(?==))?)+/gi
 const COMPONENT_POSITIONS = /JSCOMPS="[^"]*"/gi
 const MEDIA = /^(?:[\w-]+\.)?(?:PHOTO|LOGO|SOUND|KEY)[;:].*(?:\r\n[ \t].*)*/gim
 
+const ADDRESS = /(?<![^\n])(?:[\w-]+\.)?ADR[;:].*(?:\r\n[ \t].*)*/gi
+/** The start of an address, its first seven fields, and an eighth one. */
+const EIGHT_FIELDS = /^((?:"[^"]*"|[^":])*:)((?:(?:\\.|[^\\;])*;){7})((?:\\.|[^\\;])*)(?<!=)$/
+
 /** A date such as 1984-01-02, which may be without a year. */
 const HYPHENATED_DATE =
   /^((?:[\w-]+\.)?(?:BDAY|ANNIVERSARY|DEATHDATE)(?:;[^:\r\n]*)?:)(\d{4}|--)-?(\d\d?)-(\d\d?)(?!\d)(.*)/gim
@@ -76,8 +80,7 @@ export async function parseVcards(
 export function findUid(text: string): string | undefined {
   const [, value = ''] = /(?<![^\n])UID(?:;[^:\r\n]*)?:(.*(?:\r\n[ \t].*)*)/i.exec(text) ?? []
   return (
-    value
-      .replace(/\r\n[ \t]/g, '')
+    unfold(value)
       .replace(/\\([,;\\])/g, '$1')
       .trim() || undefined
   )
@@ -133,16 +136,37 @@ function withoutCutCharacters(text: string): string {
 
 /** Removes the hyphens from dates where vCard doesn't allow them. Mail servers would misread them. */
 function withBasicDates(text: string): string {
-  const isNew = /^VERSION:4/im.test(text)
+  const isNew = isVersion4(text)
   return text.replace(HYPHENATED_DATE, (line, head: string, year: string, month: string, day: string, time: string) => {
     if (/VALUE=TEXT/i.test(head) || !(isNew || year === '--')) return line
     return head + year + month.padStart(2, '0') + day.padStart(2, '0') + time.replaceAll(':', '')
   })
 }
 
+/**
+ * In vCard 3.0, Google adds the whole address as an eighth field. Mail servers take it for a field of RFC 9554, and then
+ * ignore the field for the street.
+ */
+function withoutWholeAddresses(text: string): string {
+  if (isVersion4(text)) return text
+  return text.replace(ADDRESS, (property) => {
+    const [, head, fields, wholeAddress] = EIGHT_FIELDS.exec(unfold(property)) ?? []
+    if (fields === undefined) return property
+    return head + (fields === ';;;;;;;' ? `;;${wholeAddress};;;;` : fields.slice(0, -1))
+  })
+}
+
+function isVersion4(text: string): boolean {
+  return /^VERSION:4/im.test(text)
+}
+
+function unfold(text: string): string {
+  return text.replace(/\r\n[ \t]/g, '')
+}
+
 function toParsableText(text: string): string {
-  const whole = text.replace(COMPONENT_POSITIONS, (positions) => positions.replace(/\r\n[ \t]/g, ''))
-  return withBasicDates(withoutCutCharacters(whole))
+  const whole = text.replace(COMPONENT_POSITIONS, unfold)
+  return withBasicDates(withoutCutCharacters(withoutWholeAddresses(whole)))
 }
 
 const UNREADABLE = { error: 'This vCard could not be parsed. It has not been imported.' }

@@ -290,6 +290,18 @@ describe('an import', () => {
   })
 
   test.each([
+    [
+      'Pier 1\\; B;Boone;NC;28607;USA;Pier 1\\; B\\nBoone\\, N\r\n C',
+      { name: 'Pier 1; B', locality: 'Boone', region: 'NC', postcode: '28607', country: 'USA' },
+    ],
+    [';;;;;Pier 1\\nBoone', { name: 'Pier 1\nBoone' }],
+  ])('keeps the street if Google has added the whole address: %j', async (fields, expected) => {
+    const [item] = await previewFile(phoneCard('google').replace(/ADR.*/, `item3.ADR;TYPE=HOME:;;${fields}`))
+    const { k1: address } = item!.card!.addresses as Record<string, { components: { kind: string; value: string }[] }>
+    expect(Object.fromEntries(address!.components.map(({ kind, value }) => [kind, value]))).toEqual(expected)
+  })
+
+  test.each([
     ['an invalid photo', 'iVBORw0KGgo=', `${'a'.repeat(500_000)}!`],
     ['a text with Unicode line separators', 'END:', `NOTE:${'\u2028UID;'.repeat(60_000)}\r\nEND:`],
   ])('reads %s quickly', async (_, usual, slow) => {
