@@ -1,15 +1,36 @@
+import { isFamilyNameFirst } from './contact-structures.ts'
 import type { ContactSummary } from './contacts.ts'
 
 /** The searchable text of each contact, which is computed only once. */
 const searchTexts = new WeakMap<ContactSummary, string>()
 
-/**
- * Returns a function that checks whether a contact contains all words of a search. It ignores case and accents, and
- * treats ß as ss.
- */
+/** How people type letters that aren't on their keyboard, and the apostrophe that phones insert. */
+const TYPED_FORMS: Record<string, string> = {
+  ß: 'ss',
+  æ: 'ae',
+  œ: 'oe',
+  þ: 'th',
+  ø: 'o',
+  ł: 'l',
+  đ: 'd',
+  ð: 'd',
+  ı: 'i',
+  '’': "'",
+}
+const SPECIAL_LETTERS = new RegExp(`[${Object.keys(TYPED_FORMS).join('')}]`, 'g')
+
+/** Returns a function that checks whether a contact contains all words of a search. */
 export function contactSearch(query: string): (item: ContactSummary) => boolean {
-  const words = normalize(query).trim().split(/\s+/).filter(Boolean)
-  return (item) => words.every((word) => searchText(item).includes(word))
+  const words = toSearchForm(query).trim().split(/\s+/).filter(Boolean)
+  return (item) => words.every((word) => containsWord(searchText(item), word))
+}
+
+/**
+ * Phone numbers are also compared by their digits. A bracket at the start of one matches everything, because each
+ * further character may only narrow the results.
+ */
+function containsWord(text: string, word: string): boolean {
+  return text.includes(word) || (/^[\d+()./-]+$/.test(word) && text.includes(word.replace(/\D/g, '')))
 }
 
 /**
@@ -17,7 +38,7 @@ export function contactSearch(query: string): (item: ContactSummary) => boolean 
  * query.
  */
 export function sortByRelevance(items: ContactSummary[], query: string): ContactSummary[] {
-  const normalizedQuery = normalize(query).trim()
+  const normalizedQuery = toSearchForm(query).trim()
   const groups: ContactSummary[][] = Array.from({ length: 8 }, () => [])
   for (const item of items) {
     const hasAddress = item.emails.length > 0 || item.kind === 'group'
@@ -45,16 +66,20 @@ function searchText(item: ContactSummary): string {
     ...emails.map(({ address }) => address),
     givenName,
     familyName,
+    // These names are often typed without a space.
+    isFamilyNameFirst(familyName) ? familyName + givenName : '',
     // Phone numbers can be found as they are stored, and without spaces.
     ...phones.flatMap(({ number }) => [number, number.replace(/[^\d+]/g, '')]),
     ...organizations,
     ...categories,
   ]
-  const text = normalize(fields.join(' '))
+  const text = toSearchForm(fields.join(' '))
   searchTexts.set(item, text)
   return text
 }
 
-function normalize(text: string): string {
-  return text.normalize('NFKD').replace(/\p{M}/gu, '').toLocaleLowerCase('en').replaceAll('ß', 'ss')
+/** Returns the text as it is compared in searches: without case and accents, and with simple letters. */
+export function toSearchForm(text: string): string {
+  const simpleText = text.normalize('NFKD').replace(/\p{M}/gu, '').toLocaleLowerCase('en')
+  return simpleText.replace(SPECIAL_LETTERS, (letter) => TYPED_FORMS[letter]!)
 }

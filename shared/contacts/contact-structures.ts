@@ -64,6 +64,11 @@ export interface ContactPostalAddress extends ContactStructure {
   contexts: string[]
 }
 
+/** Whether a name is Chinese, Japanese or Korean. Names in Katakana come from abroad and keep their order. */
+export function isFamilyNameFirst(name: string): boolean {
+  return /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Hangul}]/u.test(name)
+}
+
 /** Joins the components to a text. */
 export function componentText(components: Pick<ContactComponent, 'kind' | 'value'>[], separator = ' '): string {
   return components.reduce((text, { kind, value }, index) => {

@@ -24,6 +24,9 @@ export const CONTACT_SORT_LABELS: Record<ContactSort, string> = {
   'surname-desc': 'Last name Z to A',
 }
 
+/** The letters under which others are sorted. */
+const HEADING_LETTERS: Record<string, string> = { Æ: 'A', Œ: 'O', Ø: 'O', Ł: 'L', Đ: 'D', Ð: 'D', Ħ: 'H' }
+
 /** The alphabetical heading of a contact in a sorted list. */
 export function headingOf({ name, givenName, familyName }: ContactSummary, sort: ContactSort): string {
   const isGiven = sort.startsWith('given')
@@ -32,8 +35,8 @@ export function headingOf({ name, givenName, familyName }: ContactSummary, sort:
   const [firstLetter = ''] = text
     .normalize('NFD')
     .replace(/\p{Mark}/gu, '')
-    .toLocaleUpperCase()
-  return firstLetter
+    .toUpperCase()
+  return HEADING_LETTERS[firstLetter] ?? firstLetter
 }
 
 /** The line below the name of a contact. */

@@ -52,16 +52,19 @@ test('lists names and addresses that start with the query first', () => {
     contact('2', 'Ben Sams', ['ben@x.test']),
     contact('3', 'Ann', ['ann@x.test', 'samples@x.test']),
     contact('4', 'Sam', ['sam@home.test', 'sam@work.test']),
+    contact('5', 'Irene', ['irene@x.test']),
+    contact('6', 'René', ['r@x.test']),
   ]
   const first = (query: string) => {
     const [suggestion] = sortByMatch(recipientSuggestions(contacts, '', true), query)
     return suggestion?.key
   }
-  expect(['sam@w', 'sams', 'Sam', 'ros'].map(first)).toEqual([
+  expect(['sam@w', 'sams', 'Sam', 'ros', 'rene'].map(first)).toEqual([
     'email:sam@work.test',
     'email:ben@x.test',
     'email:samples@x.test',
     'email:rosamund@x.test',
+    'email:r@x.test',
   ])
 })
 

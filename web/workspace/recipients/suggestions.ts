@@ -1,4 +1,4 @@
-import { matchRank } from '../../../shared/contacts/contact-search.ts'
+import { matchRank, toSearchForm } from '../../../shared/contacts/contact-search.ts'
 import type { ContactSummary, GroupRecipients } from '../../../shared/contacts/contacts.ts'
 import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
 
@@ -28,13 +28,10 @@ export function trailingRecipientQuery(text: string, caret: number): RecipientQu
 
 /** Sorts the best match to the top, because the Enter key selects it. */
 export function sortByMatch(suggestions: RecipientSuggestion[], query: string): RecipientSuggestion[] {
-  const lowerCaseQuery = query.toLowerCase()
-  const rank = (suggestion: RecipientSuggestion) => {
-    const name = matchRank(lowerCaseQuery, suggestion.name.toLowerCase())
-    return suggestion.kind === 'email'
-      ? Math.min(name, matchRank(lowerCaseQuery, suggestion.email.toLowerCase()))
-      : name
-  }
+  const normalizedQuery = toSearchForm(query)
+  const rankOf = (text: string) => matchRank(normalizedQuery, toSearchForm(text))
+  const rank = (suggestion: RecipientSuggestion) =>
+    suggestion.kind === 'email' ? Math.min(rankOf(suggestion.name), rankOf(suggestion.email)) : rankOf(suggestion.name)
   return suggestions.toSorted((one, other) => rank(one) - rank(other))
 }
 
