@@ -20,6 +20,7 @@ import { ContactPhoto } from '../photos/ContactPhoto.tsx'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { ContactProfile } from './ContactProfile.tsx'
 import { DetailRow } from './DetailRow.tsx'
+import { phoneLink } from './phone-link.ts'
 import './contact-pane.css'
 
 /** Shows the open contact. */
@@ -166,7 +167,7 @@ function CallLink({ contact }: { contact: ContactSummary }) {
   const number = contact.phones.find((phone) => /\d/.test(phone.number))?.number
   if (!number) return null
   return (
-    <a className="button" href={`tel:${number.replace(/[^\d+*#,;]/g, '')}`}>
+    <a className="button" href={phoneLink(number)}>
       <Icon name="phone" />
       Call
     </a>

@@ -1,0 +1,5 @@
+/** The link that calls a phone number. In +44 (0)20 1234, the zero is only dialed within the country. */
+export function phoneLink(number: string): string {
+  const dialedNumber = number.includes('+') ? number.replace(/\(0\)/, '') : number
+  return `tel:${dialedNumber.replace(/[^\d+*#,;]/g, '')}`
+}
