@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ContactComponent } from '../../../shared/contacts/contact-structures.ts'
 import type { AddressBookItem, ContactFields } from '../../../shared/contacts/contacts.ts'
-import { blankAddress, blankDate, formOf, newContact, saveAction, withNamePart } from './contact-form.ts'
+import { blankAddress, blankDate, blankEmail, formOf, newContact, saveAction, withNamePart } from './contact-form.ts'
 import { addressVariants, deriveText, isIndependentText } from './derived-text.ts'
 
 const component = (kind: string, value: string): ContactComponent => ({
@@ -68,6 +68,8 @@ test.each([
   ['Mum', ['Mum']],
   ['Fox, Ann', ['Fox, Ann']],
   ['Ann Fox (chess)', ['Ann Fox (chess)']],
+  ['ジョン スミス', ['ジョン', 'スミス']],
+  ['李小龙', ['李小龙']],
 ])('adds components for phones to a full name and address: %s', (name, parts) => {
   const form = formOf(newContact([], '', 'individual'))
   const addresses = [{ ...blankAddress(), full: '5 Lake St.\nAustin' }]
@@ -83,6 +85,22 @@ test.each([
   expect([unchanged.structuredName?.components, unchanged.addresses?.[0]?.components]).toEqual([[], []])
 })
 
+test.each(['佐藤 花子', '김　철수'])('starts with the family name in %s', (name) => {
+  const form = formOf(newContact([], '', 'individual'))
+  const { structuredName } = saveAction({ uid: 'u' }, { ...form, name }, form) as ContactFields
+  const [surname, given] = name.split(/\s/)
+  expect(structuredName!.components).toMatchObject([
+    { kind: 'surname', value: surname },
+    { kind: 'given', value: given },
+  ])
+})
+
+test('new entries come after all others, in the order in which they were added', () => {
+  const ids = ['k1', ...Array.from({ length: 9 }, () => blankEmail().id)]
+  expect(ids.toSorted()).toEqual(ids)
+  expect(new Set(ids).size).toBe(10)
+})
+
 test.each([
   [
     'is derived from the components',
@@ -95,6 +113,12 @@ test.each([
     structure([component('surname', 'Fox'), component('given', 'Ann')], true),
     'Ann Fox',
     'Ann Holm',
+  ],
+  [
+    'keeps the family name first without an explicit order',
+    structure([component('surname', '佐藤'), component('given', '花子')]),
+    '佐藤 花子',
+    'Holm 花子',
   ],
   [
     'keeps its order',

@@ -1,7 +1,8 @@
-import type {
-  ContactComponent,
-  ContactPostalAddress,
-  ContactStructure,
+import {
+  type ContactComponent,
+  type ContactPostalAddress,
+  type ContactStructure,
+  isFamilyNameFirst,
 } from '../../../shared/contacts/contact-structures.ts'
 import type {
   AddressBookItem,
@@ -26,18 +27,20 @@ export type EditedCard = { id: string; revision: string } | { id?: undefined; ui
 export const MAX_ROWS = 50
 /** A component may have 2000 bytes. In any language, that is enough for this number of characters. */
 const MAX_COMPONENT_LENGTH = 500
+/** U+3000 is the wide space of East Asian keyboards. */
+const FAMILY_NAME_LAST = /^(?<given>[\p{L}\p{M}.'’ \u3000-]+)[ \u3000](?<surname>[\p{L}\p{M}'’-]+)$/u
+const FAMILY_NAME_FIRST = /^(?<surname>[\p{L}\p{M}'’-]+)[ \u3000](?<given>[\p{L}\p{M}.'’ \u3000-]+)$/u
 
 const emptyStructure = (): ContactStructure => ({ components: [], ordered: false, separator: ' ' })
-export const blankEmail = () => ({ id: randomUuid(), address: '', label: '' })
-export const blankPhone = () => ({ id: randomUuid(), number: '', label: '' })
-export const blankOrganization = () => ({ id: randomUuid(), name: '' })
-export const blankTitle = () => ({ id: randomUuid(), name: '', kind: 'title', organizationId: '' })
-export const blankNote = () => ({ id: randomUuid(), note: '' })
+export const blankEmail = () => ({ id: nextEntryId(), address: '', label: '' })
+export const blankPhone = () => ({ id: nextEntryId(), number: '', label: '' })
+export const blankOrganization = () => ({ id: nextEntryId(), name: '' })
+export const blankTitle = () => ({ id: nextEntryId(), name: '', kind: 'title', organizationId: '' })
+export const blankNote = () => ({ id: nextEntryId(), note: '' })
 export const blankDate = () =>
-  ({ id: randomUuid(), kind: 'birth', dateType: 'partial', year: '', month: '', day: '', utc: '' }) as const
+  ({ id: nextEntryId(), kind: 'birth', dateType: 'partial', year: '', month: '', day: '', utc: '' }) as const
 export const blankAddress = (): ContactPostalAddress => ({
-  // Other programs fold the line in which Stalwart writes an address. With a short id, that does no harm.
-  id: `a${randomUuid().slice(0, 7)}`,
+  id: nextEntryId(),
   full: '',
   countryCode: '',
   coordinates: '',
@@ -51,6 +54,18 @@ export const blankComponent = (kind: string): ContactComponent => ({
   kind,
   value: '',
 })
+
+let lastEntryNumber = 0
+
+/**
+ * Returns an id that comes after those of existing entries. Entries are shown in the order of their ids, because mail
+ * servers return them in any order. The id is short, because other programs fold the line in which Stalwart writes an
+ * address.
+ */
+function nextEntryId(): string {
+  lastEntryNumber = Math.max(lastEntryNumber + 1, Date.now())
+  return `t${lastEntryNumber.toString(36)}`
+}
 
 /** A new contact in the selected address book, or in the default one if that is read-only. */
 export function newContact(
@@ -159,9 +174,10 @@ function withTypedName(
     return { ...structure, components: [{ ...first, value: name.trim() }] }
   if (!isTyped || contactKind !== 'individual' || first) return structure
   // Only simple names can be split reliably. Others are stored as the first name.
-  const [, given = name.trim(), surname] = /^([\p{L}\p{M}.'’ -]+) ([\p{L}\p{M}'’-]+)$/u.exec(name.trim()) ?? []
-  const parts = [{ ...blankComponent('given'), value: given }]
-  return { ...structure, components: surname ? [...parts, { ...blankComponent('surname'), value: surname }] : parts }
+  const pattern = isFamilyNameFirst(name) ? FAMILY_NAME_FIRST : FAMILY_NAME_LAST
+  const parts = pattern.exec(name.trim())?.groups ?? { given: name.trim() }
+  const components = Object.entries(parts).map(([kind, value]) => ({ ...blankComponent(kind), value: value.trim() }))
+  return { ...structure, components }
 }
 
 /** Does the same for addresses, which would be empty in other programs. */
@@ -190,7 +206,9 @@ export function withNamePart(initial: NameFields, current: NameFields, kind: str
     .filter((component) => component.kind !== kind || component === first)
     .map((component) => (component === first ? { ...component, value } : component))
   const changed = first || !value ? remaining : [...remaining, { ...blankComponent(kind), value }]
-  const sorted = ordered ? changed : changed.toSorted((a, b) => kindRank(a) - kindRank(b))
+  // The full name may start with the family name, as in Japanese, and keeps that order.
+  const isWestern = components.every((part, index) => index === 0 || kindRank(components[index - 1]!) <= kindRank(part))
+  const sorted = ordered || !isWestern ? changed : changed.toSorted((a, b) => kindRank(a) - kindRank(b))
   return withNameStructure(initial, current, { ...current.structuredName, components: sorted })
 }
 
