@@ -14,6 +14,7 @@ import {
   withoutImportMarker,
 } from '../transfer/preserved-properties.ts'
 import { combinedVcard } from './combined-vcard.ts'
+import { type EntryMeaning, meaningOf } from './entry-meaning.ts'
 
 const IDENTITY = ['id', 'uid', 'created', 'updated']
 const SPECIAL_PROPERTIES = new Set([...IDENTITY, ...COLLECTIONS, ...SETS, 'name', 'localizations'])
@@ -44,7 +45,7 @@ type Candidate = { card: Card; value: unknown }
  * The version of the rules. Increase it whenever the same contacts are merged differently. Stored merges keep the
  * version with which they were planned.
  */
-export const MERGE_RULES_VERSION = 6
+export const MERGE_RULES_VERSION = 7
 
 /** Plans how to merge duplicates into one contact. Conflicts between them have to be decided by the user. */
 export function contactMergePlan(
@@ -147,7 +148,7 @@ class MergePlanner {
   /** Combines all distinct entries of a collection. Entries get a new id if theirs is already used. */
   #mergeCollection(name: string): JsonObject {
     const combined = new Map<string, unknown>()
-    const idsByFingerprint = new Map<string, string>()
+    const entriesByContent = new Map<string, { id: string; detail: string }[]>()
     let counter = 0
     for (const [index, card] of this.#cards.entries()) {
       const renames: Record<string, string> = {}
@@ -158,19 +159,29 @@ class MergePlanner {
         if (entries[id] === null) continue
         if (!isObject(entries[id])) throw invalidMerge(`An entry in ${name} is not supported by the merge planner.`)
         const entry = objectOf(this.#withRenamedOrganizations(entries[id], index))
-        const fingerprint = contactFingerprint(this.#rulesVersion > 5 ? comparableEntry(name, entry) : entry)
-        let newId = idsByFingerprint.get(fingerprint)
-        if (newId === undefined) {
-          newId = id
+        const { content, detail } = this.#meaningOf(name, entry)
+        const similarEntries = entriesByContent.get(content) ?? []
+        entriesByContent.set(content, similarEntries)
+        let equalEntry = similarEntries.find((other) => !detail || !other.detail || other.detail === detail)
+        if (!equalEntry) {
+          let newId = id
           while (combined.has(newId)) newId = `merge_${index}_${++counter}`
-          combined.set(newId, entry)
-          idsByFingerprint.set(fingerprint, newId)
+          equalEntry = { id: newId, detail }
+          similarEntries.push(equalEntry)
         }
-        renames[id] = newId
+        if (!combined.has(equalEntry.id) || (detail && !equalEntry.detail)) combined.set(equalEntry.id, entry)
+        equalEntry.detail ||= detail
+        renames[id] = equalEntry.id
       }
       if (Object.keys(renames).length > 0) this.#renames[index]![name] = renames
     }
     return Object.fromEntries(combined)
+  }
+
+  #meaningOf(collection: string, entry: JsonObject): EntryMeaning {
+    if (this.#rulesVersion > 6) return meaningOf(collection, entry)
+    const content = this.#rulesVersion > 5 ? comparableEntry(collection, entry) : entry
+    return { content: contactFingerprint(content), detail: '' }
   }
 
   /** Replaces ids of organizations by those in the combined card. */
@@ -191,7 +202,7 @@ class MergePlanner {
     const allNames = this.#cards
       .filter(({ name }) => isObject(name))
       .map((card) => ({ card, value: { name: objectOf(card.name), translations: nameTranslations(card) } }))
-    const candidates = this.#rulesVersion > 1 ? withoutRedundantNames(allNames) : allNames
+    const candidates = this.#distinctNames(allNames)
     const [first] = candidates
     if (!first) return {}
     if (new Set(candidates.map(({ value }) => contactFingerprint(value.name))).size === 1) {
@@ -202,6 +213,11 @@ class MergePlanner {
     const { name, translations } = objectOf(this.#choose(['name'], candidates, NAME_LABEL))
     desired.name = name
     return objectOf(translations)
+  }
+
+  #distinctNames(candidates: NameCandidate[]): NameCandidate[] {
+    if (this.#rulesVersion > 6) return withoutContainedNames(candidates)
+    return this.#rulesVersion > 1 ? withoutRedundantNames(candidates) : candidates
   }
 
   /** The translations of everything except the name, with the paths in the combined card. */
@@ -327,10 +343,7 @@ class MergePlanner {
   }
 }
 
-/**
- * Returns the same entry for phone numbers, email addresses and dates that differ only in how programs have stored
- * them.
- */
+/** Makes entries comparable by version 6 of the rules. */
 function comparableEntry(collection: string, entry: JsonObject): JsonObject {
   if (collection === 'phones' || collection === 'emails') return withStandardUse(entry, collection === 'phones')
   const { year, ...day } = objectOf(entry.date)
@@ -342,7 +355,36 @@ interface NameCandidate {
   value: { name: JsonObject; translations: JsonObject }
 }
 
-/** Removes empty names, and those that are equal to another one but less detailed. */
+/** Removes names if another one contains all of it. Of equal ones, the first is kept. */
+function withoutContainedNames(candidates: NameCandidate[]): NameCandidate[] {
+  return candidates.filter(
+    (candidate, index) =>
+      !candidates.some(
+        (other, otherIndex) =>
+          other !== candidate &&
+          isNameWithin(candidate, other) &&
+          (otherIndex < index || !isNameWithin(other, candidate)),
+      ),
+  )
+}
+
+/** Whether a name has nothing that the other one doesn't have. Phones store the last name first, so the order is ignored. */
+function isNameWithin({ value: inner }: NameCandidate, { value: outer }: NameCandidate): boolean {
+  const componentFacts = ({ kind, value, ...details }: JsonObject) =>
+    kind === 'separator' ? [] : [[kind, value], ...Object.entries(details).map((detail) => [kind, value, ...detail])]
+  const factsOf = ({ components, isOrdered: _, defaultSeparator: _separator, ...others }: JsonObject) => [
+    ...(Array.isArray(components) ? components.map(objectOf).flatMap(componentFacts) : []),
+    ...Object.entries(others).filter(([, value]) => value !== ''),
+  ]
+  const outerFacts = new Set(factsOf(outer.name).map(contactFingerprint))
+  return (
+    factsOf(inner.name).every((fact) => outerFacts.has(contactFingerprint(fact))) &&
+    (Object.keys(inner.translations).length === 0 ||
+      contactFingerprint(inner.translations) === contactFingerprint(outer.translations))
+  )
+}
+
+/** Removes empty names, and those that are equal to another one but less detailed, by versions 2 to 6 of the rules. */
 function withoutRedundantNames(candidates: NameCandidate[]): NameCandidate[] {
   const partsOf = ({ components }: JsonObject) =>
     (Array.isArray(components) ? components.filter(isObject) : []).map(({ kind, value }) => [kind, value])

@@ -342,6 +342,44 @@ describe('the plan', () => {
     expect(Object.values(desired(one, other).renames[1]!)).toEqual([{ e: 'e' }, { p: 'p' }, { b: 'b' }])
   })
 
+  const iphone = (type: string) => ({ contexts: { [type]: true, pref: true }, features: { voice: true } })
+  test.each([
+    ['phones', { number: '(905) 555-12/34' }, { number: 'tel:905.555\u202c1234', ...iphone('private') }],
+    ['emails', { address: 'Ann@x.org', contexts: { internet: true } }, { address: 'ann@X.org', label: 'Club' }],
+    ['organizations', { name: 'Pond', units: [{ name: '' }] }, { name: 'Pond', label: 'Old job' }],
+    [
+      'addresses',
+      { components: [{ kind: 'name', value: 'Pier' }], contexts: { pref: true } },
+      { components: [{ kind: 'name', value: 'Pier' }], isOrdered: true, contexts: { work: true } },
+    ],
+    [
+      'anniversaries',
+      { kind: 'birth', date: { year: 1604, month: 4, day: 1 } },
+      { kind: 'birth', date: { year: 1984, month: 4, day: 1 } },
+    ],
+  ])('keeps the more detailed one of two %s that mean the same', (collection, less, more) => {
+    for (const [a, b] of [
+      [less, more],
+      [more, less],
+    ])
+      expect(desired({ [collection]: { k1: a } }, { [collection]: { k2: b } }).desired[collection]).toEqual({
+        k1: more,
+      })
+  })
+
+  test('keeps equal phone numbers and dates with different labels and years', () => {
+    const numbers = ['home', 'work', ''].map((label, index) => [`k${index}`, { number: '1', ...(label && { label }) }])
+    const dates = [1984, 1985].map((year) => [year, { kind: 'birth', date: { year, month: 4, day: 1 } }])
+    const { phones, anniversaries } = desired(
+      { phones: Object.fromEntries(numbers) },
+      { anniversaries: Object.fromEntries(dates) },
+    ).desired
+    expect([phones, anniversaries].map((entries) => Object.keys(entries as object))).toEqual([
+      ['k0', 'k1'],
+      ['1984', '1985'],
+    ])
+  })
+
   test('has no conflict about the import that created a contact', () => {
     const shoe = ['x-shoe', {}, 'text', '39']
     const imported = (id: string, ...rows: unknown[]) => ({
@@ -355,12 +393,43 @@ describe('the plan', () => {
     [{ full: 'Ann Fox' }, { full: 'Ann Fox', isOrdered: true, components: [{ kind: 'given', value: 'Ann' }] }],
     [{ full: '' }, { full: 'Ann Fox' }],
     [{ full: 'Ann Fox' }, { full: 'Ann Fox' }],
+    [
+      {
+        full: 'Nora Quist',
+        components: [
+          { kind: 'surname', value: 'Quist' },
+          { kind: 'given', value: 'Nora' },
+        ],
+      },
+      {
+        full: 'Nora Quist',
+        components: [
+          { kind: 'given', value: 'Nora', phonetic: 'Noora' },
+          { kind: 'surname', value: 'Quist' },
+        ],
+      },
+    ],
   ])('chooses the more detailed one of the names %j and %j', (less, more) => {
     for (const [a, b] of [
       [less, more],
       [more, less],
     ])
       expect(desired({ name: a }, { name: b })).toMatchObject({ conflicts: [], desired: { name: more } })
+  })
+
+  test('keeps the first of two names that differ in the order of their parts, and asks before a reading is lost', () => {
+    const name = (...parts: [kind: string, value: string, phonetic?: string][]) => ({
+      full: 'Nora Quist',
+      components: parts.map(([kind, value, phonetic]) => ({ kind, value, ...(phonetic && { phonetic }) })),
+    })
+    const [onPhone, typed] = [
+      name(['surname', 'Quist'], ['given', 'Nora']),
+      name(['given', 'Nora'], ['surname', 'Quist']),
+    ]
+    expect(desired({ name: typed }, { name: onPhone })).toMatchObject({ conflicts: [], desired: { name: typed } })
+    const sorted = { ...onPhone, sortAs: { surname: 'Kvist' } }
+    const read = name(['given', 'Nora', 'Noora'], ['surname', 'Quist'])
+    expect(desired({ name: sorted }, { name: read }).conflicts).toMatchObject([{ key: 'name' }])
   })
 
   test.each([
