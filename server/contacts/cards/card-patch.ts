@@ -11,6 +11,7 @@ import { entriesByGroup, vcardGroup, withVcardGroup } from './entry-groups.ts'
 import { withSafeIds } from './entry-ids.ts'
 import { isOtherLabel, withStandardUses } from './entry-label.ts'
 import { vcardProperties } from './vcard-properties.ts'
+import { withStreets } from './whole-addresses.ts'
 
 /** The collections whose entries phones can label, each with the property that holds the value of an entry. */
 const VALUE_PROPERTIES = { phones: 'number', emails: 'address', links: 'uri', addresses: 'components' }
@@ -63,7 +64,7 @@ function changedVcard(card: JsonObject, changedCard: JsonObject, newVcard: unkno
 
 /** Changes the entries of a card so that other programs understand and keep them. */
 export function withCompatibleEntries<Card extends JsonObject>(card: Card): Card {
-  return withSafeIds(withStandardUses(withEncodedQuotes(card)))
+  return withSafeIds(withStandardUses(withEncodedQuotes(withStreets(card))))
 }
 
 /**

@@ -12,6 +12,7 @@ import { contactDetails } from '../cards/card-details.ts'
 import { asString, entriesOf } from '../cards/card-entries.ts'
 import { withSafeIds } from '../cards/entry-ids.ts'
 import { readableLabel, usageLabel } from '../cards/entry-label.ts'
+import { withStreets } from '../cards/whole-addresses.ts'
 import { contactPhotos } from '../people/contact-photos.ts'
 
 /** The kind of a card. Undefined if the editor doesn't support it. */
@@ -60,7 +61,7 @@ export function hasSameFields(a: JsonObject, b: JsonObject): boolean {
  * groups have longer uids, and some entries have other ids.
  */
 export function matchesRequest(card: JsonObject, requested: JsonObject): boolean {
-  const [stored, expected] = [withSafeIds(card), withSafeIds(requested)]
+  const [stored, expected] = [withSafeIds(withStreets(card)), withSafeIds(withStreets(requested))]
   const [storedFields, expectedFields] = [editable(stored), editable(expected)]
   const [organizationIds, expectedOrganizationIds] = [storedFields, expectedFields].map(
     ({ titles }) => new Map(titles.map(({ id, organizationId }) => [id, organizationId])),

@@ -261,6 +261,27 @@ describe('an edit', () => {
     expect(content(view.id)).toMatchObject({ phones })
   })
 
+  const city = [
+    { kind: 'locality', value: 'Boone' },
+    { kind: 'postcode', value: '28607' },
+  ]
+  const floor = { kind: 'floor', value: '2' }
+  test.each([
+    ['Pier 1\nBoone Tower\nBoone, 28607', city, 'name', 'Pier 1\nBoone Tower'],
+    ['28607 Boone\nPier 1', city, 'name', 'Pier 1'],
+    ['Pier 1, Boone', city, 'name', 'Pier 1, Boone'],
+    ['Pier 1\nBoone', [], 'name', 'Pier 1\nBoone'],
+    ['Room 5', city, 'room', 'Room 5'],
+    ['Room 5\nleft', [...city, floor], 'room', 'Room 5\nleft'],
+  ])('makes a street of a whole address that was stored as a room: %j', async (room, others, kind, value) => {
+    const addresses = { k1: { components: [{ kind: 'room', value: room }, ...others] } }
+    const view = await openCard(person(room, { addresses }))
+    mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })
+    const request = { notes: [{ id: 'n', note: 'x' }] }
+    await save(view, request).catch(() => save(view, request))
+    expect(content(view.id)).toMatchObject({ addresses: { k1: { components: [{ kind, value }, ...others] } } })
+  })
+
   test('decodes and encodes line breaks and quotation marks in addresses', async () => {
     const view = await openCard(person('Una Bird', { addresses: { k1: { full: 'Lake 5^nBonn' } } }))
     expect(view.addresses).toMatchObject([{ full: 'Lake 5\nBonn' }])
