@@ -122,7 +122,7 @@ test('senders get one automatic reply until its text changes', async ({ page }) 
   const write = () => mail.deliver(cleo, `To: ${cleo}\r\n${messageSource(1)}`)
 
   await replies.getByLabel('Enable automatic replies').check()
-  const localTime = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 19)
+  const localTime = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 16)
   await replies.getByLabel('Automatic reply start').fill(localTime(-2))
   await replies.getByLabel('Automatic reply end').fill(localTime(-3))
   await replies.getByLabel('Automatic reply message').fill('Back on Monday')

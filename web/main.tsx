@@ -11,6 +11,7 @@ import { ensureNotificationWorker } from './lib/notification-target.ts'
 import { isSecurePage, urlParameter } from './lib/page-url.ts'
 import { enableBackdropClose } from './ui/backdrop-close.ts'
 import { lazyComponent } from './ui/LazyComponent.tsx'
+import { ignoreMisplacedClicks } from './ui/misplaced-clicks.ts'
 import { supportPageTranslation } from './ui/page-translation.ts'
 import { enablePressFocus } from './ui/press-focus.ts'
 import { takeSectionFromUrl } from './workspace/taken-section.ts'
@@ -30,6 +31,7 @@ const root = document.getElementById('root')!
 const isTooOld = root.hasChildNodes()
 
 enableBackdropClose()
+ignoreMisplacedClicks()
 if (isDesktopShell())
   import('./shell/window-frame.ts').then(({ installDesktopWindowFrame }) => installDesktopWindowFrame())
 enablePressFocus()

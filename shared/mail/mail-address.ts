@@ -2,6 +2,10 @@ const ADDRESS = /^[^\s<>@,;"\\]+@[^\s<>@,;"\\]+\.[^\s<>@,;"\\]+$/
 const USABLE_ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+$/
 const MAX_ADDRESS_LENGTH = 320
 const WILDCARD = '*@'
+const DIRECTION_MARKS = /\p{Bidi_Control}/gu
+
+/** Separates the addresses in a text field, also with the commas of Chinese, Japanese and Arabic keyboards. */
+export const ADDRESS_SEPARATOR = /[,;，；、،؛]/
 
 interface Identity {
   email?: string | null
@@ -29,6 +33,15 @@ export function identityAllows(identity: Identity, address: unknown): address is
   if (!isEmailAddress(address) || address.startsWith(WILDCARD)) return false
   if (!wildcardIdentity(identity)) return address === identity.email
   return domainOf(address) === domainOf(identity.email ?? '')
+}
+
+/** The addresses in a list as the user has typed it, valid or not. */
+export function typedAddresses(text: string): string[] {
+  return text
+    .replace(DIRECTION_MARKS, '')
+    .split(ADDRESS_SEPARATOR)
+    .map((address) => address.trim())
+    .filter(Boolean)
 }
 
 /** Formats addresses for a text field. */

@@ -31,6 +31,8 @@ export function DeliveryTime() {
           <input
             type="datetime-local"
             aria-label="Send at"
+            // Otherwise, browsers expect six digits for the year.
+            max="9998-12-31T23:59"
             value={sendAt}
             onChange={(event) => composer.set({ sendAt: event.target.value })}
           />

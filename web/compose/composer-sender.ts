@@ -1,10 +1,10 @@
 import type { SenderIdentity } from '../../shared/mail/mail.ts'
-import { addressListText, wildcardIdentity } from '../../shared/mail/mail-address.ts'
+import { addressListText, typedAddresses, wildcardIdentity } from '../../shared/mail/mail-address.ts'
 import { errorMessage } from '../lib/error-message.ts'
 import { type Composer, isLocked } from './composer.ts'
 import { isSaveOpen } from './file-work.ts'
 import { IN_TAB_DRAFTS } from './in-tab-drafts.ts'
-import { matchesIdentityAddress, typedAddresses } from './sender.ts'
+import { matchesIdentityAddress } from './sender.ts'
 import { replaceSignature, signatureBlock, signatureText } from './signatures/signature-block.ts'
 
 export function senderOf({ state, options }: Composer): SenderIdentity | undefined {

@@ -513,6 +513,9 @@ test.each([
   ['mailto:jonas@tavro.test?subject=Pond', 'jonas@tavro.test'],
   ['"Lindqvist, Jonas" <jonas@tavro.test>; \'mira@tavro.test\' <mira@tavro.test>', 'jonas@tavro.test, mira@tavro.test'],
   ['jonas@tavro.test\tJonas\r\n<mira@tavro.test>\r\n', 'jonas@tavro.test, mira@tavro.test'],
+  ['Write to jonas@tavro.test.', 'jonas@tavro.test'],
+  ['邮箱：jonas@tavro.test，mira＠tavro.test。', 'jonas@tavro.test, mira@tavro.test'],
+  ['jonas@tavro.test、mira@tavro.test', 'jonas@tavro.test, mira@tavro.test'],
 ])('pasting %j into an address field inserts %j', (text, expected) => {
   expect(pastedAddresses(text)).toBe(expected)
 })

@@ -1,5 +1,5 @@
 import type { SavedDraft } from '../../shared/mail/drafts.ts'
-import { isEmailAddress } from '../../shared/mail/mail-address.ts'
+import { isEmailAddress, typedAddresses } from '../../shared/mail/mail-address.ts'
 import { ApiError, isSessionExpired } from '../api/request.ts'
 import { UnconfirmedWrite } from '../api/unconfirmed-write.ts'
 import { pause } from '../lib/clock.ts'
@@ -9,7 +9,6 @@ import type { Composer } from './composer.ts'
 import { type DraftRequest, draftFingerprint } from './composer-draft.ts'
 import { senderOf, sendingAddress } from './composer-sender.ts'
 import { IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
-import { typedAddresses } from './sender.ts'
 import { forgetUploads } from './signatures/signature-uploads.ts'
 
 const AUTOSAVE_DELAY_MS = 1000

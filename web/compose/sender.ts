@@ -1,5 +1,5 @@
 import type { MailAddress, SenderIdentity } from '../../shared/mail/mail.ts'
-import { identityAllows, isEmailAddress } from '../../shared/mail/mail-address.ts'
+import { identityAllows, isEmailAddress, typedAddresses } from '../../shared/mail/mail-address.ts'
 
 const MAX_ADDRESSES = 100
 
@@ -10,14 +10,6 @@ export function matchesIdentityAddress(identity: { email: string } | undefined, 
 
 export function senderName({ name, email }: Pick<SenderIdentity, 'name' | 'email'>): string {
   return name ? `${name} <${email}>` : email
-}
-
-/** The addresses in a list as the user has typed it, valid or not. */
-export function typedAddresses(text: string): string[] {
-  return text
-    .split(/[,;]/)
-    .map((address) => address.trim())
-    .filter(Boolean)
 }
 
 export function parseAddressList(text: string): MailAddress[] {

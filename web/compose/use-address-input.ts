@@ -18,7 +18,8 @@ export function useAddressInput(): ComponentProps<'input'> {
 
 /** Some programs also write the address as the display name: `a@b.c <a@b.c>`. */
 const ADDRESS_AS_NAME = /(?<![^\s<>,;])[^\s<>,;]+@[^\s<>,;]+(?=[ \t]*<)/g
-const ADDRESSES = /[^\s<>@,;:"()[\]\\]+@[^\s<>@,;:?"'()[\]\\]+/g
+/** The address may be followed by the punctuation of a sentence. */
+const ADDRESSES = /[^\s<>@,;:"()[\]\\]+@[^\s<>@,;:?!"'()[\]\\]+(?<!\.)/g
 
 function pasteAddresses(event: ClipboardEvent): void {
   const addresses = pastedAddresses(event.clipboardData.getData('text/plain'))
@@ -33,7 +34,16 @@ function pasteAddresses(event: ClipboardEvent): void {
  * Returns undefined if the text can be inserted as it is.
  */
 export function pastedAddresses(pasted: string): string | undefined {
-  const text = pasted.trim()
-  const addresses = /[\s<:]/.test(text) && text.replace(ADDRESS_AS_NAME, '').match(ADDRESSES)
+  const text = withAsciiPunctuation(pasted).trim()
+  const isPlain = text === pasted.trim() && !/[\s<:]|\.$/.test(text)
+  const addresses = !isPlain && text.replace(ADDRESS_AS_NAME, '').match(ADDRESSES)
   return addresses ? [...new Set(addresses)].join(', ') : undefined
+}
+
+/** Replaces what Chinese and Japanese texts use instead of ASCII punctuation, and removes marks for the text direction. */
+function withAsciiPunctuation(text: string): string {
+  return text
+    .replace(/\p{Bidi_Control}/gu, '')
+    .replace(/[、。،؛]/g, ',')
+    .replace(/[！-～]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xfee0))
 }

@@ -2,6 +2,7 @@ import { domainToASCII } from 'node:url'
 import { isNonEmptyString, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import type { DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { MailAddress, MailboxRights, SenderIdentity, WritingOptions } from '../../../shared/mail/mail.ts'
+import { typedAddresses } from '../../../shared/mail/mail-address.ts'
 import { Failure } from '../../lib/failure.ts'
 import { deliveryOptions } from './delivery-options.ts'
 import { type DraftFile, fileList } from './draft-file-list.ts'
@@ -135,8 +136,8 @@ export function hasUuidFormat(value: unknown): value is string {
 
 /** Parses addresses without names that are separated by commas or semicolons. */
 export function recipients(value: unknown): MailAddress[] {
-  const parts = typeof value === 'string' ? value.split(/[,;]/).filter((address) => address.trim()) : []
-  if (parts.length > MAX_ADDRESSES)
+  const typed = typeof value === 'string' ? typedAddresses(value) : []
+  if (typed.length > MAX_ADDRESSES)
     throw new Failure(
       400,
       'INVALID_RECIPIENTS',
@@ -144,7 +145,7 @@ export function recipients(value: unknown): MailAddress[] {
     )
   if (typeof value !== 'string' || value.length > MAX_ADDRESS_LIST_LENGTH || /[\r\n]/.test(value))
     throw new Failure(400, 'INVALID_RECIPIENTS', 'Check the recipient addresses.')
-  const addresses = parts.map((address) => toAsciiDomain(address.trim()))
+  const addresses = typed.map(toAsciiDomain)
   if (!addresses.every(isRecipient))
     throw new Failure(
       400,

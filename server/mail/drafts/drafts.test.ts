@@ -161,6 +161,13 @@ describe('saving a draft', () => {
     expect(countWrites()).toBe(before)
   })
 
+  test('separates recipients at the commas of any keyboard', async () => {
+    const to = '\u202aben@tavro.test\u202c、cleo@tavro.test،dan@tavro.test，eve@tavro.test؛'
+    await expect(save(newDraft({ to }))).resolves.toMatchObject({
+      to: 'ben@tavro.test, cleo@tavro.test, dan@tavro.test, eve@tavro.test',
+    })
+  })
+
   test('rejects too many recipients', async () => {
     const people = (count: number) => Array.from({ length: count }, (_, i) => `member.${i}@rowing-club.test`).join(', ')
     expect(await save(newDraft({ to: people(100) }))).toMatchObject({ to: people(100) })

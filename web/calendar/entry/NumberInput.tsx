@@ -17,6 +17,8 @@ export function NumberInput({ label, min = 0, max, value, onChange }: NumberInpu
       max={max}
       value={Number.isNaN(value) ? '' : value}
       onChange={({ target }) => onChange(target.valueAsNumber)}
+      // Browsers change the number of a focused field instead of scrolling.
+      onWheel={({ currentTarget }) => currentTarget.blur()}
     />
   )
 }

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react'
+import { isComposing } from '../../lib/is-composing.ts'
 import type { MessageEditor } from './message-editor.ts'
 
 interface LinkEditorProps {
@@ -37,6 +38,7 @@ export function LinkEditor({ editor, disabled, onClose }: LinkEditorProps) {
           aria-invalid={error !== ''}
           onChange={(event) => setAddress(event.target.value)}
           onKeyDown={(event) => {
+            if (isComposing(event.nativeEvent)) return
             // Enter would save the draft, and Escape would close the composer.
             if (event.key === 'Enter' || event.key === 'Escape') event.preventDefault()
             if (event.key === 'Escape') cancel()

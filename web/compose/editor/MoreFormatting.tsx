@@ -259,6 +259,7 @@ function SizeField({ text, label, value, disabled, onChange }: SizeFieldProps) {
         value={value}
         disabled={disabled}
         onChange={(event) => onChange(event.target.value)}
+        onWheel={({ currentTarget }) => currentTarget.blur()}
       />
     </label>
   )

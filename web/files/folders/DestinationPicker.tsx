@@ -84,7 +84,10 @@ export function DestinationPicker(props: DestinationPickerProps) {
             type="button"
             className="folder-choice"
             disabled={disabled || excluded.includes(folder.id)}
-            onClick={() => setFolderId(folder.id)}
+            onClick={(event) => {
+              // The second click of a double click hits a folder inside the one that the first click has opened.
+              if (event.detail <= 1) setFolderId(folder.id)
+            }}
           >
             <Icon name="folder" />
             <span dir="auto">{displayName(folder)}</span>

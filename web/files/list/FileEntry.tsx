@@ -41,7 +41,9 @@ export const FileEntry = memo(function FileEntry({ item, tile, selected, selecti
         aria-pressed={selected}
         aria-label={selecting ? `${selected ? 'Deselect' : 'Select'} ${name}` : undefined}
         disabled={selecting && full && !selected}
-        onClick={() => {
+        onClick={(event) => {
+          // The second click of a double click hits an item of the folder that the first one has opened.
+          if (event.detail > 1 && !selecting) return
           files.activate(item)
           keepVisible()
         }}

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { testMessage, withMail } from '../test-mail.ts'
 import { QuickReplyBox } from './QuickReplyBox.tsx'
@@ -13,4 +14,14 @@ test.each([
   message.addresses.replyTo = replyTo
   const screen = await render(withMail({ replyEnabled: true }, <QuickReplyBox message={message} />))
   await expect.element(screen.getByRole('textbox', { name: `Quick reply to ${recipient}`, exact: true })).toBeVisible()
+})
+
+test('Escape leaves the field, unless it belongs to an input method', async () => {
+  const screen = await render(withMail({ replyEnabled: true }, <QuickReplyBox message={testMessage()} />))
+  const field = screen.getByRole('textbox')
+  await userEvent.click(field)
+  field.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', isComposing: true, bubbles: true }))
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field).not.toHaveFocus()
 })

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
 import type { MailMessage } from '../../api/message.ts'
+import { isComposing } from '../../lib/is-composing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
@@ -57,6 +58,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
     if (!disabled && !(send && isBlank)) respond('reply', { body, send, onTaken: () => clearQuickReplyDraft(replyKey) })
   }
   const keyDown = (event: KeyboardEvent) => {
+    if (isComposing(event.nativeEvent)) return
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
       event.preventDefault()
       openComposer(true)

@@ -152,6 +152,10 @@ function Permissions({ settings: { writable, canEnable } }: { settings: Automati
   )
 }
 
+function hasSeconds(instant: string | null): boolean {
+  return instant !== null && new Date(instant).getUTCSeconds() > 0
+}
+
 interface ReplyFieldsProps {
   settings: AutomaticReplySettings
   form: FormState<ReplyForm>
@@ -166,7 +170,8 @@ function ReplyFields({ settings, form, timeZone, pauseConfirmed, onPause }: Repl
   const isFormattedKept = keepsFormatting(settings, form.values)
   const time = (field: 'start' | 'end') => ({
     type: 'datetime-local',
-    step: 1,
+    // Show seconds only if some are stored. Otherwise, people would have to enter them.
+    step: hasSeconds(field === 'start' ? value.fromDate : value.toDate) ? 1 : 60,
     min: '1970-01-01T00:00',
     max: '9998-12-31T23:59',
     value: form.values[field],

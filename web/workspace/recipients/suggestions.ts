@@ -1,6 +1,6 @@
 import { matchRank, toSearchForm } from '../../../shared/contacts/contact-search.ts'
 import type { ContactSummary, GroupRecipients } from '../../../shared/contacts/contacts.ts'
-import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
+import { ADDRESS_SEPARATOR, isUsableAddress } from '../../../shared/mail/mail-address.ts'
 
 /** The address that is being typed at the end of a field. */
 interface RecipientQuery {
@@ -26,7 +26,7 @@ export function trailingRecipientQuery(text: string, caret: number): RecipientQu
   return { prefix: text.slice(0, start), query }
 }
 
-/** Sorts the best match to the top, because the Enter key selects it. */
+/** Sorts the best match to the top, because the Enter and Tab keys select it. */
 export function sortByMatch(suggestions: RecipientSuggestion[], query: string): RecipientSuggestion[] {
   const normalizedQuery = toSearchForm(query)
   const rankOf = (text: string) => matchRank(normalizedQuery, toSearchForm(text))
@@ -91,13 +91,13 @@ function findSeparators(text: string): { separators: number[]; open: boolean } {
   let quoted = false
   let bracketed = false
   for (let index = 0; index < text.length; index++) {
-    const character = text[index]
+    const character = text[index]!
     if (quoted && character === '\\') index++
     else if (character === '"') quoted = !quoted
     else if (quoted) continue
     else if (character === '<') bracketed = true
     else if (character === '>') bracketed = false
-    else if (!bracketed && (character === ',' || character === ';')) separators.push(index)
+    else if (!bracketed && ADDRESS_SEPARATOR.test(character)) separators.push(index)
   }
   return { separators, open: quoted || bracketed }
 }

@@ -1,0 +1,74 @@
+import { expect, type Locator, type Page } from '@playwright/test'
+import { signIn, test } from './page.ts'
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+test.beforeEach(async ({ page, tavro }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+})
+
+/** Clicks twice in the same place, whatever is there the second time. */
+async function doubleClick(page: Page, target: Locator): Promise<void> {
+  const { x, y, width, height } = (await target.boundingBox())!
+  await page.mouse.dblclick(x + width / 2, y + height / 2, { delay: 30 })
+}
+
+test('a double click opens a dialog once, and its first field has the focus', async ({ page }) => {
+  for (const [section, opener, field] of [
+    ['Mail', 'Search options', 'Search words'],
+    ['Calendar', 'New Event', 'Event title'],
+    ['Files', 'New folder', 'Folder name'],
+  ] as const) {
+    await button(page, section).click()
+    await expect(button(page, opener)).toBeVisible()
+    await doubleClick(page, button(page, opener))
+    const input = page.getByRole('dialog').getByLabel(field)
+    await expect(input).toBeFocused()
+    await page.keyboard.type('Swim')
+    await expect(input).toHaveValue('Swim')
+    await page.reload()
+  }
+})
+
+test('a double click opens a folder, but no folder inside it', async ({ page, mail }) => {
+  const { files } = mail.account('mira@tavro.test')
+  const home = files.find('Home')!
+  for (const name of ['A', 'B', 'C'])
+    files.add({ ...home, name, parentId: files.find('A/B')?.id ?? files.find('A')?.id ?? null })
+  await button(page, 'Files').click()
+  await expect(page.locator('.file-row').first()).toHaveText(/^A/)
+  await doubleClick(page, page.locator('.file-row').first())
+  await expect(page.locator('.file-row')).toHaveText(/^B/)
+})
+
+test('the mouse wheel scrolls the event editor and changes no number', async ({ page }) => {
+  await button(page, 'Calendar').click()
+  await button(page, 'New Event').click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByLabel('Event repeat').selectOption('weekly')
+  const interval = dialog.getByLabel('Repeat interval')
+  await interval.click()
+  await page.keyboard.press('ControlOrMeta+A')
+  await page.keyboard.type('2')
+  await page.mouse.wheel(0, 100)
+  await expect(interval).not.toBeFocused()
+  await expect(interval).toHaveValue('2')
+})
+
+test('a typed time is accepted for a scheduled message and for an automatic reply', async ({ page }) => {
+  await button(page, 'Compose new message').click()
+  await page.getByLabel('Delivery', { exact: true }).selectOption('Send later')
+  await page.getByLabel('Send at').focus()
+  await page.keyboard.type('010220270815AM')
+  await expect(page.getByLabel('Send at')).toHaveValue('2027-01-02T08:15')
+  await page.reload()
+
+  await button(page, 'Settings').click()
+  await page.getByRole('button', { name: 'Rules & replies' }).click()
+  await page.getByRole('button', { name: 'Set up' }).click()
+  await page.getByLabel('Automatic reply start').focus()
+  await page.keyboard.type('010220270815AM')
+  await button(page, 'Save changes').click()
+  await expect(page.getByText('Automatic reply settings saved.')).toBeVisible()
+})
