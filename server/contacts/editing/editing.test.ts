@@ -275,7 +275,7 @@ describe('an edit', () => {
     ['Room 5\nleft', [...city, floor], 'room', 'Room 5\nleft'],
   ])('makes a street of a whole address that was stored as a room: %j', async (room, others, kind, value) => {
     const addresses = { k1: { components: [{ kind: 'room', value: room }, ...others] } }
-    const view = await openCard(person(room, { addresses }))
+    const view = await openCard(person(room.replaceAll('\n', ' '), { addresses }))
     mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })
     const request = { notes: [{ id: 'n', note: 'x' }] }
     await save(view, request).catch(() => save(view, request))
