@@ -89,13 +89,25 @@ const cleo: SeedAccount = {
   mailboxes: Array.from({ length: 2500 }, (_, index) => ({ path: `Folder ${String(index).padStart(4, '0')}` })),
 }
 
+const subjects = ['Re: Minutes of March', '[Ticket 12] Printer', '会議 のお知らせ', 'İzmir', 'Isparta']
+const dora: SeedAccount = {
+  login: 'dora@tavro.test',
+  password: 'secret',
+  displayName: 'Dora',
+  messages: subjects.map((subject) => ({
+    mailboxes: ['Inbox'],
+    receivedAt: new Date(),
+    source: Buffer.from(createMessage(subject)),
+  })),
+}
+
 let mail: MailServer
 let tavro: Tavro
 let clockOffset = 0
 const unsubscribeHosts: string[] = []
 
 beforeAll(async () => {
-  mail = await startMailServer({ accounts: [ada, ben, cleo], rateLimits: false })
+  mail = await startMailServer({ accounts: [ada, ben, cleo, dora], rateLimits: false })
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], {
     now: () => Date.now() + clockOffset,
     unsubscribeTransport: {
@@ -143,6 +155,26 @@ test('lists 2,500 folders in order, including one that is created in the meantim
   while (mail.seen.length < 4) await nextTurn()
   mail.account(cleo.login).mailboxAt('A new one')
   expect((await loading).items).toHaveLength(2506)
+})
+
+describe("searches that Stalwart's index answers only in another form", () => {
+  test.each([
+    ['Re: Minutes of March', 0],
+    ['"AW: Re[2]: Minutes"', 0],
+    ['[Fwd: Minutes]', 0],
+    ['[Ticket 12] Printer', 1],
+    ['会議', 2],
+    ['izmir', 3],
+    ['ısparta', 4],
+    ['Re:', undefined],
+  ])('finds %s', async (text, index) => {
+    const { read } = await signIn(dora)
+    const found = index === undefined ? [] : [subjects[index]]
+    const search = async (fields: Record<string, string>) =>
+      (await read<MessagePage>('api/messages', fields)).items.map(({ subject }) => subject)
+    expect(await search({ query: text })).toEqual(found)
+    expect(await search({ search: JSON.stringify({ subject: text }) })).toEqual(found)
+  })
 })
 
 describe('lists', () => {

@@ -5,23 +5,29 @@ export function wordsOf(text: string): Set<string> {
   return new Set(stemsOf(text))
 }
 
+const KANA = /[\p{Script=Hiragana}\p{Script=Katakana}]/u
+
 /** The words of a search, and the phrases in quotes. */
 export interface SearchTerms {
   words: ReadonlySet<string>
   phrases: readonly string[]
+  /** Stalwart finds Chinese characters in Japanese texts only if the search has the prefix "ja:". */
+  isChinese: boolean
 }
 
-export function parseSearch(search: string): SearchTerms {
+export function parseSearch(searchWithLanguage: string): SearchTerms {
+  const search = searchWithLanguage.replace(/^ja:/, '')
+  const isChinese = search === searchWithLanguage && /\p{Script=Han}/u.test(search) && !KANA.test(search)
   const phrases = [...search.matchAll(/"([^"]*)"/g)].map(([, phrase]) => stemsOf(phrase!))
-  return { words: wordsOf(search), phrases: phrases.filter(({ length }) => length > 1).map(joinWords) }
+  return { words: wordsOf(search), phrases: phrases.filter(({ length }) => length > 1).map(joinWords), isChinese }
 }
 
 /**
  * Whether a text contains all words and phrases. A search without words has no results. Most texts are ruled out before
  * they are split into words.
  */
-export function matchesSearch(text: string, { words, phrases }: SearchTerms): boolean {
-  if (words.size === 0) return false
+export function matchesSearch(text: string, { words, phrases, isChinese }: SearchTerms): boolean {
+  if (words.size === 0 || (isChinese && KANA.test(text))) return false
   const normalized = normalizeText(text)
   if (![...words].every((word) => normalized.includes(word))) return false
   const textStems = stemsOf(text)
@@ -32,9 +38,11 @@ const joinWords = (words: readonly string[]) => ` ${words.join(' ')} `
 
 const stemsOf = (text: string) => (normalizeText(text).match(/[\p{L}\p{N}]+/gu) ?? []).map(stem)
 
+/** "İ" keeps its dot, so that "izmir" doesn't find "İzmir", as in Stalwart. */
 function normalizeText(text: string): string {
   const isAscii = /^[\0-\x7f]*$/.test(text)
-  return (isAscii ? text : text.normalize('NFKD').replace(/\p{M}/gu, '').replaceAll('ß', 'ss')).toLowerCase()
+  const withoutAccents = isAscii ? text : text.normalize('NFKD').replace(/(?!(?<=I)\u0307)\p{M}/gu, '')
+  return withoutAccents.replaceAll('ß', 'ss').toLowerCase()
 }
 
 function stem(word: string): string {

@@ -86,9 +86,9 @@ const conditions = ({ messages }: Account): Conditions<Message> => {
     to: searchIn([inHeader('To')]),
     cc: searchIn([inHeader('Cc')]),
     bcc: searchIn([inHeader('Bcc')]),
-    subject: searchIn([inHeader('Subject')]),
+    subject: searchIn([indexedSubject]),
     body: searchIn([bodyText]),
-    text: searchIn([...['Subject', 'From', 'To', 'Cc', 'Bcc'].map(inHeader), bodyText, attachedText]),
+    text: searchIn([indexedSubject, ...['From', 'To', 'Cc', 'Bcc'].map(inHeader), bodyText, attachedText]),
     // Stalwart indexes no headers by default. It accepts this filter, but finds nothing.
     header: () => () => false,
   }
@@ -103,6 +103,10 @@ const timeCondition = (test: (message: Message, time: number) => boolean) => (va
 type Field = (message: Message) => string
 
 const inHeader = (name: string) => (message: Message) => headerText(message, name)
+
+/** Stalwart's index has subjects without prefixes such as "Re:", and without names in brackets at the start. */
+const indexedSubject = (message: Message) =>
+  baseSubject(headerText(message, 'Subject')).replace(/^(?:\[[^\]]*\]\s*)+(?=\S)/, '')
 
 export function bodyText({ parsed }: Message): string {
   return textOf([...new Set([...parsed.textBody, ...parsed.htmlBody])])

@@ -3,6 +3,9 @@ import { Failure } from '../lib/failure.ts'
 import { readInBatch } from './batched-reads.ts'
 import type { JmapConnection } from './connection.ts'
 import type { MethodOutcome } from './method-call.ts'
+import { withIndexedSpellings } from './stalwart-search.ts'
+
+const TEXT_SEARCHES = ['Email/query', 'CalendarEvent/query']
 
 type FailureArguments = Readonly<ConstructorParameters<typeof Failure>>
 
@@ -32,7 +35,9 @@ export function readCall(connection: JmapConnection, accountId: string, rules: R
   return (method, args = {}) => {
     const using = Object.hasOwn(rules.methods, method) ? rules.methods[method] : undefined
     if (!using) return Promise.reject(new Failure(...rules.readOnly))
-    return readInBatch(connection, { method, accountId, args, using, parse })
+    const isExtended = connection.isStalwart && TEXT_SEARCHES.includes(method)
+    const sentArgs = isExtended && args.filter ? { ...args, filter: withIndexedSpellings(args.filter) } : args
+    return readInBatch(connection, { method, accountId, args: sentArgs, using, parse })
   }
 }
 

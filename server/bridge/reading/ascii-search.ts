@@ -1,4 +1,5 @@
 import { batches } from '../../jmap/ids.ts'
+import { toStraightQuotes } from '../../lib/search-words.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { asText, headerValues, parseHeaders } from '../../mime/headers.ts'
 import type { SearchNode } from '../imap/search-node.ts'
@@ -25,7 +26,8 @@ interface AsciiSearch {
  * Returns a search for a server that supports only ASCII. It contains the ASCII parts of each word, so it may find too
  * many messages. Undefined if that doesn't work for this search.
  */
-export function toAsciiSearch(terms: readonly SearchNode[]): AsciiSearch | undefined {
+export function toAsciiSearch(nodes: readonly SearchNode[]): AsciiSearch | undefined {
+  const terms = nodes.map(withoutQuoteSpellings)
   const isNonAscii = (term: SearchNode) => /[^ -~]/.test(JSON.stringify(term))
   const nonAscii = terms.filter(isNonAscii)
   const words = nonAscii.filter((term) => 'field' in term)
@@ -34,6 +36,14 @@ export function toAsciiSearch(terms: readonly SearchNode[]): AsciiSearch | undef
     return undefined
   const others = terms.filter((term) => !isNonAscii(term))
   return { terms: [...others, ...words.flatMap(asciiPieces)], shortWords: short }
+}
+
+/** Returns the spelling with typographic quotes. What remains of it without them is part of the other one, too. */
+function withoutQuoteSpellings(node: SearchNode): SearchNode {
+  const [straight, typographic, ...others] = 'or' in node ? node.or : []
+  if (!straight || !typographic || others.length > 0 || !('field' in straight && 'field' in typographic)) return node
+  const isSameText = straight.field === typographic.field && straight.value === toStraightQuotes(typographic.value)
+  return isSameText ? typographic : node
 }
 
 function asciiPieces({ field, value }: TextTerm): TextTerm[] {
@@ -51,10 +61,11 @@ export function textFilter(path: string, texts: readonly TextTerm[]): MessageFil
       for (const { uid, headers = '' } of await connection.fetch(path, batch, { headers: FIELDS })) {
         await yieldToEventLoop()
         const fields = parseHeaders(headers)
-        const textOf = (name: string) => headerValues(fields, name).map(asText).join('\n').toLowerCase()
+        const textOf = (name: string) =>
+          toStraightQuotes(headerValues(fields, name).map(asText).join('\n')).toLowerCase()
         const isMatch = ({ field, value }: TextTerm) =>
           (field === 'text' ? FIELDS : [field]).some((name) =>
-            textOf(name).includes(value.normalize('NFC').toLowerCase()),
+            textOf(name).includes(toStraightQuotes(value).normalize('NFC').toLowerCase()),
           )
         if (texts.every(isMatch)) matching.add(uid)
       }

@@ -99,6 +99,24 @@ test.each([
 })
 
 test.each([
+  [{ from: 'Hans Müller' }, 'list'],
+  [{ from: 'Müller, Hans' }, 'list'],
+  [{ from: '"Hans Müller"' }, ''],
+  [{ text: 'O’Brien' }, 'straight curly'],
+  [{ text: "o'brien" }, 'straight curly'],
+  [{ text: '“at the pond”' }, 'straight'],
+  [{ text: '27"' }, 'curly'],
+])('finds the words of %o', async (filter, expected) => {
+  const from = (name: string) => `From: ${name} <x@tavro.test>\r\n\r\n`
+  const { findSubjects } = mailboxWith([
+    { subject: 'curly', more: '\r\nO’Brien has a 27” screen and the pond at home\r\n' },
+    { subject: 'straight', minutes: 1, more: "\r\nO'Brien is at the pond\r\n" },
+    { subject: 'list', minutes: 2, more: from('Müller, Hans') },
+  ])
+  expect((await findSubjects({ filter })).join(' ')).toBe(expected)
+})
+
+test.each([
   [{ filter: { hasKeyword: '$Seen' } }, 'unsupportedFilter'],
   [{ filter: { operator: 'OR', conditions: [{ inMailbox: 'x' }] } }, 'unsupportedFilter'],
   [{ filter: { header: ['a:b'] } }, 'unsupportedFilter'],

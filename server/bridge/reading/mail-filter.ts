@@ -1,5 +1,6 @@
 import { isNonEmptyLine, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
+import { searchWords, toStraightQuotes, toTypographicQuotes } from '../../lib/search-words.ts'
 import type { Account } from '../account.ts'
 import type { Listing } from '../folders/folders.ts'
 import type { SearchNode } from '../imap/search-node.ts'
@@ -54,6 +55,9 @@ export function parseMailFilter(filter: unknown, account: Account, listing: List
     if (!isObject(condition)) throw unsupported('condition')
     if (condition.operator !== undefined) return [operatorNode(condition)]
     return Object.entries(condition).flatMap(([key, value]) => {
+      const field = TEXT_FIELDS.find((name) => name === key)
+      if (field && isNonEmptyLine(value, MAX_TEXT_LENGTH))
+        return searchWords(value).map((word) => wordNode(field, word))
       const term = termOf(key, value)
       if (term) {
         result.dependsOnFlags ||= KEYWORD_FIELDS.includes(key)
@@ -105,10 +109,18 @@ function excludedFolderIds(condition: unknown): unknown[] | undefined {
   return conditions.length > 0 && conditions.every(isFolder) ? conditions.map(({ inMailbox }) => inMailbox) : undefined
 }
 
+/**
+ * IMAP looks for exactly the given characters, so a word is searched for with straight and with typographic quotes. The
+ * latter come last (`toAsciiSearch`).
+ */
+function wordNode(field: (typeof TEXT_FIELDS)[number], word: string): SearchNode {
+  const text = /^"(.+)"$/.exec(word)?.[1] ?? word.replace(/(?<=.)[,;]+$/, '')
+  const spellings = new Set([toStraightQuotes(text), toTypographicQuotes(text)])
+  const nodes = [...spellings].map((value) => ({ field, value }))
+  return nodes.length > 1 ? { or: nodes } : nodes[0]!
+}
+
 function termOf(key: string, value: unknown): SearchNode | undefined {
-  const field = TEXT_FIELDS.find((name) => name === key)
-  // IMAP searches for the whole phrase, including quotes.
-  if (field && isNonEmptyLine(value, MAX_TEXT_LENGTH)) return { field, value: /^"(.+)"$/.exec(value)?.[1] ?? value }
   if (KEYWORD_FIELDS.includes(key)) {
     const set = key === 'hasKeyword'
     const terms = (typeof value === 'string' ? flagsFromKeyword(value) : []).map((flag) => ({ flag, set }))

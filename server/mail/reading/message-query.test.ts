@@ -5,6 +5,8 @@ test.each([
   ['invoice  pay', ['invoice', 'pay']],
   ['"at the pond" & frogs - 2026', ['"at the pond"', 'frogs', '2026']],
   ['say "hel', ['say', 'hel']],
+  ['“at the pond”, „am Teich“ « à l’étang »', ['"at the pond"', '"am Teich"', '" à l’étang "']],
+  ['27" screens of ארה"ב and 24" ones', ['27"', 'screens', 'of', 'ארה"ב', 'and', '24"', 'ones']],
   ['&', ['&']],
 ])('searches for each word of %s separately', (query, words) => {
   expect(messageQuery({ query }).filter).toEqual({ operator: 'AND', conditions: words.map((text) => ({ text })) })

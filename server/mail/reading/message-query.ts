@@ -1,6 +1,8 @@
 import { isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { isId } from '../../jmap/ids.ts'
+import { toIndexedSubject } from '../../jmap/stalwart-search.ts'
 import { Failure } from '../../lib/failure.ts'
+import { searchWords } from '../../lib/search-words.ts'
 import { type SpellingsOf, searchConditions } from './search-conditions.ts'
 
 export interface MessageListOptions {
@@ -35,10 +37,15 @@ const FILTERS: Record<string, JsonObject[]> = {
   attachments: [{ hasAttachment: true }],
 }
 
+interface ServerSearch {
+  isStalwart?: boolean
+  spellingsOf?: SpellingsOf
+}
+
 /** Returns the filter for a message list, and whether it is grouped by conversation. Search results never are. */
 export function messageQuery(
   options: MessageListOptions,
-  spellingsOf?: SpellingsOf,
+  { isStalwart = false, spellingsOf }: ServerSearch = {},
 ): { filter: JsonObject | null; grouped: boolean } {
   const { mailboxId, query = '', search, filter = 'all', position = 0, excludeMailboxId, collapse = false } = options
   const isValidLimit = options.limit === undefined || isWholeNumber(options.limit, 1, MAX_PAGE_SIZE)
@@ -51,10 +58,13 @@ export function messageQuery(
     throw invalidQuery('Invalid message query.')
   if (excludeMailboxId !== undefined && !isId(excludeMailboxId)) throw invalidQuery('Invalid excluded folder.')
 
-  const words = query.trim()
-  const conditions = advancedSearch(search, spellingsOf)
-  const folder = !words && conditions.length === 0 && mailboxId ? mailboxId : undefined
-  conditions.push(...searchWords(words).map((word) => ({ text: word })))
+  const text = isStalwart ? toIndexedSubject(query) : query.trim()
+  const conditions = advancedSearch(search, spellingsOf).map((condition) =>
+    isStalwart && typeof condition.subject === 'string' ? { subject: toIndexedSubject(condition.subject) } : condition,
+  )
+  const folder = !text && conditions.length === 0 && mailboxId ? mailboxId : undefined
+  // Mail servers only find the words of one condition within the same field.
+  conditions.push(...searchWords(text).map((word) => ({ text: word })))
   if (folder) conditions.push({ inMailbox: folder })
   if (excludeMailboxId) conditions.push({ operator: 'NOT', conditions: [{ inMailbox: excludeMailboxId }] })
   conditions.push(...(FILTERS[filter] ?? []))
@@ -62,17 +72,6 @@ export function messageQuery(
     filter: conditions.length ? { operator: 'AND', conditions } : null,
     grouped: collapse && folder !== undefined,
   }
-}
-
-/**
- * Splits a search into words and quoted phrases. Each becomes a separate condition, since mail servers only find the
- * words of one condition within the same field. Words without letters or digits are ignored, since search indexes don't
- * contain them.
- */
-function searchWords(query: string): string[] {
-  const words = query.match(/"[^"]*"|[^\s"]+/g) ?? []
-  const significantWords = words.filter((word) => /[\p{L}\p{N}]/u.test(word))
-  return significantWords.length ? significantWords : words.slice(0, 1)
 }
 
 function advancedSearch(search: unknown, spellingsOf?: SpellingsOf): JsonObject[] {

@@ -187,7 +187,11 @@ export class ReadOnlyJmap {
    */
   async messages(options: MessageListOptions = {}): Promise<MessagePage> {
     const { mailboxId, excludeMailboxId, query = '', search } = options
-    const excludingQuery = messageQuery(options, (keyword) => spellingsOf(this.connection, keyword))
+    const { isStalwart } = this.connection
+    const excludingQuery = messageQuery(options, {
+      isStalwart,
+      spellingsOf: (keyword) => spellingsOf(this.connection, keyword),
+    })
     if (!mailboxId || !excludeMailboxId || query.trim() || search) return this.#messagePage(options, excludingQuery)
 
     let state = options.queryState

@@ -4,6 +4,7 @@ import { changesSince } from '../../jmap/changes.ts'
 import { isId } from '../../jmap/ids.ts'
 import { nextPosition } from '../../jmap/paged-read.ts'
 import { isIdList, objectsIn } from '../../jmap/responses.ts'
+import { toIndexedSubject } from '../../jmap/stalwart-search.ts'
 import { Failure } from '../../lib/failure.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
 import { displayAddresses, displaySubject } from './display-headers.ts'
@@ -62,7 +63,7 @@ export class ImportRecovery {
     signal.throwIfAborted()
 
     const { size } = item.plan
-    const words = query.trim()
+    const words = this.#mail.connection.isStalwart ? toIndexedSubject(query) : query.trim()
     const filter = { minSize: size, maxSize: size + 1, ...(words && { text: words }) }
     const page = await this.#mail.page(
       {

@@ -1,0 +1,58 @@
+import { isNonEmptyString, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { searchWords } from '../lib/search-words.ts'
+
+const PREFIX =
+  '(?:re|res|sv|antw|ref|aw|απ|השב|vá|r|rif|bls|odp|ynt|atb|رد|回复|转发|fwd|fw|rv|enc|vs|doorst|vl|tr|wg|πρθ|הועבר|továbbítás|i|fs|trs|vb|pd|yml|回覆|轉寄)' +
+  '\\s*(?:\\[\\d+\\])?\\s*:'
+/** "Re:", "[Ticket 12]", and the beginning of "[Fwd: Minutes]". */
+const LEADING_PART = new RegExp(`^("?)\\s*(?:${PREFIX}|\\[(?=${PREFIX})|\\[[^\\]]*\\])`, 'iu')
+
+/**
+ * Removes what Stalwart's index doesn't contain from the beginning of a subject: prefixes such as "Re:", and names in
+ * brackets. They remain if the text consists of nothing else.
+ */
+export function toIndexedSubject(text: string): string {
+  let subject = text.trim()
+  while (LEADING_PART.test(subject)) subject = subject.replace(LEADING_PART, '$1')
+  return /[\p{L}\p{N}]/u.test(subject) ? subject.trim() : text
+}
+
+/** Fields in which Stalwart recognizes the language of a search. */
+const FIELDS_WITH_LANGUAGE = ['text', 'subject', 'body', 'title', 'description', 'location']
+const FIELDS = [...FIELDS_WITH_LANGUAGE, 'from', 'to', 'cc', 'bcc']
+/** Stalwart's index has "İzmir" with a dot above the small i, and "Isparta" as "isparta". */
+const TURKISH_SPELLINGS: Record<string, string[]> = { i: ['İ'], İ: ['i'], ı: ['I'], I: ['ı', 'İ'] }
+
+/** Extends the text conditions of a filter so that Stalwart finds all spellings that its index has for a word. */
+export function withIndexedSpellings(filter: unknown): unknown {
+  if (!isObject(filter)) return filter
+  if (Array.isArray(filter.conditions)) return { ...filter, conditions: filter.conditions.map(withIndexedSpellings) }
+  const extended = FIELDS.flatMap((field) => extendedConditions(field, filter[field]))
+  if (extended.length === 0) return filter
+  const extendedFields = new Set(extended.map(({ field }) => field))
+  const others = Object.entries(filter).filter(([field]) => !extendedFields.has(field))
+  const conditions = extended.map(({ condition }) => condition)
+  return {
+    operator: 'AND',
+    conditions: others.length > 0 ? [Object.fromEntries(others), ...conditions] : conditions,
+  }
+}
+
+/** Returns a condition for each word of a text, or none if each word has only one spelling. */
+function extendedConditions(field: string, text: unknown): { field: string; condition: JsonObject }[] {
+  if (!isNonEmptyString(text)) return []
+  const words = searchWords(text).map((word) => indexedSpellings(word, FIELDS_WITH_LANGUAGE.includes(field)))
+  if (words.every(({ length }) => length === 1)) return []
+  return words.map((spellings) => {
+    const conditions = spellings.map((spelling) => ({ [field]: spelling }))
+    return { field, condition: conditions.length === 1 ? conditions[0]! : { operator: 'OR', conditions } }
+  })
+}
+
+function indexedSpellings(word: string, hasLanguage: boolean): string[] {
+  const [, quote = '', first = '', rest = ''] = /^("?)(.)(.*)$/su.exec(word) ?? []
+  const turkish = (TURKISH_SPELLINGS[first] ?? []).map((letter) => quote + letter + rest)
+  // Stalwart takes words without kana for Chinese, and splits them differently from those in Japanese texts.
+  const japanese = hasLanguage && /\p{Script=Han}/u.test(word) ? [`ja:${word}`] : []
+  return [word, ...turkish, ...japanese]
+}

@@ -1,0 +1,28 @@
+/** A quoted phrase or a word. Phones type “ ” for " ", and some languages have „ “ or « ». */
+const TERM = /(?<!\S)(?:"([^"]+)"|[“„]([^“”]+)[“”]|«([^»]+)»|»([^«]+)«)(?![\p{L}\p{N}])|\S+/gu
+const UNCLOSED_QUOTE = /^["“”„«»]+(?=.)/
+
+/**
+ * Splits a search into words and phrases, which are in straight quotes (RFC 8621, section 4.4.1). Words without letters
+ * or digits are ignored, since search indexes don't contain them.
+ */
+export function searchWords(text: string): string[] {
+  const words = [...text.matchAll(TERM)].map(([word, ...phrases]) => {
+    const phrase = phrases.find((each) => each !== undefined)
+    return phrase === undefined ? word.replace(UNCLOSED_QUOTE, '') : `"${phrase}"`
+  })
+  const significantWords = words.filter((word) => /[\p{L}\p{N}]/u.test(word))
+  return significantWords.length ? significantWords : words.slice(0, 1)
+}
+
+export function toStraightQuotes(text: string): string {
+  return text.replace(/[‘’]/g, "'").replace(/[“”״]/g, '"')
+}
+
+/** Hebrew abbreviations such as ארה״ב have a quotation mark of their own. */
+export function toTypographicQuotes(text: string): string {
+  return toStraightQuotes(text)
+    .replaceAll("'", '’')
+    .replace(/(?<=\p{Script=Hebrew})"/gu, '״')
+    .replaceAll('"', '”')
+}
