@@ -88,14 +88,15 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
   }
   const keyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return
-    // While the search is running, Enter must not submit the form with half a name in the field.
-    if (event.key === 'Enter' && open && !isComplete && options.length === 0 && isSearching) event.preventDefault()
+    const isAccepting = event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey)
+    // While the search is running, half a name must not be submitted with Enter, nor left behind with Tab.
+    if (isAccepting && open && !isComplete && options.length === 0 && isSearching) event.preventDefault()
     if (options.length === 0) return
     const option = options[highlighted]
     if (event.key === 'Escape') setDismissed(value)
     else if (event.key === 'ArrowDown') setMarked(options[(highlighted + 1) % options.length]!.key)
     else if (event.key === 'ArrowUp') setMarked(options.at(highlighted < 0 ? -1 : highlighted - 1)!.key)
-    else if (event.key === 'Enter' && option) choose(option)
+    else if (isAccepting && option) choose(option)
     else return
     event.preventDefault()
     event.stopPropagation()
