@@ -19,12 +19,12 @@ export function LeftOutSeries({ events }: { events: LoadedEvents }) {
       key={event.id}
       action={
         <button type="button" onClick={() => calendar.openEvent(event)}>
-          Open “{event.title}”
+          Open “<bdi>{event.title}</bdi>”
         </button>
       }
     >
-      “{event.title}” repeats so often that it cannot be shown with your other events. Open it to remove it from your
-      calendar.
+      “<bdi>{event.title}</bdi>” repeats so often that it cannot be shown with your other events. Open it to remove it
+      from your calendar.
     </Alert>
   ))
 }

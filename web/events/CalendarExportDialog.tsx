@@ -89,7 +89,7 @@ export function CalendarExportDialog(props: CalendarExportDialogProps) {
       <Form id={formId} onSubmit={download}>
         <fieldset className="form" disabled={busy}>
           {event ? (
-            <strong>{event.title}</strong>
+            <strong dir="auto">{event.title}</strong>
           ) : (
             <Field label="Calendar">
               <select aria-label="Calendar to export" {...form.text('calendarId')}>

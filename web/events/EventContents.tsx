@@ -17,7 +17,7 @@ export function EventContents({ detail, children }: EventContentsProps) {
   const { description, descriptionContentType, locations, webPages, participants } = detail
   return (
     <>
-      <p className="event-description">
+      <p className="event-description" dir="auto">
         {linkifyText({ text: descriptionAsText(description, descriptionContentType) || 'No description.' })}
       </p>
       {detail.descriptionTruncated && <small>This description was shortened for display.</small>}
@@ -26,7 +26,7 @@ export function EventContents({ detail, children }: EventContentsProps) {
           <h3>Location</h3>
           {locations.map(({ name, description }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: they only change together
-            <p key={index} className="event-description">
+            <p key={index} className="event-description" dir="auto">
               {linkifyText({ text: [name, description].filter(Boolean).join('\n') })}
             </p>
           ))}

@@ -94,7 +94,7 @@ export function EventDialog(props: EventDialogProps) {
     <Dialog
       className="event-dialog"
       area="EVENT DETAILS"
-      title={displayedEvent.title}
+      title={<span dir="auto">{displayedEvent.title}</span>}
       closeLabel="Close event"
       bodyRef={body}
       busy={busy}

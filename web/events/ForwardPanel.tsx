@@ -28,7 +28,7 @@ export function ForwardPanel({ event, start, busy, error, onCancel, onForward }:
       </header>
       <p className="event-forward-file">
         <span>
-          <strong>{event.title}</strong>
+          <strong dir="auto">{event.title}</strong>
           <small>{start}</small>
         </span>
         <b>ICS</b>

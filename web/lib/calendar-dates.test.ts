@@ -26,6 +26,14 @@ test.each([
   expect(dates.isSameTimeZone(one, other)).toBe(expected)
 })
 
+test.each([
+  ['en-US', 'gregory'],
+  ['fa-IR', 'gregory'],
+  ['th-TH', 'buddhist'],
+])('in %s, months belong to the days of the calendar views', (locale, calendar) => {
+  expect(dates.calendarForDates(locale)).toBe(calendar)
+})
+
 test('each view steps by its own length and loads the days it shows', () => {
   expect(dates.shiftDateByView('2024-01-31', 'month', 1)).toBe('2024-02-29')
   expect(dates.shiftDateByView('2024-05-17', 'agenda', -1)).toBe('2024-04-16')
@@ -59,4 +67,12 @@ test.each([
 ])('an event that lasts %s is shown on the right days', (_, event, days) => {
   const covered = daysCoveredByEvent(event, 'UTC', '2024-05-05T00:00:00', '2024-06-01T00:00:00')
   expect(covered.map((day) => day.slice(8))).toEqual(days)
+})
+
+test('a night shift starts on its first day only', () => {
+  const labels = (event: TimedRecord) => ['06', '07', '08'].map((day) => eventTimeLabel(event, 'UTC', `2024-05-${day}`))
+  const shift = at('2024-05-06T22:00:00', { duration: 'PT8H' })
+  expect(labels(shift).slice(0, 2)).toEqual(['10:00 PM', 'Until 6:00 AM'])
+  expect(labels({ ...shift, duration: 'PT32H' })).toEqual(['10:00 PM', 'All day', 'Until 6:00 AM'])
+  expect(labels({ ...shift, duration: 'PT26H' }).slice(0, 2)).toEqual(['10:00 PM', 'All day'])
 })

@@ -94,6 +94,18 @@ export function stepMonthKeepingDay(selected: string, displayed: string, steps: 
   return month.with({ day: Temporal.PlainDate.from(selected).day }).toString()
 }
 
+/** Calendars with the months of the Gregorian one. They only count the years differently, as in Thai. */
+const GREGORIAN_MONTHS = ['gregory', 'buddhist', 'japanese', 'roc']
+
+/**
+ * Returns the calendar in which dates are written, since the calendar views show Gregorian days. In Persian, a month
+ * would otherwise have the name of another calendar.
+ */
+export function calendarForDates(locale?: string): string {
+  const { calendar } = new Intl.DateTimeFormat(locale).resolvedOptions()
+  return GREGORIAN_MONTHS.includes(calendar) ? calendar : 'gregory'
+}
+
 /** Cached by their options, because creating a format takes longer than formatting all dates of a page. */
 const formats = new Map<string, Intl.DateTimeFormat>()
 
@@ -102,7 +114,9 @@ export function formatLongDate(
   options: Intl.DateTimeFormatOptions = { weekday: 'long', month: 'long', day: 'numeric', year: 'numeric' },
 ): string {
   const key = JSON.stringify(options)
-  const format = formats.get(key) ?? new Intl.DateTimeFormat(undefined, { ...options, timeZone: 'UTC' })
+  const format =
+    formats.get(key) ??
+    new Intl.DateTimeFormat(undefined, { calendar: calendarForDates(), ...options, timeZone: 'UTC' })
   formats.set(key, format)
   return format.format(new Date(`${date}T00:00Z`))
 }

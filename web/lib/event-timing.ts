@@ -70,11 +70,20 @@ export function eventStatusLabel({ status, isDeclined }: Pick<EventSummary, 'sta
   return isDeclined ? 'Declined' : ''
 }
 
-export function eventTimeLabel(event: TimedRecord, zone: string): string {
+/**
+ * Returns when an event starts. In the list of a later day, the label says when it ends instead, or "All day" if it
+ * continues on the next one.
+ */
+export function eventTimeLabel(event: TimedRecord, zone: string, day = ''): string {
   const timing = eventTiming(event, zone)
   if (!timing) return 'Time unavailable'
-  return timing.allDay ? 'All day' : formatTimeOfDay(timing.start.hour * 60 + timing.start.minute)
+  const { start, end, firstDay, allDay } = timing
+  const isLaterDay = day > firstDay
+  if (allDay || (isLaterDay && end.toPlainDate().toString() !== day)) return 'All day'
+  return isLaterDay ? `Until ${timeLabelOf(end)}` : timeLabelOf(start)
 }
+
+const timeLabelOf = ({ hour, minute }: Temporal.PlainDateTime) => formatTimeOfDay(hour * 60 + minute)
 
 /** Cached, because `toLocaleString` is slow and a calendar shows hundreds of times. */
 const timeLabels: string[] = []

@@ -55,7 +55,7 @@ function DueReminderCard({ notice, about, notifier }: Card) {
     <article className="due-reminder">
       <header>
         <div role="alert">
-          <strong>{title}</strong>
+          <strong dir="auto">{title}</strong>
           <small>{about.kind === 'task' ? 'Task reminder' : startText(about.item, zone)}</small>
         </div>
         <button type="button" onClick={open}>

@@ -74,7 +74,7 @@ function DayItems({ row: { day, state }, index }: Pick<AgendaRowProps, 'row' | '
     <div className="agenda-items">
       <DayWeatherChip date={day} />
       {events.map((event) => (
-        <EventRow key={event.id} event={event} />
+        <EventRow key={event.id} event={event} day={day} />
       ))}
       <TaskRows tasks={tasks} />
       {state !== 'ready' && <p>{STATE_TEXTS[state]}</p>}

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { AvailabilityResult, BusyPeriod } from '../../../shared/calendar/calendar.ts'
 import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
+import { calendarForDates } from '../../lib/calendar-dates.ts'
 import { errorMessage } from '../../lib/error-message.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { availabilityWindow } from './availability-window.ts'
@@ -120,7 +121,7 @@ function Details({ result, zone }: { result?: Result; zone: string }) {
 function periodText({ utcStart, utcEnd, status }: BusyPeriod, timeZone: string): string {
   const format: Intl.DateTimeFormatOptions = { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' }
   const [from, until] = [utcStart, utcEnd].map((time) =>
-    new Date(time).toLocaleString(undefined, { ...format, timeZone }),
+    new Date(time).toLocaleString(undefined, { ...format, calendar: calendarForDates(), timeZone }),
   )
   return `${from} to ${until}${status === 'tentative' ? ' (tentative)' : ''}`
 }

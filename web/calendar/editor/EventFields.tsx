@@ -50,6 +50,7 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
         <input
           data-autofocus
           type="text"
+          dir="auto"
           aria-label="Event title"
           className="entry-title"
           required
@@ -100,7 +101,13 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
             <p className="note">This mail server shows private events in full to everyone who shares the calendar.</p>
           )}
           <Field label="Description">
-            <textarea aria-label="Event description" rows={5} maxLength={50_000} {...form.text('description')} />
+            <textarea
+              dir="auto"
+              aria-label="Event description"
+              rows={5}
+              maxLength={50_000}
+              {...form.text('description')}
+            />
           </Field>
           {view && isFormatted(view.fields.description, view.fields.descriptionContentType) && (
             <p className="note">

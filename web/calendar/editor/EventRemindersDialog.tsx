@@ -93,7 +93,7 @@ function ScopedReminders(props: EventRemindersDialogProps & { scope: EventScope 
       {!view && !error && <StatusLine busy>Loading reminders...</StatusLine>}
       {view && (
         <Form id={formId} onSubmit={save}>
-          <h3>{view.title}</h3>
+          <h3 dir="auto">{view.title}</h3>
           <p className="note">{scopeHint(view, event)}</p>
           {!view.canOverride && (
             <p className="note">

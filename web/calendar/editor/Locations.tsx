@@ -25,10 +25,23 @@ export function Locations({ locations, onChange }: LocationsProps) {
       {(_, { text }, number) => (
         <>
           <Field label={`Location ${number}`}>
-            <input type="text" aria-label={`Event location ${number}`} required maxLength={1000} {...text('name')} />
+            <input
+              type="text"
+              dir="auto"
+              aria-label={`Event location ${number}`}
+              required
+              maxLength={1000}
+              {...text('name')}
+            />
           </Field>
           <Field label="Details">
-            <input type="text" aria-label={`Location details ${number}`} maxLength={5000} {...text('description')} />
+            <input
+              type="text"
+              dir="auto"
+              aria-label={`Location details ${number}`}
+              maxLength={5000}
+              {...text('description')}
+            />
           </Field>
         </>
       )}

@@ -21,7 +21,7 @@ export function SubscribedEventDialog({ event, zone, onClose }: SubscribedEventD
     <Dialog
       className="event-dialog"
       area="SUBSCRIBED CALENDAR"
-      title={title}
+      title={<span dir="auto">{title}</span>}
       closeLabel="Close subscribed event"
       onClose={onClose}
       footer={
@@ -34,7 +34,7 @@ export function SubscribedEventDialog({ event, zone, onClose }: SubscribedEventD
       <FactList facts={factsOf(event, zone)} />
       {subscription.stale && <StatusLine>The last refresh failed. This is the last saved version.</StatusLine>}
       {subscription.description && (
-        <p className="event-description">
+        <p className="event-description" dir="auto">
           {linkifyText({ text: descriptionAsText(subscription.description, 'text/plain') })}
         </p>
       )}

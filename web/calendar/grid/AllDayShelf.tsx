@@ -48,7 +48,7 @@ export function AllDayShelf({ view, days, events }: AllDayShelfProps) {
               onClick={() => calendar.openEvent(event)}
               onContextMenu={(clicked) => openMenu(clicked, event)}
             >
-              <strong>{event.title}</strong>
+              <strong dir="auto">{event.title}</strong>
             </button>
           ))}
           {!allDay[index]!.length && <p>No all-day events</p>}

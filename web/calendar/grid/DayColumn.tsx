@@ -99,7 +99,7 @@ function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag
     calendar,
     ({ dialog }) => dialog?.kind === 'edit-event' && dialog.timeChange?.original === event,
   )
-  const timeLabel = eventTimeLabel(event, zone)
+  const timeLabel = eventTimeLabel(event, zone, day)
   const statusLabel = eventStatusLabel(event)
   const description = [timeLabel, event.title, statusLabel].filter(Boolean)
   const classes = [
@@ -137,7 +137,7 @@ function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag
       onContextMenu={(clicked) => openMenu(clicked, event)}
       onKeyDown={(key) => drag.moveByKey(event, key)}
     >
-      <strong>{event.title}</strong>
+      <strong dir="auto">{event.title}</strong>
       <span>{timeLabel}</span>
     </button>
   )
@@ -165,7 +165,7 @@ function PreviewBlock({ day, drag }: { day: string; drag: GridDrag }) {
   } as CSSProperties
   return (
     <div className="time-event time-preview" style={place}>
-      <strong>{preview.title}</strong>
+      <strong dir="auto">{preview.title}</strong>
       <span>
         {preview.start.slice(11, 16)} – {preview.end.slice(11, 16)}
       </span>

@@ -14,6 +14,7 @@ import { useStore } from '../../lib/use-store.ts'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
 import { gridWindows } from '../loading/event-windows.ts'
 import { TaskRows } from '../rows/TaskRows.tsx'
+import { UndatedItems } from '../rows/UndatedItems.tsx'
 import { LoadError, ScheduleFooter } from '../ScheduleFooter.tsx'
 import { SnapScroller } from '../snap-scroller.ts'
 import { HORIZONTAL_STEPS, stepForKey } from '../step-for-key.ts'
@@ -113,6 +114,7 @@ export function TimeGridView({ view }: { view: GridView }) {
           ))}
         </div>
       </section>
+      <UndatedItems index={index} />
       <ScheduleFooter events={events} index={index} visibleDays={visible} />
     </>
   )

@@ -22,7 +22,7 @@ export function TaskRows({ tasks }: { tasks: TaskSummary[] }) {
             onClick={() => calendar.openDialog({ kind: 'task', task })}
           >
             <Icon name="check" />
-            <span>{task.title}</span>
+            <span dir="auto">{task.title}</span>
             <small>{taskNote(task, zone)}</small>
           </button>
         </li>

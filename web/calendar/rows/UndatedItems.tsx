@@ -1,6 +1,7 @@
 import type { DayIndex } from '../loading/day-index.ts'
 import { EventRow } from './EventRow.tsx'
 import { TaskRows } from './TaskRows.tsx'
+import './undated-items.css'
 
 /** Events and tasks with an invalid date or time zone. */
 export function UndatedItems({ index: { undatedEvents, undatedTasks } }: { index: DayIndex }) {

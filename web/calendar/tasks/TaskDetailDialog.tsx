@@ -83,7 +83,7 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
     <Dialog
       className={task.recurring ? 'event-dialog task-occurrence-dialog' : 'event-dialog'}
       area="TASK DETAILS"
-      title={current.title}
+      title={<span dir="auto">{current.title}</span>}
       closeLabel="Close task"
       bodyRef={body}
       busy={busy}
@@ -168,7 +168,7 @@ function Notes({ detail }: { detail: TaskView }) {
   const { description, descriptionContentType, descriptionTruncated, recurring, canComplete } = detail
   return (
     <>
-      <p className="event-description">
+      <p className="event-description" dir="auto">
         {linkifyText({ text: descriptionAsText(description, descriptionContentType) || 'No description.' })}
       </p>
       {descriptionTruncated && <small>Description shortened for display.</small>}

@@ -45,6 +45,7 @@ export function TaskFields({ form, view, calendars, defaults, canChangeReminders
         <input
           data-autofocus
           type="text"
+          dir="auto"
           aria-label="Task title"
           className="entry-title"
           required
@@ -179,7 +180,7 @@ function TextFields({ form, view }: Pick<TaskFieldsProps, 'form' | 'view'>) {
   return (
     <>
       <Field label="Notes">
-        <textarea aria-label="Task notes" rows={5} maxLength={50_000} {...form.text('description')} />
+        <textarea dir="auto" aria-label="Task notes" rows={5} maxLength={50_000} {...form.text('description')} />
       </Field>
       {(isFormatted(description, descriptionContentType) || descriptionTruncated) && (
         <p className="note">

@@ -117,7 +117,7 @@ const TaskRow = memo(function TaskRow({ task }: { task: TaskSummary }) {
       onClick={() => calendar.openDialog({ kind: 'edit-task', task })}
     >
       <Icon name="check" />
-      <strong>{task.title}</strong>
+      <strong dir="auto">{task.title}</strong>
       <small>{facts.filter(Boolean).join(' · ')}</small>
     </button>
   )

@@ -34,7 +34,7 @@ function AllDayEvent({ event }: { event: EventSummary }) {
       onContextMenu={(clicked) => openMenu(clicked, event)}
     >
       <i />
-      <strong>{event.title}</strong>
+      <strong dir="auto">{event.title}</strong>
       <small>All day</small>
     </button>
   )

@@ -34,7 +34,7 @@ export function DayCard({ day, today, index, schedule, includes = () => true, is
         <DayWeatherChip date={day} />
         {past.length > 0 && <small>{past.length} finished</small>}
       </header>
-      <EventRows events={upcoming} />
+      <EventRows events={upcoming} day={day} />
       {!upcoming.length &&
         !tasks.length &&
         (isUncertain(schedule) ? <p>{scheduleText(schedule)}</p> : <EmptyDay day={day} />)}
@@ -42,7 +42,7 @@ export function DayCard({ day, today, index, schedule, includes = () => true, is
       {past.length > 0 && (
         <details>
           <summary>Earlier today</summary>
-          <EventRows events={past} />
+          <EventRows events={past} day={day} />
         </details>
       )}
     </section>
@@ -60,8 +60,8 @@ export function scheduleText({ busy, failed }: ScheduleStatus): string {
   return failed ? 'The schedule could not be fully loaded.' : 'More events have not loaded yet.'
 }
 
-function EventRows({ events }: { events: EventSummary[] }): ReactNode {
-  return events.map((event) => <EventRow key={event.id} event={event} />)
+function EventRows({ events, day }: { events: EventSummary[]; day: string }): ReactNode {
+  return events.map((event) => <EventRow key={event.id} event={event} day={day} />)
 }
 
 function dayName(day: string, today: string): string {

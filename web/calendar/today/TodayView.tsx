@@ -87,8 +87,16 @@ function TodayPage({ day, now, index, schedule }: TodayPageProps) {
             onContextMenu={(clicked) => openMenu(clicked, next)}
           >
             <small>{schedule.incomplete ? 'UP NEXT · LOADED EVENTS' : 'UP NEXT'}</small>
-            <strong>{next.title}</strong>
-            <span>{[startText(next, day, zone, now), next.location].filter(Boolean).join(' · ')}</span>
+            <strong dir="auto">{next.title}</strong>
+            <span>
+              {startText(next, day, zone, now)}
+              {next.location && (
+                <>
+                  {' · '}
+                  <bdi>{next.location}</bdi>
+                </>
+              )}
+            </span>
           </button>
         ) : (
           <NothingNext day={day} schedule={schedule} />

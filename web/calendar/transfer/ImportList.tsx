@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { isPending, isSelected } from '../../api/write-sequentially.ts'
+import { calendarForDates } from '../../lib/calendar-dates.ts'
 import { showInView } from '../../ui/show-in-view.ts'
 import { convertToZone, isUtc } from '../editor/event-times.ts'
 import { type ImportRow, isNew } from './import-run.ts'
@@ -80,7 +81,7 @@ function ImportEntry({ row, zone, disabled, onSelect }: ImportEntryProps) {
           onChange={({ target }) => onSelect(target.checked)}
         />
         <span>
-          <strong>{record.title}</strong>
+          <strong dir="auto">{record.title}</strong>
           {'entry' in record && (
             <small>
               {[record.kind, formatImportDate(record, zone), record.recurring && 'Repeats'].filter(Boolean).join(' · ')}
@@ -121,7 +122,10 @@ function localTimeText(
   displayZone = 'UTC',
 ) {
   try {
-    return convertToZone(start, sourceZone, displayZone).toLocaleString(undefined, style)
+    return convertToZone(start, sourceZone, displayZone).toLocaleString(undefined, {
+      ...style,
+      calendar: calendarForDates(),
+    })
   } catch {
     return start
   }

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { ContactSummary, RelatedEventsPage } from '../../../shared/contacts/contacts.ts'
+import { calendarForDates } from '../../lib/calendar-dates.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
 import { usePagedList } from '../../workspace/use-paged-list.ts'
@@ -69,9 +70,9 @@ export function RelatedEventsDialog({ contact, onClose }: RelatedEventsDialogPro
     >
       {(event) => (
         <>
-          <strong>{event.title}</strong>
+          <strong dir="auto">{event.title}</strong>
           <small>{formatEventTime(event)}</small>
-          <small>{event.location || (event.recurring ? 'Repeating event' : 'Open event details')}</small>
+          <small dir="auto">{event.location || (event.recurring ? 'Repeating event' : 'Open event details')}</small>
         </>
       )}
     </RelatedDialog>
@@ -90,6 +91,6 @@ function formatEventTime({ start, showWithoutTime, timeZone }: EventSummary): st
   const timeStyle = showWithoutTime ? undefined : 'short'
   const date = Number.isNaN(time.valueOf())
     ? start
-    : time.toLocaleString(undefined, { dateStyle: 'medium', timeStyle, timeZone: 'UTC' })
+    : time.toLocaleString(undefined, { dateStyle: 'medium', timeStyle, timeZone: 'UTC', calendar: calendarForDates() })
   return `${date} · ${showWithoutTime ? 'All day' : timeZone || 'Floating time'}`
 }

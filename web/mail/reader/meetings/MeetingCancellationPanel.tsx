@@ -130,7 +130,7 @@ function Targets({ preview: { scope, targets } }: { preview: CancellationPreview
     <ul>
       {targets.map(({ id, event }) => (
         <li key={id}>
-          <strong>{event.title}</strong> {scope === 'future' && 'From '}
+          <strong dir="auto">{event.title}</strong> {scope === 'future' && 'From '}
           <MeetingTime event={event} />
         </li>
       ))}

@@ -1,9 +1,10 @@
-import { type ReactNode, useRef, useState } from 'react'
+import { Fragment, type ReactNode, useRef, useState } from 'react'
 import type { EventSummary } from '../../../../shared/calendar/calendar.ts'
 import type { MailCalendarItem } from '../../../../shared/calendar/calendar-mail.ts'
 import { canWriteAccount } from '../../../events/calendar-rights.ts'
 import { InvitationResponsePanel, ResponseBadge } from '../../../events/InvitationResponsePanel.tsx'
 import { emailOf } from '../../../lib/calendar-address.ts'
+import { formatLongDate } from '../../../lib/calendar-dates.ts'
 import { eventTiming } from '../../../lib/event-timing.ts'
 import { localTimeZone } from '../../../lib/local-date-time.ts'
 import { descriptionAsText } from '../../../safe-html/description-text.ts'
@@ -58,11 +59,21 @@ export function MeetingCard({ item, version, onOpen, onUpdated, onResponded }: M
           {KINDS[method] ?? 'Calendar message'}
           {event.recurring && ' · Repeating'}
         </p>
-        <h3>{event.title}</h3>
+        <h3 dir="auto">{event.title}</h3>
         <Fact icon="clock-3">
           <MeetingTime event={event} />
         </Fact>
-        {locations.length > 0 && <Fact icon="map-pin">{linkifyText({ text: locations.join(' · ') })}</Fact>}
+        {locations.length > 0 && (
+          <Fact icon="map-pin">
+            {locations.map((location, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: they only change together
+              <Fragment key={index}>
+                {index > 0 && ' · '}
+                <bdi>{linkifyText({ text: location })}</bdi>
+              </Fragment>
+            ))}
+          </Fact>
+        )}
         {organizer && (
           <Fact icon="circle-user">
             Organizer <strong>{emailOf(organizer)}</strong>
@@ -97,7 +108,7 @@ function CalendarPage({ event }: { event: EventSummary }) {
     <div className="calendar-leaf" aria-hidden="true">
       {start ? (
         <>
-          <span>{start.toLocaleString(undefined, { month: 'short' })}</span>
+          <span>{formatLongDate(start.toPlainDate().toString(), { month: 'short' })}</span>
           <strong>{start.day}</strong>
         </>
       ) : (
@@ -134,7 +145,11 @@ function MeetingDetails({ item: { description, descriptionContentType, participa
   return (
     <details className="meeting-details">
       <summary>Meeting details</summary>
-      {text && <p className="meeting-description scroller">{linkifyText({ text, compose })}</p>}
+      {text && (
+        <p className="meeting-description scroller" dir="auto">
+          {linkifyText({ text, compose })}
+        </p>
+      )}
       {guests.length > 0 && <Fact icon="users">{guests.join(', ')}</Fact>}
     </details>
   )

@@ -155,11 +155,11 @@ function Version({ label, badge, event }: { label: string; badge: string; event:
   return (
     <section aria-label={label}>
       <small>{badge}</small>
-      <strong>{event.title}</strong>
+      <strong dir="auto">{event.title}</strong>
       <span>
         <MeetingTime event={event} />
       </span>
-      <span>{event.location || 'No location'}</span>
+      <span dir="auto">{event.location || 'No location'}</span>
     </section>
   )
 }

@@ -1,3 +1,4 @@
+import { formatLongDate } from '../../../lib/calendar-dates.ts'
 import { eventTiming, type TimedRecord } from '../../../lib/event-timing.ts'
 import { localTimeZone } from '../../../lib/local-date-time.ts'
 
@@ -10,12 +11,12 @@ export function meetingTimeLine(event: TimedRecord, localZone = localTimeZone())
   const timing = eventTiming(event, localZone)
   if (!timing) return 'Time unavailable'
   const { start, end } = timing
-  const startDate = start.toLocaleString(undefined, { weekday: 'long', ...DAY, year: 'numeric' })
+  const startDate = dateText(start, { weekday: 'long', ...DAY, year: 'numeric' })
   if (showWithoutTime) {
     const endsAtMidnight = end.toPlainTime().equals(new Temporal.PlainTime())
     const last = (endsAtMidnight ? end.subtract({ days: 1 }) : end).toPlainDate()
     const isLater = Temporal.PlainDate.compare(last, start) > 0
-    const endText = isLater ? ` – ${last.toLocaleString(undefined, { ...DAY, year: 'numeric' })}` : ''
+    const endText = isLater ? ` – ${dateText(last, { ...DAY, year: 'numeric' })}` : ''
     return `${startDate}${endText} · All day`
   }
   const localText = `${startDate} · ${timesText(start, end, start)}`
@@ -25,6 +26,9 @@ export function meetingTimeLine(event: TimedRecord, localZone = localTimeZone())
   const originalText = isSameTime ? '' : ` · ${timesText(planned.start, planned.end, start)} ${nameOf(timeZone)}`
   return `${localText} · ${nameOf(isSameTime ? timeZone : localZone)}${originalText}`
 }
+
+const dateText = (date: Temporal.PlainDateTime | Temporal.PlainDate, style: Intl.DateTimeFormatOptions) =>
+  formatLongDate(date.toString().slice(0, 10), style)
 
 const nameOf = (zone: string) => zone.replaceAll('_', ' ')
 
@@ -36,7 +40,7 @@ function timesText(
 ): string {
   const timeText = (time: Temporal.PlainDateTime, after: Temporal.PlainDateTime) => {
     const isSameDay = time.toPlainDate().equals(after.toPlainDate())
-    return `${isSameDay ? '' : `${time.toLocaleString(undefined, DAY)} `}${time.toLocaleString(undefined, TIME)}`
+    return `${isSameDay ? '' : `${dateText(time, DAY)} `}${time.toLocaleString(undefined, TIME)}`
   }
   return `${timeText(start, shownDate)} – ${timeText(end, start)}`
 }

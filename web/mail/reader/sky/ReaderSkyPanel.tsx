@@ -72,7 +72,7 @@ function NextUp({ now }: { now: Date }) {
         <Icon name="calendar-days" />
         Next up
       </small>
-      <strong>{title}</strong>
+      <strong dir="auto">{title}</strong>
       <span>{when}</span>
     </div>
   )
