@@ -1,4 +1,4 @@
-import { expect, type Page } from '@playwright/test'
+import { expect, type Locator, type Page } from '@playwright/test'
 import { TestClient } from '../mailserver/test-client.ts'
 import { signIn, test } from './page.ts'
 
@@ -69,6 +69,45 @@ test('a search in the agenda jumps to a match years ago, and returns when it is 
   await expect(page.getByRole('button', { name: /Lighthouse/ })).toBeVisible()
   await page.getByLabel('Search events').fill('')
   await expect(page.locator('.agenda-row.today')).toBeInViewport()
+})
+
+test('a date is typed over another one, even if the new month lacks the old day', async ({ page }) => {
+  const typeOver = async (field: Locator, old: string, keys: string) => {
+    await field.fill(old)
+    // The keys go to the month only after the field has lost the focus.
+    await field.blur()
+    await field.pressSequentially(keys)
+  }
+  const date = page.getByLabel('Calendar date')
+  await typeOver(date, '2026-12-30', '02152027')
+  await expect(date).toHaveValue('2027-02-15')
+  await expect(page.locator('.calendar-header > h1')).toContainText('Feb 15')
+
+  await page.getByRole('button', { name: 'New event' }).click()
+  const start = page.getByLabel('Event starts')
+  await typeOver(start, '2026-12-30T09:00', '02152027')
+  await expect(start).toHaveValue('2027-02-15T09:00')
+  await typeOver(start, '2026-12-30T09:00', '02')
+  await page.getByLabel('Event title').focus()
+  await expect(start).toHaveValue('2026-12-30T09:00')
+})
+
+test('the week view shows how long a night event lasts, and events whose time is invalid', async ({ page, mail }) => {
+  const { calendars } = mail.account('mira@tavro.test')
+  const addEvent = (title: string, times: object) =>
+    calendars.addEvent({
+      calendarIds: new Set([calendars.defaultId]),
+      content: { '@type': 'Event', uid: title, title, start: '2031-03-04T22:00:00', ...times },
+    })
+  addEvent('\u05de\u05e9\u05de\u05e8\u05ea ICU', { duration: 'PT8H' })
+  addEvent('Broken', { duration: '-PT1H' })
+  await page.getByRole('button', { name: 'Week', exact: true }).click()
+  await page.getByLabel('Calendar date').fill('2031-03-05')
+  const night = page.locator('[data-day="2031-03-05"] .time-event').first()
+  await expect(night).toHaveText(/Until 6:00 AM$/)
+  await expect(night.locator('strong')).toHaveCSS('direction', 'rtl')
+  await expect(page.getByText('Time unavailable').first()).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Broken' })).toBeVisible()
 })
 
 test('paging through days and scrolling through weeks both end at the date in the heading', async ({ page }) => {

@@ -7,6 +7,7 @@ import { SearchField } from '../ui/SearchField.tsx'
 import { useShellSlots } from '../ui/ShellSlot.tsx'
 import { BirthdayFilters } from './birthdays/BirthdayFilters.tsx'
 import { calendarTools } from './calendar-actions.ts'
+import { DateInput } from './entry/DateInput.tsx'
 import { TimeZoneSelect } from './TimeZoneSelect.tsx'
 import { useCalendar } from './use-calendar.ts'
 import { CalendarWeatherSettings } from './weather/CalendarWeatherSettings.tsx'
@@ -75,13 +76,13 @@ function Filters() {
       </Field>
       {!isTaskView && (
         <Field label="Date">
-          <input
+          <DateInput
             type="date"
             aria-label="Calendar date"
             min="0001-01-01"
             max="9998-12-31"
             value={date}
-            onChange={({ target }) => target.value && target.validity.valid && calendar.select({ date: target.value })}
+            onChange={({ target }) => target.validity.valid && calendar.select({ date: target.value })}
           />
         </Field>
       )}

@@ -1,5 +1,6 @@
 import type { ComponentProps } from 'react'
 import { dateOf, midnight } from '../../lib/calendar-dates.ts'
+import { DateInput } from './DateInput.tsx'
 
 interface TimeInputProps extends Pick<ComponentProps<'input'>, 'onFocus'> {
   label: string
@@ -18,12 +19,16 @@ export function TimeInput({ label, value, allDay, earliest = EARLIEST, onChange,
   // Show seconds only if there are any.
   const isExact = [earliest, value].some((time) => !time.endsWith(':00'))
   const field = allDay
-    ? { type: 'date', min: dateOf(earliest), max: dateOf(LATEST), value: dateOf(value) }
-    : { type: 'datetime-local', step: isExact ? 1 : 60, min: earliest, max: LATEST, value }
-  const change = (next: string) => {
-    if (next) onChange(allDay ? midnight(next) : next.length === 16 ? `${next}:00` : next)
-  }
+    ? { type: 'date' as const, min: dateOf(earliest), max: dateOf(LATEST), value: dateOf(value) }
+    : { type: 'datetime-local' as const, step: isExact ? 1 : 60, min: earliest, max: LATEST, value }
+  const change = (next: string) => onChange(allDay ? midnight(next) : next.length === 16 ? `${next}:00` : next)
   return (
-    <input {...field} aria-label={label} required onFocus={onFocus} onChange={({ target }) => change(target.value)} />
+    <DateInput
+      {...field}
+      aria-label={label}
+      required
+      onFocus={onFocus}
+      onChange={({ target }) => change(target.value)}
+    />
   )
 }
