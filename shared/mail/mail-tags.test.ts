@@ -21,7 +21,16 @@ test.each<[unknown, boolean]>([
 })
 
 test('returns the tags of a message in their order', () => {
-  const keywords = { work: true, $seen: true, home: false, Old: true, odd: 'true', nonjunk: true, art: true }
+  const keywords = {
+    work: true,
+    $seen: true,
+    home: false,
+    Old: true,
+    odd: 'true',
+    nonjunk: true,
+    $deleted: true,
+    art: true,
+  }
   expect(messageTagKeywords(keywords)).toEqual(['work', 'art'])
   expect(messageTagKeywords()).toEqual([])
 })

@@ -52,6 +52,25 @@ const PROGRAM_KEYWORDS = new Set([
   '$encrypted',
   '$watched',
   '$ignored',
+  '$deleted',
+  // Fastmail
+  '$x-me-annot-2',
+  '$ismailinglist',
+  '$isnotification',
+  '$istrusted',
+  '$maskedemail',
+  '$canunsubscribe',
+  '$unsubscribed',
+  '$hastd',
+  '$sievefailed',
+  '$new',
+  '$notify',
+  '$followed',
+  '$muted',
+  '$memo',
+  '$hasmemo',
+  '$autosent',
+  '$imported',
 ])
 
 const PRINTABLE = /^[!-~]{1,255}$/
