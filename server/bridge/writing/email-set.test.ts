@@ -329,6 +329,12 @@ test('keeps the keywords for sending in memory if the folder cannot store them',
   })
 })
 
+test('moves a message out of Junk if the folder cannot store that it is not junk', async () => {
+  const { set, get, patchAll, ids } = accountWith(1, { INBOX: { permanentFlags: new Set(['\\Seen']) }, Archive: {} })
+  await set(patchAll({ ...toArchive, 'keywords/$notjunk': true }))
+  expect(await get(ids[0]!)).toEqual([['', archive]])
+})
+
 test('a second computer waits until the first has sent the draft if the folder cannot store keywords', async () => {
   const { mailbox, set, patchAll, ids } = accountWith(1, {
     INBOX: { permanentFlags: new Set(['\\Seen']) },

@@ -60,8 +60,8 @@ export async function planUpdate(
     throw new SetError('stateMismatch', 'This message is already being sent.')
   const [added, removed] = [after.difference(before), before.difference(after)]
   if (![...added].every(flagFromKeyword)) throw invalidProperties('This is not a valid keyword.', 'keywords')
-  const storable = await storableKeywords(call, place.folder, [...added])
   const target = targetOf(call, listing, place, trueKeys(patched.mailboxIds))
+  const storable = await storableKeywords(call, place.folder, [...added], target !== undefined)
   // At Gmail, a message without its star disappears from the Starred folder and would seem to be deleted. So it is
   // moved to All Mail instead.
   const isUnstarred = call.account.isGmail && !target && place.folder.role === 'flagged' && removed.has('$flagged')

@@ -10,6 +10,9 @@ import { isAttemptOver } from '../sending/send-status.ts'
 
 const MAX_FOLDERS = 1000
 const FLAGS = ['$seen', '$flagged']
+/** Other programs show messages as junk or not depending on these, whatever folder they are in. */
+const JUNK_KEYWORDS = ['$junk', 'junk']
+const NOT_JUNK_KEYWORDS = ['$notjunk', 'notjunk', 'nonjunk']
 
 /** The folders and keywords of a message. */
 export interface MessageMetadata {
@@ -70,8 +73,7 @@ export function membershipChange(action: unknown): MessageChange {
   return {
     id: action.id,
     folderIds: [...action.expectedMailboxIds, ...targets],
-    plan: ({ receivedAt, originalKeywords: _, ...message }, folders) =>
-      planMembership(action, message, folders, receivedAt),
+    plan: (message, folders) => planMembership(action, message, folders),
   }
 }
 
@@ -90,55 +92,49 @@ function keywordChange(action: KeywordAction): MessageChange {
   return {
     id: action.id,
     folderIds: [],
-    plan: ({ receivedAt: _, originalKeywords, ...message }, folders) =>
-      planKeyword(action, message, folders, originalKeywords),
+    plan: (message, folders) => planKeyword(action, message, folders),
   }
 }
 
-function planMembership(
-  action: MembershipAction,
-  message: MessageMetadata,
-  folders: Folders,
-  receivedAt: number,
-): Plan {
+function planMembership(action: MembershipAction, message: CurrentMessage, folders: Folders): Plan {
   const currentIds = new Set(trueKeys(message.mailboxIds))
   const newIds = folderIdsAfter(action, currentIds)
   if (newIds.size === 0)
     throw new Failure(400, 'LAST_MEMBERSHIP', 'A message must remain in at least one folder or label.')
   // Checked before comparing with what the user saw, so that a repeated request succeeds.
-  if (newIds.symmetricDifference(currentIds).size === 0) return { message }
+  if (newIds.symmetricDifference(currentIds).size === 0) return { message: metadataOf(message) }
   const added = [...newIds.difference(currentIds)]
   const removed = [...currentIds.difference(newIds)]
-  const isDraft = Boolean(message.keywords.$draft)
-  if (isDraft) checkDraftMove({ ...message, receivedAt }, added, removed, folders)
+  const isDiscarded = allHaveRole('trash', added, folders)
+  const isRestoredDraft = allHaveRole('drafts', added, folders) && allHaveRole('trash', removed, folders)
+  if (message.keywords.$draft) checkDraftMove(message, isDiscarded, isRestoredDraft)
   if (!isAsExpected(action, currentIds))
     throw messageChanged('Folders or labels changed in another session. Refresh before trying again.')
 
+  // Drafts of some programs lack the keyword $draft.
+  const mayChangeDrafts = isDiscarded || isRestoredDraft
   const allows = (id: string, right: keyof MailboxRights) =>
-    hasRight(folders, id, right) && (isDraft || folders.get(id)?.role !== 'drafts')
+    hasRight(folders, id, right) && (mayChangeDrafts || folders.get(id)?.role !== 'drafts')
   if (!added.every((id) => allows(id, 'mayAddItems')) || !removed.every((id) => allows(id, 'mayRemoveItems')))
     throw new Failure(403, 'MAILBOX_PERMISSION', 'This folder does not permit that change.')
+  const organized = allowsKeyword(message, folders, 'maySetKeywords')
+    ? changeKeywords(message, keywordsAfterMove(message, added, removed, folders))
+    : { message: metadataOf(message) }
   return {
-    message: { ...message, mailboxIds: Object.fromEntries([...newIds].map((id) => [id, true])) },
+    message: { ...organized.message, mailboxIds: Object.fromEntries([...newIds].map((id) => [id, true])) },
     patch: {
+      ...organized.patch,
       ...Object.fromEntries(added.map((id) => [`mailboxIds/${escapePointer(id)}`, true])),
       ...Object.fromEntries(removed.map((id) => [`mailboxIds/${escapePointer(id)}`, null])),
     },
     mayBeScheduled:
-      allHaveRole('trash', added, folders) &&
+      isDiscarded &&
       (Boolean(message.keywords[SEND_PENDING]) || [...currentIds].some((id) => folders.get(id)?.role === 'sent')),
   }
 }
 
 /** Drafts can only be moved to the trash and back to Drafts, and not at all while they are being sent. */
-function checkDraftMove(
-  message: MessageMetadata & { receivedAt: number },
-  added: string[],
-  removed: string[],
-  folders: Folders,
-): void {
-  const isDiscarded = allHaveRole('trash', added, folders)
-  const isRestored = allHaveRole('drafts', added, folders) && allHaveRole('trash', removed, folders)
+function checkDraftMove(message: CurrentMessage, isDiscarded: boolean, isRestored: boolean): void {
   if (!isDiscarded && !isRestored)
     throw new Failure(403, 'DRAFT_ACTION', 'Keep drafts in Drafts while they are being edited.')
   if (isDiscarded && message.keywords[SEND_PENDING] && !isAttemptOver(message.receivedAt, Date.now()))
@@ -153,28 +149,69 @@ function allHaveRole(role: string, ids: string[], folders: Folders): boolean {
   return ids.length > 0 && ids.every((id) => folders.get(id)?.role === role)
 }
 
-function planKeyword(
-  action: KeywordAction,
-  message: MessageMetadata,
+interface KeywordChange {
+  remove: string[]
+  add: string[]
+}
+
+/** Returns the keywords that a message must lose or get because of a move. */
+function keywordsAfterMove(
+  { keywords }: CurrentMessage,
+  added: string[],
+  removed: string[],
   folders: Folders,
-  originalKeywords: string[],
-): Plan {
+): KeywordChange {
+  const isJunk = allHaveRole('junk', added, folders)
+  const isRescued = !allHaveRole('trash', added, folders) && removed.some((id) => folders.get(id)?.role === 'junk')
+  const outdated = isJunk ? NOT_JUNK_KEYWORDS : isRescued ? JUNK_KEYWORDS : []
+  const isOutdated = outdated.some((keyword) => keywords[keyword])
+  return {
+    // Programs that delete a message by copying it to the trash mark it with $deleted. They would later permanently
+    // delete it in its new folder.
+    remove: [...outdated, '$deleted'],
+    add: isOutdated ? [isJunk ? '$junk' : '$notjunk'] : [],
+  }
+}
+
+function planKeyword(action: KeywordAction, message: CurrentMessage, folders: Folders): Plan {
   const { keyword, value, expectedValue } = action
   const isSet = message.keywords[keyword] === true
-  if (isSet === value) return { message }
+  if (isSet === value) return { message: metadataOf(message) }
   if (isSet !== expectedValue)
     throw messageChanged('The message changed in another session. Refresh before trying again.')
 
-  const right = keyword === '$seen' ? 'maySetSeen' : 'maySetKeywords'
-  const folderIds = trueKeys(message.mailboxIds)
-  if (folderIds.length === 0 || !folderIds.every((id) => hasRight(folders, id, right)))
+  if (!allowsKeyword(message, folders, keyword === '$seen' ? 'maySetSeen' : 'maySetKeywords'))
     throw new Failure(403, 'MAILBOX_PERMISSION', 'Every folder containing this message must permit that change.')
-  const { [keyword]: _, ...otherKeywords } = message.keywords
-  const changedKeywords = value ? [keyword] : originalKeywords.filter((each) => each.toLowerCase() === keyword)
+  return changeKeywords(message, value ? { add: [keyword], remove: [] } : { add: [], remove: [keyword] })
+}
+
+function changeKeywords(message: CurrentMessage, { add, remove }: KeywordChange): Plan {
+  const remaining = trueKeys(message.keywords).filter((keyword) => !remove.includes(keyword))
+  const removed = message.originalKeywords.filter((keyword) => remove.includes(keyword.toLowerCase()))
   return {
-    message: { ...message, keywords: value ? { ...otherKeywords, [keyword]: true } : otherKeywords },
-    patch: Object.fromEntries(changedKeywords.map((each) => [`keywords/${escapePointer(each)}`, value || null])),
+    message: {
+      ...metadataOf(message),
+      keywords: Object.fromEntries([...remaining, ...add].map((keyword) => [keyword, true])),
+    },
+    patch: Object.fromEntries([
+      ...removed.map((keyword) => [`keywords/${escapePointer(keyword)}`, null]),
+      ...add.map((keyword) => [`keywords/${escapePointer(keyword)}`, true]),
+    ]),
   }
+}
+
+function metadataOf({ id, mailboxIds, keywords }: CurrentMessage): MessageMetadata {
+  return { id, mailboxIds, keywords }
+}
+
+/** Whether a keyword may be changed, which all folders of the message must allow. */
+function allowsKeyword(
+  { mailboxIds }: CurrentMessage,
+  folders: Folders,
+  right: 'maySetSeen' | 'maySetKeywords',
+): boolean {
+  const folderIds = trueKeys(mailboxIds)
+  return folderIds.length > 0 && folderIds.every((id) => hasRight(folders, id, right))
 }
 
 function folderIdsAfter(action: MembershipAction, currentIds: Set<string>): Set<string> {

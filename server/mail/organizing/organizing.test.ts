@@ -53,12 +53,36 @@ describe('folders and labels of a message', () => {
     }
   })
 
+  test.each([
+    ['Junk Mail', 'Inbox', ['$junk', 'work'], ['$notjunk', 'work']],
+    ['Junk Mail', 'Deleted Items', ['$junk'], ['$junk']],
+    ['Inbox', 'Junk Mail', ['nonjunk'], ['$junk']],
+    ['Inbox', 'Junk Mail', [], []],
+    ['Deleted Items', 'Inbox', ['$deleted', '$seen'], ['$seen']],
+    ['Drafts', 'Deleted Items', [], []],
+    ['Deleted Items', 'Drafts', [], []],
+  ])('after a move from %s to %s, the keywords %j become %j', async (from, to, before, after) => {
+    const message = deliverMessage(from)
+    account().messages.update(message, message.mailboxIds, new Set(before))
+    const change = { targetIds: [folder(to)], expectedMailboxIds: [folder(from)] }
+    const result = await new MailActions(connection, accountId).membership({
+      kind: 'restore',
+      id: message.id,
+      ...change,
+    })
+    expect(folderIds(message)).toEqual([folder(to)])
+    expect([...account().messages.get(message.id)!.keywords].sort()).toEqual(after)
+    expect(Object.keys(result.keywords).sort()).toEqual(after)
+  })
+
   test('are unchanged after an invalid request', async () => {
     const [inbox, home, drafts] = [folder('Inbox'), folder('Home'), folder('Drafts')]
     const { id } = deliverMessage()
     const draft = deliverMessage('Drafts')
     account().messages.update(draft, draft.mailboxIds, new Set(['$draft']))
+    const unmarkedDraft = deliverMessage('Drafts')
     const expected = { id, expectedMailboxIds: [inbox] }
+    const fromDrafts = { sourceId: drafts, expectedMailboxIds: [drafts] }
     const before = countWrites('Email/set')
     for (const [action, code] of [
       [{ ...expected, kind: 'remove', targetId: inbox }, 'LAST_MEMBERSHIP'],
@@ -69,6 +93,7 @@ describe('folders and labels of a message', () => {
       [{ ...expected, kind: 'move', sourceId: home, targetId: drafts }, 'MESSAGE_CHANGED'],
       [{ ...expected, kind: 'add', id: 'gone', targetId: home }, 'MESSAGE_CHANGED'],
       [{ ...expected, kind: 'add', id: draft.id, targetId: home, expectedMailboxIds: [drafts] }, 'DRAFT_ACTION'],
+      [{ kind: 'move', id: unmarkedDraft.id, ...fromDrafts, targetId: home }, 'MAILBOX_PERMISSION'],
       [{ ...expected, kind: 'move', targetId: home }, 'INVALID_ACTION'],
       [{ ...expected, kind: 'restore', targetIds: [''] }, 'INVALID_ACTION'],
     ] as const)
