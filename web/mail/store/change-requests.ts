@@ -1,7 +1,7 @@
 import type { MailMessage } from '../../api/message.ts'
 import type { MailState, StoreCore } from './core.ts'
 import type { ChangeRequest, Flag, RoleMove } from './mail-controller.ts'
-import { membershipsOf, roleMoveTargets } from './rights.ts'
+import { isExactlyIn, membershipsOf, roleMoveTargets } from './rights.ts'
 
 export function hasFlag(message: MailMessage, keyword: Flag): boolean {
   return keyword === '$seen' ? !message.unread : message.star
@@ -15,9 +15,11 @@ export function tagRequest({ id, keywords }: MailMessage, keyword: string, value
   return { type: 'tag', change: { id, keyword, value, expectedValue: keywords[keyword] === true } }
 }
 
-export function roleMoveRequest(core: StoreCore, message: MailMessage, role: RoleMove): ChangeRequest {
+/** Returns null if the message is already there. */
+export function roleMoveRequest(core: StoreCore, message: MailMessage, role: RoleMove): ChangeRequest | null {
   const targetIds = roleMoveTargets(core, message, role, core.state.mailboxes)
   if (!targetIds) throw new Error('Some selected messages cannot be moved to this folder.')
+  if (isExactlyIn(message, targetIds)) return null
   if (isBeingSent(core, message)) throw new Error('This message is being sent, so it cannot be moved now.')
   const expectedMailboxIds = membershipsOf(message)
   return { type: 'membership', change: { id: message.id, kind: 'restore', targetIds, expectedMailboxIds } }

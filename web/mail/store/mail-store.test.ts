@@ -378,14 +378,54 @@ test('without an archive folder, messages are archived to the folder for all mai
   expect(server.messages[0]?.mailboxIds).toEqual({ all: true })
   expect(server.requests).not.toContain('manageMailbox')
 
-  // A message in the "starred" folder can't be archived, because that would only remove its star.
-  const starred = { ...server.folders[0]!, id: 'starred', role: 'flagged' }
-  server.folders = [...server.folders, starred]
-  server.messages = server.messages.map((message) => ({ ...message, mailboxIds: { starred: true } }))
-  const { mail: starredMail } = await openMailbox(server)
-  starredMail().changeFolder('starred')
+  // In Gmail, archiving a message in the "starred" folder or in a label would only remove its star or label.
+  for (const role of ['flagged', null]) {
+    server.folders = [...server.folders, { ...server.folders[0]!, id: `gmail ${role}`, role }]
+    server.messages = server.messages.map((message) => ({ ...message, mailboxIds: { [`gmail ${role}`]: true } }))
+    const { mail: otherMail } = await openMailbox(server)
+    otherMail().changeFolder(`gmail ${role}`)
+    await flushPromises()
+    expect(otherMail().canRoleMove('archive', server.messages[0])).toBe(false)
+  }
+})
+
+test.each([
+  ['trash', ['bills'], ['trash']],
+  ['junk', ['bills'], ['junk']],
+  ['archive', ['bills'], ['archive']],
+  ['archive', ['junk'], ['archive']],
+  ['archive', ['inbox', 'archive'], ['archive']],
+  ['archive', ['inbox', 'bills'], ['archive', 'bills']],
+  ['trash', ['inbox', 'bills'], ['trash', 'bills']],
+  ['trash', ['drafts'], ['trash']],
+  ['archive', ['drafts'], null],
+  ['archive', ['archive', 'bills'], null],
+] as const)('"%s" moves a message from %j to %j', async (role, before, after) => {
+  const server = new TestServer(1)
+  server.folders = ['inbox', 'archive', 'trash', 'junk', 'drafts', 'bills'].map((id) => ({
+    ...server.folders[0]!,
+    id,
+    role: id === 'bills' ? null : id,
+  }))
+  const mailboxIdsOf = (ids: readonly string[]) => Object.fromEntries(ids.map((id) => [id, true]))
+  server.messages = server.messages.map((message) => ({ ...message, mailboxIds: mailboxIdsOf(before) }))
+  const { mail } = await openMailbox(server)
+  mail().changeFolder(before[0])
   await flushPromises()
-  expect(starredMail().canRoleMove('archive', server.messages[0])).toBe(false)
+  expect(mail().canRoleMove(role, mail().rows[0])).toBe(after !== null)
+  await mail().moveToRole(role, 'm1')
+  expect(server.messages[0]?.mailboxIds).toEqual(mailboxIdsOf(after ?? before))
+})
+
+test('checked messages that are already in the folder count as moved', async () => {
+  const server = new TestServer(2)
+  server.messages = server.messages.map((one) => (one.id === 'm2' ? { ...one, mailboxIds: { trash: true } } : one))
+  // As in search results.
+  server.conversations = () => server.messages
+  const { mail, notices } = await openMailbox(server)
+  mail().selectLoaded()
+  await mail().bulkAction('trash')
+  expect(notices.state).toMatchObject({ error: '', undo: { text: '2 of 2 messages processed.' } })
 })
 
 test('typing in the search field sends one request after the last key', async () => {

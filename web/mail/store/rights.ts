@@ -62,7 +62,8 @@ export function canRoleMove(core: StoreCore, role: RoleMove, message?: MailMessa
 export function mayRoleMove(core: StoreCore, role: RoleMove, message: MailMessage): boolean {
   const { mailboxes } = core.state
   const folders = role === 'archive' && needsArchive(core, message) ? [...mailboxes, futureArchive(message)] : mailboxes
-  return roleMoveTargets(core, message, role, folders) !== null
+  const targetIds = roleMoveTargets(core, message, role, folders)
+  return targetIds !== null && !isExactlyIn(message, targetIds)
 }
 
 /** Whether a message can be in several folders at the same time. */
@@ -108,9 +109,18 @@ function futureArchive({ origin }: MailMessage): MailFolder {
   }
 }
 
+/** Whether these are all folders of a message. */
+export function isExactlyIn(message: MailMessage, folderIds: string[]): boolean {
+  return new Set(membershipsOf(message)).symmetricDifference(new Set(folderIds)).size === 0
+}
+
 /**
- * Returns all folders of a message after moving it to the folder of a role, or null if that is impossible. Labels are
- * kept. Only junk can be moved to the inbox, and drafts only to the trash and back.
+ * Returns all folders of a message after moving it to the folder of a role, or null if that is impossible. If it is
+ * already there, these are its current folders. Only junk can be moved to the inbox, and drafts only to the trash and
+ * back.
+ *
+ * Folders without a role are labels, which are kept. But a message that is only in such folders was filed there, so it is
+ * moved out of them.
  */
 export function roleMoveTargets(
   core: StoreCore,
@@ -121,20 +131,26 @@ export function roleMoveTargets(
   const writable = folders.filter(({ myRights }) => myRights.mayAddItems)
   const target = folderForRole(role, message, writable)
   const memberships = membershipsOf(message)
-  if (!target || memberships.includes(target.id)) return null
+  if (!target) return null
 
   const foldersById = new Map(folders.map((folder) => [folder.id, folder]))
   const roleOf = (id: string) => foldersById.get(id)?.role
-  // In Gmail, these folders show messages that are also in others. Removing a message from them would remove its star,
-  // and leave it in the inbox.
-  const isVirtualFolder = (id: string) => ['flagged', 'important'].includes(roleOf(id) ?? '')
-  if (target.role === 'all' && memberships.every(isVirtualFolder)) return null
-  const isRestored = role === 'drafts' && memberships.some((id) => roleOf(id) === 'trash')
-  if (isAnyDraft(message) ? role !== 'trash' && !isRestored : role === 'drafts') return null
-  if (role === 'inbox' && !memberships.some((id) => roleOf(id) === 'junk')) return null
-  const isLabeled = canLabel(core, message)
+  const isFiled = memberships.every((id) => foldersById.has(id) && !roleOf(id))
+  const isLabeled = canLabel(core, message) && !isFiled
   const stays = (id: string) =>
-    isLabeled && (role === 'archive' ? !['inbox', 'trash'].includes(roleOf(id) ?? '') : !roleOf(id))
-  if (memberships.some((id) => !stays(id) && !foldersById.get(id)?.myRights.mayRemoveItems)) return null
-  return [...memberships.filter(stays), target.id]
+    isLabeled && (role === 'archive' ? !['inbox', 'trash', 'junk'].includes(roleOf(id) ?? '') : !roleOf(id))
+  const targetIds = [...new Set([...memberships.filter(stays), target.id])]
+  if (isExactlyIn(message, targetIds)) return targetIds
+
+  // In Gmail, starred messages and those with a label are also in other folders. Archiving them would only remove their
+  // star or label, and leave them in the inbox.
+  const isGmailLabel = (id: string) => [undefined, null, 'flagged', 'important'].includes(roleOf(id))
+  if (target.role === 'all' && memberships.every(isGmailLabel)) return null
+  // Drafts of some programs lack the keyword $draft.
+  const isDraft = isAnyDraft(message) || memberships.some((id) => roleOf(id) === 'drafts')
+  const isRestored = role === 'drafts' && memberships.some((id) => roleOf(id) === 'trash')
+  if (isDraft ? role !== 'trash' && !isRestored : role === 'drafts') return null
+  if (role === 'inbox' && !memberships.some((id) => roleOf(id) === 'junk')) return null
+  const mayLeave = (id: string) => targetIds.includes(id) || foldersById.get(id)?.myRights.mayRemoveItems
+  return memberships.every(mayLeave) ? targetIds : null
 }
