@@ -55,6 +55,15 @@ test('keys move through the list, compose and undo, but not while typing', () =>
   expect(mail.deselect).toHaveBeenCalledOnce()
 })
 
+test('shortcuts work on keyboards with another alphabet, but follow the letters of Latin ones', () => {
+  press('о', { code: 'KeyJ' })
+  press('ב', { code: 'KeyC' })
+  press('я', { code: 'KeyZ', ctrlKey: true })
+  expect([mail.navigate, compose, undo.run].map((command) => command.mock.calls.length)).toEqual([1, 1, 1])
+  // On a Dvorak keyboard, the letter "h" is at this place, and on a Turkish F keyboard "ğ" at the next.
+  expect([press('h', { code: 'KeyJ' }), press('ğ', { code: 'KeyC' })]).toEqual([false, false])
+})
+
 test('without anything to undo, Ctrl+Z leaves text in other fields unchanged', async () => {
   workspace.notices.set({ undo: null })
   const field = document.querySelector('textarea')!

@@ -1,4 +1,5 @@
 import { isComposing } from '../lib/is-composing.ts'
+import { shortcutKey } from '../lib/shortcut-key.ts'
 import type { Navigation, WorkspaceSection } from '../workspace/navigation.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import { replyActions } from './actions.ts'
@@ -28,7 +29,8 @@ export function mailKeyboardShortcuts(workspace: Workspace, read: () => MailCont
 
 /** Returns true if the key was handled. */
 function runShortcut(workspace: Workspace, mail: MailController, event: KeyboardEvent): boolean {
-  const { key, shiftKey, ctrlKey, metaKey, altKey } = event
+  const { shiftKey, ctrlKey, metaKey, altKey } = event
+  const key = shortcutKey(event)
   const inMail = mail.isShown
   const target = event.target instanceof Element ? event.target : document.body
   const command = ctrlKey || metaKey

@@ -66,6 +66,19 @@ test('uses prefetched pages unless the list has changed', async () => {
   expect(new Set(list.state.rows.map(({ id }) => id)).size).toBe(249)
 })
 
+test('keeps the rows if more than a page of new ones arrived, and loads at most 500', async () => {
+  const { server, list } = openList(200)
+  await flushPromises()
+  await list.loadMore()
+  const newIds = (count: number, name: string) => Array.from({ length: count }, (_, index) => `${name} ${index}`)
+  server.ids = [...newIds(120, 'night'), ...server.ids]
+  await list.refresh()
+  expect(list.state.rows.map(({ id }) => id)).toEqual(server.ids.slice(0, 220))
+  server.ids = [...newIds(2000, 'holidays'), ...server.ids]
+  await list.refresh()
+  expect(list.state.rows.map(({ id }) => id)).toEqual(server.ids.slice(0, 500))
+})
+
 test('keeps the end of a very long list when something changes further up', async () => {
   const { server, list, length } = openList(3000)
   await flushPromises()

@@ -63,6 +63,8 @@ type PageResult<Page> = (() => Page) | null
 const PAGE_SIZE = 50
 /** A list that has changed is loaded again up to this number of rows. */
 const MAX_RELOADED_ROWS = 2000
+/** If many rows are new, the list is loaded down to the old ones, but only up to this number of rows. */
+const MAX_NEW_ROWS = 500
 const MAX_WAIT_MS = 4000
 const MAX_REMEMBERED_LISTS = 20
 const MAX_PREFETCHED_PAGES = 3
@@ -200,10 +202,22 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     const response = await this.#listing.page({}, signal)
     if (!isCurrent()) return false
 
+    if (this.#options.needsReload?.(response, this.state.lastPage))
+      return this.reload(this.state.rows.length, isCurrent)
+    const page = await this.#readDownToOldRows(response, isCurrent)
+    if (!isCurrent()) return false
     const { rows, total } = this.state
-    if (this.#options.needsReload?.(response, this.state.lastPage)) return this.reload(rows.length, isCurrent)
-    this.#show(mergeFirstPage(this.#key, { rows, total, position }, withLocalChanges(response)), response)
+    this.#show(mergeFirstPage(this.#key, { rows, total, position }, withLocalChanges(page)), page)
     return true
+  }
+
+  /** Loads more pages if the first one has only new rows. Otherwise, the old rows would be lost. */
+  async #readDownToOldRows(firstPage: Page, isCurrent: () => boolean): Promise<Page> {
+    // A conversation with a new message has the same key, but another id.
+    const oldIds = new Set(this.state.rows.map(({ id }) => id))
+    const hasOldRow = (items: Item[]) => items.some(({ id }) => oldIds.has(id))
+    if (oldIds.size === 0 || hasOldRow(firstPage.items)) return firstPage
+    return this.#readPages((items) => hasOldRow(items) || items.length >= MAX_NEW_ROWS, isCurrent, firstPage)
   }
 
   /** Loads changes by others, and a list that could not be loaded before. Failures are left to the next call. */
@@ -224,7 +238,7 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
   /** Loads the given number of rows again. Returns false if the list has changed otherwise meanwhile. */
   async reload(length: number, isCurrent: () => boolean): Promise<boolean> {
     const withLocalChanges = this.#startTracking()
-    const page = await this.#readPages(length, isCurrent)
+    const page = await this.#readPages((items) => items.length >= length, isCurrent)
     if (!isCurrent()) return false
     const { items, total, queryState, nextPosition } = withLocalChanges(page)
     // Only the first part of a very long list is loaded again. The rows below it are kept.
@@ -325,18 +339,22 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     return overlapping?.items.some((row) => this.#key(row) === this.#key(last)) ? overlapping : null
   }
 
-  /** Loads all pages up to the given number of rows. If the list changes meanwhile, it waits and starts again. */
-  async #readPages(length: number, isCurrent: () => boolean, retryDelayMs = 1000): Promise<Page> {
-    const listing = this.#listing!
-    let page = await listing.page({})
-    for (let pages = 0; page.nextPosition !== null && page.items.length < length; pages++) {
+  /** Loads pages until there are enough rows. If the list changes meanwhile, it waits and starts again. */
+  async #readPages(
+    isEnough: (items: Item[]) => boolean,
+    isCurrent: () => boolean,
+    firstPage?: Page,
+    retryDelayMs = 1000,
+  ): Promise<Page> {
+    let page = firstPage ?? (await this.#listing!.page({}))
+    for (let pages = 0; page.nextPosition !== null && !isEnough(page.items); pages++) {
       if (!isCurrent() || pages === MAX_RELOADED_ROWS / PAGE_SIZE) break
       const { items } = page
       const next = await this.#readPageAfter(page, items.at(-1))
       if (!next) {
         if (retryDelayMs > MAX_WAIT_MS) throw new Error(this.#options.errorMessages.more)
         await pause(this.#environment.clock, retryDelayMs, this.lifetime)
-        return this.#readPages(length, isCurrent, 2 * retryDelayMs)
+        return this.#readPages(isEnough, isCurrent, undefined, 2 * retryDelayMs)
       }
       page = { ...page, ...next, items: appendNewRows(this.#key, items, next.items) }
     }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { shortcutKey } from '../../lib/shortcut-key.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { isLocked } from '../composer.ts'
@@ -22,8 +23,9 @@ export function ComposerTemplates() {
   useEffect(() => {
     if (!canInsert) return
     const handleKey = (event: KeyboardEvent) => {
-      const { key, target, ctrlKey, metaKey, altKey } = event
-      if (key.toLowerCase() !== 't' || ctrlKey || metaKey || altKey || !(target instanceof HTMLElement)) return
+      const { target, ctrlKey, metaKey, altKey } = event
+      if (shortcutKey(event).toLowerCase() !== 't' || ctrlKey || metaKey || altKey || !(target instanceof HTMLElement))
+        return
       // The shortcut works only in the composer itself, not in a dialog above it.
       if (!target.closest('.dialog')?.matches('.composer') || isTyping(target)) return
       event.preventDefault()
