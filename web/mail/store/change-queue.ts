@@ -1,3 +1,4 @@
+import { trueKeys } from '../../../shared/lib/json.ts'
 import type { MessageActionOutcome, MessageActionResult } from '../../../shared/mail/organizing.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { rateLimitEnd } from '../../api/rate-limit.ts'
@@ -10,7 +11,7 @@ import { refreshMailboxes } from './load-mail.ts'
 import type { ChangeRequest, UndoChange } from './mail-controller.ts'
 import { deselect, select } from './open-message.ts'
 import type { PendingChange } from './pending-changes.ts'
-import { membershipsOf } from './rights.ts'
+import { isExactlyIn, membershipsOf } from './rights.ts'
 import { viewKey } from './view.ts'
 
 /** Returns the request that changes a message, depending on its current state. Null if it doesn't have to change. */
@@ -237,14 +238,21 @@ function finish(core: StoreCore, change: QueuedChange, outcome: Outcome): void {
   resolve(outcome)
 }
 
-/** Returns what is needed to undo a confirmed change. */
+/** Returns what restores the message that the user saw, or undefined if it is the same. */
 function undoOf(
   { place }: QueuedChange,
   message: MailMessage,
   request: ChangeRequest,
   result: MessageActionResult,
 ): UndoChange | undefined {
-  return result.unchanged ? undefined : { ...place, inverse: inverseOf(message, request, result) }
+  // When a connection breaks, browsers repeat the request themselves. The server then reports that nothing has changed.
+  if (result.unchanged && !isDifferent(message, request, result)) return undefined
+  return { ...place, inverse: inverseOf(message, request, result) }
+}
+
+function isDifferent(message: MailMessage, { type, change }: ChangeRequest, result: MessageActionResult): boolean {
+  if (type === 'membership') return !isExactlyIn(message, trueKeys(result.mailboxIds))
+  return change.value !== change.expectedValue
 }
 
 function inverseOf(item: MailMessage, request: ChangeRequest, result: MessageActionResult): ChangeRequest {

@@ -462,6 +462,22 @@ test('undo restores archived messages in their original order', async () => {
   expect(notices.state).toMatchObject({ notice: 'Undone.', undo: null })
 })
 
+test('undo also restores a message whose request was repeated by the browser', async () => {
+  const server = new TestServer(2)
+  const source = server.source()
+  const { membership } = source
+  source.membership = async (actions) => {
+    await membership!(actions)
+    return (await membership!(actions)).map((outcome) => ({ ...outcome, unchanged: true }))
+  }
+  server.source = () => source
+  const { mail, ids, undo } = await openMailbox(server)
+  await mail().moveToRole('archive', 'm1')
+  source.membership = membership
+  await undo()
+  expect([ids(), server.messages[0]?.mailboxIds]).toEqual([['m1', 'm2'], { inbox: true }])
+})
+
 test('a message that was moved elsewhere in the meantime leaves the list, with an error', async () => {
   const server = new TestServer(3)
   const { mail, ids, notices } = await openMailbox(server)
