@@ -56,7 +56,7 @@ export class MailActions {
   }
 
   tag(action: unknown): Promise<MessageActionResult> {
-    return this.#changeOne(action, tagChange)
+    return this.#changeOne(action, tagChange, tagFailures)
   }
 
   /** Changes many messages. Each has its own result. */
@@ -69,23 +69,27 @@ export class MailActions {
   }
 
   tags(actions: unknown) {
-    return this.#changeMany(actions, tagChange)
+    return this.#changeMany(actions, tagChange, tagFailures)
   }
 
-  async #changeOne(action: unknown, parseChange: (action: unknown) => MessageChange): Promise<MessageActionResult> {
+  async #changeOne(
+    action: unknown,
+    parseChange: (action: unknown) => MessageChange,
+    failures = defaultFailures,
+  ): Promise<MessageActionResult> {
     const change = parseChange(action)
-    const outcome = (await this.#applyChanges([change])).get(change.id)!
+    const outcome = (await this.#applyChanges([change], failures)).get(change.id)!
     if (outcome instanceof Failure) throw outcome
     return outcome
   }
 
-  async #changeMany(actions: unknown, parseChange: (action: unknown) => MessageChange) {
+  async #changeMany(actions: unknown, parseChange: (action: unknown) => MessageChange, failures = defaultFailures) {
     const isValid = isActionList(actions) && new Set(actions.map(({ id }) => id)).size === actions.length
     if (!isValid) throw new Failure(400, 'INVALID_ACTION', 'Choose up to 1,000 different messages.')
     const items: MessageActionOutcome[] = []
     for (const changes of batches(actions.map(parseChange), maxObjectsPerCall(this.#mail.connection))) {
       // If a batch fails, the results of the previous ones still have to be returned.
-      const outcomes = await this.#applyChanges(changes).catch(toFailure)
+      const outcomes = await this.#applyChanges(changes, failures).catch(toFailure)
       for (const { id } of changes)
         items.push(resultItem(id, outcomes instanceof Failure ? outcomes : outcomes.get(id)!))
     }
@@ -97,7 +101,7 @@ export class MailActions {
    * changed in between, mostly because of new mail, it tries again. Each action contains what the user saw, which shows
    * whether these messages have changed.
    */
-  async #applyChanges(changes: MessageChange[]): Promise<Map<string, Outcome>> {
+  async #applyChanges(changes: MessageChange[], failures: WriteFailures): Promise<Map<string, Outcome>> {
     const outcomes = new Map<string, Outcome>()
     for (let attempts = 1; ; attempts++) {
       const pending = changes.filter(({ id }) => !outcomes.has(id))
@@ -122,7 +126,7 @@ export class MailActions {
       }
       if (changedMessages.size === 0) return outcomes
 
-      const results = await this.#write(state, patches).catch(toFailure)
+      const results = await this.#write(state, patches, failures).catch(toFailure)
       if (results instanceof MailChanged && attempts < MAX_ATTEMPTS) {
         await waitBeforeRetry(attempts)
         continue
@@ -202,7 +206,7 @@ export class MailActions {
     return new Map(objectsIn<Mailbox>(response, 'Invalid mailbox data.').map((folder) => [folder.id, folder]))
   }
 
-  #write(state: string, patches: Record<string, JsonObject>) {
+  #write(state: string, patches: Record<string, JsonObject>, failures: WriteFailures) {
     const { connection, account } = this.#mail
     return updateObjects(connection, { type: 'Email', using: [MAIL], accountId: account.id, state }, patches, failures)
   }
@@ -217,7 +221,7 @@ class MailChanged extends Failure {
   }
 }
 
-const failures: WriteFailures = {
+const defaultFailures: WriteFailures = {
   changed: () => new MailChanged(),
   busy: () => new Failure(...MAIL_CHANGED),
   noResponse: () => uncertain('The change could not be confirmed. Refresh to check the message before retrying.'),
@@ -231,6 +235,14 @@ const failures: WriteFailures = {
           'ACTION_REJECTED',
           'The server rejected this message change. Refresh and check your permissions.',
         ),
+}
+
+const tagFailures: WriteFailures = {
+  ...defaultFailures,
+  rejected: (error) =>
+    error.type === 'invalidProperties'
+      ? new Failure(409, 'TAGS_UNSUPPORTED', 'This mail server cannot store tags.')
+      : defaultFailures.rejected(error),
 }
 
 function readMessage({ id, mailboxIds, keywords, receivedAt }: EmailResponse): [string, CurrentMessage] {
