@@ -71,6 +71,27 @@ test('combines the inboxes of two servers, and reports a server that fails while
   await work.close()
 })
 
+test('continues after another tab has signed in again with a new password', async ({ page, context }) => {
+  const { home, work, tavro } = await openAllInboxes(page)
+  const rows = page.locator('.message-row')
+  await expect(rows.first()).toBeVisible()
+  work.account('work@tavro.test').password = 'changed'
+  const warning = page.getByRole('status').filter({ hasText: 'need attention' })
+  await expect(warning).toContainText('work@tavro.test', { timeout: 30_000 })
+
+  const otherTab = await context.newPage()
+  await otherTab.goto(tavro.url)
+  work.account('work@tavro.test').password = 'tavro'
+  await accountButton(otherTab).click()
+  await otherTab.getByRole('button', { name: 'Add mailbox' }).click()
+  await signInAt(otherTab, 'Work mail', 'work@tavro.test')
+  await page.bringToFront()
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(warning).toBeHidden()
+  await expect(page.getByText('Letter 2 of work@tavro.test').first()).toBeVisible()
+  await Promise.all([tavro.close(), home.close(), work.close()])
+})
+
 test('lists only the tags of the selected account', async ({ page }) => {
   const { home, work, tavro } = await openAllInboxes(page)
   await page.getByText('Letter 1 of home@tavro.test').first().click({ button: 'right' })

@@ -102,7 +102,7 @@ export type SharedKind = 'mail' | 'contacts' | 'calendars' | 'files'
 export class Account {
   readonly id: string
   readonly login: string
-  readonly password: string
+  password: string
   readonly displayName: string
   readonly journal = new Journal()
   readonly mailboxes = new Collection<Mailbox>(this.journal, 'Mailbox')

@@ -69,6 +69,15 @@ test('leaves an account that is no longer shared, except while there is unsaved 
   expect(withListedSessions(inShared, [mira, jonas]).accountId).toBe('a')
 })
 
+test('lists a mailbox once if another tab has signed in to it again', () => {
+  const renewed = session('third', 'mira')
+  const refreshed = withListedSessions(withHealthNotice({ ...initial, allInboxes: true }, expiryNotice(mira)), [
+    renewed,
+    jonas,
+  ])
+  expect(connectionList(refreshed)).toEqual([jonas, renewed])
+})
+
 test('does not switch to another mailbox that was signed in under the same connection', () => {
   const stranger = session('default', 'astrid', 'default-9')
   expect(withListedSessions(initial, [stranger, jonas]).active).toBe(mira)

@@ -167,7 +167,9 @@ export function withListedSessions(
     (session) => isExpired(state, session) && !items.some((item) => replacesSession(item, session)),
   )
   const sessions = [...items.map((item) => findExisting(state, item)), ...expired]
-  const updated = sessions.find((session) => state.active && isSameMailbox(session, state.active))
+  // After a new sign-in from another tab, the same mailbox has another connection. Another user's mailbox must not replace
+  // this one, even if it has the same connection.
+  const updated = sessions.find((session) => state.active && sameMailboxIdentity(session, state.active))
   const isAccountGone = updated && !isMailboxBusy && !updated.accounts.some(({ id }) => id === state.accountId)
   return {
     ...withSessions(state, sessions),
@@ -234,14 +236,6 @@ export function withoutAllSessions(state: ConnectionState): ConnectionState {
     dialogOpen: true,
     pendingSignOuts: [...state.pendingSignOuts, ...newSignOuts],
   }
-}
-
-/**
- * Whether both sessions are for the same mailbox. After another user has signed in under the same connection, the page
- * must not switch to their mailbox silently.
- */
-function isSameMailbox(one: PublicSession, other: PublicSession): boolean {
-  return one.connectionId === other.connectionId && sameMailboxIdentity(one, other)
 }
 
 /** Whether one session replaces the other: same connection, or another sign-in to the same mailbox. */

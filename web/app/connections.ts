@@ -458,14 +458,15 @@ export class Connections extends Store<ConnectionState> {
       ? []
       : allSessions(this.state).filter((session) => isForSession(notice, session))
     for (const { serverId, username } of expiredSessions) forgetNavigationMemory(serverId, username)
-    const { active } = this.state
     const state = withHealthNotice(this.state, notice, isMailboxBusy())
-    if (state !== this.state) this.set(state)
-    if (active && !state.active) this.#joinSession()
+    if (state === this.state) return
+    this.set(state)
+    if (!notice.status) this.#joinSession()
   }
 
   /** Joins a session that was signed in from another tab. Suspended work continues with it. */
   #joinSession = async (): Promise<void> => {
+    if (this.state.active) return this.#joinRenewedSessions()
     const canJoin = () => {
       const { active, busy, starting, pendingSignOuts } = this.state
       return !active && !busy && !starting && pendingSignOuts.length === 0
@@ -477,6 +478,23 @@ export class Connections extends Store<ConnectionState> {
     if (!session) return
     this.#activateSession(session)
     this.set({ ...withListedSessions(this.state, items), dialogOpen: false })
+  }
+
+  /** Replaces expired sessions by those that were signed in from another tab, while all inboxes are shown. */
+  async #joinRenewedSessions(): Promise<void> {
+    const canJoin = () => {
+      const { busy, starting } = this.state
+      return (
+        !busy &&
+        !starting &&
+        showsAllInboxes(this.state) &&
+        allSessions(this.state).some((one) => isExpired(this.state, one))
+      )
+    }
+    if (!canJoin()) return
+    // The workspace is recreated with the new sessions.
+    await waitForUnsavedWork()
+    if (canJoin()) await this.#refreshConnections().catch(() => {})
   }
 
   async #post<Route extends 'login' | 'oauth/start'>(

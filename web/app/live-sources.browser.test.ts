@@ -28,6 +28,12 @@ test.each([
   }
 })
 
+test('in the combined inboxes, new messages are written from the own account, even if a shared one was viewed last', () => {
+  const state = withOpenedSession(initialState(null, []), session('ben', ['ben', 'ada']))
+  const source = currentSource({ ...state, allInboxes: true, accountId: 'ada' })
+  expect(source?.unified?.defaultSource.accountId).toBe('ben')
+})
+
 test('adds a newly shared mailbox to the combined inboxes without recreating the workspace', () => {
   const keys = [['ada'], ['ada', 'cy']].map((others) => {
     const state = { ...withOpenedSession(initialState(null, []), session('ben', ['ben', ...others])), allInboxes: true }

@@ -32,7 +32,8 @@ export function currentSource(state: ConnectionState): LiveSource | undefined {
   const uniquePeers = sessions.flatMap((session) =>
     peersOf(session).filter(({ source }) => !findOwner(sessions, session, source.accountId)),
   )
-  return unifiedSource(owner ? sourceOf(owner, accountId) : source, uniquePeers)
+  const mainSource = owner ? sourceOf(owner, accountId) : sourceOf(active, active.primaryAccountId)
+  return unifiedSource(mainSource, uniquePeers)
 }
 
 /** Returns the source of the mailbox whose unsaved work is waiting for a new sign-in. */
