@@ -6,7 +6,8 @@ import type { ComposerAttachment } from './composer-draft.ts'
 /** The domain of the content ids that this page creates. RFC 2606 reserves ".invalid", so nobody can own it. */
 const CONTENT_ID_DOMAIN = 'tavro.invalid'
 
-const MAX_FILES = 20
+/** Per message. */
+export const MAX_FILES = 20
 const MAX_INITIAL_WIDTH = 480
 
 type Limits = Pick<WritingOptions['limits'], 'uploadBytes' | 'attachmentsBytes'>

@@ -25,6 +25,7 @@ const message = {
   files: [],
   hasAttachment: false,
   forwardAttachments: [],
+  inlineImages: [],
   messageIds: ['own@far.test'],
   references: [],
   inReplyTo: [],
@@ -82,6 +83,8 @@ test('a copy of a draft from another program has all of its text, recipients and
 
 test.each([
   ['reply', { from: ['me@tavro.test'], to: ['ann@far.test'] }, { to: 'ann@far.test', cc: '', identityId: 'me' }],
+  ['reply', { from: ['me@tavro.test'] }, { to: 'me@tavro.test', cc: '', identityId: 'me' }],
+  ['reply-all', { from: ['me@tavro.test'], cc: ['ann@far.test'] }, { to: '', cc: 'ann@far.test' }],
   [
     'reply-all',
     { to: ['me@tavro.test', 'ann@far.test'], cc: ['ANN@far.test', 'ben@far.test'], replyTo: ['list@far.test'] },
@@ -163,6 +166,27 @@ Subject: Budget\nTo: me@tavro.test\nHello\n\nthere`,
     'Attachments could not be loaded for this forward. Reopen the original message before forwarding. The quoted original is shortened.',
   )
   expect(draft.body).toMatch(/😀\n\[Original message shortened\. Open the original for the full text\.\]$/u)
+})
+
+test('a forward leaves out surplus pictures of the text, but never attached files', () => {
+  const file = (partId: string) => ({ sourceId: 'm', partId, blobId: partId, name: partId, type: 'image/png', size: 5 })
+  const logos = Array.from({ length: 24 }, (_, index) => `logo${index}`)
+  const { draft, warning } = reply('forward', {
+    hasAttachment: true,
+    forwardAttachments: [...logos, 'photo'].map(file),
+    inlineImages: logos.map((partId) => ({ partId, cid: partId })),
+  })
+  expect(draft.attachments).toEqual([...logos.slice(0, 19), 'photo'].map(file))
+  expect(warning).toBe('Some pictures of the original text are left out, because a message can have 20 files.')
+})
+
+test('quotes within the HTML of other mail programs are still marked as quotes', () => {
+  const html = `<p>Yes.</p><div>Ann wrote:</div>
+<blockquote type="cite"><p>When?<br><br>And where?</p><ul><li>Here<blockquote class="gmail_quote"><pre>far
+out</pre></blockquote></li></ul></blockquote><blockquote>Poem</blockquote>`
+  expect(reply('forward', { body: [], html }).draft.body).toMatch(
+    /\nYes\.\nAnn wrote:\n> When\?\n>\n> And where\?\n> - Here\n> {3}> far\n> {3}> out\n\nPoem$/,
+  )
 })
 
 test('a reply in a long thread keeps the latest references', () => {

@@ -1,12 +1,15 @@
 import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
 import { domainOf, isEmailAddress, wildcardIdentity } from '../../shared/mail/mail-address.ts'
-import type { MailMessage } from '../api/message.ts'
+import { SIGNATURE_IMAGE_COUNT } from '../../shared/mail/signature-images.ts'
+import type { ForwardAttachment, MailMessage } from '../api/message.ts'
 import { NO_SUBJECT } from '../api/normalize-message.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
 import { sanitizeText } from '../safe-html/sanitize-text.ts'
 import type { ReplyRequest } from '../workspace/workspace-commands.ts'
+import { MAX_FILES } from './attachments.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import { matchesIdentityAddress } from './sender.ts'
+import { hasSignatureImages } from './signatures/signature-html.ts'
 
 type ReplyFields =
   | 'attachments'
@@ -35,6 +38,7 @@ const MAX_MESSAGE_ID_LENGTH = 998
 const MAX_REFERENCES = 100
 
 const SHORTENED = '[Original message shortened. Open the original for the full text.]'
+const PICTURES_OMITTED = 'Some pictures of the original text are left out, because a message can have 20 files.'
 const FILES_MISSING = '[Original attachments could not be loaded.]'
 
 /** Builds the draft of a reply or a forwarded message. */
@@ -48,12 +52,13 @@ export function buildReplyDraft({ mode, message }: ReplyRequest, { identities }:
     : undefined
   const ownAddresses = [...identities.map(({ email }) => email), fromEmail ?? '']
   const { text, shortened } = quotedText(message, forward)
+  const files = forward ? forwardedFiles(message, identity) : []
   const hasMissingFiles = forward && isMissingFiles(message)
   const suggestedSender = forward ? undefined : possibleAlias(identities, addresses)
 
   return {
     draft: {
-      attachments: forward ? message.forwardAttachments : [],
+      attachments: files,
       identityId: identity.id,
       ...(fromEmail && { fromEmail }),
       replyTo: joined(identity.replyTo.map(({ email }) => email)),
@@ -68,6 +73,7 @@ export function buildReplyDraft({ mode, message }: ReplyRequest, { identities }:
       hasMissingFiles &&
         'Attachments could not be loaded for this forward. Reopen the original message before forwarding.',
       shortened && 'The quoted original is shortened.',
+      forward && files.length < message.forwardAttachments.length && PICTURES_OMITTED,
     ]
       .filter(Boolean)
       .join(' '),
@@ -80,9 +86,10 @@ function copyDraft(message: MailMessage, identities: SenderIdentity[]): ReplyDra
   const { from, to, cc, bcc, replyTo } = addresses
   const identity = replyIdentity(identities, { ...message, addresses: { ...addresses, to: [], cc: [] } })
   const { text, shortened } = quotedText(message, true)
+  const files = forwardedFiles(message, identity)
   return {
     draft: {
-      attachments: message.forwardAttachments,
+      attachments: files,
       identityId: identity.id,
       ...(wildcardIdentity(identity) && { fromEmail: from[0] }),
       to: joined(to),
@@ -98,6 +105,7 @@ function copyDraft(message: MailMessage, identities: SenderIdentity[]): ReplyDra
       'This is a copy of a draft that was written in another program. The original stays in Drafts until you delete it.',
       isMissingFiles(message) && 'The attachments could not be loaded.',
       shortened && 'The text is shortened.',
+      files.length < message.forwardAttachments.length && PICTURES_OMITTED,
     ]
       .filter(Boolean)
       .join(' '),
@@ -137,11 +145,12 @@ function recipients(mode: ReplyRequest['mode'], addresses: MailMessage['addresse
     list.filter((address) => !used.has(normalized(address)) && used.add(normalized(address)))
 
   const writers = addresses.replyTo.length ? addresses.replyTo : addresses.from
-  if (mode === 'reply-all')
-    return { to: joined(unused([...writers, ...addresses.to])), cc: joined(unused(addresses.cc)) }
   const to = unused(writers)
   // A reply to the user's own message goes to its recipients.
-  return { to: joined(to.length ? to : unused(addresses.to)), cc: '' }
+  if (mode === 'reply-all' || to.length === 0) to.push(...unused(addresses.to))
+  const cc = mode === 'reply-all' ? unused(addresses.cc) : []
+  const isNoteToSelf = to.length + cc.length === 0
+  return { to: joined(isNoteToSelf ? writers : to), cc: joined(cc) }
 }
 
 function replySubject(originalSubject: string, forward: boolean): string {
@@ -178,6 +187,20 @@ function bodyText({ body, html }: MailMessage): string {
  */
 function wordsOf(text: string): Set<string> {
   return new Set(text.replace(/https?:\S+/g, '').match(/\p{Lo}|[^\s\p{P}\p{S}\p{Lo}]+/gu))
+}
+
+/**
+ * The files of the original. Conversations collect the logos of all signatures, so surplus pictures of the text are left
+ * out, but never attached files.
+ */
+function forwardedFiles(
+  { forwardAttachments, inlineImages }: MailMessage,
+  { htmlSignature }: SenderIdentity,
+): ForwardAttachment[] {
+  const pictures = forwardAttachments.filter(({ partId }) => inlineImages.some((image) => image.partId === partId))
+  const room = MAX_FILES - (hasSignatureImages(htmlSignature) ? SIGNATURE_IMAGE_COUNT : 0)
+  const surplus = pictures.slice(Math.max(0, room - (forwardAttachments.length - pictures.length)))
+  return forwardAttachments.filter((file) => !surplus.includes(file))
 }
 
 function isMissingFiles({ hasAttachment, files, forwardAttachments }: MailMessage): boolean {

@@ -2,13 +2,15 @@ import { parseWebUrl } from './web-url.ts'
 
 const BLOCK_TAGS = new Set('p div table dl dt dd caption tr blockquote pre h1 h2 h3 h4 h5 h6 hr'.split(' '))
 const PREFORMATTED = 'pre, [style*="white-space: pre" i], [style*="white-space:pre" i]'
+/** Quotations as Thunderbird, Apple Mail and Gmail write them. */
+const QUOTATION = 'blockquote[type="cite" i], blockquote.gmail_quote'
 const MAX_INDENT = 40
 /** Doesn't include non-breaking spaces. */
 const SPACES = /[ \t\r\n\f]+/
 
 /**
- * Converts sanitized HTML to text: blocks on lines of their own, cells separated by tabs, lists with markers, and links
- * followed by their URL.
+ * Converts sanitized HTML to text: blocks on lines of their own, cells separated by tabs, lists with markers, quoted
+ * lines after ">", and links followed by their URL.
  */
 export function fragmentToText(fragment: DocumentFragment): string {
   const writer = new TextWriter()
@@ -22,6 +24,13 @@ export function collapseBlankLines(text: string): string {
   return text.replace(/\n{3,}/g, '\n\n').trim()
 }
 
+/** Returns what follows the text of a link: its address in parentheses, unless that is the text. */
+export function linkAddress(text: string, href: string): string {
+  const address = href.replace(/^mailto:/i, '')
+  const isText = address.replace(/\/$/, '') === text.trim().replace(/\/$/, '')
+  return isText ? '' : ` (${address})`
+}
+
 /** Line breaks and spaces are only written once the next word follows. */
 class TextWriter {
   text = ''
@@ -30,7 +39,10 @@ class TextWriter {
   #space = ''
   /** The pending marker of a list item that has no text yet. */
   #marker = ''
+  /** What all lines of a list item or quotation start with. */
   #indent = ''
+  /** The indent of the last line. */
+  #lastIndent = ''
   /** The number of the next list item. NaN in lists that aren't numbered with digits. */
   #nextNumber = Number.NaN
 
@@ -49,6 +61,7 @@ class TextWriter {
     else if (tag === 'ul' || tag === 'ol') this.#writeList(element, isPreformatted)
     else if (tag === 'li') this.#writeItem(element, isPreformatted)
     else if (tag === 'td' || tag === 'th') this.#writeCell(element, isPreformatted)
+    else if (element.matches(QUOTATION)) this.#writeQuotation(element, isPreformatted)
     else if (BLOCK_TAGS.has(tag)) this.#writeBlock(element, isPreformatted)
     else this.writeAll(element, isPreformatted)
     if (tag === 'a') this.#writeLinkUrl(element)
@@ -57,6 +70,19 @@ class TextWriter {
   #writeBlock(block: Element, isPreformatted: boolean): void {
     this.#startLine()
     this.writeAll(block, isPreformatted)
+    this.#endLine()
+  }
+
+  #writeQuotation(quotation: Element, isPreformatted: boolean): void {
+    this.#startLine()
+    const [marker, indent] = [this.#marker, this.#indent]
+    if (indent.length < MAX_INDENT) {
+      this.#indent += '> '
+      if (marker) this.#marker += '> '
+    }
+    this.writeAll(quotation, isPreformatted)
+    this.#indent = indent
+    if (this.#marker) this.#marker = marker
     this.#endLine()
   }
 
@@ -92,7 +118,7 @@ class TextWriter {
 
   #writeLinkUrl(link: Element): void {
     const url = link.getAttribute('href') ?? ''
-    if (parseWebUrl(url) && url !== link.textContent.trim()) this.#writeWords(` (${url})`)
+    if (parseWebUrl(url)) this.#writeWords(linkAddress(link.textContent, url))
   }
 
   #startLine(): void {
@@ -114,10 +140,18 @@ class TextWriter {
   }
 
   #write(text: string): void {
-    const indent = this.#indent.slice(this.#marker.length) + this.#marker
-    this.text += '\n'.repeat(Math.min(this.#newlines, 2)) + (this.#newlines ? indent : '') + this.#space + text
+    if (this.#newlines > 1) this.text += `\n${commonStart(this.#lastIndent, this.#indent)}`
+    if (this.#newlines) this.text += `\n${this.#indent.slice(0, -this.#marker.length || undefined)}${this.#marker}`
+    this.text += this.#space + (this.#indent ? text.replaceAll('\n', `\n${this.#indent}`) : text)
+    this.#lastIndent = this.#indent
     this.#newlines = 0
     this.#space = ''
     this.#marker = ''
   }
+}
+
+function commonStart(one: string, other: string): string {
+  let length = 0
+  while (length < one.length && one[length] === other[length]) length++
+  return one.slice(0, length)
 }

@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { INLINE_IMAGE_LIMIT, RASTER_TYPES, rasterSignature } from '../../../shared/lib/image-bytes.ts'
 import type { DraftAttachment, DraftUpload } from '../../../shared/mail/drafts.ts'
 import type { MailFilePart, WritingOptions } from '../../../shared/mail/mail.ts'
-import { messageFiles } from '../../../shared/mail/mail-body-files.ts'
+import { fileName, messageFiles } from '../../../shared/mail/mail-body-files.ts'
 import { isId } from '../../jmap/ids.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
@@ -191,7 +191,7 @@ async function hashContent(bytes: Uint8Array): Promise<string> {
 
 /** Compares a file of a draft with a known one. The Content-ID may differ, since it only says how the file is shown. */
 function isSameFile({ cid: _, ...file }: DraftFile, { blobId, size, name, type }: MailFilePart): boolean {
-  const other = fileInfo({ blobId, size, name: name ?? 'Attachment', type })
+  const other = fileInfo({ blobId, size, name: fileName({ name, type }), type })
   return JSON.stringify(fileInfo(file)) === JSON.stringify(other)
 }
 

@@ -2,7 +2,8 @@ import { hash, randomUUID } from 'node:crypto'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { anna } from '../../../mailserver/test-people.ts'
-import type { DraftSaveInput } from '../../../shared/mail/drafts.ts'
+import type { DraftAttachment, DraftSaveInput } from '../../../shared/mail/drafts.ts'
+import { fileName } from '../../../shared/mail/mail-body-files.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { BLOB } from '../../jmap/capabilities.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
@@ -370,6 +371,19 @@ describe('attachments of drafts', () => {
     expect(saved.attachments).toMatchObject([{ name: 'Invitation.ics', type: 'text/calendar' }])
     const kept = await drafts().mail.attachment(saved.id, saved.attachments[0]!.partId!)
     expect(kept.bytes.toString()).toBe(event)
+  })
+
+  test('can be the unnamed parts of a bounce', async () => {
+    const types = ['text/plain', 'message/delivery-status', 'message/rfc822', 'text/rfc822-headers']
+    const body = types.map((type) => `--x\r\nContent-Type: ${type}\r\n\r\nSubject: Pond\r\n\r\nFrogs\r\n`).join('')
+    const bounce = mail.deliver(
+      anna.login,
+      `From: b@tavro.test\r\nMIME-Version: 1.0\r\nContent-Type: multipart/report; boundary=x\r\n\r\n${body}--x--\r\n`,
+    )
+    const parts = (await drafts().mail.message(bounce.id)).attachments!
+    const files = parts.map((part) => ({ ...part, sourceId: bounce.id, name: fileName(part) }) as DraftAttachment)
+    const saved = await save(newDraft({ attachments: files }))
+    expect(saved.attachments.map(({ name }) => name)).toEqual(['Delivery report', 'Message', 'Attachment'])
   })
 
   test('are kept in an open draft after 100 other uploads', async () => {

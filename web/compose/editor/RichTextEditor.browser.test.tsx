@@ -77,6 +77,18 @@ test('the plain text of a list contains its bullets and numbers', async () => {
   expect(onChange.mock.lastCall![1]).toBe('3. row\n   - far\n     out\n4. rest\n\nBye!')
 })
 
+test('the plain text contains the addresses of links, and marks quoted lines', async () => {
+  const { text, onChange } = await open(
+    `<blockquote><p>See <a href="https://a.test/b">the <strong>map</strong></a></p><p>Ann<br>Ben</p></blockquote>
+<p><a href="https://c.test/">https://c.test</a> <a href="mailto:ann@far.test">Ann</a></p><p>Bye</p>`,
+  )
+  await text.click()
+  await userEvent.keyboard('{Control>}{End}{/Control}!')
+  expect(onChange.mock.lastCall![1]).toBe(
+    '> See the map (https://a.test/b)\n> \n> Ann\n> Ben\n\nhttps://c.test Ann (ann@far.test)\n\nBye!',
+  )
+})
+
 test('keeps empty lines and trailing spaces, even when the message is opened again', async () => {
   const { text, written, unmount } = await open('')
   await text.click()

@@ -1,5 +1,6 @@
 import { DOMSerializer, type Node as DocumentNode, Fragment } from '@tiptap/pm/model'
 import { DIRECTIONAL_TAGS } from '../../../shared/lib/rich-text.ts'
+import { linkAddress } from '../../safe-html/html-text.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { composerFragment, htmlOf, sanitizeComposerHtml } from '../composer-html.ts'
 
@@ -112,10 +113,29 @@ function edgeOf(line: Node, side: 'firstChild' | 'lastChild'): Node {
 
 function textOf(node: DocumentNode): string {
   if (node.type.name === 'inlineImage') return node.attrs.alt ? `[Image: ${node.attrs.alt}]` : '[Image]'
-  if (node.isTextblock) return plainSpaces(node.textBetween(0, node.content.size, '', '\n'))
+  if (node.isTextblock) return plainSpaces(lineText(node))
   if (node.type.name === 'table') return node.children.map(rowText).join('\n')
   if (node.firstChild?.type.name === 'listItem') return listText(node)
-  return node.children.map(textOf).join('\n\n')
+  const text = node.children.map(textOf).join('\n\n')
+  return node.type.name === 'blockquote' ? `> ${text.replaceAll('\n', '\n> ')}` : text
+}
+
+/** The text of a paragraph or heading, with the addresses of its links. */
+function lineText({ children }: DocumentNode): string {
+  let text = ''
+  let linkStart = 0
+  for (const [index, node] of children.entries()) {
+    const url = linkUrl(node)
+    if (url !== linkUrl(children[index - 1])) linkStart = text.length
+    text += node.text ?? '\n'
+    // Formatting divides a link into several nodes.
+    if (url && url !== linkUrl(children[index + 1])) text += linkAddress(text.slice(linkStart), url)
+  }
+  return text
+}
+
+function linkUrl(node: DocumentNode | undefined): string | undefined {
+  return node?.marks.find(({ type }) => type.name === 'link')?.attrs.href
 }
 
 /**

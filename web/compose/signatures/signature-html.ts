@@ -6,7 +6,7 @@ import {
   signatureImageData,
 } from '../../../shared/mail/signature-images.ts'
 import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
-import { collapseBlankLines } from '../../safe-html/html-text.ts'
+import { collapseBlankLines, linkAddress } from '../../safe-html/html-text.ts'
 import { contentId } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { composerFragment, htmlOf, imageCid, sanitizeComposerHtml } from '../composer-html.ts'
@@ -31,10 +31,8 @@ export function normalizeSignatureHtml(html?: string, images: readonly ComposerA
 
 export function signatureHtmlToText(html: string): string {
   const fragment = composerFragment(normalizeSignatureHtml(html), [])
-  for (const link of fragment.querySelectorAll('a[href]')) {
-    const address = link.getAttribute('href')!
-    if (address !== link.textContent) link.append(` (${address})`)
-  }
+  for (const link of fragment.querySelectorAll('a[href]'))
+    link.append(linkAddress(link.textContent, link.getAttribute('href')!))
   for (const cell of fragment.querySelectorAll('td, th')) cell.append('\t')
   for (const line of fragment.querySelectorAll(LINES)) line.append('\n')
   return collapseBlankLines(fragment.textContent)
