@@ -13,7 +13,6 @@ interface ScanOptions {
   setProgress(progress: { done: number; total: number }): void
 }
 
-const MAX_FILES = 10_000
 const PROGRESS_INTERVAL_MS = 200
 
 /**
@@ -25,7 +24,7 @@ export async function scanFiles(
   format: MboxFormat | undefined,
   { uploadBytes, selected, signal, setProgress }: ScanOptions,
 ): Promise<FileScan[] | undefined> {
-  if (files.length > MAX_FILES) throw new Error('Select up to 10,000 files at a time.')
+  if (files.length > BACKUP_MESSAGE_LIMIT) throw new Error('Select up to 100,000 files at a time.')
   const isMboxFile = await Promise.all(files.map((file) => isMbox(file, signal)))
   if (!format && isMboxFile.includes(true)) return undefined
   let updatedAt = 0
@@ -58,10 +57,6 @@ async function scanFile(
 }
 
 function assertMessageLimit(selected: ImportMessageFile[], scans: FileScan[]): void {
-  const isBackup = scans.some(({ backup }) => backup) || selected.some(({ backup }) => backup)
-  const limit = isBackup ? BACKUP_MESSAGE_LIMIT : MAX_FILES
-  if (selected.length + scans.reduce((sum, { messages }) => sum + messages.length, 0) > limit)
-    throw new Error(
-      `Select up to ${limit.toLocaleString()} messages at a time. No messages from this selection were added.`,
-    )
+  if (selected.length + scans.reduce((sum, { messages }) => sum + messages.length, 0) > BACKUP_MESSAGE_LIMIT)
+    throw new Error('Select up to 100,000 messages at a time. No messages from this selection were added.')
 }

@@ -1,4 +1,5 @@
 import { isWholeNumber } from '../../../shared/lib/json.ts'
+import { BACKUP_MESSAGE_LIMIT } from '../../../shared/mail/mail-backup.ts'
 import { countQuotes, type MboxLine, MboxLineReader } from './mbox-lines.ts'
 import {
   ARCHIVE_MESSAGE_LIMIT,
@@ -18,14 +19,19 @@ export const MBOX_FORMATS = {
 }
 export type MboxFormat = keyof typeof MBOX_FORMATS
 
-const MAX_MESSAGES = 10_000
 const MAX_HEADER_SIZE = 65_536
 const MAX_HEADERS_SIZE = 262_144
 const MAX_GAP_SIZE = 65_536
 const YIELD_INTERVAL_BYTES = 1_048_576
 const LINE_FEED = 10
+/** The sender before the date may be missing, or a name with spaces. */
 const SEPARATOR =
-  /^From \S+ (?:Mon|Tue|Wed|Thu|Fri|Sat|Sun)\s+(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec)\s+\d{1,2}\s+\d\d:\d\d(?::\d\d)?\s+(?:[A-Za-z+-]\S*\s+)?\d{4}(?:[ \t].*)?$/s
+  /^From (?:.*\s)?(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun)\s+(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec)\s+\d{1,2}\s+\d\d:\d\d(?::\d\d)?\s+(?:[A-Za-z+-]\S*\s+)?\d{4}(?:[ \t].*)?$/s
+/** Since version 122, Thunderbird writes only this between messages. */
+const BARE_SEPARATOR = 'From '
+const THUNDERBIRD_SEPARATOR = /^From (?:- |$)/
+/** The bit of X-Mozilla-Status for messages that are deleted or moved, but still in the file. */
+const EXPUNGED = 0x0008
 const HEADER = /^([!-9;-~]+):[ \t]*(.*)$/s
 const decoder = new TextDecoder()
 
@@ -56,18 +62,19 @@ export async function readMboxMessages(file: File, uploadLimit: number, options:
   const messages: ImportMessageFile[] = []
   let separator = await reader.next()
   while (separator) {
-    if (!isMboxSeparator(separator))
+    if (!isMboxSeparator(separator, true))
       throw new ImportReadError('This file has an invalid MBOX separator. Check the export format before importing.')
-    if (messages.length === MAX_MESSAGES)
+    if (messages.length === BACKUP_MESSAGE_LIMIT)
       throw new ImportReadError(
-        'This MBOX contains more than 10,000 messages. Split the backup into smaller mailboxes.',
+        'This MBOX contains more than 100,000 messages. Split the backup into smaller mailboxes.',
       )
     const headers = await readHeaders(reader, separator.end, format)
     const { end, quoted, next } = await scan(reader, headers, { format, fileSize: file.size })
-    const stored = { start: separator.end, end }
+    const stored = { start: headers.start, end }
     const contentLength = format.startsWith('mboxcl') ? headers.contentLength : undefined
-    const size = end - separator.end - (contentLength ? contentLength.end - contentLength.start : 0) - quoted
-    messages.push(mboxMessage(file, messages.length + 1, { stored, contentLength, size, format, uploadLimit }))
+    const size = end - headers.start - (contentLength ? contentLength.end - contentLength.start : 0) - quoted
+    if (!(headers.isExpunged && THUNDERBIRD_SEPARATOR.test(decoder.decode(separator.prefix))))
+      messages.push(mboxMessage(file, messages.length + 1, { stored, contentLength, size, format, uploadLimit }))
     separator = next
   }
   if (messages.length === 0) throw new ImportReadError('This MBOX contains no messages.')
@@ -75,9 +82,13 @@ export async function readMboxMessages(file: File, uploadLimit: number, options:
   return { messages, ignored: 0 }
 }
 
-function isMboxSeparator({ start, contentEnd, prefix }: MboxLine): boolean {
+function isMboxSeparator({ start, contentEnd, prefix }: MboxLine, isAfterBlankLine: boolean): boolean {
   // Checking the first letter ("F") first is much faster, because few lines start with it.
-  if (prefix[0] !== 0x46 || !SEPARATOR.test(decoder.decode(prefix))) return false
+  if (prefix[0] !== 0x46) return false
+  const text = decoder.decode(prefix)
+  // "From" can also be a line of a text.
+  if (text === BARE_SEPARATOR) return isAfterBlankLine
+  if (!SEPARATOR.test(text)) return false
   if (contentEnd - start > prefix.length) throw new ImportReadError('An MBOX separator is too long to identify safely.')
   return true
 }
@@ -88,14 +99,20 @@ function isQuoted(quotes: number, format: MboxFormat): boolean {
 }
 
 interface Headers {
+  /** The offset of the first header. */
+  start: number
   bodyStart: number
+  /** Whether Thunderbird has marked the message as deleted. */
+  isExpunged: boolean
   /** The Content-Length header: its position and value. */
   contentLength?: Range & { value: string }
 }
 
-async function readHeaders(reader: MboxLineReader, start: number, format: MboxFormat): Promise<Headers> {
+async function readHeaders(reader: MboxLineReader, separatorEnd: number, format: MboxFormat): Promise<Headers> {
   const needsLength = format.startsWith('mboxcl')
   let contentLength: Headers['contentLength']
+  let start = separatorEnd
+  let isExpunged = false
   let name = ''
   while (true) {
     const line = await reader.next(undefined, MAX_HEADER_SIZE)
@@ -104,8 +121,13 @@ async function readHeaders(reader: MboxLineReader, start: number, format: MboxFo
         'An MBOX message has incomplete or oversized headers. Nothing from this selection was imported.',
       )
     if (line.contentEnd === line.start) {
-      if (name) return { bodyStart: line.end, contentLength }
+      if (name) return { start, bodyStart: line.end, isExpunged, contentLength }
       throw new ImportReadError('An MBOX message has no recognizable headers. Check the export format.')
+    }
+    // ImportExportTools adds a second separator, which is quoted.
+    if (!name && line.quotes > 0) {
+      start = line.end
+      continue
     }
     const text = decoder.decode(line.prefix)
     if (name && /^[ \t]/.test(text)) {
@@ -114,8 +136,11 @@ async function readHeaders(reader: MboxLineReader, start: number, format: MboxFo
       continue
     }
     const [, headerName, value = ''] = HEADER.exec(text) ?? []
-    if (!headerName) throw new ImportReadError('An MBOX message header is malformed. Check the export format.')
-    name = headerName.toLowerCase()
+    // Old messages can have broken headers, but not at the start.
+    if (!headerName && (!name || isMboxSeparator(line, true)))
+      throw new ImportReadError('An MBOX message header is malformed. Check the export format.')
+    name = headerName?.toLowerCase() ?? 'broken'
+    if (name === 'x-mozilla-status') isExpunged = (Number.parseInt(value, 16) & EXPUNGED) !== 0
     if (name !== 'content-length') continue
     if (contentLength && needsLength)
       throw new ImportReadError('An MBOX message has conflicting Content-Length headers.')
@@ -144,14 +169,20 @@ async function scanBySeparator(
 ): Promise<MessageEnd> {
   let quoted = 0
   let blankLine: MboxLine | undefined
+  // The line before the text is the blank one after the headers.
+  let isAfterBlankLine = true
   for (;;) {
-    if (reader.skipText()) blankLine = undefined
+    if (reader.skipText()) {
+      blankLine = undefined
+      isAfterBlankLine = false
+    }
     const line = reader.nextBuffered() ?? (await reader.next())
-    if (!line || isMboxSeparator(line)) {
+    if (!line || isMboxSeparator(line, isAfterBlankLine)) {
       const end = blankLine?.start ?? line?.start ?? Math.max(fileSize, bodyStart)
       return { end, quoted, next: line }
     }
     blankLine = line.contentEnd === line.start ? line : undefined
+    isAfterBlankLine = blankLine !== undefined
     if (isQuoted(line.quotes, format)) quoted++
   }
 }
@@ -182,7 +213,7 @@ async function scanByLength(
   for (; next && next.contentEnd === next.start; next = await reader.next())
     if (next.end > end + MAX_GAP_SIZE)
       throw new ImportReadError('Too much unrecognized data separates these MBOX messages.')
-  if (next && !isMboxSeparator(next))
+  if (next && !isMboxSeparator(next, true))
     throw new ImportReadError('An MBOX Content-Length does not lead to the next message. Check the export format.')
   return { end, quoted, next }
 }

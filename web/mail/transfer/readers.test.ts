@@ -38,6 +38,34 @@ test.each<[MboxFormat, string]>([
   expect(await read(message + message, format)).toEqual([expected, expected])
 })
 
+const separators = [
+  'From ',
+  'From - Fri Feb 27 09:30:00 2026',
+  'From ann@tavro.test  Fri Feb 27 09:30:00 2026',
+  'From "Ann Example" Fri Feb 27 09:30:00 2026',
+  'From 1858031@xxx Fri Feb 27 09:30:00 +0000 2026',
+]
+test.each([...separators.map((each) => [each]), separators])('separates messages by "%s"', async (...lines) => {
+  const message = 'A: b\n\nDear Ann,\nFrom \nBen\n'
+  const texts = lines.flatMap((line) => [message, message, 'A: empty\n\n'].map((each) => `${line}\n${each}\n`))
+  const messages = lines.flatMap(() => [message, message, 'A: empty\n\n'])
+  expect(await read(texts.join(''), 'mboxrd')).toEqual(messages)
+})
+
+test('reads the mailboxes of Thunderbird without a second separator, and without deleted messages', async () => {
+  const message = (status: string) => `X-Mozilla-Status: ${status}\nA: b\n\nx\n`
+  const exported = `From - Fri Feb 27 09:30:00 2026\n>From - Fri Feb 27 09:30:00 2026\n${message('0001')}\n`
+  const deleted = `From \n${message('0009')}\nFrom - Fri Feb 27 09:30:00 2026\n${message('0008')}\n`
+  const other = `${separator}${message('0009')}`
+  expect(await read(exported + deleted + other, 'mboxrd')).toEqual([message('0001'), message('0009')])
+})
+
+test('keeps broken headers after the first one', async () => {
+  const message = 'A: b\n.\nSubject : x\n\ny\n'
+  expect(await read(separator + message, 'mboxrd')).toEqual([message])
+  await expect(read(`${separator}A: b\n${separator}${message}`, 'mboxrd')).rejects.toThrow('malformed')
+})
+
 test.each([
   ['no separator', 'Hello\n', 'mboxrd', 'invalid MBOX separator'],
   ['no header', `${separator}\r\n`, 'mboxrd', 'no recognizable headers'],
@@ -74,8 +102,8 @@ async function zip(files: Record<string, string>): Promise<File> {
   return new File([await buffer(zipStream(entries, content))], 'old.zip')
 }
 
-function index(sha256: string, mailboxIds = ['a']) {
-  const message = { entry: 'x.eml', size: 5, sha256, mailboxIds, keywords: [], receivedAt: '2026-02-27T09:30:00Z' }
+function index(sha256: string, mailboxIds = ['a'], entry = 'x.eml') {
+  const message = { entry, size: 5, sha256, mailboxIds, keywords: [], receivedAt: '2026-02-27T09:30:00Z' }
   const mailboxes = [{ id: 'a', name: 'A', parentId: null, role: null, sortOrder: 0 }]
   const head = {
     format: 'tavro-mail-backup',
@@ -103,4 +131,17 @@ test('checks the messages of a backup against its index, and never opens one tha
     ['x.eml', 'old.zip / b/x.eml'],
   ])
   expect([plain.ignored, plain.messages[1]!.issue]).toEqual([1, expect.stringContaining('exceeds')])
+})
+
+test('recognizes a backup that was unpacked and compressed again on a Mac', async () => {
+  const hello = '2cf24dba5fb0a30e26e83b2ac5b9e29e1b161e5c1fa7425e73043362938b9824'
+  const files = {
+    [`Backup/${'Café.eml'.normalize('NFD')}`]: 'hello',
+    'Backup/tavro-manifest.json': index(hello, ['a'], 'Café.eml'.normalize('NFC')),
+    '__MACOSX/Backup/._Café.eml': 'attributes',
+    '__MACOSX/Backup/._tavro-manifest.json': 'attributes',
+  }
+  const { messages, backup } = await readZipMessages(await zip(files), 1000, signal)
+  expect(messages.map((message) => message.backup?.message.mailboxIds)).toEqual([['a']])
+  expect(backup).toBeDefined()
 })

@@ -20,7 +20,6 @@ const MIB = 1_048_576
 const MAX_READ_SIZE = 32 * MIB
 const MAX_LISTING_SIZE = 128 * MIB
 const MAX_ENTRIES = BACKUP_MESSAGE_LIMIT + 1
-const MAX_ENTRIES_WITHOUT_BACKUP = 10_000
 /** Compressed data may be this much larger than the original. */
 const MAX_COMPRESSION_OVERHEAD = MIB
 const STORED = 0
@@ -68,11 +67,17 @@ class Archive {
     let ignored = 0
     let hasMailbox = false
     for await (const entry of zip.getEntriesGenerator()) {
-      count++
-      hasMailbox ||= !entry.directory && /mbox$/i.test(entry.filename)
-      if (count > MAX_ENTRIES) throw tooManyEntries(MAX_ENTRIES)
       const path = entry.filename
-      if (path.toLowerCase() === BACKUP_INDEX_NAME) {
+      const name = nameOf(entry)
+      // macOS adds a second file with the attributes of each file.
+      if (name.startsWith('._')) {
+        ignored++
+        continue
+      }
+      count++
+      hasMailbox ||= !entry.directory && /mbox$/i.test(path)
+      if (count > MAX_ENTRIES) throw tooManyEntries()
+      if (name.toLowerCase() === BACKUP_INDEX_NAME) {
         if (indexEntry || !isIndex(entry))
           throw new ImportReadError('The Tavro backup index is duplicated, encrypted or too large.')
         indexEntry = entry
@@ -82,7 +87,6 @@ class Archive {
       else messages.set(path, this.#toMessageFile(entry))
     }
     const backup = indexEntry && (await this.#readBackup(indexEntry, messages, signal))
-    if (!backup && count > MAX_ENTRIES_WITHOUT_BACKUP) throw tooManyEntries(MAX_ENTRIES_WITHOUT_BACKUP)
     if (!backup && messages.size === 0)
       throw new ImportReadError(
         hasMailbox
@@ -93,7 +97,7 @@ class Archive {
   }
 
   #toMessageFile(entry: FileEntry): ImportMessageFile {
-    const name = entry.filename.split(/[\\/]/).at(-1) ?? entry.filename
+    const name = nameOf(entry)
     const issue = entryIssue(entry, this.#limit)
     const message: ImportMessageFile = {
       name,
@@ -111,7 +115,10 @@ class Archive {
     return message
   }
 
-  /** Reads the index of a backup and links each message to its entry there. */
+  /**
+   * Reads the index of a backup and links each message to its entry there. If the backup was unpacked and compressed
+   * again, both are in a folder, and macOS may have changed how accents are encoded.
+   */
   async #readBackup(
     entry: FileEntry,
     messages: Map<string, ImportMessageFile>,
@@ -120,8 +127,10 @@ class Archive {
     const index = await this.#readIndex(entry, signal)
     if (index.messages.length !== messages.size)
       throw new ImportReadError('The backup index does not match the messages in this ZIP.')
+    const folder = entry.filename.slice(0, -BACKUP_INDEX_NAME.length)
+    const messagesByPath = new Map([...messages].map(([path, message]) => [path.normalize(), message]))
     for (const message of index.messages) {
-      const file = messages.get(message.entry)
+      const file = messagesByPath.get((folder + message.entry).normalize())
       if (file?.size !== message.size)
         throw new ImportReadError('A message is missing or does not match the backup index.')
       file.backup = { index, message }
@@ -216,9 +225,13 @@ class ZipRangeReader extends Reader<File> {
   }
 }
 
+function nameOf({ filename }: Entry): string {
+  return filename.split(/[\\/]/).at(-1) ?? filename
+}
+
 function isIndex(entry: Entry): entry is FileEntry {
   return (
-    entry.filename === BACKUP_INDEX_NAME &&
+    nameOf(entry) === BACKUP_INDEX_NAME &&
     !entry.directory &&
     !entry.encrypted &&
     !isSymbolicLink(entry) &&
@@ -248,8 +261,8 @@ function isSymbolicLink({ unixMode = 0 }: Entry): boolean {
   return (unixMode & 0o170000) === 0o120000
 }
 
-function tooManyEntries(limit: number): ImportReadError {
+function tooManyEntries(): ImportReadError {
   return new ImportReadError(
-    `This ZIP contains more than ${limit.toLocaleString('en-US')} entries. Split the backup into smaller archives.`,
+    `This ZIP contains more than ${MAX_ENTRIES.toLocaleString('en-US')} entries. Split the backup into smaller archives.`,
   )
 }
