@@ -52,7 +52,15 @@ export function ruleSetEditOf({ id, name, model, source, reserved, isActive, rev
 }
 
 export function programOf({ mode, model, source }: RuleSetEdit): RuleProgram {
-  return mode === 'visual' && model ? { model } : { source }
+  if (mode !== 'visual' || !model) return { source }
+  const rules = model.rules.map((rule) => ({ ...rule, conditions: rule.conditions.map(withoutTrailingSpace) }))
+  return { model: { ...model, rules } }
+}
+
+/** Phones add a space after a suggested word, and nobody sees it. With a space on both sides, users find whole words. */
+function withoutTrailingSpace(condition: RuleCondition): RuleCondition {
+  const { value } = condition
+  return /^\s/.test(value) ? condition : { ...condition, value: value.trimEnd() }
 }
 
 export function ruleSetAction(kind: RuleSetChange, set: RuleSetEdit, confirm: boolean): RuleSetAction {
