@@ -4,6 +4,7 @@ import type { Mailbox, MailboxRights, SenderIdentity, WritingOptions } from '../
 import type { ServerEntry } from '../../config-types.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { accountLimit } from '../../jmap/limits.ts'
 import { delayedSendLimit, deliveryCapabilities } from '../../jmap/submission-limits.ts'
 
 /** The properties of an identity. */
@@ -77,13 +78,6 @@ function uploadLimits(session: JmapDiscovery, accountId: string): WritingOptions
 function mayCreateTopFolders({ accountCapabilities }: JmapDiscovery, accountId: string): boolean {
   const capability = accountCapabilities[accountId]?.[MAIL]
   return !isObject(capability) || capability.mayCreateTopLevelMailbox !== false
-}
-
-/** Returns a limit of the account, or infinity if it has none. */
-function accountLimit(session: JmapDiscovery, accountId: string, capability: string, name: string): number {
-  const properties = session.accountCapabilities[accountId]?.[capability]
-  const value = isObject(properties) ? properties[name] : undefined
-  return isWholeNumber(value, 1) ? value : Number.POSITIVE_INFINITY
 }
 
 function senderIdentity(identity: JsonObject): SenderIdentity {

@@ -63,6 +63,7 @@ export async function scopeManifest(mail: TransferMail, input: unknown, signal: 
   const since = await mail.state()
   await readScope(mail, list, mailboxId, signal)
   await applyChanges(mail, list, since, mailboxId)
+  if (list.isIncomplete) throw mailChanged()
   const folders = await readFolders(mail)
   if (mailboxId !== undefined && !isReadable(folders.get(mailboxId))) throw folderGone()
   const included = [...folders].filter(([id, folder]) => (mailboxId ? id === mailboxId : isReadable(folder)))
@@ -99,13 +100,16 @@ async function readScope(
         'EXPORT_TOO_LARGE',
         'This export exceeds 100,000 messages. Export individual folders instead.',
       )
-    if (position > 0 && !list.has(ids[0])) {
+    if (position > 0 && !list.hasListed(ids[0])) {
       position = Math.max(0, position - limit)
       continue
     }
-    if (ids.length === 0 && total > 0) throw invalidResponse('The server stopped before the export list was complete.')
+    const isRepeated = ids.length < limit && ids.every((id) => list.hasListed(id))
+    list.expect(ids)
     for (const email of emails) list.add(email)
     if (position + ids.length >= total) return
+    // If the index of the mail server is damaged, the total is too high.
+    if (isRepeated) throw invalidResponse('The server stopped before the export list was complete.')
     position += ids.length - overlap
   }
 }
@@ -118,10 +122,9 @@ async function applyChanges(
   mailboxId: string | undefined,
 ): Promise<void> {
   const max = maxObjectsPerCall(mail.connection)
-  const changed = () => exportChanged('Mail changed while preparing the export. Prepare it again for a complete copy.')
   for (let since = initialState; since !== (await mail.state()); ) {
-    const changes = isState(since) ? await changesSince(mail.call, 'Email', { since, max }, changed) : undefined
-    if (!changes) throw changed()
+    const changes = isState(since) ? await changesSince(mail.call, 'Email', { since, max }, mailChanged) : undefined
+    if (!changes) throw mailChanged()
     const changedIds = [...changes.created, ...changes.updated]
     const emails = await readSummaries(mail.call, changedIds, EMAIL_PROPERTIES)
     for (const id of [...changedIds, ...changes.destroyed]) list.remove(id)
@@ -166,6 +169,7 @@ class ExportList {
   readonly #digits: number
   readonly #tooLarge: string
   readonly #files = new Map<string, MessageFile>()
+  readonly #missingIds = new Set<string>()
   readonly #messages = new Map<string, BackupMessage>()
   readonly #lists = new Map<string, string[]>()
   #bytes = 0
@@ -177,13 +181,24 @@ class ExportList {
     this.#tooLarge = tooLarge
   }
 
-  has(id: string | undefined): boolean {
-    return id !== undefined && this.#files.has(id)
+  /** Whether the mail server has listed a message before. */
+  hasListed(id: string | undefined): boolean {
+    return id !== undefined && (this.#files.has(id) || this.#missingIds.has(id))
+  }
+
+  /** Whether a message was listed that the mail server neither returned nor reported as deleted. */
+  get isIncomplete(): boolean {
+    return this.#missingIds.size > 0
+  }
+
+  expect(ids: string[]): void {
+    for (const id of ids) if (!this.#files.has(id)) this.#missingIds.add(id)
   }
 
   add(email: JsonObject): void {
     const file = this.#mail.file(email)
     const { id, blobId, size } = file
+    this.#missingIds.delete(id)
     if (this.#files.has(id)) return
     const name = `${String(++this.#count).padStart(this.#digits, '0')} - ${file.name}`
     this.#files.set(id, { id, blobId, size, name })
@@ -195,6 +210,7 @@ class ExportList {
   }
 
   remove(id: string): void {
+    this.#missingIds.delete(id)
     this.#bytes -= this.#files.get(id)?.size ?? 0
     this.#files.delete(id)
     this.#messages.delete(id)
@@ -309,6 +325,10 @@ export function* serializeIndex({ messages, ...head }: MailBackup, checksums?: s
 
 function isReadable(folder: unknown): boolean {
   return isObject(folder) && isObject(folder.myRights) && folder.myRights.mayReadItems === true
+}
+
+function mailChanged(): Failure {
+  return exportChanged('Mail changed while preparing the export. Prepare it again for a complete copy.')
 }
 
 function folderGone(): Failure {

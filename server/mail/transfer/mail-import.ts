@@ -3,6 +3,7 @@ import type { ImportFolder, ImportOptions, ImportReceipt, ImportReview } from '.
 import { MAIL } from '../../jmap/capabilities.ts'
 import { type GuardFailures, guardedWrite } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
+import { accountLimit } from '../../jmap/limits.ts'
 import { objectsIn, outcomeOf } from '../../jmap/responses.ts'
 import { runLimited } from '../../lib/concurrency.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -47,7 +48,8 @@ export class MailImport {
     this.checkEnabled()
     const choices = objectOf(action)
     const file = this.#upload(choices.uploadId, 'Review this file again. Its temporary upload has expired.')
-    const plan = importPlan({ ...createPlan(file, choices) })
+    const maxFolders = accountLimit(this.#mail.connection.session, this.#mail.account.id, MAIL, 'maxMailboxesPerEmail')
+    const plan = importPlan({ ...createPlan(file, choices, maxFolders) })
     await checkDestination(this.#mail, plan)
     const duplicate = (await this.#findDuplicate(plan, signal)).emailId !== undefined
     signal.throwIfAborted()
@@ -248,8 +250,12 @@ const failures: GuardFailures = {
   methodError: (type) => new ImportRejected(type),
 }
 
-/** Creates a plan from the user's choices. */
-function createPlan(file: UploadedMessage, { restore, mailboxId, seen, useMessageDate }: JsonObject): JsonObject {
+/** Creates a plan from the user's choices. At many providers, a message can only be in one folder. */
+function createPlan(
+  file: UploadedMessage,
+  { restore, mailboxId, seen, useMessageDate }: JsonObject,
+  maxFolders: number,
+): JsonObject {
   const { name, sentAt } = file
   const { size, sha256: fingerprint } = file.message
   if (restore === undefined) {
@@ -260,7 +266,7 @@ function createPlan(file: UploadedMessage, { restore, mailboxId, seen, useMessag
   const { sha256, mailboxIds, keywords, receivedAt } = objectOf(restore)
   if (sha256 !== file.sha256 || !Array.isArray(mailboxIds) || !Array.isArray(keywords))
     throw new Failure(400, 'INVALID_IMPORT_BACKUP', 'The uploaded message does not match the selected backup.')
-  const organization = { mailboxIds, keywords }
+  const organization = { mailboxIds: mailboxIds.slice(0, maxFolders), keywords }
   const [first] = mailboxIds
   return { fingerprint, size, name, mailboxId: first, seen: keywords.includes('$seen'), receivedAt, organization }
 }
