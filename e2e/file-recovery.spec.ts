@@ -1,4 +1,4 @@
-import { utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
 import { FILE_CHUNK_SIZE } from '../shared/files/file-uploads.ts'
@@ -196,29 +196,23 @@ test('a file that changed after its selection does not stop the others, and a co
   expect(files.contentOf(files.find('Changing/renamed.txt')!)?.toString()).toBe('second and longer')
 })
 
-/** Replaces the browser's folder picker, which tests can't use. */
-function pickFolder(): void {
-  window.showDirectoryPicker = async () =>
-    (await navigator.storage.getDirectory()).getDirectoryHandle('E\u0301te\u0301')
-}
-
-function makeFolder(page: Page): Promise<void> {
-  return page.evaluate(async (chunk) => {
-    const device = await navigator.storage.getDirectory()
-    // Decomposed Unicode, as macOS uses it.
-    const folder = await device.getDirectoryHandle('E\u0301te\u0301', { create: true })
-    const lake = await folder.getDirectoryHandle('lake', { create: true })
-    await folder.getDirectoryHandle('nothing yet', { create: true })
-    const write = async (directory: FileSystemDirectoryHandle, name: string, size: number) => {
-      const file = await (await directory.getFileHandle(name, { create: true })).createWritable()
-      await file.write(new Uint8Array(size).fill(name.length))
-      await file.close()
-    }
-    await write(folder, 'a.txt', 5)
-    await write(lake, 'film.mp4', chunk * 2 + 1)
-    await write(lake, 'z.txt', 0)
-    await write(folder, '9:30.txt', 5)
-  }, FILE_CHUNK_SIZE)
+/** Creates a folder with names that Windows doesn't allow, and returns its path. */
+function makeFolder(directory: string): string {
+  // Decomposed Unicode, as macOS uses it.
+  const folder = join(directory, 'E\u0301te\u0301')
+  mkdirSync(join(folder, 'lake'), { recursive: true })
+  mkdirSync(join(folder, 'Acme Inc.'))
+  const write = (name: string, size: number) => writeFileSync(join(folder, name), Buffer.alloc(size, name.length))
+  write('a.txt', 5)
+  write('lake/film.mp4', FILE_CHUNK_SIZE * 2 + 1)
+  write('lake/z.txt', 0)
+  write('Acme Inc./plan.txt', 5)
+  write('9:30.txt', 5)
+  write('two\nlines.txt', 5)
+  // macOS stores the icon of a folder in this file.
+  write('Icon\r', 5)
+  utimesSync(join(folder, 'a.txt'), -86400, -86400)
+  return folder
 }
 
 test('uploads a folder completely and only once, although Tavro is restarted in between', async ({
@@ -230,15 +224,14 @@ test('uploads a folder completely and only once, although Tavro is restarted in 
   const sessionDirectory = join(directory, 'restarted')
   const startServer = (port?: number) => startTavro([sampleServer.entry], { sessionDirectory, port })
   let tavro = await startServer()
-  await page.addInitScript(pickFolder)
+  const folder = makeFolder(directory)
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
-  await makeFolder(page)
   await button(page, 'Files').click()
   await button(page, 'Add File').click()
   await button(page, 'Upload a folder instead').click()
   const dialog = page.getByRole('dialog')
-  await button(page, 'Choose folder').click()
+  await dialog.getByLabel('Folder to upload').setInputFiles(folder)
   const name = dialog.getByLabel('Upload folder name')
   await expect(name).toHaveValue('Été')
   await name.fill('Home')
@@ -262,18 +255,19 @@ test('uploads a folder completely and only once, although Tavro is restarted in 
   await button(page, 'Files').click()
   await button(page, 'Folder uploads').click()
   await button(page, 'Resume Été').click()
-  await button(page, 'Select original folder').click()
+  await dialog.getByLabel('Original folder').setInputFiles(folder)
   await button(page, 'Resume uploads').click()
   // The other files continue.
-  await expect(dialog.getByRole('alert')).toContainText('a name that the server forbids')
-  await expect(dialog.getByText('6 of 7 items saved')).toBeVisible()
+  await expect(dialog.getByRole('alert')).toContainText(Array(2).fill('a name that the server forbids'))
+  await expect(dialog.getByText('7 of 9 items saved')).toBeVisible()
   await dialog.getByRole('button', { name: 'Skip file: 9:30.txt' }).click()
+  await dialog.getByRole('button', { name: 'Skip file: two lines.txt' }).click()
   expect(sent).toEqual([FILE_CHUNK_SIZE, FILE_CHUNK_SIZE * 2].map(String))
   const { files } = mail.account('mira@tavro.test')
   const below = (path: string) => [...files.childrenOf(files.find(path)!.id)].map((node) => node.name).sort()
-  expect(below('Été')).toEqual(['a.txt', 'lake', 'nothing yet'])
+  expect(below('Été')).toEqual(['Acme Inc.', 'a.txt', 'lake'])
   expect(below('Été/lake')).toEqual(['film.mp4', 'z.txt'])
-  expect(below('Été/nothing yet')).toEqual([])
+  expect(below('Été/Acme Inc.')).toEqual(['plan.txt'])
   expect(files.contentOf(files.find('Été/lake/film.mp4')!)).toHaveLength(FILE_CHUNK_SIZE * 2 + 1)
   await button(page, 'Done').click()
   await button(page, 'Folder uploads').click()
@@ -284,21 +278,19 @@ test('uploads a folder completely and only once, although Tavro is restarted in 
 test.describe('without a session directory', () => {
   test.use({ hasSessionDirectory: false })
 
-  test('uploads a folder only once if a response is lost', async ({ page, tavro, mail }) => {
-    await page.addInitScript(pickFolder)
+  test('uploads a folder only once if a response is lost', async ({ page, tavro, mail, directory }) => {
     await page.goto(tavro.url)
     await signIn(page, 'jonas@tavro.test')
-    await makeFolder(page)
     await button(page, 'Files').click()
     await button(page, 'Add File').click()
     await button(page, 'Upload a folder instead').click()
-    await button(page, 'Choose folder').click()
     const dialog = page.getByRole('dialog')
-    await dialog.getByRole('button', { name: 'Skip folder and contents: nothing yet' }).click()
+    await dialog.getByLabel('Folder to upload').setInputFiles(makeFolder(directory))
+    await dialog.getByRole('button', { name: 'Skip folder and contents: Acme Inc.' }).click()
     await loseResponse(page, 'file-action')
     await button(page, 'Upload folder').click()
     await button(page, 'Retry and continue').click()
-    await expect(dialog.getByText('5 of 7 items saved')).toBeVisible()
+    await expect(dialog.getByText('5 of 9 items saved')).toBeVisible()
     const { files } = mail.account('jonas@tavro.test')
     const below = (path: string) => [...files.childrenOf(files.find(path)!.id)].map((node) => node.name).sort()
     expect(below('Été')).toEqual(['a.txt', 'lake'])

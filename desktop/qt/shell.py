@@ -12,7 +12,6 @@ import shiboken6
 from PySide6.QtCore import QEvent, QEventLoop, QSettings, QSize, QSocketNotifier, QTimer, QUrl, Qt
 from PySide6.QtGui import QAction, QColor, QDesktopServices, QIcon, QKeySequence, QPalette
 from PySide6.QtWebEngineCore import (
-    QWebEngineFileSystemAccessRequest,
     QWebEnginePage,
     QWebEnginePermission,
     QWebEngineProfile,
@@ -185,7 +184,6 @@ class Window(QMainWindow):
             lambda request: connection.send(event="link", url=address_of(request.requestedUrl()))
         )
         self.page.permissionRequested.connect(self.request_permission)
-        self.page.fileSystemAccessRequested.connect(self.allow_reading_folder)
         self.page.fullScreenRequested.connect(self.handle_full_screen_request)
         self.page.windowCloseRequested.connect(self.handle_closed)
         self.page.loadFinished.connect(self.handle_loaded)
@@ -236,14 +234,6 @@ class Window(QMainWindow):
         permission.deny()
         # Otherwise the browser would remember the refusal, and the user wouldn't be asked again.
         permission.reset()
-
-    def allow_reading_folder(self, request):
-        """Allows the page to read a folder without asking, since the user has just selected it in a dialog."""
-        is_read = request.accessFlags() == QWebEngineFileSystemAccessRequest.AccessFlag.Read
-        if is_read and origin_of(request.origin()) == self.origin:
-            request.accept()
-        else:
-            request.reject()
 
     def notify(self, notification):
         notification.show()

@@ -103,7 +103,8 @@ async function moveToDisk({ session, transfer }: SignedInExchange, { name, bytes
 function downloadHeaders(fallback: string, name: string, size: number): Record<string, string | number> {
   return {
     'content-type': 'application/octet-stream',
-    'content-disposition': `attachment; filename="${fallback}"; filename*=UTF-8''${percentEncoded(name)}`,
+    // Macs decompose accents and Korean syllables, which Windows would show in pieces.
+    'content-disposition': `attachment; filename="${fallback}"; filename*=UTF-8''${percentEncoded(name.normalize())}`,
     'content-length': size,
     'content-security-policy': "sandbox; default-src 'none'",
   }

@@ -41,16 +41,23 @@ export function nextCopyName(
   return copyName
 }
 
-/** Splits the path of an item in a folder that the user has chosen, and checks it. */
+/**
+ * Splits the path of an item in a folder that the user has chosen. Names that the mail server forbids are rejected when
+ * their item is uploaded.
+ */
 export function splitFolderPath(path: string): string[] {
   const parts = path.split('/')
-  if (parts.length > MAX_DEPTH || !parts.every((part) => isValidName(part) && part.length <= MAX_NAME_LENGTH))
+  if (parts.length > MAX_DEPTH || !parts.every((part) => !isReserved(part) && part.length <= MAX_NAME_LENGTH))
     throw new Error('This folder contains an unsupported name or is more than 32 levels deep.')
   return parts
 }
 
 function isValidName(name: string): boolean {
-  return !['', '.', '..'].includes(name) && !/[\\/]/.test(name) && !hasControlCharacters(name)
+  return !isReserved(name) && !/[\\/]/.test(name) && !hasControlCharacters(name)
+}
+
+function isReserved(name: string): boolean {
+  return ['', '.', '..'].includes(name)
 }
 
 const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })

@@ -19,7 +19,7 @@ export function downloadLocation(browserLocation = 'in your download manager'): 
 export function startDownload({ name, url }: Download): void {
   const link = document.createElement('a')
   link.href = url
-  link.download = name
+  link.download = name.normalize()
   document.body.append(link)
   link.click()
   link.remove()

@@ -44,5 +44,5 @@ function base64ToBlob({ content }: SavedEmailPart): Blob {
 }
 
 function safeFileName(name: string): string {
-  return name.replace(/[\\/]|(?![\u007f-\u009f])\p{Cc}/gu, '_')
+  return name.normalize().replace(/[\\/]|(?![\u007f-\u009f])\p{Cc}/gu, '_')
 }

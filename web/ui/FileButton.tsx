@@ -35,6 +35,7 @@ export function FileButton({
   label,
   accept,
   multiple,
+  folder,
   onFiles,
   ...button
 }: Omit<FileFieldProps, 'ref'> & ComponentProps<'button'>) {
@@ -42,7 +43,7 @@ export function FileButton({
   return (
     <>
       <button type="button" {...button} onClick={() => input.current?.click()} />
-      <FileField ref={input} label={label} accept={accept} multiple={multiple} onFiles={onFiles} />
+      <FileField ref={input} label={label} accept={accept} multiple={multiple} folder={folder} onFiles={onFiles} />
     </>
   )
 }

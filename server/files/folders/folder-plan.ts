@@ -5,7 +5,6 @@ import {
   parentPath,
 } from '../../../shared/files/folder-uploads.ts'
 import { isWholeNumber } from '../../../shared/lib/json.ts'
-import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
 import { isString, listOf, nullable, record, variants } from '../../../shared/lib/record.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -65,8 +64,7 @@ function normalize(entry: FolderPlanEntry): FolderPlanEntry {
 }
 
 function isPath(value: unknown): value is string {
-  if (typeof value !== 'string' || !value.isWellFormed() || hasControlCharacters(value) || value.includes('\\'))
-    return false
+  if (typeof value !== 'string' || !value.isWellFormed()) return false
   const names = value.normalize().split('/')
   return names.length <= MAX_DEPTH && names.every(isName)
 }

@@ -50,8 +50,8 @@ export class DraftFiles {
   }
 
   async upload(
-    name: unknown,
-    type: unknown,
+    name: string | null,
+    type: string,
     bytes: Buffer<ArrayBuffer>,
     { draftsEnabled, uploadsEnabled, limits }: WritingOptions,
   ): Promise<DraftUpload> {
@@ -61,7 +61,14 @@ export class DraftFiles {
       throw new Failure(403, 'UPLOAD_DISABLED', 'File uploads are not available for this connection.')
     if (bytes.length > limits.uploadBytes)
       throw new Failure(413, 'ATTACHMENT_TOO_LARGE', 'This file exceeds the upload limit.')
-    const info = fileInfo({ blobId: 'pending', size: bytes.length, name, type: transportType(type, bytes) })
+    // Macs decompose accents and Korean syllables, which Windows would show in pieces.
+    const draftFile = {
+      blobId: 'pending',
+      size: bytes.length,
+      name: name?.normalize(),
+      type: transportType(type, bytes),
+    }
+    const info = fileInfo(draftFile)
 
     const urlErrorMessage = 'Unsupported upload URL template.'
     const uploaded = await uploadBlob(connection, {

@@ -315,6 +315,11 @@ describe('attachments of drafts', () => {
     expect(kept.bytes.toString()).toBe(content)
   })
 
+  test('have names that Windows shows correctly, although Macs decompose them', async () => {
+    const { name } = await upload('한글.pdf'.normalize('NFD'), 'application/pdf', bytes('%PDF'))
+    expect(name).toBe('한글.pdf')
+  })
+
   test.each([true, false])(
     'can be texts in any encoding (server supports the blob extension: %s)',
     async (supportsBlob) => {

@@ -26,6 +26,9 @@ interface FileWithPath {
 
 const TOO_MANY_MESSAGE = 'Choose a folder with up to 1,000 files and folders.'
 
+/** Where macOS stores the icon of a folder. Some file choosers also return each folder as a file with the name ".". */
+const IGNORED_FILES = ['Icon\r', '.']
+
 /** Builds a tree from a list of files. It starts with the chosen folder, and each folder comes before its contents. */
 export function buildFolderTree(files: FileWithPath[], folders: string[] = []): FolderTreeEntry[] {
   const entries = new Map<string, FolderTreeEntry>()
@@ -43,6 +46,7 @@ export function buildFolderTree(files: FileWithPath[], folders: string[] = []): 
   // Macs decompose accented characters, and mail servers would treat the result as a different name.
   for (const path of folders) addFolders(splitFolderPath(path.normalize()))
   for (const { path, file } of files) {
+    if (IGNORED_FILES.some((name) => path.endsWith(`/${name}`))) continue
     const parts = splitFolderPath(path.normalize())
     if (parts.length < 2) throw new Error('Choose a folder, including its parent directory.')
     addFolders(parts.slice(0, -1))

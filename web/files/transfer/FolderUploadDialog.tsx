@@ -12,7 +12,7 @@ import { RunDialog } from '../../ui/RunDialog.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
 import type { DialogContext } from '../file-dialog.ts'
 import { displayName, pathText } from '../file-texts.ts'
-import { FolderButton, includesEmptyFolders } from '../folders/FolderButton.tsx'
+import { FolderButton } from '../folders/FolderButton.tsx'
 import type { FolderTreeEntry } from '../folders/folder-tree.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { type FolderRow, isFinished, matchResumedFiles, rowsOfTree, rowsOfUpload, withContents } from './folder-rows.ts'
@@ -35,7 +35,6 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
   const { folders } = source
   const [uploadId] = useState(upload?.id ?? randomUuid)
   const [names] = useState(() => new Store<Record<string, string>>({}))
-  const [reading, setReading] = useState(false)
   const [skipping, setSkipping] = useState(false)
   const [canceling, setCanceling] = useState<FolderRow>()
   const run = useReviewedRun<FolderRow>(files.workspace.environment.clock, '', () =>
@@ -107,7 +106,7 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
             type="button"
             className={isMissingFiles && needsOriginal ? 'button' : 'primary'}
             aria-busy={busy}
-            disabled={busy || reading || skipping || !name.trim()}
+            disabled={busy || skipping || !name.trim()}
             onClick={start}
           >
             {busy
@@ -127,7 +126,7 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
         </p>
       )}
       <p className="note">{folders ? KEPT : NOT_KEPT}</p>
-      {!includesEmptyFolders && !hasStarted && tree.length === 0 && (
+      {!hasStarted && tree.length === 0 && (
         <p className="note">This browser's picker includes files and parent folders, but not empty folders.</p>
       )}
       {(needsOriginal ? isMissingFiles : !busy) && (
@@ -135,19 +134,12 @@ export function FolderUploadDialog({ upload, tree = [], accountId, page, aside, 
           <FolderButton
             label={needsOriginal ? 'Original folder' : 'Folder to upload'}
             className={rows.length > 0 && !needsOriginal ? 'button' : 'primary'}
-            disabled={busy || reading}
+            disabled={busy}
             data-autofocus
             onFolder={choose}
             onFailure={run.setError}
-            onReading={setReading}
           >
-            {reading
-              ? 'Reading folder...'
-              : needsOriginal
-                ? 'Select original folder'
-                : root
-                  ? 'Choose another folder'
-                  : 'Choose folder'}
+            {needsOriginal ? 'Select original folder' : root ? 'Choose another folder' : 'Choose folder'}
           </FolderButton>
         </div>
       )}

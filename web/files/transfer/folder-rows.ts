@@ -4,7 +4,7 @@ import { randomUuid } from '../../lib/random-id.ts'
 import { splitFolderPath } from '../file-names.ts'
 import { fileSizeText } from '../file-texts.ts'
 import type { FolderTreeEntry } from '../folders/folder-tree.ts'
-import { isOriginal } from './resume-staged-upload.ts'
+import { isOriginal, modifiedTime } from './resume-staged-upload.ts'
 import { isSkipped, type TransferRow } from './transfer-row.ts'
 import type { SaveFile } from './upload-files.ts'
 
@@ -25,8 +25,14 @@ export function rowsOfTree(tree: FolderTreeEntry[], limit: number): FolderRow[] 
   return tree.map(({ path, file }) => {
     const row: FolderRow = { id: randomUuid(), path, name: displayPath(path), size: null, status: 'ready' }
     if (!file) return row
-    const { size, lastModified, type } = file
-    const fileRow = { ...row, file, size, lastModified, mediaType: type || 'application/octet-stream' }
+    const { size, type } = file
+    const fileRow = {
+      ...row,
+      file,
+      size,
+      lastModified: modifiedTime(file),
+      mediaType: type || 'application/octet-stream',
+    }
     if (size <= limit) return fileRow
     return { ...fileRow, status: 'blocked', error: `This file exceeds the ${fileSizeText(limit)} server limit.` }
   })

@@ -3,9 +3,14 @@ import { checkFileLength, fileChangedError, READS_CHANGED_FILES, readFileChunks 
 import type { StagedUploads } from '../../api/staged-uploads.ts'
 import { sha256 } from '../../lib/sha256.ts'
 
+/** The date of a file. Browsers return a negative number for one before 1970, which the server rejects. */
+export function modifiedTime({ lastModified }: File): number {
+  return Math.max(0, lastModified)
+}
+
 /** Whether an upload was started with this file, judging by its size and date. */
 export function isOriginal({ size, lastModified }: { size: number; lastModified: number }, file: File): boolean {
-  return file.size === size && file.lastModified === lastModified
+  return file.size === size && modifiedTime(file) === lastModified
 }
 
 export const DIFFERENT_FILE = 'This file differs from the original. Choose the original file or start a new upload.'

@@ -1,7 +1,7 @@
 import type { StagedFile, UploadStage } from '../../../shared/files/file-uploads.ts'
 import { ApiError } from '../../api/request.ts'
 import type { StagedUploads } from '../../api/staged-uploads.ts'
-import { resumeStagedUpload } from './resume-staged-upload.ts'
+import { modifiedTime, resumeStagedUpload } from './resume-staged-upload.ts'
 import type { SendContents, UploadRow, UploadRun } from './upload-files.ts'
 
 /**
@@ -17,7 +17,7 @@ export function stagedUploader({ accountId, stop, nameOf }: UploadRun, stages: S
       name,
       parentId,
       size: file.size,
-      lastModified: file.lastModified,
+      lastModified: modifiedTime(file),
       mediaType: file.type || 'application/octet-stream',
       ...(replaced?.name.normalize() === name && { replacement: { id: replaced.id, revision: replaced.revision } }),
     }
