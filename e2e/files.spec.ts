@@ -397,3 +397,28 @@ test('files and folders can be dropped on the list', async ({ page, tavro, mail,
     'Empty',
   ])
 })
+
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 390, height: 800 }, hasTouch: true })
+
+  test('Back returns from a selection, a search and a folder, one after the other', async ({ page, tavro }) => {
+    await openFiles(page, tavro)
+    await row(page, 'Home').first().tap()
+    await expect(page.getByRole('heading', { name: 'Home' })).toBeVisible()
+    const search = page.getByRole('searchbox')
+    await search.tap()
+    await page.keyboard.type('a')
+    await button(page, 'Select files').tap()
+    const selection = page.getByRole('group', { name: 'File selection' })
+    await expect(selection).toBeVisible()
+    await page.goBack()
+    await expect(selection).toBeHidden()
+    await expect(search).toHaveValue('a')
+    await page.goBack()
+    await expect(search).toHaveValue('')
+    await expect(page.getByRole('heading', { name: 'Home' })).toBeVisible()
+    await page.goBack()
+    await expect(page.getByRole('heading', { name: 'All files' })).toBeVisible()
+    await expect.poll(() => page.evaluate(() => history.state)).toBeNull()
+  })
+})

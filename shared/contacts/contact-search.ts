@@ -1,23 +1,9 @@
+import { toSearchForm } from '../lib/search-form.ts'
 import { isFamilyNameFirst } from './contact-structures.ts'
 import type { ContactSummary } from './contacts.ts'
 
 /** The searchable text of each contact, which is computed only once. */
 const searchTexts = new WeakMap<ContactSummary, string>()
-
-/** How people type letters that aren't on their keyboard, and the apostrophe that phones insert. */
-const TYPED_FORMS: Record<string, string> = {
-  ß: 'ss',
-  æ: 'ae',
-  œ: 'oe',
-  þ: 'th',
-  ø: 'o',
-  ł: 'l',
-  đ: 'd',
-  ð: 'd',
-  ı: 'i',
-  '’': "'",
-}
-const SPECIAL_LETTERS = new RegExp(`[${Object.keys(TYPED_FORMS).join('')}]`, 'g')
 
 /** Returns a function that checks whether a contact contains all words of a search. */
 export function contactSearch(query: string): (item: ContactSummary) => boolean {
@@ -76,10 +62,4 @@ function searchText(item: ContactSummary): string {
   const text = toSearchForm(fields.join(' '))
   searchTexts.set(item, text)
   return text
-}
-
-/** Returns the text as it is compared in searches: without case and accents, and with simple letters. */
-export function toSearchForm(text: string): string {
-  const simpleText = text.normalize('NFKD').replace(/\p{M}/gu, '').toLocaleLowerCase('en')
-  return simpleText.replace(SPECIAL_LETTERS, (letter) => TYPED_FORMS[letter]!)
 }

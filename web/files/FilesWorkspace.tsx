@@ -78,6 +78,9 @@ function FilesPage() {
   const { collection, query } = useStore(files, (state) => state.view)
   const isOpen = useStore(files, ({ openItem }) => openItem !== null)
   const selecting = useStore(files, (state) => state.selecting)
+  const path = useStore(files, (state) => state.path)
+  useCloseOnBack(query !== '' && isVisible, () => files.show({ query: '' }))
+  useCloseOnBack(selecting && isVisible, files.endSelection)
   useCloseOnBack(isOpen && isVisible, files.closeDetails)
 
   const handleKeyDown = (event: KeyboardEvent) => {
@@ -155,6 +158,7 @@ function FilesPage() {
           {hasColumn ? <FilesNavigation /> : <CompactNavigation />}
         </ShellSlot>
       </div>
+      {isVisible && path.map(({ id }, depth) => <OpenFolder key={id} parentId={path[depth - 1]?.id ?? null} />)}
       <FileHeader />
       <div className="files-body">
         <FileList />
@@ -165,6 +169,13 @@ function FilesPage() {
       <FileDialogs />
     </section>
   )
+}
+
+/** Makes the browser's Back button return from a folder to the one around it. */
+function OpenFolder({ parentId }: { parentId: string | null }) {
+  const files = useFiles()
+  useCloseOnBack(true, () => files.showFolder(parentId))
+  return null
 }
 
 function AddFileButton() {

@@ -1,5 +1,6 @@
 import type { FileItem, FilePage, FolderName } from '../../shared/files/files.ts'
 import { FILE_SORTS } from '../../shared/files/files.ts'
+import { toSearchForm } from '../../shared/lib/search-form.ts'
 import type { FilesSource } from '../api/files-source.ts'
 import { initialAccount } from '../api/initial-account.ts'
 import { ApiError } from '../api/request.ts'
@@ -210,6 +211,8 @@ export class Files extends Store<FilesState> {
     this.set({ selection: [...selection, ...others].slice(0, MAX_SELECTED) })
   }
 
+  endSelection = (): void => this.set({ selecting: false, selection: [] })
+
   /**
    * Puts items on the clipboard. Closes the details, which would hide the clipboard and the other folders on a phone.
    */
@@ -345,8 +348,8 @@ export class Files extends Store<FilesState> {
     const ids = this.#collectionIds()
     const { items, unavailable, writable, uploadLimit } = await source.collection(accountId, ids, signal)
     if (!signal.aborted) this.library.prune(unavailable)
-    const text = query.trim().toLocaleLowerCase()
-    const matches = items.filter(({ name }) => name.toLocaleLowerCase().includes(text))
+    const text = toSearchForm(query.trim())
+    const matches = items.filter(({ name }) => toSearchForm(name).includes(text))
     const byCollectionOrder = (one: FileItem, other: FileItem) => ids.indexOf(one.id) - ids.indexOf(other.id)
     const bySort = (one: FileItem, other: FileItem) => compareFiles(one, other, sort, descending)
     return {

@@ -34,10 +34,10 @@ describe.each([false, true])('current form: %s', (isCurrentForm) => {
     const list = (path: string, more: FileListOptions = {}) =>
       readFilePage(files, { parentId: findFile(path).id, ...more })
     const work = await list('Work')
-    expect(names(work.items)).toEqual(['Plans', 'b.txt', 'é "1" \\.txt'])
+    expect(names(work.items)).toEqual(['b.txt', 'é "1" \\.txt', 'Plans'])
     expect(names((await list('Work', { query: 'e\u0301 "1" \\' })).items)).toEqual(['é "1" \\.txt'])
     // Macs store accents as separate characters.
-    expect(names((await list('Work/Plans', { query: 'É' })).items)).toEqual(['e\u0301tude'])
+    expect(names((await list('Work/Plans', { query: 'ÉT' })).items)).toEqual(['e\u0301tude'])
     const empty = await list('Work/Plans/Boat house')
     expect(empty).toMatchObject({ items: [], mayCreate: true, nextPosition: null })
     expect(empty.breadcrumbs.map(({ name }) => name)).toEqual(['Work', 'Plans', 'Boat house'])
@@ -58,13 +58,13 @@ describe.each([false, true])('current form: %s', (isCurrentForm) => {
     const files = await filesOf(server, BOB)
     const top = await readFilePage(files, {})
     expect(top.items).toMatchObject([
-      { name: 'Shared', parentId: null, rights: { mayRead: true } },
       { name: 'alone.txt', parentId: null },
+      { name: 'Shared', parentId: null, rights: { mayRead: true } },
     ])
     expect(top.mayCreate).toBe(false)
     expect(names((await readFilePage(files, { query: 'ALONE' })).items)).toEqual(['alone.txt'])
-    const inside = await readFilePage(files, { parentId: top.items[0]!.id })
-    expect(inside.breadcrumbs).toEqual([{ id: top.items[0]!.id, name: 'Shared' }])
+    const inside = await readFilePage(files, { parentId: top.items[1]!.id })
+    expect(inside.breadcrumbs).toEqual([{ id: top.items[1]!.id, name: 'Shared' }])
     expect(inside.items).toMatchObject([{ name: 'inside.txt', downloadable: true }])
   })
 })

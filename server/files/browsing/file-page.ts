@@ -10,7 +10,7 @@ import { type FileNode, fileKind, isLegacyForm } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import { type FilesJmap, filesChanged, invalidFiles, type ReadFiles } from '../files-jmap.ts'
 import { folderFilter, type IdPage, type PageQuery, parseSort, sortOptions } from './file-query.ts'
-import { needsSorting, readSharedTopLevel, readSortedPage } from './sorted-pages.ts'
+import { needsSorting, readSharedTopLevel, readSortedPage, sortIds } from './sorted-pages.ts'
 
 const MAX_ITEMS = 50
 const MAX_POSITION = 10_000_000
@@ -84,7 +84,9 @@ async function readPage(files: FilesJmap, query: PageQuery): Promise<PageWithNod
     return readFromCursor(position, queryState ?? '', (start) => readPageAt(files, query, start), filesChanged)
   }
   const [page, isSortedHere] = await Promise.all([readPageAt(files, query, { position }), needsSorting(files, query)])
-  return isSortedHere ? readSortedFolder(files, query) : page
+  if (!isSortedHere) return page
+  if (page.total !== page.ids.length) return readSortedFolder(files, query)
+  return { ...page, ids: sortIds(page.ids, page.tree, query.sort) }
 }
 
 async function readPageAt(files: FilesJmap, query: PageQuery, start: PageStart): Promise<PageWithNodes> {

@@ -1,5 +1,6 @@
 import { FILE_SORTS, type FileListOptions, type FileSort } from '../../../shared/files/files.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { toSearchForm } from '../../../shared/lib/search-form.ts'
 import { decodeFileName } from '../../jmap/file-names.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { FilesJmap } from '../files-jmap.ts'
@@ -22,30 +23,27 @@ export function folderFilter(parentId?: string): JsonObject {
 }
 
 /**
- * Creates a pattern for stored names, which may be encoded. Only letters, digits and a few other characters are never
- * encoded, so all others are replaced by "*". As this may match too many names, use `nameMatcher` afterwards.
+ * Creates a pattern for stored names, which may be encoded. It only contains characters that have no accents and are
+ * never encoded. As this may match too many names, use `nameMatcher` afterwards.
  */
 export function namePattern(text: string): string {
-  return `*${text
-    .trim()
-    .normalize()
-    .replace(/[^\w.~-]+/g, '*')}*`
+  return `*${toSearchForm(text.trim()).replace(/[^bfmpqvx\d_.~-]+/g, '*')}*`
 }
 
 /**
- * Returns a function that checks whether the decoded name of a node contains a text. "?" stands for any character, and
- * "*" for any number of characters.
+ * Returns a function that checks whether the decoded name of a node contains a text, regardless of case and accents. "?"
+ * stands for any character, and "*" for any number of characters.
  */
 export function nameMatcher(text = ''): (node: JsonObject) => boolean {
   // The parts are matched separately, since a single expression with many of them could take forever.
-  const parts = text.trim().normalize().split('*')
-  const expressions = parts.map((part) => new RegExp(RegExp.escape(part).replaceAll('\\?', '.'), 'gisu'))
+  const parts = toSearchForm(text.trim()).split('*')
+  const expressions = parts.map((part) => new RegExp(RegExp.escape(part).replaceAll('\\?', '.'), 'gsu'))
   return ({ name }) => {
-    const decoded = decodeFileName(name).normalize()
+    const searchedName = toSearchForm(decodeFileName(name))
     let end = 0
     return expressions.every((expression) => {
       expression.lastIndex = end
-      const isMatch = expression.test(decoded)
+      const isMatch = expression.test(searchedName)
       end = expression.lastIndex
       return isMatch
     })

@@ -4,15 +4,21 @@ import { readFromCursor } from '../../jmap/paged-read.ts'
 import { perUser } from '../../jmap/per-sign-in.ts'
 import { idsIn } from '../../jmap/responses.ts'
 import { ExpiringCache } from '../../lib/expiring-cache.ts'
+import type { FileTree } from '../file-tree.ts'
 import { type FilesJmap, filesChanged } from '../files-jmap.ts'
 import { MAX_NODES, readAllNodes } from '../read-all-nodes.ts'
 import { folderFilter, type IdPage, nameMatcher, namePattern, type PageQuery } from './file-query.ts'
+
+/** Larger folders stay in the order of the mail server, unless they have encoded names. */
+const MAX_SORTED = 1000
 
 /**
  * "Ü" is encoded as "%C3%9C". These are the first digits of codes whose characters are sorted in another place than
  * "%".
  */
 const MISSORTED_CODES = [...'34567cdef']
+
+const names = new Intl.Collator('en', { numeric: true, sensitivity: 'base' })
 
 const LIST_LIFETIME_MS = 10 * 60_000
 const MAX_CACHED_IDS = 50_000
@@ -28,8 +34,8 @@ const cachedLists = perUser(
 )
 
 /**
- * Whether a folder has to be sorted here. Stalwart sorts by stored names, which may be encoded: then "Über" can come
- * before "1", and a name from a Mac at the very end.
+ * Whether a folder has to be sorted here. Stalwart compares character codes, so "Zoo" comes before "apple". It also sorts
+ * by stored names, which may be encoded: then "Über" can come before "1", and a name from a Mac at the very end.
  */
 export async function needsSorting(files: FilesJmap, query: PageQuery): Promise<boolean> {
   const { parentId, position = 0 } = query
@@ -38,15 +44,20 @@ export async function needsSorting(files: FilesJmap, query: PageQuery): Promise<
   const encodedNames = MISSORTED_CODES.map((digit) => ({ nameMatch: `*%${digit}*` }))
   const folder = folderFilter(parentId)
   const conditions = [folder, { operator: 'OR', conditions: encodedNames }]
-  const response = await files.call('FileNode/query', { filter: { operator: 'AND', conditions }, limit: 1 })
-  const hasEncodedNames = idsIn(response, 'The server returned an invalid file list.').length > 0
-  if (!hasEncodedNames) {
-    cachedLists(files.connection.session).delete(cacheKey(files.account.id, query))
-    return false
-  }
-  // If the folder is too large to be read as a whole, it is shown in the order of the mail server.
-  const { total } = await files.call('FileNode/query', { filter: folder, limit: 1, calculateTotal: true })
-  return !isWholeNumber(total, MAX_NODES + 1)
+  const [{ total }, encoded] = await Promise.all([
+    files.call('FileNode/query', { filter: folder, limit: 1, calculateTotal: true }),
+    files.call('FileNode/query', { filter: { operator: 'AND', conditions }, limit: 1 }),
+  ])
+  const hasEncodedNames = idsIn(encoded, 'The server returned an invalid file list.').length > 0
+  const isSmallEnough = !isWholeNumber(total, (hasEncodedNames ? MAX_NODES : MAX_SORTED) + 1)
+  if (!isSmallEnough) cachedLists(files.connection.session).delete(cacheKey(files.account.id, query))
+  return isSmallEnough
+}
+
+/** Sorts the ids of nodes that have already been read. */
+export function sortIds(ids: string[], tree: FileTree, sort: JsonObject[]): string[] {
+  const compare = compareBy(sort)
+  return ids.toSorted((one, other) => compare(tree.find(one) ?? {}, tree.find(other) ?? {}))
 }
 
 /** Reads one page of a folder or of search results in it, sorted by decoded names. */
@@ -100,15 +111,19 @@ async function readPage(files: FilesJmap, query: PageQuery, readNodes: () => Pro
   )
 }
 
-/** Compares nodes like mail servers do, but by decoded names. */
+/** Compares nodes like mail servers do, but names as people do. */
 function compareBy(sort: JsonObject[]): (one: JsonObject, other: JsonObject) => number {
-  const sortValue = (node: JsonObject, property: unknown) =>
-    property === 'name' ? decodeFileName(node.name).normalize() : (node[String(property)] ?? '')
   return (one, other) => {
     for (const { property, isAscending } of sort) {
-      const [a, b] = [sortValue(one, property), sortValue(other, property)]
-      if (a !== b) return a < b === isAscending ? -1 : 1
+      const order = compareProperty(String(property), one, other)
+      if (order !== 0) return isAscending ? order : -order
     }
     return 0
   }
+}
+
+function compareProperty(property: string, one: JsonObject, other: JsonObject): number {
+  if (property === 'name') return names.compare(decodeFileName(one.name), decodeFileName(other.name))
+  const [a, b] = [one[property] ?? '', other[property] ?? '']
+  return a === b ? 0 : a < b ? -1 : 1
 }

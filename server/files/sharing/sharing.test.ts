@@ -191,7 +191,7 @@ test('removes the access to files with the same name, and makes all of them visi
   const nodes = stored().nodes.all()
   expect(nodes.filter(({ shareWith }) => shareWith.size > 0)).toEqual([])
   const { items } = await readFilePage(await filesOf(server), { parentId: findFile('F').id })
-  expect(items.map(({ name }) => name)).toEqual(['Plans', 'Plans (2)', 'notes (2).txt', 'notes (3).txt', 'notes.txt'])
+  expect(items.map(({ name }) => name)).toEqual(['notes (2).txt', 'notes (3).txt', 'notes.txt', 'Plans', 'Plans (2)'])
 })
 
 test('removes the access to a file that another program was just saving', async () => {

@@ -464,7 +464,7 @@ describe('with a WebDAV program that uses the same files', () => {
       expect((await sendDav('PUT', address, 'newer')).status).toBe(204)
     }
     const { items } = await readFilePage(files, {})
-    expect(items.map(({ name }) => name)).toEqual([...NAMES, 'a.txt'].sort())
+    expect(items.map(({ name }) => name).sort()).toEqual([...NAMES, 'a.txt'].sort())
     expect(items.map(({ size }) => size).sort()).toEqual([1, ...NAMES.map(() => 5)])
   })
 
@@ -490,16 +490,31 @@ describe('with a WebDAV program that uses the same files', () => {
   })
 })
 
-test('searches and sorts by decoded names', async () => {
-  await start(['b.txt', '%C3%84rger.txt', 'a%20b.txt', '2020.txt', 'Zoo.txt'].map((path) => ({ path, content: path })))
+test('searches and sorts names as people do, even encoded ones', async () => {
+  const storedNames = [
+    'b.txt',
+    '%C3%84rger.txt',
+    'a%20b.txt',
+    '2020.txt',
+    'Zoo.txt',
+    'b 10.txt',
+    'b 2.txt',
+    'İzmir.txt',
+  ]
+  await start(storedNames.map((path) => ({ path, content: path })))
   const list = async (query = '') => (await readFilePage(files, { query })).items.map(({ name }) => name)
-  expect(await list()).toEqual(['2020.txt', 'Zoo.txt', 'a b.txt', 'b.txt', 'Ärger.txt'])
-  expect([await list('20'), await list('c3'), await list('A B'), await list('ärg*t')]).toEqual([
-    ['2020.txt'],
-    [],
-    ['a b.txt'],
-    ['Ärger.txt'],
+  expect(await list()).toEqual([
+    '2020.txt',
+    'a b.txt',
+    'Ärger.txt',
+    'b 2.txt',
+    'b 10.txt',
+    'b.txt',
+    'İzmir.txt',
+    'Zoo.txt',
   ])
+  const searches = ['20', 'c3', 'A B', 'arg*t', 'izmir']
+  expect(await Promise.all(searches.map(list))).toEqual([['2020.txt'], [], ['a b.txt'], ['Ärger.txt'], ['İzmir.txt']])
 })
 
 test('does not let a guest move items between shared folders, only within one', async () => {

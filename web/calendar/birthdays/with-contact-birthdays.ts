@@ -1,5 +1,6 @@
 import type { EventRange } from '../../../shared/calendar/calendar.ts'
 import { birthdayOccurrences, type ContactBirthday } from '../../../shared/contacts/birthdays.ts'
+import { toSearchForm } from '../../../shared/lib/search-form.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { dateOf } from '../../lib/calendar-dates.ts'
 import {
@@ -45,8 +46,8 @@ function birthdayEvents(
   { after, before, query = '' }: EventRange,
 ): BirthdayEvent[] {
   if (!birthdays) return []
-  const searchText = query.trim().toLocaleLowerCase()
+  const searchText = toSearchForm(query.trim())
   return birthdayOccurrences(birthdays.items, dateOf(after), dateOf(before))
-    .filter(({ name }) => name.toLocaleLowerCase().includes(searchText))
+    .filter(({ name }) => toSearchForm(name).includes(searchText))
     .map((occurrence) => birthdayEvent(birthdays.accountId, occurrence))
 }

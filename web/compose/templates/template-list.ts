@@ -1,3 +1,4 @@
+import { toSearchForm } from '../../../shared/lib/search-form.ts'
 import type { MailTemplate } from '../../../shared/mail/templates.ts'
 
 export type TemplateView = 'all' | 'favorites' | 'recent'
@@ -9,9 +10,9 @@ export function filterTemplates(
   category: string,
   view: TemplateView,
 ): MailTemplate[] {
-  const words = search.trim().toLocaleLowerCase().split(/\s+/)
+  const words = toSearchForm(search.trim()).split(/\s+/)
   const matches = templates.filter((template) => {
-    const text = [template.title, template.category, template.subject, template.body].join(' ').toLocaleLowerCase()
+    const text = toSearchForm([template.title, template.category, template.subject, template.body].join(' '))
     return (
       (!category || template.category === category) &&
       (view !== 'favorites' || template.favorite) &&

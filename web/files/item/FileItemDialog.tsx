@@ -66,7 +66,7 @@ export function FileItemDialog(props: ItemChange & DialogContext & { onClose(): 
               maxLength={1024}
               dir="auto"
               disabled={disabled}
-              value={change.name}
+              value={change.typedName}
               onFocus={({ target }) => target.setSelectionRange(0, selectionLength(target.value, item))}
               onChange={(event) => change.setName(event.target.value)}
             />

@@ -19,7 +19,9 @@ export function useItemChange(props: ItemChange & DialogContext, successNotice: 
   const files = useFiles()
   const source = useFilesSource()
   const [item, setItem] = useState('item' in props ? props.item : undefined)
-  const [name, setName] = useState(kind === 'rename' ? (item?.name ?? '') : '')
+  const [typedName, setName] = useState(kind === 'rename' ? (item?.name ?? '') : '')
+  // Phones add a space after a suggested word, which nobody sees.
+  const name = typedName.trimEnd()
   const [destination, setDestination] = useState<FilePage>()
   const [confirmed, setConfirmed] = useState(false)
   const [outdated, setOutdated] = useState(false)
@@ -39,8 +41,8 @@ export function useItemChange(props: ItemChange & DialogContext, successNotice: 
     return { kind: 'update', operationId, id, revision, ...destinationFields }
   }
   const isReady = {
-    'new-folder': name.trim() !== '',
-    rename: name.trim() !== '' && name !== item?.name,
+    'new-folder': name !== '',
+    rename: name !== '' && name !== item?.name,
     move: destination?.mayCreate === true && (destination.folder?.id ?? null) !== item?.parentId,
     delete: confirmed,
   }[kind]
@@ -68,7 +70,7 @@ export function useItemChange(props: ItemChange & DialogContext, successNotice: 
     }, 'The current item could not load.')
 
   return {
-    ...{ item, name, setName, setDestination, confirmed, setConfirmed },
+    ...{ item, typedName, setName, setDestination, confirmed, setConfirmed },
     ...{ isReady, isUnconfirmed, outdated, notice, busy, error, submit, review },
   }
 }

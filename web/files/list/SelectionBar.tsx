@@ -28,7 +28,7 @@ export function SelectionBar() {
             {label}
           </button>
         ))}
-      <button type="button" onClick={() => files.set({ selecting: false, selection: [] })}>
+      <button type="button" onClick={files.endSelection}>
         Done selecting
       </button>
     </div>

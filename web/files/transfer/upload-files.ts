@@ -67,7 +67,7 @@ export async function uploadFiles(
   context: RunContext<UploadRow>,
 ): Promise<void> {
   const { stop, setStatus } = context
-  const nameOf = ({ id, name }: UploadRow) => names.state[id] ?? name
+  const nameOf = ({ id, name }: UploadRow) => names.state[id]?.trimEnd() ?? name
   const run = { source, accountId, stop, nameOf }
   setStatus('Checking file names...')
   const sendContents = source.stages ? stagedUploader(run, source.stages) : await directUploader(run, rows)
@@ -87,7 +87,7 @@ export async function uploadFiles(
       status: (row, { done, total }) => `Uploading ${done} of ${total}: ${nameOf(row)}`,
       prepare: (row, change) =>
         withRowErrors(change, () => {
-          if (!nameOf(row).trim()) throw new Error('Enter a file name before continuing.')
+          if (!nameOf(row)) throw new Error('Enter a file name before continuing.')
           return sendContents(row, change)
         }),
       send: (_, save, change) =>

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { toSearchForm } from '../../../shared/lib/search-form.ts'
 import type { BackupMailbox, MailBackup } from '../../../shared/mail/mail-backup.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
 import { Alert } from '../../ui/Alert.tsx'
@@ -185,7 +186,7 @@ function SavedFolders({ backup, folders, choices, canCreate, disabled, onChoice 
   const [page, setPage] = useState(0)
   const [savedFolderQuery, setSavedFolderQuery] = useState('')
   const [destinationQuery, setDestinationQuery] = useState('')
-  const matches = (name: string, query: string) => name.toLowerCase().includes(query.toLowerCase())
+  const matches = (name: string, query: string) => toSearchForm(name).includes(toSearchForm(query))
   const matchingFolders = savedFolderOrder(backup).filter(({ name }) => matches(name, savedFolderQuery))
   const pageCount = Math.ceil(matchingFolders.length / PAGE_SIZE)
   const readable = flattenMailboxTree(folders).filter(({ box }) => isReadable(box))

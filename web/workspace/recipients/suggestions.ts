@@ -1,5 +1,6 @@
-import { matchRank, toSearchForm } from '../../../shared/contacts/contact-search.ts'
+import { matchRank } from '../../../shared/contacts/contact-search.ts'
 import type { ContactSummary, GroupRecipients } from '../../../shared/contacts/contacts.ts'
+import { toSearchForm } from '../../../shared/lib/search-form.ts'
 import { ADDRESS_SEPARATOR, isUsableAddress } from '../../../shared/mail/mail-address.ts'
 
 /** The address that is being typed at the end of a field. */
