@@ -132,6 +132,21 @@ test('pasted plain text keeps its empty lines and takes on the current formattin
   expect(onChange).toHaveBeenLastCalledWith(html, 'To: all,\n\nfirst\nsecond')
 })
 
+test('typed and pasted text is not read as Markdown, except for lists that are typed', async () => {
+  const { text, written } = await open('')
+  await text.click()
+  const lines = ['10 * 20 * 30 cm', 'a_b_ c', '**abc** `x` ~~y~~ z', '# 1', '> so', '----------', '``` js']
+  await userEvent.keyboard(lines.join('{Enter}'))
+  expect(written()).toBe(lines.map((line) => `<p>${line.replace('>', '&gt;')}</p>`).join(''))
+  await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+  const pasted = '**abc** 10 * 20 * 30'
+  for (const line of [pasted, '1. May', ' https://tavro.test/']) paste(text.element(), line, 'text/plain')
+  const link = '<a href="https://tavro.test/">https://tavro.test/</a>'
+  expect(written()).toBe(`<p>${pasted}1. May ${link}</p>`)
+  await userEvent.keyboard('{Enter}- eggs{Enter}{Enter}3. row')
+  expect(written()).toMatch('<ul><li><p>eggs</p></li></ul><ol start="3"><li><p>row</p></li></ol>')
+})
+
 test('each line of pasted text becomes a list item', async () => {
   const { text, button, written } = await open('')
   await text.click()

@@ -1,4 +1,5 @@
 import { Extension, type Extensions } from '@tiptap/core'
+import { OrderedList } from '@tiptap/extension-list'
 import { TableKit } from '@tiptap/extension-table'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { TextStyleKit } from '@tiptap/extension-text-style'
@@ -17,11 +18,21 @@ const Redo = Extension.create({
   addKeyboardShortcuts: () => ({ 'Shift-Mod-z': ({ editor }) => editor.commands.redo() || true }),
 })
 
+/** Tiptap would also turn pasted plain text such as "1. May" into a list. */
+const TypedOrderedList = OrderedList.extend({ addProseMirrorPlugins: () => [] })
+
+/**
+ * Tiptap reads typed and pasted text as Markdown, which would remove the stars from "10 * 20 * 30 cm". Only lists that
+ * are typed and links that are pasted are recognized.
+ */
+export const EDITOR_RULES = { enableInputRules: ['bulletList', 'orderedList'], enablePasteRules: ['link'] }
+
 /** The Tiptap extensions for the formatting that a message may contain. */
 export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
   return [
     StarterKit.configure({
       heading: { levels: [2, 3] },
+      orderedList: false,
       dropcursor: { color: 'var(--accent)', width: 2 },
       link: {
         openOnClick: false,
@@ -31,6 +42,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
         HTMLAttributes: { target: null, rel: null, class: null },
       },
     }),
+    TypedOrderedList,
     TextStyleKit.configure({ textStyle: false, lineHeight: false }),
     ReadableTextStyle,
     TextAlign.configure({ types: ['heading', 'paragraph'] }),

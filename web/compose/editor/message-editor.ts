@@ -5,7 +5,7 @@ import { composerImageKey } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { isAllowedComposerLink, sanitizeComposerHtml, textToHtmlParagraph } from '../composer-html.ts'
 import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
-import { editorExtensions } from './extensions.ts'
+import { EDITOR_RULES, editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
 import { ensureLineBelow } from './line-commands.ts'
 import { pastedHtml } from './pasted-html.ts'
@@ -47,6 +47,7 @@ export class MessageEditor {
       extensions: editorExtensions(this.previews),
       content: readableHtml(html, images),
       injectCSS: false,
+      ...EDITOR_RULES,
       editorProps: {
         attributes: { role: 'textbox', 'aria-multiline': 'true', 'aria-label': label, class: 'rich-text' },
         scrollThreshold: SCROLL_MARGIN,
