@@ -132,6 +132,18 @@ test('pasted plain text keeps its empty lines and takes on the current formattin
   expect(onChange).toHaveBeenLastCalledWith(html, 'To: all,\n\nfirst\nsecond')
 })
 
+test('italic text is slanted while it is written', async () => {
+  const pictureOf = async (html: string) => {
+    const { text, unmount } = await open(html)
+    await document.fonts.ready
+    const picture = await text.screenshot({ save: false })
+    await unmount()
+    return picture
+  }
+  expect(await pictureOf('<p>Hill</p>')).toBe(await pictureOf('<p>Hill</p>'))
+  expect(await pictureOf('<p><em>Hill</em></p>')).not.toBe(await pictureOf('<p>Hill</p>'))
+})
+
 test('typed and pasted text is not read as Markdown, except for lists that are typed', async () => {
   const { text, written } = await open('')
   await text.click()
