@@ -34,6 +34,7 @@ export const RICH_TAGS = [
 export const RICH_ATTRIBUTE_NAMES = [
   'href',
   'start',
+  'type',
   'src',
   'alt',
   'width',
@@ -101,7 +102,9 @@ export function richStyle(style: unknown, tag = 'span'): string {
       declaration
         .slice(colon + 1)
         .trim()
-        .toLowerCase(),
+        .toLowerCase()
+        // Browsers write "0" as "0px".
+        .replace(/\b0px\b/g, '0'),
     )
     if (value) declarations.set(name, value)
   }
@@ -116,7 +119,10 @@ export function richAttributes(tag: string, attributes: Record<string, unknown>)
   }
   if (tag === 'a') keep('href', attributes.href)
   if (tag === 'img') for (const name of ['src', 'alt', 'width']) keep(name, attributes[name])
-  if (tag === 'ol') keep('start', attributes.start)
+  if (tag === 'ol') {
+    keep('start', attributes.start)
+    keep('type', matching(/^[aAiI]$/)(String(attributes.type)))
+  }
   if (DIRECTIONAL_TAGS.includes(tag) && /^(ltr|rtl)$/.test(String(attributes.dir))) keep('dir', attributes.dir)
   if (tag !== 'img') keep('style', richStyle(attributes.style, tag) || undefined)
   if (tag === 'td' || tag === 'th') {

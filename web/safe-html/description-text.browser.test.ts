@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { descriptionAsText } from './description-text.ts'
 
 test.each([
-  ['text/html', '<p>One</p><p>Two &amp; <b>three</b></p>', 'One\nTwo & three'],
+  ['text/html', '<p>One</p><p>Two &amp; <b>three</b> m<sup>2</sup></p>', 'One\nTwo & three m²'],
   // As written by Google Calendar.
   [
     'text/plain',

@@ -1,3 +1,5 @@
+import { listLabel } from './list-labels.ts'
+import { replaceRaisedDigits } from './raised-digits.ts'
 import { parseWebUrl } from './web-url.ts'
 
 const BLOCK_TAGS = new Set('p div table dl dt dd caption tr blockquote pre h1 h2 h3 h4 h5 h6 hr'.split(' '))
@@ -10,9 +12,10 @@ const SPACES = /[ \t\r\n\f]+/
 
 /**
  * Converts sanitized HTML to text: blocks on lines of their own, cells separated by tabs, lists with markers, quoted
- * lines after ">", and links followed by their URL.
+ * lines after ">", and links followed by their URL. Changes the fragment.
  */
 export function fragmentToText(fragment: DocumentFragment): string {
+  replaceRaisedDigits(fragment)
   const writer = new TextWriter()
   writer.writeAll(fragment)
   const lines = writer.text.split('\n')
@@ -43,8 +46,10 @@ class TextWriter {
   #indent = ''
   /** The indent of the last line. */
   #lastIndent = ''
-  /** The number of the next list item. NaN in lists that aren't numbered with digits. */
+  /** The number of the next list item. NaN in bulleted lists. */
   #nextNumber = Number.NaN
+  /** The `type` of the current numbered list. */
+  #numbering: string | null = null
 
   writeAll(node: Node, isPreformatted = false): void {
     for (const child of node.childNodes) {
@@ -88,17 +93,18 @@ class TextWriter {
 
   /** The numbers are kept, because replies often refer to them. */
   #writeList(list: Element, isPreformatted: boolean): void {
-    const previousNumber = this.#nextNumber
-    const isNumbered = list instanceof HTMLOListElement && list.matches(':not([type]), [type="1"]')
-    this.#nextNumber = isNumbered ? list.start : Number.NaN
+    const [number, numbering] = [this.#nextNumber, this.#numbering]
+    this.#nextNumber = list instanceof HTMLOListElement ? list.start : Number.NaN
+    this.#numbering = list.getAttribute('type')
     this.#writeBlock(list, isPreformatted)
-    this.#nextNumber = previousNumber
+    this.#nextNumber = number
+    this.#numbering = numbering
   }
 
   #writeItem(item: Element, isPreformatted: boolean): void {
     this.#startLine()
     const [marker, indent] = [this.#marker, this.#indent]
-    this.#marker = Number.isNaN(this.#nextNumber) ? '- ' : `${this.#nextNumber++}. `
+    this.#marker = Number.isNaN(this.#nextNumber) ? '- ' : `${listLabel(this.#nextNumber++, this.#numbering)}. `
     // Limited, because the indentation of deeply nested lists could be longer than the text.
     if (this.#indent.length < MAX_INDENT) this.#indent += ' '.repeat(this.#marker.length)
     this.writeAll(item, isPreformatted)

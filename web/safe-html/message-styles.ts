@@ -120,7 +120,8 @@ function isCostly(sheet: string, fragment: DocumentFragment): boolean {
   return false
 }
 
-function parseSheet(source: string): CSSRule[] {
+/** Returns the rules of a style sheet, or none if the browser doesn't accept it. */
+export function parseSheet(source: string): CSSRule[] {
   try {
     const sheet = new CSSStyleSheet()
     sheet.replaceSync(source)

@@ -284,11 +284,84 @@ test.each([
       .join('')}<p>Then:</p>${wordLine(['level1', '1.', 'row'])}`,
     '<p>Bring:</p><ul><li><p>boots</p><ul><li><p>dry ones</p></li></ul></li><li><p>tea</p></li></ul><p>Then:</p><ol><li><p>row</p></li></ol>',
   ],
+  [
+    'a contract in Word',
+    [
+      ['level1', '3.', 'Rent'],
+      ['level2', '3.1', 'Due'],
+      ['level3', '(a)', 'monthly'],
+      ['level1', '4.', 'Boats'],
+      ['level2', 'c)', 'red'],
+      ['level2', 'd)', 'blue'],
+      ['level2', 'ii.', 'new'],
+    ]
+      .map(wordLine)
+      .join(''),
+    '<ol start="3"><li><p>Rent</p><p>3.1 Due</p><p>(a) monthly</p></li><li><p>Boats</p><ol start="3" type="a"><li><p>red</p></li><li><p>blue</p></li></ol><ol start="2" type="i"><li><p>new</p></li></ol></li></ol>',
+  ],
+  [
+    'a lettered list in Google Docs',
+    `<ol start="3"><li style="list-style-type:lower-alpha"><p>m<span style="vertical-align:super">2</span></p></li><ol>
+    <li style="list-style-type:upper-roman"><p>b</p></li></ol><li style="list-style-type:lower-alpha"><p>c</p></li></ol>`,
+    '<ol start="3" type="a"><li><p>m²</p><ol type="I"><li><p>b</p></li></ol></li><li><p>c</p></li></ol>',
+  ],
+  [
+    'Gmail, Thunderbird or LibreOffice',
+    '<font color="#cc0000">red</font> <b><font color="blue">blue</font></b> 10<sup>3</sup>',
+    '<p><span style="color: #cc0000">red</span> <span style="color: #0000ff"><strong>blue</strong></span> 10³</p>',
+  ],
+  [
+    'a single cell in Excel',
+    '<style>.xl65 { color: white; background: navy }</style><table><tr><td class=xl65>1250</td></tr></table>',
+    '<p>1250</p>',
+  ],
+  [
+    'a light heading on a dark page section',
+    '<div style="background: #203864; color: white"><h2>News</h2></div>',
+    '<h2><span style="background-color: #203864; color: #ffffff">News</span></h2>',
+  ],
 ])('keeps the look of what was copied from %s', async (_, html, expected) => {
   const { text, written } = await open('')
   await text.click()
   paste(text.element(), html)
   expect(written()).toBe(expected)
+})
+
+test('a table from Excel keeps its colors, bold headers and aligned numbers', async () => {
+  const { text, written } = await open('')
+  await text.click()
+  const sheet = `<style><!--td { color: black } .xl65 { color: white; font-weight: 700; background: #4472C4 }
+    .xl66 { border: .5pt solid windowtext }--></style>`
+  paste(
+    text.element(),
+    `${sheet}<table><tr><td class=xl65>Boat</td><td class=xl66 align=right>1250</td></tr>
+    <tr bgcolor="#000080"><td><font color="#FFFFFF">Oar</font></td></tr></table>`,
+  )
+  const parsed = new DOMParser().parseFromString(written()!, 'text/html')
+  const [boat, price, oar] = parsed.querySelectorAll('td')
+  expect(boat!.innerHTML).toBe('<p><span style="color: #ffffff"><strong>Boat</strong></span></p>')
+  expect(boat!.style).toMatchObject({ backgroundColor: 'rgb(68, 114, 196)', borderStyle: 'solid' })
+  expect(price!.style).toMatchObject({ textAlign: 'right', borderStyle: 'solid' })
+  expect(oar!.innerHTML).toBe('<p><span style="color: #ffffff">Oar</span></p>')
+  expect(oar!.style.backgroundColor).toBe('rgb(0, 0, 128)')
+  expect(await isStoredUnchanged(written()!)).toBe(true)
+})
+
+test('the signature of another program looks the same after typing, and after it was cut and pasted', async () => {
+  const { text, written } = await open(
+    `<p>x</p><table style="width: 100%"><tr><td style="padding: 0 12px 0 0; color: #666666">Mira</td>
+    <td style="background-color: #eeeeee"><p style="font-size: 12px; color: #1a1a1a">Tavro <a href="https://a.test/">a</a></p></td></tr></table>`,
+  )
+  const signature =
+    '<td style="padding: 0 12px 0 0"><p><span style="color: #666666">Mira</span></p></td><td style="background-color: #eeeeee"><p><span style="color: #1a1a1a; font-size: 12px">Tavro </span><a href="https://a.test/"><span style="font-size: 12px">a</span></a></p></td>'
+  await text.getByText('x').click()
+  await userEvent.keyboard('y')
+  expect(written()).toContain(signature)
+  expect(written()).toContain('<table style="border-collapse: collapse; width: 100%">')
+  await userEvent.keyboard('{Control>}ax{/Control}')
+  expect(written()).toBe('<p><br></p>')
+  await userEvent.keyboard('{Control>}v{/Control}')
+  expect(written()).toContain(signature)
 })
 
 test('opening a text that ends with a list or table, and moving the caret, changes nothing', async () => {
@@ -351,6 +424,16 @@ test('inserts images in order, and restores all copies of a removed one with a s
   expect(written()).toBe(`<p>before</p>${tag('b')}`)
   await button('Undo formatting or typing').click()
   expect(written()).toBe(all)
+})
+
+test('an image that was cut can be pasted again', async () => {
+  const html = '<p>x</p><img src="cid:a@tavro.invalid" alt="" width="120"><p>y</p>'
+  const { text, written } = await open(html, { images: [picture('a')] })
+  await userEvent.click(text.element().querySelector('figure')!)
+  await userEvent.keyboard('{Control>}x{/Control}')
+  expect(written()).toBe('<p>x</p><p>y</p>')
+  await userEvent.keyboard('{Control>}v{/Control}')
+  expect(written()).toBe(html)
 })
 
 test("a logo on its own line in a signature doesn't add an empty line", async () => {

@@ -1,8 +1,10 @@
 import { DOMSerializer, type Node as DocumentNode, Fragment } from '@tiptap/pm/model'
 import { DIRECTIONAL_TAGS } from '../../../shared/lib/rich-text.ts'
 import { linkAddress } from '../../safe-html/html-text.ts'
+import { listLabel } from '../../safe-html/list-labels.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { composerFragment, htmlOf, sanitizeComposerHtml } from '../composer-html.ts'
+import { moveStylesToText } from './block-styles.ts'
 
 export interface Content {
   html: string
@@ -18,6 +20,7 @@ const RIGHT_TO_LEFT = /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Sc
 /** Prepares the HTML of a message for the editor. */
 export function readableHtml(html: string, images: readonly ComposerAttachment[]): string {
   const fragment = composerFragment(html, images)
+  moveStylesToText(fragment)
   for (const { lastChild } of fragment.querySelectorAll(LINES)) if (lastChild?.nodeName === 'BR') lastChild.remove()
   // In the editor, images are blocks between paragraphs. A paragraph with nothing but an image would remain as an empty
   // line.
@@ -149,7 +152,7 @@ function plainSpaces(text: string): string {
 /** Includes the bullets and numbers, which readers of the plain text need as well. */
 function listText(list: DocumentNode): string {
   const items = list.children.map((item, index) => {
-    const marker = list.type.name === 'orderedList' ? `${list.attrs.start + index}. ` : '- '
+    const marker = list.type.name === 'orderedList' ? `${listLabel(list.attrs.start + index, list.attrs.type)}. ` : '- '
     const text = item.children.map(textOf).join('\n')
     return marker + text.replaceAll('\n', `\n${' '.repeat(marker.length)}`)
   })

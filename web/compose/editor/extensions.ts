@@ -1,25 +1,20 @@
 import { Extension, type Extensions } from '@tiptap/core'
-import { OrderedList } from '@tiptap/extension-list'
-import { TableKit } from '@tiptap/extension-table'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { TextStyleKit } from '@tiptap/extension-text-style'
 import { StarterKit } from '@tiptap/starter-kit'
 import { isAllowedComposerLink } from '../composer-html.ts'
+import { CopyMarker } from './copy-marker.ts'
 import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
+import { NumberedList } from './numbered-list.ts'
+import { tableExtensions } from './tables.ts'
 import { ReadableTextStyle } from './text-style.ts'
-
-// Mail programs have no style sheet for tables, so the style is set on each cell.
-const CELL = { HTMLAttributes: { style: 'border: 1px solid #78909c; padding: 8px; vertical-align: top' } }
 
 /** If there is nothing to redo, Tiptap would handle the same keys as undo. */
 const Redo = Extension.create({
   name: 'redoKeys',
   addKeyboardShortcuts: () => ({ 'Shift-Mod-z': ({ editor }) => editor.commands.redo() || true }),
 })
-
-/** Tiptap would also turn pasted plain text such as "1. May" into a list. */
-const TypedOrderedList = OrderedList.extend({ addProseMirrorPlugins: () => [] })
 
 /**
  * Tiptap reads typed and pasted text as Markdown, which would remove the stars from "10 * 20 * 30 cm". Only lists that
@@ -42,15 +37,12 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
         HTMLAttributes: { target: null, rel: null, class: null },
       },
     }),
-    TypedOrderedList,
+    NumberedList,
     TextStyleKit.configure({ textStyle: false, lineHeight: false }),
     ReadableTextStyle,
     TextAlign.configure({ types: ['heading', 'paragraph'] }),
-    TableKit.configure({
-      table: { resizable: true, cellMinWidth: 40, HTMLAttributes: { style: 'border-collapse: collapse' } },
-      tableCell: CELL,
-      tableHeader: CELL,
-    }),
+    ...tableExtensions,
+    CopyMarker,
     InlineImage.configure({ previews }),
     Redo,
   ]

@@ -207,7 +207,7 @@ export class MessageEditor {
 
   #pasted(html: string): string {
     this.events.onNotice('Supported formatting is kept. Remote embedded media is omitted.')
-    return pastedHtml(html, this.#pastedText)
+    return pastedHtml(html, this.#pastedText, this.#images)
   }
 
   /** A new image can be inserted before the parent component has added it to `images`. */

@@ -1,73 +1,56 @@
-import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richColor } from '../../../shared/lib/rich-text.ts'
+import { RICH_ATTRIBUTE_NAMES, RICH_TAGS } from '../../../shared/lib/rich-text.ts'
 import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
+import type { ComposerAttachment } from '../composer-draft.ts'
 import { htmlOf, keepAllowed } from '../composer-html.ts'
-import { BLOCKS, keepLines, makeEmptyLines, STRUCTURE } from './pasted-lines.ts'
-import { isLight } from './text-style.ts'
+import { moveStylesToText } from './block-styles.ts'
+import { isCopiedHere } from './copy-marker.ts'
+import { readableHtml } from './editor-content.ts'
+import { repairLists } from './numbered-list.ts'
+import { BLOCKS, keepLines, makeEmptyLines } from './pasted-lines.ts'
+import { applyClasses, convertStyles, renamed } from './pasted-styles.ts'
+import { CELL_STYLE } from './tables.ts'
 import { makeWordLists } from './word-lists.ts'
 
-const BLACK = /^#([0-3].){3}$/
+const TAGS = [...RICH_TAGS, ...BLOCKS, 'font', 'style', 'sub', 'sup']
+const ATTRIBUTES = [...RICH_ATTRIBUTE_NAMES, 'align', 'bgcolor', 'class', 'color']
+const CELLS = 'td, th'
 const HEADINGS = { h1: 'h2', 'h4, h5, h6': 'h3' }
 
-/** Prepares HTML that was copied from another program for the editor. `plain` is the plain text on the clipboard. */
-export function pastedHtml(html: string, plain: string): string {
-  const fragment = sanitizeToFragment(html, [...RICH_TAGS, ...BLOCKS], RICH_ATTRIBUTE_NAMES)
+/**
+ * Prepares HTML that was copied from another program for the editor. `plain` is the plain text on the clipboard. Images
+ * are kept if they belong to the message.
+ */
+export function pastedHtml(html: string, plain: string, images: readonly ComposerAttachment[]): string {
+  if (isCopiedHere(html)) return readableHtml(html, images)
+  const fragment = sanitizeToFragment(html, TAGS, ATTRIBUTES)
+  restoreSpaces(fragment)
+  applyClasses(fragment)
+  replaceSingleCell(fragment)
   keepLines(fragment, plain)
   makeWordLists(fragment)
-  for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) {
-    replaceColorNames(element.style)
-    removePageStyle(element.style)
-    if (!element.matches(STRUCTURE)) for (const tag of emphasisOf(element.style)) element.append(renamed(element, tag))
-    // Google Docs wraps everything that it copies in a `b` element with normal weight.
-    if (element.matches('b, strong') && /^(normal|400)$/.test(element.style.fontWeight))
-      element.replaceWith(...element.childNodes)
-  }
-  keepAllowed(fragment)
+  repairLists(fragment)
+  convertStyles(fragment)
+  keepAllowed(fragment, images)
+  for (const cell of fragment.querySelectorAll(CELLS))
+    cell.setAttribute('style', `${CELL_STYLE}; ${cell.getAttribute('style') ?? ''}`)
+  moveStylesToText(fragment)
+  for (const table of fragment.querySelectorAll('table')) table.removeAttribute('style')
   makeEmptyLines(fragment)
   for (const [selector, tag] of Object.entries(HEADINGS))
     for (const heading of fragment.querySelectorAll(selector)) heading.replaceWith(renamed(heading, tag))
   return htmlOf(fragment)
 }
 
-/** Office programs use color names, which messages don't support, and the `background` shorthand. */
-function replaceColorNames(style: CSSStyleDeclaration): void {
-  const background = style.backgroundColor
-  style.removeProperty('background')
-  style.backgroundColor = hexColor(background)
-  style.color = hexColor(style.color)
+/** Safari replaces ordinary spaces next to links and bold words with non-breaking ones. */
+function restoreSpaces(fragment: DocumentFragment): void {
+  for (const space of fragment.querySelectorAll('.Apple-converted-space'))
+    if (space.textContent === '\u00a0') space.replaceWith(' ')
 }
 
-/** A canvas converts color names to numbers. */
-const context = document.createElement('canvas').getContext('2d')!
-
-function hexColor(color: string): string {
-  if (!/^[a-z]+$/i.test(color)) return color
-  context.fillStyle = 'transparent'
-  context.fillStyle = color
-  return String(context.fillStyle)
-}
-
-/** Removes the colors of the page that the text was copied from: black on white, or light text on a dark page. */
-function removePageStyle(style: CSSStyleDeclaration): void {
-  // Chromium and Safari copy all computed styles of the text. Only they include this property.
-  const isComputed = style.webkitTextStrokeWidth !== ''
-  if (isComputed) for (const property of ['font-family', 'font-size']) style.removeProperty(property)
-  const background = richColor(style.backgroundColor) ?? '#ffffff'
-  if (background !== '#ffffff' && !(isComputed && BLACK.test(background))) return
-  style.backgroundColor = ''
-  const color = richColor(style.color) ?? ''
-  if (isLight(color) || BLACK.test(color)) style.color = ''
-}
-
-/** The tags for emphasis that some programs express with styles. */
-function emphasisOf({ fontWeight, fontStyle, textDecorationLine }: CSSStyleDeclaration): string[] {
-  const tags = { strong: /^(bold|[6-9]00)$/.test(fontWeight), em: fontStyle === 'italic' }
-  const lines = { u: textDecorationLine.includes('underline'), s: textDecorationLine.includes('line-through') }
-  return Object.entries({ ...tags, ...lines }).flatMap(([tag, isSet]) => (isSet ? tag : []))
-}
-
-/** Moves the content of an element to a new one with another tag. */
-function renamed(element: Element, tag: string): Element {
-  const replacement = element.ownerDocument.createElement(tag)
-  replacement.append(...element.childNodes)
-  return replacement
+/** A single cell is copied for its text. */
+function replaceSingleCell(fragment: DocumentFragment): void {
+  const [cell, ...others] = fragment.querySelectorAll(CELLS)
+  const table = cell?.closest('table')
+  if (table && !others.length && fragment.textContent.trim() === cell!.textContent.trim())
+    table.replaceWith(...cell!.childNodes)
 }

@@ -13,7 +13,7 @@ const OTHER_BLOCKS = 'ul, ol, table, blockquote, pre, hr, h2, h3'
 const CONTAINERS = 'td, th, li, blockquote, pre, h2, h3'
 /** Elements that contain only rows or items. */
 export const STRUCTURE = 'table, thead, tbody, tfoot, tr, ul, ol'
-const INLINE = 'a, b, code, em, i, s, span, strong, u'
+export const INLINE = 'a, b, code, em, i, s, span, strong, u'
 
 /**
  * Pastes plain text with its lines. Empty lines separate paragraphs, as in a plain message that is converted to HTML.

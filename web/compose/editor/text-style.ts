@@ -14,7 +14,7 @@ export const ReadableTextStyle = TextStyle.extend({
       const color = richColor(mark.attrs.color)
       const background = richColor(mark.attrs.backgroundColor)
       if (background && !color && isLight(background)) dom.style.color = '#14181c'
-      if (color && !background) dom.style.color = `oklch(from ${color} max(l, 0.74) c h)`
+      if (color && !background) dom.style.color = `oklch(from ${color} max(l, var(--min-lightness)) c h)`
       return { dom }
     },
 })

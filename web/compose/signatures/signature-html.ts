@@ -7,9 +7,11 @@ import {
 } from '../../../shared/mail/signature-images.ts'
 import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
 import { collapseBlankLines, linkAddress } from '../../safe-html/html-text.ts'
+import { replaceRaisedDigits } from '../../safe-html/raised-digits.ts'
 import { contentId } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { composerFragment, htmlOf, imageCid, sanitizeComposerHtml } from '../composer-html.ts'
+import { replaceFonts } from '../replace-fonts.ts'
 
 /** A formatted signature whose images are separate files, as in a message. The HTML refers to them by content id. */
 export interface SignatureImageSet {
@@ -20,6 +22,8 @@ export interface SignatureImageSet {
   dataUrls: Map<string, string>
 }
 
+/** Other programs use them, but messages don't support them. */
+const FOREIGN_TAGS = ['font', 'sup', 'sub']
 const BLOCKS = 'table, p, ul, ol, blockquote, h2, h3, pre, hr'
 const LINES = 'p, br, li, h2, h3, blockquote, pre, hr, tr'
 const MAX_NAME_LENGTH = 200
@@ -113,7 +117,10 @@ export function storedSignatureHtml(html: string): string {
 }
 
 function signatureFragment(html = ''): DocumentFragment {
-  return sanitizeToFragment(html, ['div', ...RICH_TAGS], RICH_ATTRIBUTE_NAMES)
+  const fragment = sanitizeToFragment(html, ['div', ...RICH_TAGS, ...FOREIGN_TAGS], [...RICH_ATTRIBUTE_NAMES, 'color'])
+  replaceFonts(fragment)
+  replaceRaisedDigits(fragment)
+  return fragment
 }
 
 /** Removes `div` elements, which messages don't use. One that contains text becomes a paragraph. */

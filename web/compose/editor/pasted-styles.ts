@@ -1,0 +1,83 @@
+import { richColor } from '../../../shared/lib/rich-text.ts'
+import { parseSheet } from '../../safe-html/message-styles.ts'
+import { replaceRaisedDigits } from '../../safe-html/raised-digits.ts'
+import { hexColor, replaceFonts } from '../replace-fonts.ts'
+import { STRUCTURE } from './pasted-lines.ts'
+import { isLight } from './text-style.ts'
+
+const BLACK = /^#([0-3].){3}$/
+const COLORED = '[style*="background-color"]'
+
+/** Brings the styles of other programs into the form that messages support. */
+export function convertStyles(fragment: DocumentFragment): void {
+  applyAttributes(fragment)
+  replaceFonts(fragment)
+  for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) {
+    replaceColorNames(element.style)
+    removePageStyle(element)
+    if (!element.matches(STRUCTURE)) for (const tag of emphasisOf(element.style)) element.append(renamed(element, tag))
+    // Google Docs wraps everything that it copies in a `b` element with normal weight.
+    if (element.matches('b, strong') && /^(normal|400)$/.test(element.style.fontWeight))
+      element.replaceWith(...element.childNodes)
+  }
+  replaceRaisedDigits(fragment)
+}
+
+/** Excel writes the styles of cells as classes. */
+export function applyClasses(fragment: DocumentFragment): void {
+  for (const sheet of fragment.querySelectorAll('style')) {
+    sheet.remove()
+    for (const rule of parseSheet(sheet.textContent)) {
+      if (!(rule instanceof CSSStyleRule) || !/^\.\w+$/.test(rule.selectorText)) continue
+      for (const { style } of fragment.querySelectorAll<HTMLElement>(rule.selectorText))
+        style.cssText = `${rule.style.cssText} ${style.cssText}`
+    }
+  }
+}
+
+function applyAttributes(fragment: DocumentFragment): void {
+  for (const element of fragment.querySelectorAll<HTMLElement>('[align], [bgcolor]')) {
+    element.style.textAlign ||= element.getAttribute('align') ?? ''
+    element.style.backgroundColor ||= element.getAttribute('bgcolor') ?? ''
+  }
+}
+
+/** Office programs use color names, which messages don't support, and the `background` shorthand. */
+function replaceColorNames(style: CSSStyleDeclaration): void {
+  const background = style.backgroundColor
+  style.removeProperty('background')
+  style.backgroundColor = hexColor(background)
+  style.color = hexColor(style.color)
+}
+
+/** Removes the colors of the page that the text was copied from: black on white, or light text on a dark page. */
+function removePageStyle(element: HTMLElement): void {
+  const { style } = element
+  // Chromium and Safari copy all computed styles of the text. Only they include this property.
+  const isComputed = style.webkitTextStrokeWidth !== ''
+  if (isComputed || element.matches(STRUCTURE))
+    for (const property of ['font-family', 'font-size']) style.removeProperty(property)
+  const background = richColor(style.backgroundColor) ?? '#ffffff'
+  if (background !== '#ffffff' && !(isComputed && BLACK.test(background))) return
+  style.backgroundColor = ''
+  // Text in a colored cell was chosen for its color.
+  if (element.closest(COLORED)) return
+  const color = richColor(style.color) ?? ''
+  if (isLight(color) || BLACK.test(color)) style.color = ''
+}
+
+/** The tags for emphasis that some programs express with styles. */
+function emphasisOf(style: CSSStyleDeclaration): string[] {
+  const { fontWeight, fontStyle, textDecorationLine, verticalAlign } = style
+  const tags = { strong: /^(bold|[6-9]00)$/.test(fontWeight), em: fontStyle === 'italic' }
+  const lines = { u: textDecorationLine.includes('underline'), s: textDecorationLine.includes('line-through') }
+  const positions = { sup: verticalAlign === 'super', sub: verticalAlign === 'sub' }
+  return Object.entries({ ...tags, ...lines, ...positions }).flatMap(([tag, isSet]) => (isSet ? tag : []))
+}
+
+/** Moves the content of an element to a new one with another tag. */
+export function renamed(element: Element, tag: string): Element {
+  const replacement = element.ownerDocument.createElement(tag)
+  replacement.append(...element.childNodes)
+  return replacement
+}

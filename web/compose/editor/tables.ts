@@ -1,0 +1,52 @@
+import type { Extensions } from '@tiptap/core'
+import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
+import { richColor } from '../../../shared/lib/rich-text.ts'
+import { isLight } from './text-style.ts'
+
+/** Mail programs have no style sheet for tables, so the style is set on each cell. */
+export const CELL_STYLE = 'border: 1px solid #78909c; padding: 8px; vertical-align: top'
+const TABLE_STYLE = 'border-collapse: collapse'
+/** The style of tables that were made here. Tiptap sets their width to that of their columns. */
+const OWN_STYLE = /^border-collapse: collapse; (min-)?width: \d+px$/
+
+/** Cells of signatures keep their style. New ones get lines. */
+const cellAttributes = {
+  style: {
+    default: CELL_STYLE,
+    parseHTML: styleOf,
+    // The text color of the editor is light. The attribute isn't part of the message.
+    renderHTML: ({ style }: { style: string }) => ({ style, 'data-light': hasLightBackground(style) ? '' : null }),
+  },
+}
+
+/** Tables, with their rows and cells. */
+export const tableExtensions: Extensions = [
+  Table.extend({
+    addAttributes: () => ({
+      style: {
+        default: null,
+        parseHTML: (table: HTMLElement) => (OWN_STYLE.test(styleOf(table)) ? null : styleOf(table) || null),
+      },
+    }),
+  }).configure({ resizable: true, cellMinWidth: 40, HTMLAttributes: { style: TABLE_STYLE } }),
+  TableRow,
+  TableCell.extend({
+    addAttributes() {
+      return { ...this.parent?.(), ...cellAttributes }
+    },
+  }),
+  TableHeader.extend({
+    addAttributes() {
+      return { ...this.parent?.(), ...cellAttributes }
+    },
+  }),
+]
+
+function styleOf(element: HTMLElement): string {
+  return element.getAttribute('style') ?? ''
+}
+
+function hasLightBackground(style: string): boolean {
+  const background = richColor(/background-color: ([^;]+)/.exec(style)?.[1])
+  return background !== undefined && isLight(background)
+}
