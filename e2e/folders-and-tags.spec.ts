@@ -1,8 +1,11 @@
 import { type BrowserContext, expect, type Page } from '@playwright/test'
+import { startMailServer } from '../mailserver/server.ts'
+import { MAILBOX_RIGHTS } from '../mailserver/store/account.ts'
+import { allRights } from '../mailserver/store/sharing.ts'
 import { TestClient } from '../mailserver/test-client.ts'
 import { type Backend, type DevelopmentBackend, startBackend } from './backend.ts'
-import { messageSource, seedMessages, signIn, test } from './page.ts'
-import { startTavro, type Tavro } from './tavro.ts'
+import { accountButton, messageSource, seedMessages, signIn, test } from './page.ts'
+import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
 const BEN = 'ben@tavro.test'
@@ -129,6 +132,29 @@ test('sharing a folder grants the selected rights, and repeats the same request 
   expect(list.map(({ name }) => name)).toEqual(['Travel'])
   const rights = Object.entries(list[0]!.myRights).flatMap(([right, may]) => (may ? [right] : []))
   expect(rights.toSorted()).toEqual(['mayAddItems', 'mayReadItems', 'mayRemoveItems', 'maySetKeywords', 'maySetSeen'])
+})
+
+test('a guest can create folders only in shared ones, and sees them', async ({ page }) => {
+  const accounts = [ANN, BEN].map((login) => ({ login, password: 'tavro', displayName: login }))
+  const mail = await startMailServer({ accounts, rateLimits: false })
+  const rights = { ...allRights(MAILBOX_RIGHTS), mayShare: false }
+  mail.account(BEN).mailboxAt('Club').shareWith.set(mail.account(ANN).id, rights)
+  const stalwart = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  await page.goto(stalwart.url)
+  await signIn(page, ANN)
+  await accountButton(page).click()
+  await page.getByRole('combobox', { name: 'Account' }).selectOption(BEN)
+  await page.keyboard.press('Escape')
+  await folderMenu(page, 'Club', 'Folder settings')
+  await page.getByLabel('Folder to manage').selectOption('Create new folder or label')
+  const parent = page.getByLabel('Parent folder')
+  expect(await parent.locator('option').allTextContents()).toEqual(['Choose a folder', 'Club'])
+  await parent.selectOption('Club')
+  await page.getByLabel('Folder name').fill('Minutes')
+  await page.getByRole('button', { name: 'Create folder' }).click()
+  await expect(page.locator('.navitem', { hasText: 'Minutes' })).toBeVisible()
+  await stalwart.close()
+  await mail.close()
 })
 
 test('a synced tag appears in another browser', async ({ browser }) => {

@@ -55,8 +55,8 @@ class MailboxWriter {
     if (parent) this.#requireRight(parent, 'mayCreateChild')
     else if (this.#account !== user) throw new SetError('forbidden', 'Only the owner adds top-level mailboxes.')
     this.#checkName(draft)
-    // Sharees must be able to see a folder that they have added.
-    if (this.#account !== user) draft.shareWith = new Map(parent!.shareWith)
+    // On Stalwart, sharees can't see a folder that they have added unless they also share it with themselves.
+    if (this.#account !== user && this.#context.isStandard) draft.shareWith = new Map(parent!.shareWith)
     const mailbox = mailboxes.add({ ...draft, id: mailboxes.newId() })
     this.#notifySharees(mailbox, new Map())
     return mailbox

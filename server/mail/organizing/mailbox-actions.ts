@@ -1,8 +1,8 @@
-import { isNonEmptyLine, isNonEmptyString, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyLine, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { isUndefined, nullable, optional, variants } from '../../../shared/lib/record.ts'
 import type { Mailbox } from '../../../shared/mail/mail.ts'
 import type { MailboxAction, MailboxActionResult } from '../../../shared/mail/organizing.ts'
-import { MAIL } from '../../jmap/capabilities.ts'
+import { CONTACTS, MAIL, MAIL_SHARE } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { destroyContainer } from '../../jmap/destroy-container.ts'
 import { isId } from '../../jmap/ids.ts'
@@ -70,7 +70,19 @@ export class MailboxActions {
     const { items: folders } = await this.#mail.folders()
     const { state } = await stateRequest
     if (!isNonEmptyString(state)) throw changed()
-    return { plan: planAction(action, folders), state }
+    return { plan: planAction(action, folders, this.#guestId()), state }
+  }
+
+  /**
+   * Returns the user's principal id if the account only shares folders with them. On Stalwart, such a guest has no access
+   * to a new folder unless it is granted.
+   */
+  #guestId(): string | undefined {
+    const { isStalwart, session } = this.#mail.connection
+    // The right to create folders at the top level is always reported, unlike the one to create address books.
+    const contacts = session.accountCapabilities[this.#mail.account.id]?.[CONTACTS]
+    const isGuest = isObject(contacts) && contacts.mayCreateAddressBook === false
+    return isStalwart && isGuest ? (session.principalAccounts[0]?.currentUserPrincipalId ?? undefined) : undefined
   }
 }
 
@@ -83,8 +95,8 @@ interface FolderWrite {
   write: (mail: ReadOnlyJmap, folders: WriteTarget) => Promise<WriteResult>
 }
 
-function planAction(action: MailboxAction, folders: Mailbox[]): Plan {
-  if (action.kind === 'create') return planCreation(action, folders)
+function planAction(action: MailboxAction, folders: Mailbox[], guestId?: string): Plan {
+  if (action.kind === 'create') return planCreation(action, folders, guestId)
   const { id } = action
   const current = folders.find((folder) => folder.id === id)
   if (!current) {
@@ -128,7 +140,7 @@ function planAction(action: MailboxAction, folders: Mailbox[]): Plan {
   }
 }
 
-function planCreation(action: MailboxAction & { kind: 'create' }, folders: Mailbox[]): Plan {
+function planCreation(action: MailboxAction & { kind: 'create' }, folders: Mailbox[], guestId?: string): Plan {
   const { name, parentId } = normalizePlacement(action)
   checkParent(parentId, folders)
   const sibling = findSibling({ name, parentId }, folders)
@@ -145,7 +157,14 @@ function planCreation(action: MailboxAction & { kind: 'create' }, folders: Mailb
     return { unchangedId: sibling.id }
   if (sibling) throw nameTaken()
   const folder = { name, parentId, role, isSubscribed: true, ...(sortOrder !== undefined && { sortOrder }) }
-  return { write: ({ connection }, target) => createObject(connection, target, folder, failures) }
+  const parent = folders.find(({ id }) => id === parentId)
+  if (!guestId || !parent)
+    return { write: ({ connection }, target) => createObject(connection, target, folder, failures) }
+  const sharedFolder = { ...folder, shareWith: { [guestId]: parent.myRights } }
+  return {
+    write: ({ connection }, target) =>
+      createObject(connection, { ...target, using: [MAIL, MAIL_SHARE] }, sharedFolder, failures),
+  }
 }
 
 function checkPlacement(action: MailboxAction & { kind: 'update' }, folders: Mailbox[], current: Mailbox): void {

@@ -388,6 +388,16 @@ describe('folders', () => {
     expect(plans).toMatchObject({ name: 'Ideas', parentId })
   })
 
+  test('are visible to a guest who creates them in a shared folder, with the same rights', async () => {
+    const club = mail.account(ben.login).mailboxAt('Club')
+    const rights = { ...allRights(MAILBOX_RIGHTS), mayShare: false }
+    club.shareWith.set(mail.account(anna.login).id, rights)
+    const guest = new MailboxActions(connection, mail.account(ben.login).id)
+    const { id } = await guest.manage({ kind: 'create', name: 'Minutes', parentId: club.id })
+    const { items } = await new ReadOnlyJmap(connection, mail.account(ben.login).id).mailboxes()
+    expect(items.find((folder) => folder.id === id)).toMatchObject({ name: 'Minutes', myRights: rights })
+  })
+
   test('can change only the case of their name, and keep the old one if that fails', async () => {
     const rename = (path: string, name: string) =>
       manage({ kind: 'update', ...folderReference(path), name, parentId: null })

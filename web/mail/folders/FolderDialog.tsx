@@ -60,6 +60,9 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
   const folder = folders.find(({ id }) => id === values.folderId)
   const canManage = !account || account.canManage
   const canEdit = canManage && (!folder || folder.myRights.mayRename)
+  // The parent of a shared folder may not be shared. Then the folder seems to be at the top level.
+  const isTopFolder = folder && !folders.some(({ id }) => id === folder.parentId)
+  const mayBeTopFolder = isTopFolder || mail.mayAddTopFolder(account?.key)
   const canDelete = canManage && folder !== undefined && isDeletable(folder, folders)
 
   const show = (next: FolderForm) => {
@@ -144,8 +147,10 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
           />
         </Field>
         <Field label="Inside">
-          <select aria-label="Parent folder" disabled={!canEdit} {...form.text('parentId')}>
-            <option value="">Top level</option>
+          <select aria-label="Parent folder" required={!mayBeTopFolder} disabled={!canEdit} {...form.text('parentId')}>
+            <option value="" disabled={!mayBeTopFolder}>
+              {mayBeTopFolder ? 'Top level' : 'Choose a folder'}
+            </option>
             {folderOptions(folders, parentsOf(folders, folder))}
           </select>
         </Field>

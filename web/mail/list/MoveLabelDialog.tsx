@@ -59,15 +59,14 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
     if (await save(change, fallbackError)) onClose()
   }
   const choose = () => run(() => apply(moves ? 'move' : 'add', target), 'The change could not be saved.')
+  const [firstMessage] = bulk ? mail.checkedRows : [mail.selectedMessage]
+  const originKey = firstMessage?.origin?.key
   const createAndAdd = () => {
     const name = newLabel?.trim()
     if (!name) return
     run(async () => {
       // If adding the label failed, the next attempt uses the label that was created.
-      if (created.current.name !== name) {
-        const [first] = bulk ? mail.checkedRows : [mail.selectedMessage]
-        created.current = { name, id: await mail.createLabel(name, first?.origin?.key) }
-      }
+      if (created.current.name !== name) created.current = { name, id: await mail.createLabel(name, originKey) }
       await apply('add', created.current.id)
     }, 'The label could not be applied.')
   }
@@ -127,7 +126,7 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
       {!isNewLabel && targets.length === 0 && (
         <p>No additional writable {moves ? 'folders' : 'labels'} are available.</p>
       )}
-      {!moves && mail.mailboxManagementEnabled && (
+      {!moves && mail.mailboxManagementEnabled && mail.mayAddTopFolder(originKey) && (
         <NewLabel name={newLabel} disabled={busy} onChange={setNewLabel} onEnter={createAndAdd} />
       )}
       {!bulk && !moves && memberFolders.length > 1 && (

@@ -219,6 +219,8 @@ export interface ExportGroup {
 
 interface FolderFields {
   mailboxManagementEnabled: boolean
+  /** Whether the mail server allows new folders at the top level of the account. */
+  mayAddTopFolder(originKey?: DraftScope): boolean
   /** `originKey` selects the account in the combined inbox. */
   createLabel(name: string, originKey?: DraftScope): Promise<string>
   manageMailbox(action: FolderAction): Promise<void>

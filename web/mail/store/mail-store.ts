@@ -21,6 +21,7 @@ import {
   canLabel,
   canRoleMove,
   canTag,
+  mayAddTopFolder,
   membershipsOf,
   organizationEnabled,
   ownerSource,
@@ -192,6 +193,7 @@ function commandsOf(core: StoreCore) {
     bulkTag: (keyword, value, ids, append) => bulk.bulkTag(core, keyword, value, ids, append),
     openBulkTags: () => core.set({ bulkTagsOpen: true }),
     closeBulkTags: () => core.set({ bulkTagsOpen: false }),
+    mayAddTopFolder: (originKey) => mayAddTopFolder(core, originKey),
     createLabel: (name, originKey) => folders.createLabel(core, name, originKey),
     manageMailbox: (action) => folders.manageMailbox(core, action),
 

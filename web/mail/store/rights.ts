@@ -1,3 +1,4 @@
+import type { DraftScope } from '../../api/draft-scope.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { MailFolder, MailSource } from '../../api/source.ts'
 import type { StoreCore } from './core.ts'
@@ -74,13 +75,18 @@ export function canLabel({ writingOptions, state }: StoreCore, { origin }: MailM
 
 /** Whether the archive folder is missing, as in new accounts, and can be created. */
 export function needsArchive(core: StoreCore, message: MailMessage): boolean {
-  const { origin } = message
-  const { mailboxes, folderAccounts } = core.state
   if (core.source.mode === 'demo' || !core.source.manageMailbox) return false
-  if (folderForRole('archive', message, mailboxes)) return false
-  if (!origin) return core.writingOptions?.topFoldersEnabled !== false
-  return folderAccounts.some(
-    ({ key, canManage, canAddTopFolder }) => key === origin.key && canManage && canAddTopFolder,
+  return !folderForRole('archive', message, core.state.mailboxes) && mayAddTopFolder(core, message.origin?.key)
+}
+
+/**
+ * Whether folders can be created at the top level. If an account only shares folders with the user, they can only create
+ * subfolders. `originKey` selects the account in the combined inbox.
+ */
+export function mayAddTopFolder({ writingOptions, state }: StoreCore, originKey?: DraftScope): boolean {
+  if (!originKey) return writingOptions?.topFoldersEnabled !== false
+  return state.folderAccounts.some(
+    ({ key, canManage, canAddTopFolder }) => key === originKey && canManage && canAddTopFolder,
   )
 }
 
