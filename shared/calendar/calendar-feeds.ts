@@ -57,7 +57,7 @@ export interface FeedExpansion {
   events: FeedEvent[]
   /** The number of tasks in the feed, which are not shown. */
   skippedTasks: number
-  /** The number of entries that are neither events nor tasks, such as journal entries. */
+  /** The number of other entries that are not shown, such as journal entries and events without a readable time. */
   skippedOthers: number
 }
 

@@ -62,8 +62,15 @@ function hasUnreadLines({ unread, components }: Component): boolean {
 
 /** Many websites omit the uid. It is derived from the content, so that a second import finds the same entry. */
 function withUid(entry: Component): Component {
-  if (uidOf(entry)) return entry
-  const uid = hash('sha1', JSON.stringify(entry.properties.filter(({ name }) => name !== 'DTSTAMP')))
+  return uidOf(entry) ? entry : withContentUid(entry)
+}
+
+export function withContentUid(entry: Component): Component {
   const others = entry.properties.filter(({ name }) => name !== 'UID')
-  return { ...entry, properties: [property('UID', uid), ...others] }
+  return { ...entry, properties: [property('UID', contentUid(entry)), ...others] }
+}
+
+/** Is the same for entries that only differ in the time at which the file was written. */
+export function contentUid({ properties }: Component): string {
+  return hash('sha1', JSON.stringify(properties.filter(({ name }) => name !== 'DTSTAMP')))
 }

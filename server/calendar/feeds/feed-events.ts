@@ -1,18 +1,20 @@
 import { hash } from 'node:crypto'
 import sanitizeHtml from 'sanitize-html'
 import type { FeedEvent, FeedExpansion, FeedRange } from '../../../shared/calendar/calendar-feeds.ts'
-import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
 import { isNonEmptyString, isObject, isWholeNumber, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { shortText } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import {
+  type Component,
   type ICalendar,
   isAboutExisting,
   isEventOrTask,
   parseIcalendar,
   valueIn,
 } from '../conversion/icalendar-text.ts'
-import { readableEntries } from '../conversion/readable-entries.ts'
+import { contentUid, withContentUid } from '../conversion/parse-calendar-file.ts'
+import { readableEntries, uidOf } from '../conversion/readable-entries.ts'
 import { isLocalTime, isZone } from '../local-time.ts'
 import { type Occurrence, type OccurrenceWindow, occurrences } from '../recurrence/occurrences.ts'
 import { FEED_BYTES } from './feed-address.ts'
@@ -40,11 +42,11 @@ export function parseCalendarFeed(source: unknown, range: unknown): FeedExpansio
   const window = feedWindow(range)
   const calendar = parseFeed(source)
   const { entries, unreadable } = readableEntries(calendar)
+  const feedEntries = entries.filter((entry) => entry['@type'] !== 'Task')
+  const dated = feedEntries.filter(({ start }) => isLocalTime(start)).map(withoutInvalidEnds)
   const events: FeedEvent[] = []
   let descriptionLength = 0
-  for (const entry of entries) {
-    if (entry['@type'] === 'Task') continue
-    checkTimes(entry)
+  for (const entry of dated) {
     checkRules(entry, window)
     const inRange = occurrencesOf(entry, window)
     if (!inRange || events.length + inRange.length > MAX_OCCURRENCES) throw tooComplex()
@@ -58,8 +60,11 @@ export function parseCalendarFeed(source: unknown, range: unknown): FeedExpansio
   const sortKey = ({ utcStart, id }: FeedEvent) => `${utcStart} ${id}`
   return {
     events: events.sort((a, b) => (sortKey(a) < sortKey(b) ? -1 : 1)),
-    skippedTasks: entries.filter((entry) => entry['@type'] === 'Task').length,
-    skippedOthers: calendar.entries.length - calendar.entries.filter(isEventOrTask).length + unreadable.length,
+    skippedTasks: entries.length - feedEntries.length,
+    skippedOthers:
+      calendar.entries.filter((entry) => !isEventOrTask(entry)).length +
+      unreadable.length +
+      (feedEntries.length - dated.length),
   }
 }
 
@@ -84,22 +89,32 @@ function parseFeed(source: unknown): ICalendar {
   const { method, entries } = calendar
   if (isAboutExisting(method))
     throw unreadable('A subscription must contain calendar events, not invitation replies or cancellations.')
-  const events = entries.filter(({ name }) => name === 'VEVENT')
   if (entries.length > MAX_ENTRIES) throw unreadable('The feed contains too many entries.')
-  const identities = events.map((event) => [valueIn(event, 'UID'), valueIn(event, 'RECURRENCE-ID') ?? null])
-  if (!identities.every(([uid]) => isNonEmptyString(uid, MAX_UID_LENGTH)))
-    throw unreadable('Every feed event needs a stable identity.')
-  if (new Set(identities.map((identity) => JSON.stringify(identity))).size < identities.length)
-    throw unreadable('The feed contains duplicate event identities.')
-  const seriesUids = new Set(identities.flatMap(([uid, recurrenceId]) => (recurrenceId === null ? [uid] : [])))
-  if (!identities.every(([uid]) => seriesUids.has(uid)))
-    throw unreadable('A repeating event is missing its original event.')
-  return calendar
+  return { ...calendar, entries: withUniqueUids(entries) }
 }
 
-function checkTimes({ start, duration = 'PT0S' }: JsonObject): void {
-  if (!isLocalTime(start) || Temporal.Duration.from(String(duration)).sign < 0)
-    throw unreadable('The feed contains an unreadable event date or duration.')
+/** Websites omit uids, or repeat the same one. Returns identical events only once. */
+function withUniqueUids(entries: Component[]): Component[] {
+  const events = new Map(entries.filter(({ name }) => name === 'VEVENT').map((event) => [contentUid(event), event]))
+  const identities = new Set<string>()
+  const uniqueEvents = events.values().map((event) => {
+    const uid = uidOf(event)
+    const identity = JSON.stringify([uid, valueIn(event, 'RECURRENCE-ID')])
+    if (!isNonEmptyString(uid, MAX_UID_LENGTH) || identities.has(identity)) return withContentUid(event)
+    identities.add(identity)
+    return event
+  })
+  return [...uniqueEvents, ...entries.filter(({ name }) => name !== 'VEVENT')]
+}
+
+/** Websites write the end of "20:00 to 0:00" on the same day as the start. */
+function withoutInvalidEnds(entry: JsonObject): JsonObject {
+  const withoutInvalidEnd = ({ duration, ...members }: JsonObject): JsonObject => {
+    if (!duration) return members
+    if (Temporal.Duration.from(String(duration)).sign >= 0) return { ...members, duration }
+    return members.showWithoutTime === true ? { ...members, duration: 'P1D' } : members
+  }
+  return withOverrides(withoutInvalidEnd(entry), withoutInvalidEnd)
 }
 
 /** Checks each rule by itself: an exclusion rule could hide how many occurrences have to be evaluated. */
@@ -125,15 +140,16 @@ function occurrencesOf(entry: JsonObject, range: FeedRange): Occurrence[] | unde
   }
 }
 
-function feedEvent(entry: JsonObject, { object: occurrence, start, end, recurrenceId }: Occurrence): FeedEvent {
-  if (!(end >= start)) throw unreadable('The feed contains an unreadable event time.')
-  const recurring = Boolean(entry.recurrenceRules) || Object.keys(overridesOf(entry)).length > 0
-  const identity = [entry.uid, recurring ? recurrenceId : null]
+function feedEvent(entry: JsonObject, { object: occurrence, start, end, ...listed }: Occurrence): FeedEvent {
+  const isSeries = Boolean(entry.recurrenceRules) || Object.keys(overridesOf(entry)).length > 0
+  // Google publishes only single occurrences of some series.
+  const recurrenceId = isSeries ? listed.recurrenceId : isNonEmptyString(entry.recurrenceId) ? entry.recurrenceId : null
+  const identity = [entry.uid, recurrenceId]
   const locations = Object.values(objectOf(occurrence.locations)).filter(isObject)
   return {
     id: hash('sha256', JSON.stringify(identity)),
     uid: String(entry.uid),
-    recurrenceId: recurring ? recurrenceId : null,
+    recurrenceId,
     title: shortText(occurrence.title, MAX_NAME_LENGTH) || 'Untitled event',
     start: String(occurrence.start),
     duration: isNonEmptyString(occurrence.duration) ? occurrence.duration : 'PT0S',
@@ -150,7 +166,7 @@ function feedEvent(entry: JsonObject, { object: occurrence, start, end, recurren
         .join(', '),
       MAX_LOCATION_LENGTH,
     ),
-    recurring,
+    recurring: recurrenceId !== null,
     readOnly: true,
   }
 }

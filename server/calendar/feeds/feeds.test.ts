@@ -66,10 +66,31 @@ test('returns the readable events of a feed, and counts the others', () => {
   ])
 })
 
+test('shows the events of Google and of websites that omit a series, a uid or a valid end', () => {
+  const text = feed(
+    event('busy', 'RECURRENCE-ID:20310303T080000Z', 'SUMMARY:Busy'),
+    event('busy', 'RECURRENCE-ID:20310304T080000Z', 'SUMMARY:Busy later').replace('0303T09', '0304T09'),
+    event('', 'SUMMARY:Choir'),
+    event('club', 'SUMMARY:Match'),
+    event('club', 'SUMMARY:Party').replace('DURATION:PT1H', 'DTEND:20310303T000000Z'),
+    event('club', 'SUMMARY:Match', 'DTSTAMP:20310101T000000Z'),
+    event('someday', 'SUMMARY:Some day').replace(/DTSTART.*\r\n/, ''),
+  )
+  const { events, skippedOthers } = parseCalendarFeed(text, range)
+  const shown = events.map(({ title, duration, recurrenceId }) => [title, duration, recurrenceId])
+  expect(shown.sort()).toEqual([
+    ['Busy later', 'PT1H', '2031-03-04T08:00:00'],
+    ['Busy', 'PT1H', '2031-03-03T08:00:00'],
+    ['Choir', 'PT1H', null],
+    ['Match', 'PT1H', null],
+    ['Party', 'PT0S', null],
+  ])
+  expect(new Set(events.map(({ id }) => id)).size).toBe(5)
+  expect(skippedOthers).toBe(1)
+})
+
 test.each([
   ['the response to an invitation', feed('METHOD:REPLY', event('a')), 'not invitation replies'],
-  ['the same event twice', feed(event('a'), event('a')), 'duplicate event identities'],
-  ['an occurrence without its series', feed(event('a', 'RECURRENCE-ID:20310303T090000Z')), 'missing its original'],
   [
     'an occurrence every minute, all of them excluded',
     feed(event('a', 'RRULE:FREQ=MINUTELY', 'EXRULE:FREQ=MINUTELY')),
