@@ -19,6 +19,7 @@ import { hasBlob } from '../transfer/embedded-files.ts'
 import { CalendarActions, eventChanged, isUidRejected } from '../writing/calendar-actions.ts'
 import { exceptionIdsOf, readStoredCopies, withoutMembers } from '../writing/stored-copies.ts'
 import { isAddable, isSelection, selectedEntry } from './mailed-entries.ts'
+import { withModificationTime } from './modification-time.ts'
 
 /** Members that the calendar sets itself, that concern only the message, or that are the sender's reminders. */
 const EXCLUDED_MEMBERS = [
@@ -80,7 +81,8 @@ export async function addFromMail(
   const { isStalwart } = actions.calendars
   if (!isAddable(entry, entries, isStalwart))
     throw new Failure(422, 'CALENDAR_ADD_UNAVAILABLE', 'This calendar message cannot be added as a new whole event.')
-  const event = newEvent(await withoutGuestsIfOrganizer(actions, entry), calendarId, isStalwart)
+  const source = isStalwart ? withModificationTime(entry) : entry
+  const event = newEvent(await withoutGuestsIfOrganizer(actions, source), calendarId, isStalwart)
   await actions.checkRights({ ...event, isOrigin: true })
 
   const [stored] = (await readStoredCopies(actions, entry.uid, 1, changed)).list

@@ -19,6 +19,7 @@ beforeEach(() => {
 afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
 
 const berlin = { timeZone: zone }
+const allDay = { showWithoutTime: true, timeZone: null }
 const id = (recurrenceId: string, more: JsonObject) => ({ recurrenceId, ...more })
 
 test.each([
@@ -113,9 +114,12 @@ describe.each(servers)('$name', (server) => {
     expect(await days(uid)).toHaveLength(6)
   })
 
-  test('removes a whole meeting without notifying anybody', async () => {
-    const uid = await meeting()
-    const selection = await cancellation(uid)
+  test.each([
+    ['a whole meeting', {}],
+    ['an all-day meeting', { start: '2032-05-03T00:00:00', duration: 'P1D', ...allDay, recurrenceRule: null }],
+  ])('removes %s without notifying anybody', async (_, more) => {
+    const uid = await meeting(more)
+    const selection = await cancellation(uid, ...('showWithoutTime' in more ? ['DTSTART;VALUE=DATE:20320503'] : []))
     const preview = await service().preview(selection)
     expect(preview).toMatchObject({ scope: 'series', targets: [{ kind: 'destroy', recurrenceId: null }] })
     expect(await service().remove(selection, reviewed(preview))).toEqual({ removed: 1, unchanged: false })

@@ -12,7 +12,7 @@ import { destroyObject, type WriteFailures } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision, same } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
-import { eventSummary } from '../entries/calendar-records.ts'
+import { eventSummary, isSeries } from '../entries/calendar-records.ts'
 import { isLocalTime } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
@@ -22,6 +22,7 @@ import { exceptionIdsOf, readStoredCopies } from '../writing/stored-copies.ts'
 import { planFutureCancellation } from './cancellation-range.ts'
 import { hasUnreadRecurrenceId, isSelection, methodOf, selectedEntry } from './mailed-entries.ts'
 import { cancellationChanged, cancellationRecurrenceId, findOccurrence, rangeOf } from './mailed-occurrences.ts'
+import { isUpToDate, updateTimeOf } from './modification-time.ts'
 
 const MAX_COPIES = 100
 
@@ -114,11 +115,6 @@ export class CalendarMailCancel {
       throw unclearScope(
         'This server has not converted the cancellation occurrence identity. Its scope cannot be verified, so nothing has been removed.',
       )
-    // Stalwart can drop the recurrence id of an all-day event. Then one canceled day looks like the whole series.
-    if (this.#actions.calendars.isStalwart && entry.showWithoutTime === true && !entry.recurrenceId)
-      throw unclearScope(
-        'This server does not preserve enough information to verify whether the all-day cancellation covers one occurrence or the whole event. Nothing has been removed.',
-      )
     const range = rangeOf(entry)
     if (range && !(entry.recurrenceId && (range === 'TRUE' || range === 'THISANDFUTURE')))
       throw new Failure(
@@ -132,6 +128,11 @@ export class CalendarMailCancel {
   /** Returns the change to a stored entry; undefined if the cancellation doesn't concern it or was already applied. */
   async #target(entry: JsonObject, stored: JsonObject, scope: Scope, state: string): Promise<Target | undefined> {
     const { isStalwart } = this.#actions.calendars
+    // Stalwart can drop the recurrence id of an all-day event. Then one canceled day looks like the whole series.
+    if (isStalwart && entry.showWithoutTime === true && !entry.recurrenceId && isSeries(stored))
+      throw unclearScope(
+        'This server does not preserve enough information to verify whether the all-day cancellation covers one occurrence or the whole event. Nothing has been removed.',
+      )
     const recurrenceId = cancellationRecurrenceId(entry, stored, isStalwart)
     const storedId = stored.recurrenceId ? String(stored.recurrenceId) : undefined
     if (storedId && recurrenceId && (scope === 'future' ? storedId < recurrenceId : storedId !== recurrenceId))
@@ -144,7 +145,7 @@ export class CalendarMailCancel {
       )
     const isExcluded = !storedId && scope === 'occurrence' && overrideAt(stored, recurrenceId)?.excluded === true
     if (isExcluded) return undefined
-    if (isOlder(entry, stored))
+    if (isOlder(entry, stored) && !(await isUpToDate(this.#actions.calendars, entry, stored)))
       throw new Failure(
         409,
         'CANCELLATION_OLDER',
@@ -203,5 +204,5 @@ function isOlder(entry: JsonObject, stored: JsonObject): boolean {
   const [sequence, storedSequence] = [entry.sequence ?? 0, stored.sequence ?? 0]
   if (!isWholeNumber(sequence) || !isWholeNumber(storedSequence, Number.MIN_SAFE_INTEGER) || sequence < storedSequence)
     return true
-  return sequence === storedSequence && Date.parse(String(entry.updated)) < Date.parse(String(stored.updated))
+  return sequence === storedSequence && updateTimeOf(entry) < updateTimeOf(stored)
 }

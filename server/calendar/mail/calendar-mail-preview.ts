@@ -21,7 +21,7 @@ import { calendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
 import { ownAddresses, ownParticipants } from '../scheduling/own-participants.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { hasAllDayExceptions, hasUnreadRecurrenceId, isAddable, mailedEntries, methodOf } from './mailed-entries.ts'
-import { isStoredAlone } from './mailed-occurrences.ts'
+import { cancellationRecurrenceId, isStoredAlone } from './mailed-occurrences.ts'
 
 const MAX_LOCATIONS = 20
 const MAX_PARTICIPANTS = 100
@@ -63,15 +63,17 @@ export async function calendarMailPreview(
   const items = entries.map(async (entry) => {
     await yieldToEventLoop()
     const stored = calendars && entry['@type'] !== 'Task' ? await findStoredEntry(calendars, entry) : { exists: false }
-    const { match, reason } = matchFor(entry, stored, calendars)
+    const own = (await userAddresses) ?? new Set()
+    const { match, reason } = matchFor(entry, stored, calendars, own)
     const isNew = calendars !== undefined && !stored.exists && reason === ''
     const hasChangedDays =
       isNew && calendars.isStalwart && !hasUnreadRecurrenceId(entry) && hasAllDayExceptions(entry, entries)
     const canAdd = isNew && isAddable(entry, entries, calendars.isStalwart)
-    const canAnswer = canAdd && userAddresses !== undefined && isInvited(entry, await userAddresses)
+    const canAnswer = canAdd && isInvited(entry, own)
     await yieldToEventLoop()
     return {
-      ...toPreviewItem(entry),
+      ...toPreviewItem(methodOf(entry) === 'reply' ? withStoredTime(entry, stored.event) : entry),
+      sourceRevision: eventFingerprint(entry),
       canAdd,
       canAnswer,
       match,
@@ -96,10 +98,18 @@ function isInvited(entry: JsonObject, own: ReadonlySet<string>): boolean {
   )
 }
 
-function toPreviewItem(entry: JsonObject): Omit<MailCalendarItem, 'canAdd' | 'canAnswer' | 'match' | 'reason'> {
+/** Stalwart writes the start of the series into a reply for one occurrence. */
+function withStoredTime(reply: JsonObject, stored: JsonObject | undefined): JsonObject {
+  if (!reply.recurrenceId || !stored) return reply
+  const { start, duration, timeZone, showWithoutTime } = stored
+  return { ...reply, start, duration, timeZone, showWithoutTime }
+}
+
+function toPreviewItem(
+  entry: JsonObject,
+): Omit<MailCalendarItem, 'sourceRevision' | 'canAdd' | 'canAnswer' | 'match' | 'reason'> {
   const locations = isObject(entry.locations) ? Object.values(entry.locations).slice(0, MAX_LOCATIONS) : []
   return {
-    sourceRevision: eventFingerprint(entry),
     event: eventSummary({ ...entry, id: '' }),
     method: methodOf(entry),
     organizer: organizerOf(entry),
@@ -135,9 +145,19 @@ async function findStoredEntry(calendars: CalendarsJmap, entry: JsonObject): Pro
   const event = list[0]!
   if (isStoredAlone(entry, event, calendars.isStalwart)) return { exists: true, event: asSingleEvent(event) }
   if (!entry.recurrenceId) return { exists: true, event }
-  const stored = { exists: true, ...(await findStoredOccurrence(calendars, event, entry.recurrenceId)) }
+  const recurrenceId = recurrenceIdIn(entry, event, calendars.isStalwart)
+  const stored = { exists: true, ...(await findStoredOccurrence(calendars, event, recurrenceId)) }
   const isOtherOccurrence = event.recurrenceId && !stored.event && methodOf(entry) === 'request'
   return isOtherOccurrence ? { reason: OTHER_OCCURRENCE_REASON, ...stored } : stored
+}
+
+/** The recurrence id of a mailed occurrence in the time zone of its series. */
+function recurrenceIdIn(entry: JsonObject, series: JsonObject, isStalwart: boolean): unknown {
+  try {
+    return cancellationRecurrenceId(entry, series, isStalwart)
+  } catch {
+    return entry.recurrenceId
+  }
 }
 
 async function findStoredOccurrence(
@@ -181,6 +201,7 @@ function matchFor(
   entry: JsonObject,
   { event, reason = '' }: StoredMatch,
   calendars: CalendarsJmap | undefined,
+  own: ReadonlySet<string>,
 ): { match: MailCalendarMatch | null; reason: string } {
   if (!event || !calendars) return { match: null, reason }
   const organizer = organizerOf(entry)
@@ -195,12 +216,14 @@ function matchFor(
   const isSame =
     hasSameTimeAndTitle(entry, event) && (!hasOwnSequence || (entry.sequence ?? 0) === (event.sequence ?? 0))
   const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
+  // Somebody else had forwarded their own invitation before.
+  const isNewGuest = isInvited(entry, own) && ownParticipants(event, own).length === 0
   return {
     match: {
       accountId: calendars.accountId,
       event: eventSummary(event),
-      canRespond: isRequest && isSame && isOpen,
-      isCurrent: isSame && hasSameDetails(entry, event),
+      canRespond: isRequest && isSame && isOpen && !isNewGuest,
+      isCurrent: isSame && hasSameDetails(entry, event) && !isNewGuest,
     },
     reason:
       isRequest && !isSame
@@ -215,18 +238,20 @@ function hasSameDetails(one: JsonObject, other: JsonObject): boolean {
 }
 
 function hasSameTimeAndTitle(one: JsonObject, other: JsonObject): boolean {
-  const texts = ['start', 'duration', 'title']
+  const isAllDay = one.showWithoutTime === true
   return (
-    texts.every((name) => String(one[name] ?? '') === String(other[name] ?? '')) &&
-    (one.showWithoutTime === true) === (other.showWithoutTime === true) &&
-    (one.showWithoutTime === true || isSameZone(one, other))
+    ['duration', 'title'].every((name) => String(one[name] ?? '') === String(other[name] ?? '')) &&
+    isAllDay === (other.showWithoutTime === true) &&
+    (isAllDay ? one.start === other.start : isSameStart(one, other))
   )
 }
 
-/** A time zone that only the calendar file defines is resolved in the mailed entry, but missing in the stored one. */
-function isSameZone({ timeZone: mailed, start }: JsonObject, stored: JsonObject): boolean {
+function isSameStart({ timeZone: mailed, start }: JsonObject, stored: JsonObject): boolean {
   const { timeZone } = stored
-  if ((mailed ?? null) === (timeZone ?? null) || (!timeZone && tzidOf(stored) !== undefined)) return true
+  // A time zone that only the calendar file defines is resolved in the mailed entry, but missing in the stored one.
+  const isSameZone = (mailed ?? null) === (timeZone ?? null) || (!timeZone && tzidOf(stored) !== undefined)
+  if (isSameZone) return start === stored.start
   if (!isZone(mailed) || !isZone(timeZone) || !isLocalTime(start)) return false
-  return isSeries(stored) ? haveSameOffsets(mailed, timeZone, start) : changeZone(start, mailed, timeZone) === start
+  if (!isSeries(stored) || stored.recurrenceId) return changeZone(start, mailed, timeZone) === stored.start
+  return start === stored.start && haveSameOffsets(mailed, timeZone, start)
 }

@@ -94,6 +94,30 @@ describe.each(servers)('$name', (server) => {
     await expect(service().preview(older)).rejects.toMatchObject({ code: 'MEETING_UPDATE_OLDER' })
   })
 
+  test.runIf(server.name === 'Stalwart').each([
+    ['Outlook', []],
+    ['Google', ['LAST-MODIFIED:20200101T095900Z']],
+  ])('applies a change by %s that was written before the user responded, but not an older one', async (_, more) => {
+    const uid = crypto.randomUUID()
+    const written = (time: string, ...lines: string[]) =>
+      vevent(uid, lines).map((line) => (line.startsWith('DTSTAMP') ? `DTSTAMP:20200101T${time}00Z` : line))
+    const id = await accepted(written('1000', ...more), { title: 'Plans', alerts: reminder(5) })
+    const later = await request(...written('1100', 'SUMMARY:Talk'))
+    expect(await service().apply(later, reviewed(await service().preview(later)))).toMatchObject({ updated: 1 })
+    expect(content(id)).toMatchObject({ title: 'Talk' })
+    const earlier = await request(...written('1030', 'SUMMARY:Song'))
+    await expect(service().preview(earlier)).rejects.toMatchObject({ code: 'MEETING_UPDATE_OLDER' })
+  })
+
+  test('moves an all-day meeting', async () => {
+    const uid = crypto.randomUUID()
+    const id = await accepted(vevent(uid, ['DTSTART;VALUE=DATE:20320503']))
+    const selection = await request(...vevent(uid, ['DTSTART;VALUE=DATE:20320505', 'SEQUENCE:1']))
+    await service().apply(selection, reviewed(await service().preview(selection)))
+    expect(content(id)).toMatchObject({ start: '2032-05-05T00:00:00', showWithoutTime: true })
+    expect(await datesOf(uid)).toMatchObject([{ start: '2032-05-05T00:00:00', showWithoutTime: true }])
+  })
+
   test('finds no change in the message that the meeting was added from', async () => {
     const lines = vevent(crypto.randomUUID(), [weekly])
     await accepted(lines)

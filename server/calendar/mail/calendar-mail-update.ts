@@ -11,7 +11,7 @@ import type { WriteFailures } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
-import { eventSummary, participantsOf } from '../entries/calendar-records.ts'
+import { eventSummary, isSeries, participantsOf } from '../entries/calendar-records.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
 import { asSingleEvent } from '../recurrence/single-event.ts'
@@ -35,9 +35,9 @@ import {
   occurrenceUpdate,
   sequenceOf,
   seriesUpdate,
-  updateTimeOf,
   withoutMessageTime,
 } from './meeting-update.ts'
+import { isUpToDate, updateTimeOf } from './modification-time.ts'
 
 const MAX_COPIES = 100
 
@@ -53,6 +53,8 @@ const isReview = exactRecord<MeetingUpdateReview>({ id: isCalendarId, revision: 
 const invalid = (status: 400 | 422, message: string) => new Failure(status, 'INVALID_MEETING_UPDATE', message)
 const missing = (message: string) => new Failure(404, 'MEETING_UPDATE_MISSING', message)
 const older = (message: string) => new Failure(409, 'MEETING_UPDATE_OLDER', message)
+const unclearOccurrence = () =>
+  invalidOccurrence('The request does not identify one verified timed occurrence. No calendar entry was changed.')
 const changed = () =>
   new Failure(
     409,
@@ -124,12 +126,10 @@ export class CalendarMailUpdate {
     if (!isRequest || !organizerOf(entry))
       throw invalid(422, 'Choose a meeting request with the same organizer as your calendar entry.')
     const { isStalwart } = this.#actions.calendars
-    const isUnclearAllDay = entry.showWithoutTime === true && (isStalwart || Boolean(entry.recurrenceId))
+    const isSingleDay = entry.showWithoutTime === true && Boolean(entry.recurrenceId)
     const isUnclearOccurrence = hasUnreadRecurrenceId(entry) || hasLostRecurrenceId(entry) || Boolean(rangeOf(entry))
-    if (isUnclearOccurrence || isUnclearAllDay || (isStalwart && hasAllDayExceptions(entry, entries)))
-      throw invalidOccurrence(
-        'The request does not identify one verified timed occurrence. No calendar entry was changed.',
-      )
+    if (isUnclearOccurrence || isSingleDay || (isStalwart && hasAllDayExceptions(entry, entries)))
+      throw unclearOccurrence()
     sequenceOf(entry)
     return entry
   }
@@ -143,6 +143,8 @@ export class CalendarMailUpdate {
         'MEETING_UPDATE_ORGANIZER',
         'The stored event does not match this organizer. It has not been changed.',
       )
+    // Stalwart can drop the recurrence id of an all-day event. Then one changed day looks like the whole series.
+    if (isStalwart && entry.showWithoutTime === true && isSeries(stored)) throw unclearOccurrence()
     await this.#actions.checkRights(stored, memberIds(stored), true)
     const isStandalone = isStoredAlone(entry, stored, isStalwart)
     if (stored.recurrenceId && !isStandalone)
@@ -157,8 +159,14 @@ export class CalendarMailUpdate {
       ? occurrenceUpdate(entry, series, recurrenceId, isStalwart)
       : seriesUpdate(asSingleEvent(entry), series, isStalwart)
     const unchanged = isUpdated(series, change, recurrenceId, isStalwart)
-    if (!unchanged) checkNewer(entry, change.before, messageTimeOf(overrideAt(series, recurrenceId)))
+    if (!unchanged) await this.#checkNewer(entry, change.before, messageTimeOf(overrideAt(series, recurrenceId)))
     return { id: String(stored.id), revision: eventFingerprint(stored), recurrenceId, stored, unchanged, ...change }
+  }
+
+  async #checkNewer(entry: JsonObject, stored: JsonObject, messageTime: number): Promise<void> {
+    if (isNewer(entry, stored, messageTime)) return
+    const isUnchanged = Number.isNaN(messageTime) && (await isUpToDate(this.#actions.calendars, entry, stored))
+    if (!isUnchanged) throw older('This request is not newer than your current calendar entry. No changes were made.')
   }
 
   async #checkOccurrence(series: JsonObject, recurrenceId: string, state: string): Promise<void> {
@@ -204,7 +212,7 @@ function checkExceptions(entry: JsonObject, series: JsonObject): void {
 }
 
 /** `messageTime` is when the message was written that last changed the stored occurrence; NaN if that is unknown. */
-function checkNewer(entry: JsonObject, stored: JsonObject, messageTime: number): void {
+function isNewer(entry: JsonObject, stored: JsonObject, messageTime: number): boolean {
   const [sequence, storedSequence] = [sequenceOf(entry), sequenceOf(stored)]
   const isLater = Number.isNaN(messageTime)
     ? sequence > storedSequence || updateTimeOf(entry) > updateTimeOf(stored)
@@ -213,6 +221,5 @@ function checkNewer(entry: JsonObject, stored: JsonObject, messageTime: number):
   // read.
   const isSameStart = !stored.start || entry.start === stored.start
   const isMissingZone = sequence === storedSequence && isSameStart && !stored.timeZone && Boolean(entry.timeZone)
-  if (sequence < storedSequence || !(isLater || isMissingZone))
-    throw older('This request is not newer than your current calendar entry. No changes were made.')
+  return sequence >= storedSequence && (isLater || isMissingZone)
 }

@@ -8,6 +8,7 @@ import { startCalendarServers } from '../testing.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'
 import { addFromMail } from './calendar-mail-add.ts'
 import { calendarMailPreview } from './calendar-mail-preview.ts'
+import { CalendarMailUpdate } from './calendar-mail-update.ts'
 import { receiveFiles, vevent } from './testing.ts'
 
 const servers = await startCalendarServers()
@@ -270,6 +271,9 @@ describe.each(servers)('$name', (server) => {
 
     await change(id, {
       organizerCalendarAddress: 'mailto:ben@tavro.test',
+      participants: {
+        a: { '@type': 'Participant', calendarAddress: `mailto:${anna.login}`, roles: { required: true } },
+      },
       recurrenceRule: { frequency: 'weekly', count: 3 },
     })
     const date = vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'], '2032-05-10T10:00:00')
@@ -279,6 +283,42 @@ describe.each(servers)('$name', (server) => {
     const moved = { title: 'Plans', duration: 'PT1H', start: '2032-05-14T10:00:00' }
     await change(id, { recurrenceOverrides: { '2032-05-10T10:00:00': moved } })
     expect((await preview(receive('CANCEL', date))).items).toMatchObject([{ match: { event: moved } }])
+  })
+
+  test('finds an occurrence that the message names in another time zone', async () => {
+    const uid = crypto.randomUUID()
+    await add(receive('REQUEST', vevent(uid, [weekly])))
+    const inUtc = vevent(uid, ['RECURRENCE-ID:20320510T080000Z', 'DTSTART:20320510T080000Z', 'DURATION:PT1H'])
+    expect((await preview(receive('REQUEST', inUtc))).items).toMatchObject([
+      { match: { event: { recurrenceId: '2032-05-10T10:00:00' }, canRespond: true, isCurrent: true }, reason: '' },
+    ])
+  })
+
+  test('shows the date that a guest declines, although the reply has the start of the series', async () => {
+    const uid = crypto.randomUUID()
+    await add(receive('REQUEST', vevent(uid, [weekly])))
+    const reply = vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'])
+    expect((await preview(receive('REPLY', reply))).items).toMatchObject([{ event: { start: '2032-05-10T10:00:00' } }])
+  })
+
+  test('offers an update to somebody who has added the invitation of another guest before', async () => {
+    const uid = crypto.randomUUID()
+    const own = vevent(uid)
+    const forwarded = own.filter((line) => !line.includes(anna.login))
+    await add(receive('REQUEST', forwarded))
+    expect((await preview(receive('REQUEST', forwarded))).items).toMatchObject([{ match: { isCurrent: true } }])
+    const message = receive('REQUEST', own)
+    const { items } = await preview(message)
+    expect(items).toMatchObject([{ match: { canRespond: false, isCurrent: false }, reason: '' }])
+    if (!isStalwart) return
+    const selection = { messageId: message, partId: '', sourceRevision: items[0]!.sourceRevision }
+    const updates = new CalendarMailUpdate(connection, accountId, accountId)
+    const { targets } = await updates.preview(selection)
+    await updates.apply(
+      selection,
+      targets.map(({ id, revision }) => ({ id, revision })),
+    )
+    expect((await preview(message)).items).toMatchObject([{ match: { canRespond: true, isCurrent: true } }])
   })
 
   test.each([

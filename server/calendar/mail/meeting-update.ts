@@ -15,6 +15,7 @@ import { organizerOf } from '../scheduling/calendar-address.ts'
 import { calendarImportEntry } from '../transfer/import-entry.ts'
 import { withStandardFileExceptions } from '../transfer/standard-exceptions.ts'
 import { exceptionIdsOf, withoutMembers } from '../writing/stored-copies.ts'
+import { updateTimeOf, withModificationTime } from './modification-time.ts'
 
 /** Members that the organizer sets for each occurrence. */
 const OCCURRENCE_MEMBERS = [
@@ -93,10 +94,8 @@ export function seriesUpdate(incoming: JsonObject, series: JsonObject, isStalwar
 
 function meetingUpdateFields(incoming: JsonObject, series: JsonObject, isStalwart: boolean): JsonObject {
   const { recurrenceOverrides, ...converted } = calendarImportEntry(
-    isStalwart ? withStandardFileExceptions(incoming) : incoming,
-    {
-      isStalwart,
-    },
+    isStalwart ? withStandardFileExceptions(withModificationTime(incoming)) : incoming,
+    { isStalwart },
   )
   const incomingMembers = Object.entries(converted).filter(
     ([name]) => !PERSONAL_MEMBERS.includes(name) && !METADATA_MEMBERS.includes(name),
@@ -112,10 +111,6 @@ function meetingUpdateFields(incoming: JsonObject, series: JsonObject, isStalwar
       recurrenceOverrides: Object.keys(exceptions).length > 0 ? exceptions : null,
     }),
   }
-}
-
-export function updateTimeOf({ updated }: JsonObject): number {
-  return typeof updated === 'string' ? Date.parse(updated) : Number.NaN
 }
 
 /** Returns when the message was written that last changed an occurrence; NaN if that is not stored. */
