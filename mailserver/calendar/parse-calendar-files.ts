@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { Dropped, MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { type Context, requireAccount } from '../protocol/context.ts'
@@ -15,7 +16,8 @@ export function parseCalendarFiles(args: JsonObject, context: Context): JsonObje
   const notParsable: string[] = []
   for (const id of blobIds) {
     const bytes = readBlob(context.store, context.user, id)
-    const entries = bytes && readIcalendar(bytes.toString())
+    // Stalwart takes a file that isn't in UTF-8 for an empty one.
+    const entries = bytes && (isUtf8(bytes) ? readIcalendar(bytes.toString()) : [])
     // Stalwart closes the connection if a file has no entries.
     if (entries?.length === 0) throw new Dropped()
     if (entries) parsed[id] = entries

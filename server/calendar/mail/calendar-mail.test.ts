@@ -182,6 +182,22 @@ describe.each(servers)('$name', (server) => {
     expect(parsed()).toBe(before)
   })
 
+  test.each([
+    ['windows-1250', 'Schůzka', Buffer.from('Sch\xf9zka', 'latin1')],
+    ['utf-8', 'Gespräch', Buffer.from('Gespr\xe4ch', 'latin1')],
+  ])('reads an invitation that is declared as %s', async (charset, title, bytes) => {
+    const [start, end] = vevent(crypto.randomUUID(), ['SUMMARY:Title']).join('\r\n').split('Title') as [string, string]
+    const head = `From: ben@tavro.test\r\nContent-Type: text/calendar; charset=${charset}; method=REQUEST\r\n\r\n`
+    const calendar = 'BEGIN:VCALENDAR\r\nVERSION:2.0\r\nMETHOD:REQUEST\r\n'
+    const message = Buffer.concat([
+      Buffer.from(head + calendar + start),
+      bytes,
+      Buffer.from(`${end}\r\nEND:VCALENDAR\r\n`),
+    ])
+    const { id } = mail.deliver(anna.login, message)
+    expect((await preview(id)).items).toMatchObject([{ event: { title }, canAdd: true }])
+  })
+
   test('reports a file that the mail server cannot return as unreadable', async () => {
     const message = receive('REQUEST', vevent(crypto.randomUUID(), [`DESCRIPTION:${'Long '.repeat(10_000)}`]))
     mail.faults.add({ at: 'download', effect: 'status', status: 404 })

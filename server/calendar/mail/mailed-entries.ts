@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import type { MailCalendarSelection } from '../../../shared/calendar/calendar-mail.ts'
 import { isChangedDate, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { isNonEmptyString, isObject, isWholeNumber, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
@@ -14,6 +15,7 @@ import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { type CalendarPart, calendarParts } from '../../mail/reading/calendar-parts.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { PART_FILE_PROPERTIES } from '../../mail/reading/stored-files.ts'
+import { decoder } from '../../mime/charset.ts'
 import { hasTooManyExceptions } from '../conversion/check-tree.ts'
 import { hasSeveralRules, mayHaveWrongTimes, withFileTimes } from '../conversion/file-times.ts'
 import { hasUnquotedUri } from '../conversion/icalendar-text.ts'
@@ -59,12 +61,15 @@ export async function mailedEntries(
       'CALENDAR_PARSE_UNAVAILABLE',
       'This server does not advertise calendar-file previews for this mail account. You can still download the file.',
     )
-  const blobIds = [...new Set(parts.map(({ blobId }) => blobId))]
+  const uniqueParts = new Map(parts.map((part) => [part.blobId, part])).values()
   const textsById = await shortTexts
-  const texts = await Promise.all(blobIds.map((id) => textsById.get(id) ?? downloadText(mail, id)))
-  if (texts.some(isTooNested)) throw unreadable()
-  const parsed = await parseFiles(mail, blobIds)
-  const entryLists = await Promise.all(blobIds.map((id, index) => readEntries(mail, parsed[id], texts[index]!, signal)))
+  const files = await Promise.all(uniqueParts.map((part) => readFile(mail, part, textsById)))
+  if (files.some(({ text }) => isTooNested(text))) throw unreadable()
+  const parsed = await parseFiles(
+    mail,
+    files.map(({ blobId }) => blobId),
+  )
+  const entryLists = await Promise.all(files.map(({ blobId, text }) => readEntries(mail, parsed[blobId], text, signal)))
   const entries = await withoutDuplicates(entryLists.flat())
   if (entries.length > MAX_ENTRIES)
     throw new Failure(
@@ -143,13 +148,41 @@ async function readShortFiles(mail: ReadOnlyJmap, message: Promise<JsonObject>):
   return new Map(files.filter(isWhole).map((file) => [file.id, String(file['data:asText'])]))
 }
 
-async function downloadText({ connection, account }: ReadOnlyJmap, blobId: string): Promise<string> {
+interface CalendarFile {
+  blobId: string
+  text: string
+}
+
+async function readFile(mail: ReadOnlyJmap, part: CalendarPart, texts: Map<unknown, string>): Promise<CalendarFile> {
+  const { blobId, charset } = part
+  const text = texts.get(blobId)
+  if (text) return { blobId, text }
+  const bytes = await downloadFile(mail, blobId)
+  return isUtf8(bytes) ? { blobId, text: bytes.toString() } : convertFile(mail, bytes, charset)
+}
+
+/** Uploads a file again in UTF-8, because Stalwart can't parse others. */
+async function convertFile(mail: ReadOnlyJmap, bytes: Buffer, charset: unknown): Promise<CalendarFile> {
+  const declared = typeof charset === 'string' ? decoder(charset) : undefined
+  const isWrong = !declared || declared.encoding === 'utf-8'
+  const text = (isWrong ? new TextDecoder('windows-1252') : declared).decode(bytes)
+  const blob = await uploadText(mail, text)
+  if (!blob) throw unreadable()
+  return { blobId: blob.blobId, text }
+}
+
+async function downloadFile({ connection, account }: ReadOnlyJmap, blobId: string): Promise<Buffer> {
   const blob = { accountId: account.id, blobId, name: 'event.ics', type: 'text/calendar' }
-  const file = await downloadBlob(connection, blob, { limit: MAX_FILE_BYTES }).catch((error: unknown) => {
+  return downloadBlob(connection, blob, { limit: MAX_FILE_BYTES }).catch((error: unknown) => {
     // Stalwart doesn't store attachments whose transfer encoding is invalid.
     throw error instanceof Failure && error.upstreamStatus === 404 ? unreadable() : error
   })
-  return file.toString()
+}
+
+async function uploadText({ connection, account }: ReadOnlyJmap, text: string) {
+  if (!connection.session.uploadUrl) throw unreadable()
+  const upload = { accountId: account.id, type: 'text/calendar;charset=utf-8', bytes: Buffer.from(text) }
+  return uploadBlob(connection, upload)
 }
 
 async function readEntries(
@@ -184,10 +217,7 @@ const SEVERAL_RULES = /^(?:R|EX)RULE[;:].*\r?\n(?:(?!BEGIN:|END:).*\r?\n)*(?:R|E
 const calendarsIn = (text: string) => (text.match(/^\uFEFF?BEGIN:VCALENDAR\s*$/gim) ?? []).length
 
 async function parseCompletedText(mail: ReadOnlyJmap, text: string, method?: string): Promise<JsonObject[]> {
-  const { connection, account } = mail
-  if (!connection.session.uploadUrl) throw unreadable()
-  const upload = { accountId: account.id, type: 'text/calendar;charset=utf-8', bytes: Buffer.from(text) }
-  const blob = await uploadBlob(connection, upload)
+  const blob = await uploadText(mail, text)
   const entries = blob && (await parseFiles(mail, [blob.blobId]))[blob.blobId]
   if (!Array.isArray(entries) || !entries.every(isObject)) throw unreadable()
   return entries.map((entry) => ({ ...entry, ...(method && { method: method.toLowerCase() }) }))
