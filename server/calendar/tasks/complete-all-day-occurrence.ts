@@ -5,7 +5,7 @@ import { asNewEntry } from '../conversion/file-times.ts'
 import type { CalendarActions, Snapshot } from '../writing/calendar-actions.ts'
 import { readStoredCopies } from '../writing/stored-copies.ts'
 import { completedProperty } from '../writing/with-file-forms.ts'
-import { TAKES_NO_TIME } from './task-fields.ts'
+import { statusMembers, TAKES_NO_TIME } from './task-fields.ts'
 
 /** Members that belong to the series or the mail server, and reminders, which a completed task does not need. */
 const EXCLUDED_MEMBERS = [
@@ -48,11 +48,11 @@ export async function completeAllDayOccurrence(
     ([name, value]) => !EXCLUDED_MEMBERS.includes(name) && value !== null && value !== undefined,
   )
   const iCalendar = { name: 'vtodo', properties: [completedProperty()] }
-  const day = asNewEntry({ ...Object.fromEntries(members), uid, progress: 'completed', ...TAKES_NO_TIME, iCalendar })
+  const day = asNewEntry({ ...Object.fromEntries(members), uid, ...statusMembers(true), ...TAKES_NO_TIME, iCalendar })
   const options = { sendSchedulingMessages: false }
   const [existing] = copies.list
   if (existing)
-    await actions.update(actions.writeTarget(copies, options), String(existing.id), { progress: 'completed' }, failures)
+    await actions.update(actions.writeTarget(copies, options), String(existing.id), statusMembers(true), failures)
   else await actions.create(day, options, failures)
   const recurrenceOverrides = { ...overridesOf(series), [recurrenceId]: { excluded: true } }
   await actions.update(actions.writeTarget(snapshot, options), String(series.id), { recurrenceOverrides }, failures)

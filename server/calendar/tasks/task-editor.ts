@@ -155,7 +155,7 @@ export class TaskEditor {
 
   #desired(action: JsonObject, stored: JsonObject): JsonObject {
     const { hasOwnReminders, calendars } = this.#actions
-    const fields = taskFields(action, stored, { countFromStart: calendars.isStalwart && hasOwnReminders })
+    const fields = taskFields(action, stored, { needsStart: calendars.isStalwart && hasOwnReminders })
     if (!calendars.isStalwart) return fields
     const { useDefaultAlerts: _, ...kept } = fields
     return kept

@@ -2,7 +2,7 @@ import { overrideAt, overridesOf, withOverrides } from '../../../shared/calendar
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { dueAt, taskOccurrence } from '../recurrence/task-occurrences.ts'
-import { alertsRelativeTo } from './task-fields.ts'
+import { alertsRelativeTo } from './task-reminders.ts'
 
 /**
  * Returns one occurrence of a repeating task in the time zone of its series. Undefined if there is none, or more than

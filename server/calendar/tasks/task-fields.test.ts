@@ -52,6 +52,12 @@ describe('the fields of the editor', () => {
       { due: '2031-03-30T02:30:00' },
     ],
     [
+      'unchanged times of another program',
+      request({ title: 'Pay', start: '2031-03-10T11:00:00' }),
+      { ...withStart, start: '2031-03-10T11:00:00' },
+      { title: 'Pay' },
+    ],
+    [
       'no due time and no reminders',
       request({ due: null, reminder: { mode: 'none' } }),
       withReminder,
@@ -61,21 +67,51 @@ describe('the fields of the editor', () => {
     expect(taskFields(action, stored)).toMatchObject(expected)
   })
 
-  test('relate reminders to the end, or to the start if the server needs that', () => {
-    const action = request({ reminder: { mode: 'custom', minutes: [15, 0, -30] } })
-    const triggers = (options: { countFromStart?: boolean }) =>
-      Object.values(taskFields(action, {}, options).alerts as Record<string, { trigger: JsonObject }>).map(
-        ({ trigger }) => `${trigger.relativeTo} ${trigger.offset}`,
-      )
-    expect(triggers({})).toEqual(['end PT30M', 'end PT0S', 'end -PT15M'])
-    expect(triggers({ countFromStart: true })).toEqual(['start PT30M', 'start PT0S', 'start -PT15M'])
-    const alerts = { 1: { trigger: { '@type': 'OffsetTrigger', relativeTo: 'start', offset: 'PT0S' } } }
-    const started = taskFields(
-      request({ start: '2031-03-10T09:00:00' }),
-      { ...withReminder, alerts },
-      { countFromStart: true },
+  const triggersOf = ({ alerts }: JsonObject) =>
+    Object.values(alerts as Record<string, { trigger: JsonObject }>).map(({ trigger }) =>
+      trigger.when ? trigger.when : `${trigger.relativeTo} ${trigger.offset}`,
     )
-    expect(started.alerts).toMatchObject({ 1: { trigger: { relativeTo: 'end' } } })
+  const allDay = { allDay: true, due: '2031-03-10T00:00:00', timeZone: null }
+  const repeated = { due: withReminder.due, timeZone: zone, recurrenceRule: { frequency: 'daily' } }
+
+  test.each<[string, JsonObject, JsonObject, boolean, string[]]>([
+    ['to the end', {}, {}, false, ['end PT30M', 'end PT0S', 'end -PT15M']],
+    [
+      'to no start if there is none',
+      {},
+      {},
+      true,
+      ['2031-03-10T09:30:00Z', '2031-03-10T09:00:00Z', '2031-03-10T08:45:00Z'],
+    ],
+    ['to the start of a day', allDay, {}, true, ['start PT30M', 'start PT0S', 'start -PT15M']],
+    ['to the start of a series', {}, repeated, true, ['start PT30M', 'start PT0S', 'start -PT15M']],
+  ])('relate reminders %s', (_, more, stored, needsStart, expected) => {
+    const action = request({ reminder: { mode: 'custom', minutes: [15, 0, -30] }, ...more })
+    expect(triggersOf(taskFields(action, stored, { needsStart }))).toEqual(expected)
+  })
+
+  const fixed = { '@type': 'AbsoluteTrigger', when: '2031-03-10T08:30:00Z' }
+  const ofIphone = { ...withReminder, start: withReminder.due, alerts: { 1: { trigger: fixed } } }
+  test.each<[string, JsonObject, JsonObject, string[]]>([
+    ['to the next day', { due: '2031-03-11T10:00:00' }, {}, ['2031-03-11T08:30:00Z']],
+    ['past a clock change', { due: '2031-04-02T10:00:00' }, {}, ['2031-04-02T07:30:00Z']],
+    ['to a whole day', { allDay: true, start: null, due: '2031-03-12T00:00:00' }, {}, ['2031-03-12T08:30:00Z']],
+    ['to each date of a series', { repeat: daily }, {}, ['end -PT30M']],
+    [
+      'unless they are snoozed',
+      { due: '2031-03-11T10:00:00' },
+      { alerts: { 2: { trigger: fixed, relatedTo: { 1: {} } } } },
+      [fixed.when],
+    ],
+  ])('move reminders with a fixed time %s', (_, more, stored, expected) => {
+    const action = request({ start: more.due ?? ofIphone.start, ...more })
+    expect(triggersOf(taskFields(action, { ...ofIphone, ...stored }, { needsStart: true }))).toEqual(expected)
+  })
+
+  test('relate reminders to the end when a task gets a start', () => {
+    const alerts = { 1: { trigger: { '@type': 'OffsetTrigger', relativeTo: 'start', offset: 'PT0S' } } }
+    const action = request({ start: '2031-03-10T09:00:00' })
+    expect(triggersOf(taskFields(action, { ...withReminder, alerts }, { needsStart: true }))).toEqual(['end PT0S'])
   })
 
   test.each<[string, JsonObject, JsonObject, string]>([

@@ -6,7 +6,7 @@ import { type Check, oneOf, optional, record } from '../../../shared/lib/record.
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { WriteFailures } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isRevision } from '../../lib/revision.ts'
+import { isRevision, same } from '../../lib/revision.ts'
 import { hasGuests } from '../entries/series-guests.ts'
 import { isLocalTime, utcNow } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
@@ -16,6 +16,7 @@ import { CalendarActions, eventChanged, type Snapshot } from '../writing/calenda
 import { CalendarTasks, type UncheckedTaskAddress } from './calendar-tasks.ts'
 import { changeOfTaskOccurrence, findTaskOccurrence } from './task-exceptions.ts'
 import { editableTask, taskCanonical, taskFields } from './task-fields.ts'
+import { occurrenceAlerts } from './task-reminders.ts'
 
 const ALLOWED_MEMBERS = [
   'kind',
@@ -153,7 +154,7 @@ export class TaskOccurrenceEditor {
     const occurrence = findTaskOccurrence(series, { id: selectionId, recurrenceId }, isStalwart)
     if (!occurrence) throw changed()
 
-    const fields = kind === 'delete' ? { excluded: true } : this.#changedFields(action, occurrence)
+    const fields = kind === 'delete' ? { excluded: true } : this.#changedFields(action, occurrence, series)
     const isSame = Object.keys(fields).length === 0
     if (isSame && before) return { id, unchanged: true }
     if (eventFingerprint(stored) !== revision) throw changed()
@@ -164,9 +165,10 @@ export class TaskOccurrenceEditor {
   }
 
   /** Returns the members of the occurrence that the request changes. */
-  #changedFields(action: JsonObject, occurrence: JsonObject): JsonObject {
+  #changedFields(action: JsonObject, occurrence: JsonObject, series: JsonObject): JsonObject {
     const { isStalwart } = this.#actions.calendars
-    const single = { ...occurrence, recurrenceRule: null, recurrenceRules: null, recurrenceOverrides: null }
+    const alerts = same(occurrence.alerts, series.alerts) ? occurrenceAlerts(series) : occurrence.alerts
+    const single = { ...occurrence, alerts, recurrenceRule: null, recurrenceRules: null, recurrenceOverrides: null }
     const { useDefaultAlerts, ...others } = taskFields(action, single)
     const isKept = !isStalwart && useDefaultAlerts !== undefined
     // Occurrences are shown in the time zone of their series, so they are also stored in it. Otherwise a repeated

@@ -29,7 +29,14 @@ export function taskTimes(action: JsonObject, stored: JsonObject): TaskTimes {
       'This task also has a start time. Keep its time zone so that start time is preserved.',
     )
   const times = { start, due, timeZone, showWithoutTime: isDated && allDay === true }
-  if (!areExact(times, { start: stored.start, due: stored.due, timeZone: before }))
+  const { start: storedStart, due: storedDue, showWithoutTime } = stored
+  const storedTimes = {
+    start: storedStart,
+    due: storedDue,
+    timeZone: before,
+    showWithoutTime: showWithoutTime === true,
+  }
+  if (!areExact(times, storedTimes))
     throw new Failure(
       400,
       'INVALID_TASK_TIME',
@@ -41,13 +48,18 @@ export function taskTimes(action: JsonObject, stored: JsonObject): TaskTimes {
 
 type Times<Value> = Record<'start' | 'due' | 'timeZone', Value>
 
-/** Stored times are accepted even if a clock change makes them ambiguous or skips them. New times have to be exact. */
+/**
+ * Stored times are accepted even if a clock change makes them ambiguous or skips them, or if another program has stored
+ * a start after the due time. New times have to be exact.
+ */
 function areExact(
   times: Times<unknown> & { showWithoutTime: boolean },
-  before: Times<unknown>,
+  before: Times<unknown> & { showWithoutTime: boolean },
 ): times is TaskTimes & { start: string | null } {
   const { start, due, timeZone, showWithoutTime } = times
   if (timeZone !== null && !isZone(timeZone)) return false
+  const isUnchanged = (['start', 'due', 'timeZone'] as const).every((name) => times[name] === (before[name] ?? null))
+  if (isUnchanged && showWithoutTime === before.showWithoutTime) return true
   const isExact = (name: 'start' | 'due') => {
     const value = times[name]
     if (value === null) return true

@@ -65,10 +65,11 @@ describe.each(servers)('$name', (server) => {
 
     const view = await open(id)
     expect(view).toMatchObject({ canEdit: true, reason: '', fields: { labels: ['home'], done: false } })
-    const change = edited(view, { title: 'Pay rent', done: true })
+    await server.change(id, { percentComplete: 40 })
+    const change = edited(await open(id), { title: 'Pay rent', done: true })
     expect(await editor.saveTask(change)).toEqual({ id })
     expect(await editor.saveTask(change)).toEqual({ id, unchanged: true })
-    expect(stored(id)).toMatchObject({ title: 'Pay rent', progress: 'completed' })
+    expect(stored(id)).toMatchObject({ title: 'Pay rent', progress: 'completed', percentComplete: 100 })
     await expect(editor.saveTask({ ...change, title: 'Late' })).rejects.toMatchObject({ code: 'TASK_CHANGED' })
 
     const remove = { kind: 'delete', id, uid: create.uid, revision: (await open(id)).revision }
@@ -119,6 +120,23 @@ describe.each(servers)('$name', (server) => {
     if (connection.isStalwart) expect(JSON.stringify(stored(id)?.iCalendar)).toContain('"completed"')
   })
 
+  test('moves the fixed reminder of an iPhone along with one date of a series', async () => {
+    const due = '2032-11-15T10:00:00'
+    const trigger = { '@type': 'AbsoluteTrigger', when: '2032-11-15T09:00:00Z' }
+    const id = await put({
+      ...{ '@type': 'Task', title: 'Pills', start: due, due, duration: undefined },
+      ...{ recurrenceRule: { frequency: 'daily', count: 3 }, alerts: { 1: { '@type': 'Alert', trigger } } },
+    })
+    const [, second] = await week('2032-11-15')
+    const view = await occurrences.occurrenceEditor(second!.id, addressOf(second!))
+    const noon = '2032-11-16T12:00:00'
+    const move = edited(view, { start: noon, due: noon })
+    expect(await occurrences.saveOccurrence(move)).toEqual({ id })
+    expect(await occurrences.saveOccurrence(move)).toEqual({ id, unchanged: true })
+    const { '2032-11-16T10:00:00': exception } = stored(id)!.recurrenceOverrides as Record<string, JsonObject>
+    expect(exception).toMatchObject({ due: noon, alerts: { 1: { trigger: { relativeTo: 'end', offset: 'PT0S' } } } })
+  })
+
   test('keeps the local times of a task that becomes floating', async () => {
     const times = { start: '2032-03-17T09:00:00', due: '2032-03-17T12:00:00' }
     const { id } = await editor.saveTask(draft(server, { ...times, timeZone: zone }))
@@ -160,6 +178,9 @@ describe.each(servers)('$name', (server) => {
     const status = { id, selectionId: second.id, revision: view.revision, done: true, ...addressOf(second) }
     await expect(tasks.complete(status)).rejects.toMatchObject({ code: 'RECURRING_TASK' })
     expect(await tasks.complete({ ...status, scope: 'occurrence' })).toEqual({ id })
+    const { [second.recurrenceId!]: completed } = stored(id)!.recurrenceOverrides as Record<string, JsonObject>
+    const file = { iCalendar: { properties: [['completed', {}, 'unknown', expect.any(String)]] } }
+    expect(completed).toMatchObject({ percentComplete: 100, ...(connection.isStalwart && file) })
 
     const move = edited(await openOccurrence(5), { due: '2032-05-05T18:00:00', title: 'Water more' })
     expect(await occurrences.saveOccurrence(move)).toEqual({ id })

@@ -59,7 +59,8 @@ export async function withFileForms(
   const completed = isDoneChanged && isDone(after) ? [completedProperty()] : []
   const added = [...estimateProperties(after), ...rdateProperties(after), ...completed]
   const isSimple = !skipsDeclined && !isZoneChanged && !isDoneChanged && !hasLostZone && added.length === 0
-  const hasPlainDates = !hasChangedDates(entry) && !excludesAddedDate(entry)
+  const hasPlainDates =
+    !hasChangedDates(entry) && !Object.values(overridesOf(change)).some(isDone) && !excludesAddedDate(entry)
   if (isSimple && hasPlainDates && !hasCoordinates(entry)) return withTimedRecurrenceIds(entry, change)
 
   const stored = await readStored()

@@ -9,7 +9,15 @@ import { TimeInput } from '../entry/TimeInput.tsx'
 import { TimeZoneSelect } from '../TimeZoneSelect.tsx'
 import { TaskReminders } from './TaskReminders.tsx'
 import type { TaskForm } from './task-form.ts'
-import { modeOf, switchTaskTimeMode, type TaskSide, type TimeDefaults, type TimeMode, withStart } from './task-times.ts'
+import {
+  modeOf,
+  moveTaskTime,
+  switchTaskTimeMode,
+  type TaskSide,
+  type TimeDefaults,
+  type TimeMode,
+  withStart,
+} from './task-times.ts'
 
 interface TaskFieldsProps {
   form: FormState<TaskForm>
@@ -167,7 +175,7 @@ function TimeField({ form: { values, change }, defaults, side, label }: TimeFiel
             label={`Task ${side}`}
             value={time}
             allDay={values.allDay}
-            onChange={(next) => change({ [side]: next })}
+            onChange={(next) => change(moveTaskTime(values, side, next))}
           />
         </Field>
       )}

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { switchTaskTimeMode, type TaskSide, type TaskTimes, type TimeMode, withStart } from './task-times.ts'
+import {
+  moveTaskTime,
+  switchTaskTimeMode,
+  type TaskSide,
+  type TaskTimes,
+  type TimeMode,
+  withStart,
+} from './task-times.ts'
 
 const defaults = { date: '2031-03-05', zone: 'Europe/Berlin' }
 const undated: TaskTimes = { start: null, due: null, allDay: false, timeZone: null }
@@ -33,6 +40,12 @@ test.each<[string, TaskTimes, TaskSide, TimeMode, Partial<TaskTimes>]>([
   ],
 ])('%s', (_, times, side, mode, expected) => {
   expect(switchTaskTimeMode(times, side, mode, defaults)).toEqual({ ...undated, ...expected })
+})
+
+test('the start moves along with the due time if both are the same', () => {
+  const earlier = '2031-03-07T08:00:00'
+  expect(moveTaskTime({ ...floating, start: floating.due }, 'due', earlier)).toEqual({ start: earlier, due: earlier })
+  expect(moveTaskTime({ ...floating, start: earlier }, 'due', earlier)).toEqual({ due: earlier })
 })
 
 test('a repeating task starts when it is due, or on the selected day', () => {

@@ -49,6 +49,11 @@ export function switchTaskTimeMode(
   }
 }
 
+/** Changes one of the times. iPhones store the due time also as the start, which then moves along. */
+export function moveTaskTime(times: TaskTimes, side: TaskSide, time: string): Partial<TaskTimes> {
+  return side === 'due' && times.start === times.due ? { start: time, due: time } : { [side]: time }
+}
+
 /** Repeating tasks need a start. */
 export function withStart(times: TaskTimes, { date, zone }: TimeDefaults): TaskTimes {
   if (times.start) return times
