@@ -155,33 +155,40 @@ export class Writing extends Store<WritingState> {
     await this.#open({ draftId }, { source, options: await writingOptionsOf(source) })
   }
 
-  /** In the combined inbox, opens the composer in the account that owns the message, or in the default account. */
-  #openFor(
+  /**
+   * In the combined inbox, opens the composer in the account that owns the message, or in the default account. Returns
+   * whether it is open.
+   */
+  async #openFor(
     messageId: string | undefined,
     intent: ComposeIntent,
     intentIn = async (_source: LiveSource, _id: string): Promise<ComposeIntent> => intent,
-  ): void {
+  ): Promise<boolean> {
     const { changes } = this.workspace
     const unified = this.#liveSource?.unified
-    if (!unified) {
-      this.#open(intent)
-      return
-    }
-    if (changes.isBusy(COMPOSER)) return
+    if (!unified) return this.#open(intent)
+    if (changes.isBusy(COMPOSER)) return false
+    let isOpen = false
     const open = async () => {
       const { source, id } = messageId ? unified.owner(messageId) : { source: unified.defaultSource, id: '' }
       const options = await writingOptionsOf(source)
       // Senders can be created only while their account is shown by itself.
-      await this.#open(await intentIn(source, id), { source, options: { ...options, identityCreationEnabled: false } })
+      isOpen = await this.#open(await intentIn(source, id), {
+        source,
+        options: { ...options, identityCreationEnabled: false },
+      })
     }
-    this.workspace.change(COMPOSER, open).catch(() => {})
+    await this.workspace.change(COMPOSER, open).catch(() => {})
+    return isOpen
   }
 
-  async #open(intent: ComposeIntent, chosenAccount?: WritingState['chosenAccount']): Promise<void> {
-    if (this.state.isHidden && !(await finishPendingWork())) return
-    if (!this.isRunning) return
+  /** Returns false if the previous message could not be sent, and is shown instead. */
+  async #open(intent: ComposeIntent, chosenAccount?: WritingState['chosenAccount']): Promise<boolean> {
+    if (this.state.isHidden && !(await finishPendingWork())) return false
+    if (!this.isRunning) return false
     this.set({ intent, chosenAccount })
     this.workspace.navigation.set({ isSidebarOpen: false })
+    return true
   }
 
   async #readOtherSenders(signal: AbortSignal): Promise<OtherSenders[]> {

@@ -261,8 +261,8 @@ function useForwarding({ source, account, event, onClose }: EventDialogProps) {
       const { text, filename, type } = await source.export(account, options, signal)
       signal.throwIfAborted()
       const lines = [title, startText, '', 'The appointment is attached as a calendar file.']
-      composeWithFile?.(new File([text], filename, { type }), `Fwd: ${title}`, lines.join('\n'))
-      onClose()
+      const file = new File([text], filename, { type })
+      if (await composeWithFile?.(file, `Fwd: ${title}`, lines.join('\n'))) onClose()
     }, 'This appointment could not be prepared.')
   return { allowed: composeWithFile !== undefined && uploads, busy, error, start }
 }

@@ -12,7 +12,11 @@ import type { MailtoFields } from '../safe-html/mailto.ts'
 export interface WorkspaceCommands {
   /** Opens the composer with a new message. */
   compose(fields?: Partial<MailtoFields>): void
-  composeWithFile(file: File, subject: string, body: string): void
+  /**
+   * Does the same with an attached file. Returns false if the composer can't open, because another message could not be
+   * sent.
+   */
+  composeWithFile(file: File, subject: string, body: string): Promise<boolean>
   /** Opens the composer with a new message from the account of this message. */
   composeFrom(messageId: string, fields: Partial<MailtoFields>): void
   reply(answer: ReplyRequest): void

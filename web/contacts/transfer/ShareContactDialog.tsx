@@ -37,10 +37,10 @@ export function ShareContactDialog({ contact: { id, name }, onClose }: ShareCont
     downloadBlob(card.name, card)
     onClose()
   }
-  const shareByMail = (card: File) => {
-    compose?.(card, `Contact card: ${name}`, `${name}'s contact card is attached.`)
-    onClose()
-  }
+  const shareByMail = (card: File) =>
+    share(async () => {
+      if (await compose?.(card, `Contact card: ${name}`, `${name}'s contact card is attached.`)) onClose()
+    }, '')
   const shareToApp = async (card: File) => {
     const isShared = await share(
       () =>
