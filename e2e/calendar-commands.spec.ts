@@ -132,6 +132,31 @@ test('the context menu forwards an event and changes the reminders of one occurr
   await expect(dialog.getByText('Walk.ics')).toBeVisible()
 })
 
+test('a forwarded appointment is not lost if the previous message cannot be sent', async ({ page }) => {
+  const composer = page.locator('dialog.composer')
+  await page.getByRole('button', { name: 'Compose new message' }).click()
+  await composer.getByLabel('Recipient').fill('nobody@tavro.test')
+  await composer.getByLabel('Subject').fill('Hello')
+  await composer.getByLabel('Message body').fill('Hello')
+  await composer.getByLabel('Undo send').selectOption('30 seconds')
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await expect(page.getByText(/^Sending in \d+ s\./)).toBeVisible()
+
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByRole('button', { name: '3-day', exact: true }).click()
+  await page.locator('.time-column:not([inert]) [data-grid-event]').filter({ hasText: 'Walk' }).first().click()
+  const event = page.locator('dialog.event-dialog')
+  await event.getByRole('button', { name: 'Forward' }).click()
+  await event.getByRole('button', { name: 'Continue to draft' }).click()
+  await expect(composer.getByRole('alert')).toContainText('nobody@tavro.test')
+  await composer.getByRole('button', { name: 'Close composer' }).click()
+  await event.getByRole('button', { name: 'Continue to draft' }).click()
+  await expect(composer.getByLabel('Subject')).toHaveValue('Fwd: Walk')
+  await expect(event).toBeHidden()
+  await page.keyboard.press('Tab')
+  await expect(composer.locator(':focus')).toHaveCount(1)
+})
+
 test('creates, selects and deletes calendars, and keeps edits when another client changes them', async ({ page }) => {
   const { calendars } = mail.account(ANN)
   const calendarViews = () => calendars.calendars.all().flatMap(({ views }) => [...views.values()])
