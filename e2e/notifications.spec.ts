@@ -246,12 +246,19 @@ test('shows a reminder in the window in use, even while the user is writing and 
   const [event] = mail.account(anna).calendars.events.all()
   expect(Object.values(event!.content.alerts as object)).toHaveLength(2)
 
-  await saveEvent('Call', 10 * 60_000 + 1000)
-  const call = page.getByRole('article').filter({ hasText: 'Call' })
-  await expect(call).toBeVisible()
-  const { events } = mail.account(anna).calendars
-  events.remove(events.all().find(({ content }) => content.title === 'Call')!.id)
-  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
-  await expect(call).toBeHidden()
+  const checks = {
+    Call: () => page.evaluate(() => window.dispatchEvent(new Event('focus'))),
+    Walk: () => firstTab.getByRole('button', { name: 'Compose new message' }).click(),
+  }
+  for (const [title, check] of Object.entries(checks)) {
+    await saveEvent(title, 10 * 60_000 + 1000)
+    const card = page.getByRole('article').filter({ hasText: title })
+    await expect(card).toBeVisible()
+    await expect(firstTab.getByRole('article').filter({ hasText: title })).toBeVisible()
+    const { events } = mail.account(anna).calendars
+    events.remove(events.all().find(({ content }) => content.title === title)!.id)
+    await check()
+    await expect(card).toBeHidden()
+  }
   await context.close()
 })

@@ -47,8 +47,11 @@ function DueReminderCard({ notice, about, notifier }: Card) {
   useEffect(() => {
     const controller = new AbortController()
     const { signal } = controller
+    const check = () => void closeIfDone(signal).catch(() => {})
+    // The card is mounted again when a dialog opens or closes. Its task may have been completed there.
+    check()
     // The reminder may have been dismissed on another device.
-    window.addEventListener('focus', () => void closeIfDone(signal).catch(() => {}), { signal })
+    window.addEventListener('focus', check, { signal })
     return () => controller.abort()
   }, [])
   return (
