@@ -1,8 +1,9 @@
-import { isNonEmptyString, isObject } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, objectOf } from '../../../shared/lib/json.ts'
 import type { NewMailItem } from '../../../shared/mail/notifications.ts'
 import {
   type NotificationTarget,
   newNotificationOptions,
+  notificationIcon,
   notificationTagPrefix,
 } from '../../lib/notification-target.ts'
 import { playAlertSound } from './alert-sounds.ts'
@@ -27,7 +28,10 @@ function mailNotificationText(items: NewMailItem[], previews: boolean): Notifica
   return { title: 'New mail in Tavro', body: count }
 }
 
-/** Shows a notification for new mail. It replaces the previous one of the same account. */
+/**
+ * Shows a notification for new mail. It replaces the previous one of the same account, silently if that was shown for a
+ * push message: the service worker has already announced the same mail.
+ */
 export async function showMailNotification(
   target: NotificationTarget,
   scope: string,
@@ -36,13 +40,15 @@ export async function showMailNotification(
   { previews, sound }: Pick<NotificationPrefs, 'previews' | 'sound'>,
 ): Promise<void> {
   const { title, body } = mailNotificationText(items, previews)
-  const hasPlayed = sound && (await playAlertSound('mail'))
+  const tag = `${notificationTagPrefix(scope)}${accountId}`
+  const isAnnounced = (await target.getNotifications({ tag })).some(({ data }) => objectOf(data).isPushed === true)
+  const hasPlayed = sound && !isAnnounced && (await playAlertSound('mail'))
   await target.showNotification(title, {
     body,
-    tag: `${notificationTagPrefix(scope)}${accountId}`,
-    ...newNotificationOptions(),
+    tag,
+    ...(isAnnounced ? { icon: notificationIcon() } : newNotificationOptions()),
     data: { scope, accountId, id: items[0]!.id } satisfies MailNotice,
-    silent: !sound || hasPlayed,
+    silent: !sound || hasPlayed || isAnnounced,
   })
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { readStoredObject, writeStored } from '../../lib/browser-storage.ts'
+import { showMailNotification } from './mail-notice.ts'
 import { readNotificationPrefs } from './preferences.ts'
 import { watchNewMail } from './watch-new-mail.ts'
 
@@ -35,6 +36,25 @@ test.each([
   controller.abort()
   await watching
   expect(readStoredObject(KEY)).toEqual({})
+})
+
+test.each([
+  ['silently replaces the notification of a push message', { isPushed: true }, true],
+  ['announces more mail', { id: 'm1' }, false],
+])('%s', async (_, data, silent) => {
+  const target = {
+    getNotifications: async () => [{ data } as Notification],
+    showNotification: vi.fn<ServiceWorkerRegistration['showNotification']>(async () => {}),
+  }
+  const items = [{ id: 'm2', sender: 'Ben', subject: 'Plan', receivedAt: null }]
+  // Without its own sound, Tavro uses that of the system.
+  vi.spyOn(window, 'fetch').mockResolvedValue(new Response(null, { status: 404 }))
+  await showMailNotification(target, 'ada', 'a', items, { previews: true, sound: true })
+  const [title, options] = target.showNotification.mock.calls[0]!
+  expect([title, options]).toMatchObject(['Ben', { silent }])
+  expect(options).toEqual(
+    silent ? expect.not.objectContaining({ renotify: true }) : expect.objectContaining({ renotify: true }),
+  )
 })
 
 test('ignores accounts that only share files', async () => {

@@ -43,7 +43,7 @@ export async function showPushAlert(data: { json(): unknown } | null): Promise<v
     body: isSingle ? summary.subject : 'You have new mail.',
     tag: `${notificationTagPrefix(scope)}${accountId}`,
     silent: !sound,
-    data: { scope, accountId, ...(summary ? { id: summary.id } : { kind: 'inbox' }) },
+    data: { scope, accountId, isPushed: true, ...(summary ? { id: summary.id } : { kind: 'inbox' }) },
   })
 }
 
