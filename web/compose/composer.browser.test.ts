@@ -19,6 +19,7 @@ import { pasteFiles } from './paste-files.ts'
 import { close, saveAsCopy } from './save-draft.ts'
 import { send, sendWithout } from './send-message.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
+import { writeUndoSendSeconds } from './undo-send.ts'
 import { pastedAddresses } from './use-address-input.ts'
 import { type ComposeIntent, Writing } from './writing.ts'
 
@@ -421,6 +422,18 @@ test("the status of a message is checked after the connection is back, and it is
   await pass(15_000)
   expect(composer.state.open).toBe(false)
   expect(sendDraft).toHaveBeenCalledTimes(1)
+})
+
+test('a message has the date of sending, even if the computer slept while sending could be undone', async () => {
+  const { composer, saves, mail } = await openComposer()
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  writeUndoSendSeconds(SCOPE, 10)
+  send(composer)
+  await pass(5000)
+  vi.setSystemTime(Date.now() + 8 * 3_600_000)
+  await pass(6000)
+  writeUndoSendSeconds(SCOPE, 0)
+  expect(mail.sendDraft).toHaveBeenCalledExactlyOnceWith({ id: 'r2', draftId: saves[0]?.draftId })
 })
 
 test('rejected recipients are reported, even when the status is checked later', async () => {

@@ -64,16 +64,27 @@ export async function send(composer: Composer): Promise<void> {
   composer.set({ sending: true, closing: false, error: '', saveFailure: null })
   const sendAt = await scheduledTime(composer)
   await composer.waitForSave()
-  // The date in the message must be that of sending.
-  if (sendAt !== false)
-    composer.changeDraft({ sentAt: sendAt, ...(hasOldDate(composer.state.record!) && { requiresNewRevision: true }) })
-  if (sendAt !== false) await saveAll(composer)
-  const id = savedRevision(composer)
-  if (sendAt === false || !id || !(await waitForUndo(composer, sendAt)) || savedRevision(composer) !== id) {
+  if (sendAt === false || !(await saveForSending(composer, sendAt))) {
+    composer.setHidden(false)
     composer.set({ sending: false, countdown: null })
     return
   }
   await submit(composer, sendDraft, sendAt)
+}
+
+/** Saves the message and waits until sending can no longer be undone. Returns false if it can't be sent. */
+async function saveForSending(composer: Composer, sendAt: string | undefined): Promise<boolean> {
+  const id = await saveWithDate(composer, sendAt)
+  if (!id || !(await waitForUndo(composer, sendAt)) || savedRevision(composer) !== id) return false
+  // The computer may have slept during the countdown.
+  return !hasOldDate(composer.state.record!) || (await saveWithDate(composer, sendAt)) !== undefined
+}
+
+/** Saves the message with the date of sending. Returns the id of the saved draft, or undefined if that failed. */
+async function saveWithDate(composer: Composer, sendAt: string | undefined): Promise<string | undefined> {
+  composer.changeDraft({ sentAt: sendAt, ...(hasOldDate(composer.state.record!) && { requiresNewRevision: true }) })
+  await saveAll(composer)
+  return savedRevision(composer)
 }
 
 /** Whether the draft was saved elsewhere or long ago, and would be sent with that date. */

@@ -42,6 +42,17 @@ test('creates a server entry whose connections stay on the public internet', () 
   expect(customRecord(server)).toEqual({ ...settings, imap: { host: 'imap.provider.com', port: 993 } })
 })
 
+test.each([
+  ['imap.zoho.eu', 'smtp.zoho.eu', true],
+  ['imappro.zoho.in', 'smtppro.zoho.in', true],
+  ['imap.googlemail.com', 'smtp.gmail.com', true],
+  ['imap.provider.com', 'smtp.zoho.eu', false],
+  ['imap.gmx.net', 'mail.gmx.net', false],
+])('whether %s stores mail that is sent with %s: %s', (imap, smtp, savesSent) => {
+  const hosts = { imap: { host: imap, port: 993 }, smtp: { host: smtp, port: 465 } }
+  expect(customServer(customDefinition(hosts, 'ada@provider.com', hosted), hosted).smtp).toMatchObject({ savesSent })
+})
+
 test('a user name that differs from the address has a server entry of its own', () => {
   const [mine, others] = ['ab12', 'cd34'].map((login) => {
     return customServer(customDefinition({ ...settings, login }, 'ada@provider.com', hosted), hosted)

@@ -12,7 +12,7 @@ import type { MailEndpoint, PinnedCertificate, ServerEntry } from '../../config-
 import { addressClass } from '../../http/public-address.ts'
 import { bridgedServer } from './bridged-server.ts'
 import { isDnsName, isDomainName, isPublicHostName } from './host-names.ts'
-import { presetByHost, unsupportedByHost } from './presets.ts'
+import { presetByHost, savesSentMessages, unsupportedByHost } from './presets.ts'
 import { domainPermitted, type ProviderPolicy } from './provider-policy.ts'
 
 const IMAP_PORTS = [993]
@@ -78,7 +78,6 @@ export function customDefinition(input: unknown, email: unknown, policy: Provide
 /** Returns the server entry for checked settings. The same settings always result in the same entry. */
 export function customServer(definition: ProviderDefinition, policy: ProviderPolicy): ServerEntry {
   const { imap, smtp, login, network, certificate } = definition
-  const preset = presetByHost(imap.host)
   const { caFile, serverName } = policy.other.development ?? {}
   const side = ({ host, port, security }: ChosenEndpoint) => ({
     host,
@@ -90,13 +89,13 @@ export function customServer(definition: ProviderDefinition, policy: ProviderPol
     {
       id: customId(definition),
       kind: 'imap',
-      label: network === 'loopback' ? 'Mail bridge on this computer' : (preset?.label ?? imap.host),
+      label: network === 'loopback' ? 'Mail bridge on this computer' : (presetByHost(imap.host)?.label ?? imap.host),
       password: true,
       mailActions: true,
       drafts: true,
       sending: true,
       imap: side(imap),
-      smtp: { ...side(smtp), savesSent: preset?.smtp.host === smtp.host && preset.smtp.savesSent === true },
+      smtp: { ...side(smtp), savesSent: savesSentMessages(imap.host, smtp.host) },
     },
     false,
   )

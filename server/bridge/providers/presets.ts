@@ -216,6 +216,18 @@ export function presetServer({ id, label, guide, imap, smtp }: Preset) {
 /** Returns the sign-in guide for an IMAP provider. */
 export function providerGuide({ provider, imap }: Pick<ServerEntry, 'provider' | 'imap'>): string {
   if (provider && GUIDES.includes(provider)) return provider
-  const host = imap?.host ?? ''
+  return guideByHost(imap?.host ?? '')
+}
+
+/** Whether a provider itself adds the messages submitted to this SMTP server to the Sent folder of this IMAP server. */
+export function savesSentMessages(imapHost: string, smtpHost: string): boolean {
+  const provider = guideByHost(imapHost)
+  return (
+    guideByHost(smtpHost) === provider &&
+    PRESETS.some(({ guide, smtp }) => guide === provider && smtp.savesSent === true)
+  )
+}
+
+function guideByHost(host: string): string {
   return presetByHost(host)?.guide ?? GUIDE_HOSTS.find(([, domains]) => inDomains(host, domains))?.[0] ?? 'other'
 }
