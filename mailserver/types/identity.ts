@@ -50,7 +50,8 @@ function setIdentities(args: JsonObject, context: Context): JsonObject {
   return setObjects(args, context, account, {
     type: 'Identity',
     ignoresState: true,
-    create: ({ email, ...properties }) => {
+    create: ({ email: input, ...properties }) => {
+      const email = String(input).toLowerCase()
       if (identities.size >= MAX_IDENTITIES) throw new SetError('overQuota', 'Too many identities.')
       if (email !== account.login) throw invalidProperties("Only the user's own address can be used.", 'email')
       const values = {

@@ -92,6 +92,8 @@ interface MessageOrigin {
   name: string
   username: string
   draftsEnabled: boolean
+  /** The addresses of its senders. */
+  senders: string[]
 }
 
 /** The other messages of the conversation that a list row stands for. */

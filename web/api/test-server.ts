@@ -59,7 +59,10 @@ export class TestServer {
           return { id: 'archive' }
         }),
       writingOptions: () =>
-        this.#respond('writingOptions', () => ({ mailActionsEnabled: true, draftsEnabled: true }) as never),
+        this.#respond(
+          'writingOptions',
+          () => ({ mailActionsEnabled: true, draftsEnabled: true, identities: [] }) as never,
+        ),
       page: (query) => this.#respond('page', () => this.#page(query)),
       conversations: (rows, mailboxId) =>
         this.#respond('conversations', () => {

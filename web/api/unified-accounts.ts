@@ -96,7 +96,13 @@ export class UnifiedAccounts {
       threadId: threadId && unifiedId(key, threadId),
       mailboxIds: unifiedMailboxIds(key, mailboxIds),
       ...(threadMembers && { threadMembers: threadMembers.map((member) => this.message(account, member)) }),
-      origin: { key, name, username, draftsEnabled: options.draftsEnabled },
+      origin: {
+        key,
+        name,
+        username,
+        draftsEnabled: options.draftsEnabled,
+        senders: options.identities.map(({ email }) => email),
+      },
     }
   }
 

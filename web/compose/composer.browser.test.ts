@@ -9,7 +9,7 @@ import { testWorkspace } from '../workspace/test-workspace.ts'
 import type { Composer } from './composer.ts'
 import type { DraftRequest } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
-import { changeMailbox } from './composer-sender.ts'
+import { changeMailbox, changeSender } from './composer-sender.ts'
 import { addFormatting, insertSignature } from './composer-signature.ts'
 import { createComposer } from './create-composer.ts'
 import { forgetInTabDrafts, IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
@@ -434,6 +434,19 @@ test('a message has the date of sending, even if the computer slept while sendin
   await pass(6000)
   writeUndoSendSeconds(SCOPE, 0)
   expect(mail.sendDraft).toHaveBeenCalledExactlyOnceWith({ id: 'r2', draftId: saves[0]?.draftId })
+})
+
+test('a draft whose sender was removed can be sent after choosing another one', async () => {
+  const draft = { id: 'd', draftId: 'd', identityId: '', to: 'jonas@tavro.test', cc: '', bcc: '', replyTo: '' }
+  const loadDraft = async () => ({ ...draft, subject: 'Pond', body: 'one', attachments: [] }) as unknown as SavedDraft
+  const { composer, mail } = await openComposer({ draftId: 'd' }, { loadDraft })
+  await send(composer)
+  expect(composer.state).toMatchObject({ error: 'Choose a sender.', sending: false })
+  changeSender(composer, identity.id)
+  expect(composer.state.error).toBe('')
+  send(composer)
+  await pass(2000)
+  expect(mail.sendDraft).toHaveBeenCalledOnce()
 })
 
 test('rejected recipients are reported, even when the status is checked later', async () => {

@@ -84,11 +84,7 @@ export async function save(composer: Composer): Promise<void> {
   if (!record || !saveDraft || busy || files.work || record.draft.submissionPending) return
   const { draft, save: attempt } = record
   if (draft.id && !draft.requiresNewRevision && isSaved(record)) return closeIfRequested(composer)
-  if (!attempt.request && !sendingAddress(composer)) {
-    const error = 'Finish the sender address for the selected domain.'
-    composer.set({ error, saveFailure: 'sender', closing: false })
-    return
-  }
+  if (!attempt.request && !hasSender(composer)) return
   composer.set({ busy: true, error: '', saveFailure: null, canCopy: false, status: 'Saving to Drafts…' })
   const request = attempt.request ?? { ...draft, operationId: crypto.randomUUID() }
   try {
@@ -99,6 +95,14 @@ export async function save(composer: Composer): Promise<void> {
   } catch (error) {
     showSaveError(composer, await withSendStatus(composer, error))
   }
+}
+
+/** Whether the message has a complete sender. Otherwise says what is missing. */
+export function hasSender(composer: Composer): boolean {
+  if (sendingAddress(composer)) return true
+  const error = senderOf(composer) ? 'Finish the sender address for the selected domain.' : 'Choose a sender.'
+  composer.set({ error, saveFailure: 'sender', closing: false })
+  return false
 }
 
 /** Explains the error if the message was sent from another window or device: otherwise, people would send it again. */

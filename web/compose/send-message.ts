@@ -11,7 +11,7 @@ import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
 import { senderOf } from './composer-sender.ts'
 import { type InTabDraft, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
-import { CONFLICT_CODES, discard, saveAll } from './save-draft.ts'
+import { CONFLICT_CODES, discard, hasSender, saveAll } from './save-draft.ts'
 import { readUndoSendSeconds } from './undo-send.ts'
 
 /** Rejections after which the message was certainly not sent. */
@@ -57,6 +57,7 @@ export async function send(composer: Composer): Promise<void> {
   if (record.draft.submissionPending) return checkStatus(composer, sendStatus)
   if (!composer.options?.sendingEnabled || !sendDraft) return
   if (record.pendingFileNames.length) return showError(composer, 'Finish or remove pending uploads before sending.')
+  if (!record.save.request && !hasSender(composer)) return
   const prompt = missingPart(composer)
   composer.set({ prompt })
   if (prompt) return

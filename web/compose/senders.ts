@@ -2,6 +2,7 @@ import type { IdentityCreateAction, IdentitySaveAction } from '../../shared/mail
 import type { MailAddress, SenderIdentity } from '../../shared/mail/mail.ts'
 import type { Account } from '../workspace/account.ts'
 import type { Workspace } from '../workspace/workspace.ts'
+import { matchesIdentityAddress } from './sender.ts'
 
 const UNAVAILABLE = 'Sender settings are unavailable while another change is in progress.'
 const CHANGED = 'The server returned different sender settings. Reload to review them.'
@@ -15,7 +16,8 @@ export async function createSender(workspace: Workspace, action: IdentityCreateA
   return workspace.change(SENDERS, async () => {
     const { id, unchanged } = await createIdentity(action)
     const identity = await loadSender(account, id)
-    if (identity?.email !== action.email || identity.name !== action.name.trim()) throw new Error(CHANGED)
+    if (!matchesIdentityAddress(identity, action.email) || identity?.name !== action.name.trim())
+      throw new Error(CHANGED)
     notices.notify(unchanged ? 'Existing sender selected.' : 'Sender added.', 'nav')
     return identity
   })

@@ -18,9 +18,12 @@ interface AccountState {
 }
 
 const TIME_ZONE_CHECK_INTERVAL_MS = 60_000
+const WRITING_OPTIONS_INTERVAL_MS = 300_000
 
 /** The selected account, the combined inbox, or the sample mailbox. */
 export class Account extends Store<AccountState> {
+  #isUpdating = false
+
   constructor(source: MailSource, environment: Environment) {
     super({ source, reloadCount: 0, disconnectedSince: null })
     this.effect(
@@ -33,6 +36,11 @@ export class Account extends Store<AccountState> {
           () => {},
         )
       },
+    )
+    // Senders and signatures may be changed on another computer.
+    this.effect(
+      () => [],
+      () => pollWhileVisible(environment, WRITING_OPTIONS_INTERVAL_MS, this.#updateWritingOptions),
     )
     // Times are formatted when data is loaded. When the device has moved to another time zone, everything is loaded
     // again.
@@ -49,6 +57,16 @@ export class Account extends Store<AccountState> {
 
   reload(): void {
     this.set({ reloadCount: this.state.reloadCount + 1 })
+  }
+
+  #updateWritingOptions = async (): Promise<void> => {
+    const { source, writingOptions: previous } = this.state
+    if (!previous || this.#isUpdating) return
+    this.#isUpdating = true
+    const writingOptions = await source.writingOptions?.().catch(() => undefined)
+    this.#isUpdating = false
+    // Options that were loaded in the meantime are newer.
+    if (writingOptions && this.isRunning && previous === this.state.writingOptions) this.set({ writingOptions })
   }
 
   async refreshWritingOptions(): Promise<WritingOptions> {

@@ -261,6 +261,24 @@ describe('saving a draft', () => {
     expect(storedMessages(draft).map((message) => message.id)).toEqual([other.id, third.id])
   })
 
+  test('is possible with another sender after the first one was removed', async () => {
+    const { identities } = mail.account(anna.login)
+    const [identity] = identities.all()
+    const addIdentity = (email: string) => identities.add({ ...identity!, email, id: identities.newId() }).id
+    const alias = addIdentity(anna.login)
+    const draft = newDraft({ identityId: alias })
+    const { id } = await save(draft)
+    identities.remove(alias)
+    expect(await drafts().load(id)).toMatchObject({ identityId: identity!.id })
+
+    const others = [addIdentity(anna.login), addIdentity(anna.login)]
+    const opened = await drafts().load(id)
+    expect(opened).toMatchObject({ identityId: '', body: draft.body })
+    for (const other of others) identities.remove(other)
+    await expect(save(nextSave(draft, { id }))).rejects.toMatchObject({ code: 'DRAFT_PERMISSION' })
+    expect(await save(nextSave(draft, { id, identityId: identity!.id }))).not.toHaveProperty('warning')
+  })
+
   test('only resets the delivery options and the reply address if the request contains them', async () => {
     const deliveryOptions = { notifications: 'all', requireTls: false, readReceipt: true } as const
     const first = newDraft({ deliveryOptions, replyTo: 'office@tavro.test' })

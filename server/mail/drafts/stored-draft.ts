@@ -178,8 +178,8 @@ function trySanitize(html: string, files: StoredDraftFile[]): string | undefined
 }
 
 /**
- * Returns the identity that was chosen for a draft, if it may still use the From address. If none was stored, returns
- * the only one that matches.
+ * Returns the identity that was chosen for a draft, if it may still use the From address. If none was stored or it was
+ * removed, returns the only one that matches.
  */
 export function draftIdentity(
   { identities }: Pick<WritingOptions, 'identities'>,
@@ -188,23 +188,27 @@ export function draftIdentity(
   const [author, ...others] = from
   if (!author || others.length > 0) return undefined
   const candidates = identities.filter((identity) => identityAllows(identity, author.email))
-  if (identityId) return candidates.find(({ id }) => id === identityId)
+  if (identities.some(({ id }) => id === identityId)) return candidates.find(({ id }) => id === identityId)
   const sameName = candidates.filter(({ name }) => name === (author.name ?? ''))
   return onlyItem(sameName) ?? onlyItem(candidates)
 }
 
-/** Converts a stored draft for the composer. Throws if the sender or the folder can no longer be used. */
+/**
+ * Converts a stored draft for the composer. Throws if its folder can no longer be used, or if another program has changed
+ * its sender. If its sender was removed, the user has to choose another one.
+ */
 export function draftRecord(draft: StoredDraft, options: WritingOptions): DraftRecord {
   const { id, draftId, mailboxIds, keywords, html } = draft
   const identity = draftIdentity(options, draft)
   const folder = options.draftMailboxes.find((each) => mailboxIds.includes(each.id) && isEditableFolder(each))
-  if (!identity || !folder || mailboxIds.length > 1)
+  const hasOtherSender = !identity && options.identities.some((each) => each.id === draft.identityId)
+  if (hasOtherSender || !folder || mailboxIds.length > 1)
     throw new Failure(403, 'DRAFT_PERMISSION', 'This draft is not in an editable Drafts folder.')
   return {
     id,
     draftId,
-    identityId: identity.id,
-    ...(wildcardIdentity(identity) && { fromEmail: draft.from[0]?.email }),
+    identityId: identity?.id ?? '',
+    ...(identity && wildcardIdentity(identity) && { fromEmail: draft.from[0]?.email }),
     mailboxId: folder.id,
     to: addressListText(draft.to),
     cc: addressListText(draft.cc),

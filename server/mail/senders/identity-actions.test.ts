@@ -43,6 +43,12 @@ test('adds a sender only once, even if the response was lost', async () => {
     })
 })
 
+test('adds a sender with capital letters, which the mail server removes', async () => {
+  const sender = { name: 'Info', email: `A${anna.login.slice(1)}` }
+  const { id } = await actions().create(sender)
+  expect(await actions().create(sender)).toEqual({ id, unchanged: true })
+})
+
 test('only changes the given values, and only if the sender is still as the user saw it', async () => {
   const { id } = identities()[0]!
   const expected = { name: 'Anna', textSignature: '' }

@@ -48,7 +48,7 @@ export class IdentityActions {
 
     // If the response was lost, the repeated request finds the sender that it has created.
     const [existing, ...duplicates] = identities.filter(
-      (identity) => identity.email === email && (identity.name ?? '') === name,
+      (identity) => String(identity.email).toLowerCase() === email.toLowerCase() && (identity.name ?? '') === name,
     )
     if (duplicates.length > 0)
       throw changed('Several matching senders already exist. Reload and choose the sender to configure.')

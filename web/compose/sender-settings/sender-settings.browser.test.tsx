@@ -55,7 +55,7 @@ async function open(dialog: React.ReactNode, identityEditingEnabled = true, iden
 test('a request whose outcome is unknown is repeated unchanged', async () => {
   const created = vi.fn()
   const { mail, button, getByLabelText, getByRole } = await open(
-    <NewSenderDialog initialEmail="shop@tavro.test" onClose={() => {}} onCreated={created} />,
+    <NewSenderDialog initialEmail="Shop@tavro.test" onClose={() => {}} onCreated={created} />,
   )
   const name = getByLabelText('New sender display name')
   await name.fill(' Shop ')
@@ -70,7 +70,7 @@ test('a request whose outcome is unknown is repeated unchanged', async () => {
   await name.fill('The shop')
   await button('Add sender').click()
   expect(mail.createIdentity.mock.calls).toEqual(
-    ['Shop', 'Shop', 'The shop'].map((called) => [{ name: called, email: 'shop@tavro.test' }]),
+    ['Shop', 'Shop', 'The shop'].map((called) => [{ name: called, email: 'Shop@tavro.test' }]),
   )
   expect(created).toHaveBeenCalledExactlyOnceWith({ ...shop, name: 'The shop' })
 })

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import type { WritingOptions } from '../../../shared/mail/mail.ts'
+import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
 import { QuickReplyBox } from './QuickReplyBox.tsx'
 
@@ -14,6 +16,16 @@ test.each([
   message.addresses.replyTo = replyTo
   const screen = await render(withMail({ replyEnabled: true }, <QuickReplyBox message={message} />))
   await expect.element(screen.getByRole('textbox', { name: `Quick reply to ${recipient}`, exact: true })).toBeVisible()
+})
+
+test('below mail between two accounts of the user, the label names the other one', async () => {
+  const origin = { key: 'work', name: 'Work', username: 'bo', draftsEnabled: true, senders: ['bo@example.org'] }
+  const message = testMessage({ email: 'ann@example.org', from: 'Ann', origin })
+  message.addresses.to = ['bo@example.org']
+  const options = { identities: [{ email: 'ann@example.org' }] } as WritingOptions
+  const workspace = testWorkspace({}, options)
+  const screen = await render(withMail({ replyEnabled: true }, <QuickReplyBox message={message} />, workspace))
+  await expect.element(screen.getByRole('textbox', { name: 'Quick reply to Ann' })).toBeVisible()
 })
 
 test('Escape leaves the field, unless it belongs to an input method', async () => {

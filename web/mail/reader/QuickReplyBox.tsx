@@ -115,11 +115,13 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
 }
 
 /** The recipient of a reply: the sender or the Reply-To addresses or, for the user's own messages, their recipients. */
-function useReplyRecipient({ from, email, addresses }: MailMessage): string {
-  const ownAddresses = new Set(useWritingOptions()?.identities.map((identity) => identity.email.toLowerCase()))
+function useReplyRecipient({ from, email, addresses, origin }: MailMessage): string {
+  const options = useWritingOptions()
+  const senders = origin?.senders ?? options?.identities.map((identity) => identity.email)
+  const ownAddresses = new Set(senders?.map((address) => address.toLowerCase()))
   const others = (list: string[]) => list.filter((address) => !ownAddresses.has(address.toLowerCase()))
-  const senders = others(addresses.replyTo.length > 0 ? addresses.replyTo : [email])
-  const [first, ...more] = senders.length > 0 ? senders : others(addresses.to)
+  const writers = others(addresses.replyTo.length > 0 ? addresses.replyTo : [email])
+  const [first, ...more] = writers.length > 0 ? writers : others(addresses.to)
   if (first && more.length > 0) return `${first} and ${more.length} more`
   return first && first.toLowerCase() !== email.toLowerCase() ? first : from || email || 'sender'
 }
