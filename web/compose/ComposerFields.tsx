@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { initialAccount } from '../api/initial-account.ts'
 import { NamedOptions } from '../ui/NamedOptions.tsx'
+import { addressInput } from './address-input.ts'
 import { isLocked } from './composer.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import { RecipientField } from './RecipientField.tsx'
 import { SenderFields } from './SenderFields.tsx'
-import { useAddressInput } from './use-address-input.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 import type { ContactsAccount } from './use-recipient-suggestions.ts'
 
@@ -132,7 +132,6 @@ interface ReplyToFieldProps {
 
 function ReplyToField({ value, locked, isOpened, onChange }: ReplyToFieldProps) {
   const input = useRef<HTMLInputElement>(null)
-  const typing = useAddressInput()
   useEffect(() => {
     if (isOpened) input.current?.focus()
   }, [isOpened])
@@ -140,7 +139,7 @@ function ReplyToField({ value, locked, isOpened, onChange }: ReplyToFieldProps) 
     <label className="composer-field">
       <span>Reply-To</span>
       <input
-        {...typing}
+        {...addressInput}
         ref={input}
         aria-label="Message Reply-To"
         maxLength={10_000}

@@ -4,8 +4,7 @@ import { isEmailAddress } from '../../shared/mail/mail-address.ts'
 import { isComposing } from '../lib/is-composing.ts'
 import { GroupRecipientsReview } from '../workspace/recipients/GroupRecipientsReview.tsx'
 import { type RecipientSuggestion, withRecipients } from '../workspace/recipients/suggestions.ts'
-import { useAddressInput } from './use-address-input.ts'
-import { useComposer } from './use-composer.ts'
+import { addressInput } from './address-input.ts'
 import { type ContactsAccount, useRecipientSuggestions } from './use-recipient-suggestions.ts'
 import './recipient-field.css'
 
@@ -41,8 +40,6 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
   const [marked, setMarked] = useState('')
   const [dismissed, setDismissed] = useState('')
   const [review, setReview] = useState<Review>()
-  const composer = useComposer()
-  const addressing = useAddressInput()
   const active = focused && !readOnly
   const { typed, suggestions, status, isSearching } = useRecipientSuggestions({
     account,
@@ -59,12 +56,9 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
   // one.
   const highlighted = markedIndex < 0 && options.length > 0 && !isComplete ? 0 : markedIndex
   useEffect(() => {
-    // The field still contains the text that was typed to find the group. Autosave must not report it as an invalid
-    // address.
-    if (review) composer.set({ addressing: true })
     // React doesn't fire focus events while a dialog closes and returns the focus.
-    else setFocused(document.activeElement === input.current)
-  }, [composer, review])
+    if (!review) setFocused(document.activeElement === input.current)
+  }, [review])
 
   const change = (text: string) => {
     setMarked('')
@@ -106,7 +100,7 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
     <div className="composer-field recipient-field">
       <label htmlFor={id}>{label}</label>
       <input
-        {...addressing}
+        {...addressInput}
         {...(account && comboboxOf(id, options.length > 0, highlighted))}
         ref={input}
         id={id}
@@ -118,12 +112,8 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
           change(event.target.value)
         }}
         onSelect={(event) => setCaret(event.currentTarget.selectionStart ?? value.length)}
-        onFocus={(event) => {
-          addressing.onFocus?.(event)
-          setFocused(true)
-        }}
-        onBlur={(event) => {
-          addressing.onBlur?.(event)
+        onFocus={() => setFocused(true)}
+        onBlur={() => {
           setFocused(false)
           setMarked('')
         }}

@@ -6,6 +6,7 @@ import type { MailMessage } from '../api/message.ts'
 import { ApiError } from '../api/request.ts'
 import type { LiveSource } from '../api/source.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
+import { pastedAddresses } from './address-input.ts'
 import type { Composer } from './composer.ts'
 import type { DraftRequest } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
@@ -20,7 +21,6 @@ import { close, saveAsCopy } from './save-draft.ts'
 import { send, sendWithout } from './send-message.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 import { writeUndoSendSeconds } from './undo-send.ts'
-import { pastedAddresses } from './use-address-input.ts'
 import { type ComposeIntent, Writing } from './writing.ts'
 
 const SCOPE = draftScope('mail', 'mira', 'a')
@@ -159,15 +159,34 @@ test('after a lost response, the current text is sent, not the one before', asyn
   expect(mail.sendDraft).toHaveBeenCalledExactlyOnceWith({ id: 'r3', draftId: saves[0]?.draftId })
 })
 
-test('an unfinished address is not reported while typing', async () => {
-  const { composer, saves } = await openComposer()
-  composer.set({ addressing: true })
-  composer.edit({ to: 'jonas@tavro.test; astr' })
+test('the text is saved without unfinished addresses, which are reported when the composer is closed', async () => {
+  const { composer, saves, failures } = await openComposer()
+  composer.edit({ to: 'astr' })
   await pass(3000)
   expect(saves).toHaveLength(0)
-  composer.set({ addressing: false })
-  await pass(1200)
-  expect(saves).toHaveLength(1)
+  composer.edit({ to: 'jonas@tavro.test; astr', body: 'The pond is frozen.' })
+  await pass(5000)
+  expect(saves.map(({ to, body }) => [to, body])).toEqual([['jonas@tavro.test', 'The pond is frozen.']])
+  expect(composer.state).toMatchObject({ error: '', record: { draft: { to: 'jonas@tavro.test; astr' } } })
+
+  composer.edit({ subject: 'Pond' })
+  await pass(1050)
+  failures.push(undefined, refused(400, 'INVALID_RECIPIENTS'))
+  close(composer)
+  await pass(3000)
+  expect(saves.at(-1)?.to).toBe('jonas@tavro.test; astr')
+  expect(composer.state).toMatchObject({ open: true, error: 'INVALID_RECIPIENTS' })
+})
+
+test('an untouched reply to an address without a dot is not saved', async () => {
+  const reply = {
+    mode: 'reply' as const,
+    message: { ...message, addresses: { ...message.addresses, from: ['root@server'] } },
+  }
+  const { composer, saves } = await openComposer({ reply })
+  expect(composer.state.record?.draft.to).toBe('root@server')
+  await pass(5000)
+  expect(saves).toHaveLength(0)
 })
 
 test('a message can be sent while it is being saved', async () => {

@@ -34,8 +34,6 @@ export interface ComposerState {
   closing: boolean
   /** The message is being sent, or its send status is being checked. */
   sending: boolean
-  /** The focus is in an address field. */
-  addressing: boolean
   /** The contacts account that the user chose for suggestions. */
   contactAccountId: string
   /** Seconds left to undo sending. */
@@ -89,7 +87,6 @@ const CLOSED: ComposerState = {
   busy: false,
   closing: false,
   sending: false,
-  addressing: false,
   contactAccountId: '',
   countdown: null,
   prompt: null,

@@ -6,7 +6,7 @@ import { pause } from '../lib/clock.ts'
 import { errorMessage } from '../lib/error-message.ts'
 import { mergeSavedAttachments } from './attachments.ts'
 import type { Composer } from './composer.ts'
-import { type DraftRequest, draftFingerprint } from './composer-draft.ts'
+import { type ComposerDraft, type DraftRequest, draftFingerprint } from './composer-draft.ts'
 import { senderOf, sendingAddress } from './composer-sender.ts'
 import { IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { forgetUploads } from './signatures/signature-uploads.ts'
@@ -40,12 +40,12 @@ export function newSave(): UnconfirmedWrite<DraftRequest, SavedDraft> {
 export function autosave(composer: Composer): void {
   composer.effect(
     () => {
-      const { record, busy, sending, error, files, addressing } = composer.state
-      return [record?.draft, record?.saved, busy, sending, error, files.work, addressing]
+      const { record, busy, sending, error, files } = composer.state
+      return [record?.draft, record?.saved, busy, sending, error, files.work]
     },
     () =>
       composer.clock.after(AUTOSAVE_DELAY_MS, () => {
-        if (shouldSave(composer)) save(composer)
+        if (shouldSave(composer)) save(composer, autosavedDraft(composer))
       }),
   )
   // Separate from the effect above, so that typing doesn't postpone the retry.
@@ -60,15 +60,32 @@ function shouldSave(composer: Composer): boolean {
   const { record, busy, sending, error, files } = composer.state
   if (!record || busy || sending || error || files.work || record.draft.submissionPending) return false
   if (draftFingerprint(record.draft) === record.saved) return false
-  return record.save.request !== undefined || !isAddressUnfinished(composer)
+  if (record.save.request) return true
+  const isSenderUnfinished = senderOf(composer) !== undefined && sendingAddress(composer) === undefined
+  return !isSenderUnfinished && draftFingerprint(autosavedDraft(composer)) !== record.saved
 }
 
-/** Whether an address is unfinished. While the user is typing it, there is nothing to complain about yet. */
-function isAddressUnfinished(composer: Composer): boolean {
-  const { record, addressing } = composer.state
-  if (senderOf(composer) && sendingAddress(composer) === undefined) return true
-  const { to, cc, bcc, replyTo } = record!.draft
-  return addressing && ![to, cc, bcc, replyTo].flatMap(typedAddresses).every(isEmailAddress)
+/**
+ * The draft without unfinished addresses, which the server would reject together with the text. They are reported when
+ * the user saves, closes or sends the message.
+ */
+function autosavedDraft({ state: { record, closing } }: Composer): ComposerDraft {
+  const { draft } = record!
+  if (closing) return draft
+  const { to, cc, bcc, replyTo } = draft
+  return {
+    ...draft,
+    to: finishedAddresses(to),
+    cc: finishedAddresses(cc),
+    bcc: finishedAddresses(bcc),
+    replyTo: finishedAddresses(replyTo),
+  }
+}
+
+function finishedAddresses(text: string): string {
+  const addresses = typedAddresses(text)
+  const finished = addresses.filter(isEmailAddress)
+  return finished.length === addresses.length ? text : finished.join(', ')
 }
 
 /** Saves the current text. If the outcome of an earlier save is unknown, that one is repeated first. */
@@ -78,7 +95,8 @@ export async function saveAll(composer: Composer): Promise<void> {
   if (isRepeated && !composer.state.error) await save(composer)
 }
 
-export async function save(composer: Composer): Promise<void> {
+/** Saves the current text, or `savedDraft` instead. */
+export async function save(composer: Composer, savedDraft?: ComposerDraft): Promise<void> {
   const { record, busy, files } = composer.state
   const saveDraft = composer.source?.saveDraft
   if (!record || !saveDraft || busy || files.work || record.draft.submissionPending) return
@@ -86,7 +104,7 @@ export async function save(composer: Composer): Promise<void> {
   if (draft.id && !draft.requiresNewRevision && isSaved(record)) return closeIfRequested(composer)
   if (!attempt.request && !hasSender(composer)) return
   composer.set({ busy: true, error: '', saveFailure: null, canCopy: false, status: 'Saving to Drafts…' })
-  const request = attempt.request ?? { ...draft, operationId: crypto.randomUUID() }
+  const request = attempt.request ?? { ...(savedDraft ?? draft), operationId: crypto.randomUUID() }
   try {
     const saved = await retryWhileBusy(composer, () =>
       attempt.send(request, (draft) => composer.whileOpen(saveDraft(draft))),

@@ -1,19 +1,13 @@
 import type { ClipboardEvent, ComponentProps } from 'react'
-import { useComposer } from './use-composer.ts'
 
 /** The props of an input for addresses separated by commas. */
-export function useAddressInput(): ComponentProps<'input'> {
-  const composer = useComposer()
-  return {
-    type: 'text',
-    inputMode: 'email',
-    autoComplete: 'off',
-    autoCapitalize: 'none',
-    spellCheck: false,
-    onFocus: () => composer.set({ addressing: true }),
-    onBlur: () => composer.set({ addressing: false }),
-    onPaste: pasteAddresses,
-  }
+export const addressInput: ComponentProps<'input'> = {
+  type: 'text',
+  inputMode: 'email',
+  autoComplete: 'off',
+  autoCapitalize: 'none',
+  spellCheck: false,
+  onPaste: pasteAddresses,
 }
 
 /** Some programs also write the address as the display name: `a@b.c <a@b.c>`. */
