@@ -189,6 +189,12 @@ test.describe('on a touch screen', () => {
     }).toPass({ intervals: [100] })
     await touch('touchStart', from)
     await expect(preview).toBeVisible()
+    // Android sends this during a long press.
+    await grid
+      .locator('.time-column:not([inert])')
+      .first()
+      .dispatchEvent('contextmenu', { clientX: from.x, clientY: from.y })
+    await expect(page.getByRole('menu')).toHaveCount(0)
     await moveFinger({ x: 0, y: 90 })
     await touch('touchEnd')
     expect(await top()).toBe(after)

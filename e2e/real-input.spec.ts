@@ -33,13 +33,16 @@ test('a double click opens a dialog once, and its first field has the focus', as
 
 test('a double click opens a folder, but no folder inside it', async ({ page, mail }) => {
   const { files } = mail.account('mira@tavro.test')
-  const home = files.find('Home')!
-  for (const name of ['A', 'B', 'C'])
-    files.add({ ...home, name, parentId: files.find('A/B')?.id ?? files.find('A')?.id ?? null })
+  let folder = files.find('Home')!
+  for (const name of ['A', 'B', 'C']) folder = files.add({ ...folder, name, parentId: name === 'A' ? null : folder.id })
+  const row = page.locator('.file-row').first()
   await button(page, 'Files').click()
-  await expect(page.locator('.file-row').first()).toHaveText(/^A/)
-  await doubleClick(page, page.locator('.file-row').first())
-  await expect(page.locator('.file-row')).toHaveText(/^B/)
+  await row.filter({ hasText: 'A' }).click()
+  await row.filter({ hasText: 'B' }).click()
+  await expect(row).toContainText('C')
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await expect(page.getByRole('heading', { name: 'B', exact: true })).toBeVisible()
 })
 
 test('the mouse wheel scrolls the event editor and changes no number', async ({ page }) => {
@@ -71,4 +74,47 @@ test('a typed time is accepted for a scheduled message and for an automatic repl
   await page.keyboard.type('010220270815AM')
   await button(page, 'Save changes').click()
   await expect(page.getByText('Automatic reply settings saved.')).toBeVisible()
+})
+
+test.describe('on a phone', () => {
+  test.use({ hasTouch: true, isMobile: true, viewport: { width: 390, height: 844 } })
+
+  test('Enter shows the results of a search, and Back returns to the folder', async ({ page }) => {
+    const search = page.getByLabel('Search all mail')
+    await search.tap()
+    await page.keyboard.type('planting')
+    await page.keyboard.press('Enter')
+    await expect(search).not.toBeFocused()
+    await expect(page).toHaveTitle(/^Search/)
+    await page.locator('.message-row').first().tap()
+    await expect(page.locator('.message-row').first()).toBeHidden()
+    await page.goBack()
+    await expect(page.locator('.message-row').first()).toBeVisible()
+    await expect(page).toHaveTitle(/^Search/)
+    await page.goBack()
+    await expect(page).toHaveTitle(/^Inbox/)
+    await expect(search).toHaveValue('')
+  })
+
+  test('a quick reply is saved in Drafts when the page is hidden', async ({ page, sampleServer }) => {
+    await page.getByText('Re: Willow Park: planting plan').first().tap()
+    await page.getByLabel(/^Quick reply to/).tap()
+    await page.keyboard.type('The ladder is too short.')
+    await page.evaluate(() => {
+      Object.defineProperty(document, 'hidden', { value: true })
+      document.dispatchEvent(new Event('visibilitychange'))
+    })
+    await expect
+      .poll(async () => String(await sampleServer.messagesIn('mira@tavro.test', 'Drafts')))
+      .toContain('The ladder is too short.')
+  })
+
+  test('text that can be edited is large enough not to be zoomed', async ({ page }) => {
+    const fontSize = (field: Locator) => field.evaluate((element) => parseFloat(getComputedStyle(element).fontSize))
+    await button(page, 'Compose new message').tap()
+    for (const name of ['Subject', 'Message body'])
+      expect(await fontSize(page.getByLabel(name, { exact: true }))).toBeGreaterThanOrEqual(16)
+    await page.getByRole('button', { name: 'Formatting' }).tap()
+    expect(await fontSize(page.getByRole('textbox', { name: 'Message body' }))).toBeGreaterThanOrEqual(16)
+  })
 })

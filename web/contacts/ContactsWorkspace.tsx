@@ -42,6 +42,7 @@ function ContactsPanes() {
   const hasColumn = useShellSlots() !== null
   const query = useStore(contacts, ({ view }) => view.query)
   const isOpen = useStore(contacts, ({ open, opening }) => open !== null || opening !== null)
+  useCloseOnBack(query !== '' && isVisible, () => contacts.show({ query: '' }))
   useCloseOnBack(isOpen && isVisible, contacts.close)
   return (
     <section

@@ -22,6 +22,8 @@ export function MailSection() {
   const loading = useMail((mail) => mail.loading)
   const busy = useMail((mail) => mail.actionBusy || mail.loadingMore || mail.detailLoading)
   const open = useMail((mail) => mail.mailOpen)
+  const searching = useMail((mail) => mail.searching)
+  const applySearch = useMail((mail) => mail.applySearch)
   const composing = useStore(useWorkspace().navigation, (navigation) => navigation.isComposing)
   const reader = useMail((mail) => mail.readerScroll)
   const element = useRef<HTMLDivElement>(null)
@@ -32,6 +34,7 @@ export function MailSection() {
   useFirstFocus(hidden || loading)
   usePageTitle()
   useRuleWarnings()
+  useCloseOnBack(searching && !hidden, () => applySearch('', {}))
   useCloseOnBack(
     open && !hidden,
     useMail((mail) => mail.closeReader),

@@ -1,4 +1,6 @@
-import { type ReactNode, type RefObject, useRef } from 'react'
+import { type KeyboardEvent, type ReactNode, type RefObject, useRef } from 'react'
+import { isComposing } from '../lib/is-composing.ts'
+import { isTouchScreen } from '../lib/touch-screen.ts'
 import { Icon } from './Icon.tsx'
 import { IconButton } from './IconButton.tsx'
 import './search-field.css'
@@ -29,6 +31,12 @@ export function SearchField(props: SearchFieldProps) {
     onChange('')
     input.current?.focus()
   }
+  const keyDown = ({ key, nativeEvent, currentTarget }: KeyboardEvent<HTMLInputElement>) => {
+    if (key !== 'Enter' || isComposing(nativeEvent)) return
+    onEnter?.()
+    // Hides the keyboard of the screen, which covers the results.
+    if (isTouchScreen()) currentTarget.blur()
+  }
   return (
     <div role="search" className="global-search">
       <Icon name="search" />
@@ -42,7 +50,7 @@ export function SearchField(props: SearchFieldProps) {
         aria-keyshortcuts="/"
         value={value}
         onChange={(event) => onChange(event.target.value)}
-        onKeyDown={({ key }) => key === 'Enter' && onEnter?.()}
+        onKeyDown={keyDown}
       />
       {value && <IconButton name="x" label="Clear search" className="search-clear" onClick={clear} />}
       {children}

@@ -207,6 +207,12 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     })
     on('touchcancel', () => this.#endPress())
     window.addEventListener('touchstart', ({ touches }) => touches.length > 1 && this.#endPress(), { signal })
+    // Android requests a context menu after a long press. Stop that before the page opens its own.
+    const preventMenu = (event: Event) => {
+      event.preventDefault()
+      event.stopPropagation()
+    }
+    window.addEventListener('contextmenu', preventMenu, { signal, capture: true })
   }
 
   /** The returned signal is aborted as soon as the press ends for any reason. */
@@ -221,13 +227,8 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
       event.stopPropagation()
       this.#endPress()
     }
-    const preventMenu = (event: Event) => {
-      event.preventDefault()
-      event.stopPropagation()
-    }
     window.addEventListener('keydown', onKeyDown, { signal, capture: true })
     window.addEventListener('blur', () => this.#endPress(), { signal })
-    press.column.addEventListener('contextmenu', preventMenu, { signal, capture: true })
     return signal
   }
 

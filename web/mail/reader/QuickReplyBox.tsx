@@ -1,6 +1,7 @@
-import { type KeyboardEvent, useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState, useSyncExternalStore } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { isComposing } from '../../lib/is-composing.ts'
+import { isTouchScreen } from '../../lib/touch-screen.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
@@ -57,6 +58,15 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   const openComposer = (send: boolean) => {
     if (!disabled && !(send && isBlank)) respond('reply', { body, send, onTaken: () => clearQuickReplyDraft(replyKey) })
   }
+  const saveOnPhone = useEffectEvent(() => {
+    if (document.hidden && isTouchScreen() && !isBlank) openComposer(false)
+  })
+  // Phones close pages in the background without asking. The composer saves the text in Drafts.
+  useEffect(() => {
+    const save = () => saveOnPhone()
+    document.addEventListener('visibilitychange', save)
+    return () => document.removeEventListener('visibilitychange', save)
+  }, [])
   const keyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
