@@ -40,7 +40,8 @@ describe.each(realServers)('moving mail from one account at $name to another', (
     const { primaryAccountId: accountId } = await other.signIn(heir.login, heir.password)
     const importer = new Importer(other, accountId)
     const { folders } = (await other.get<ImportOptions>('api/mail-import-options', { accountId })).body
-    const mailboxIds = [folders.find(({ role }) => role === 'archive')!.id]
+    // At IMAP providers, a message can only be in the first of them.
+    const mailboxIds = ['archive', 'inbox'].map((name) => folders.find(({ role }) => role === name)!.id)
     for (const phase of ['imported', 'present']) {
       for (const { entry, sha256, keywords, receivedAt } of index.messages) {
         const source = files.get(entry)!

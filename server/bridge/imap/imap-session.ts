@@ -348,14 +348,14 @@ export class ImapSession {
   }
 
   async #fetch(path: string, uids: Uids, request: FetchRequest): Promise<FetchedMessage[]> {
-    const { threadId, parts, ...items } = request
+    const { threadId, labels, parts, ...items } = request
     const range = typeof uids === 'string' ? uids : packMessageRange([...uids])
     const { capabilities } = this.#client
     const query = {
       ...items,
       uid: true,
       bodyParts: parts,
-      ...(capabilities.has('X-GM-EXT-1') && { threadId }),
+      ...(capabilities.has('X-GM-EXT-1') && { threadId, labels }),
       // Yahoo reads single header fields from its index, and returns nothing for those that are missing there.
       ...(capabilities.has('XYMHIGHESTMODSEQ') && !isIndexed(items.headers) && { headers: true }),
     }

@@ -38,8 +38,8 @@ export function toFolderStatus(status: StatusObject | undefined): FolderStatus |
 }
 
 export function toFetchedMessage(message: FetchMessageObject): FetchedMessage {
-  const { uid, emailId, modseq, flags, internalDate, size, headers, bodyStructure, source, threadId, bodyParts } =
-    message
+  const { uid, emailId, modseq, flags, internalDate, size, headers, bodyStructure, source } = message
+  const { threadId, labels, bodyParts } = message
   return {
     uid,
     serverId: emailId,
@@ -51,6 +51,7 @@ export function toFetchedMessage(message: FetchMessageObject): FetchedMessage {
     bodyStructure,
     source: source || undefined,
     threadId,
+    labels,
     // Some servers return NIL for a part, although they can return the whole message.
     parts: bodyParts && new Map([...bodyParts].filter(([, bytes]) => bytes)),
   }

@@ -105,6 +105,8 @@ export interface FetchRequest {
   source?: boolean | Piece
   /** Gmail's conversation id (X-GM-THRID). */
   threadId?: boolean
+  /** Gmail's labels (X-GM-LABELS). */
+  labels?: boolean
   /** Sections such as "1.2" or "1.2.MIME", or pieces of them. */
   parts?: (Piece & { key: string })[]
 }
@@ -128,6 +130,8 @@ export interface FetchedMessage {
   bodyStructure?: BodyStructure
   source?: Buffer
   threadId?: string
+  /** Without the one of the folder in which the message was read. */
+  labels?: ReadonlySet<string>
   /** By section. Some may be missing if the server doesn't return them. */
   parts?: ReadonlyMap<string, Buffer>
 }

@@ -30,6 +30,8 @@ import type { SearchNode } from './search-node.ts'
 const TIME_ZONE_OFFSET = 9
 /** For tests with conversations, the id is in this header field. */
 const THREAD_HEADER = 'X-Thread'
+/** For tests with labels, they are in this header field, separated by commas. */
+const LABELS_HEADER = 'X-Labels'
 /** The same limit as Dovecot's. */
 const MAX_FLAG_LENGTH = 50
 
@@ -277,6 +279,7 @@ function toFetchedMessage(message: StoredMessage, request: FetchRequest): Fetche
     ...(request.size && { size: source.length }),
     ...(request.headers && { headers: source.subarray(0, endOfHeaders(source, 0, source.length).bodyStart) }),
     ...(request.threadId && { threadId: last(messageHeaders(source), THREAD_HEADER)?.trim() }),
+    ...(request.labels && { labels: new Set(last(messageHeaders(source), LABELS_HEADER)?.trim().split(',')) }),
     ...(request.source && { source: pieceOf(source, request.source === true ? {} : request.source) }),
     ...(request.bodyStructure && { bodyStructure: structure(parseMessage(source)) }),
     ...(request.parts && {

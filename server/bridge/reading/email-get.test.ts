@@ -225,3 +225,29 @@ test('calculates the size of a base64 file from its end, if possible', () => {
   const oneLine = Buffer.from(film.subarray(0, 3000).toString('base64'))
   expect(sizeFromEnd(oneLine.subarray(3000), { start: 3000, maxLength: 2000 })).toBeUndefined()
 })
+
+test.each([
+  ['All', '\\Sent,\\Important,Work/Boat,Hidden', ['Sent', 'Work/Boat', 'Kept']],
+  ['All', '', ['All']],
+  ['All', '\\Important', ['All', 'Kept']],
+  ['INBOX', 'Work/Boat', ['INBOX', 'Work/Boat']],
+  ['Trash', 'Work/Boat', ['Trash']],
+])('a message in %s with the labels "%s" at Gmail is in %j', async (path, labels, expected) => {
+  const { mailbox, run } = testAccount({
+    INBOX: {},
+    All: { specialUse: '\\All' },
+    Sent: { specialUse: '\\Sent' },
+    Kept: { specialUse: '\\Important' },
+    Trash: { specialUse: '\\Trash' },
+    'Work/Boat': {},
+  })
+  mailbox.capabilities.add('X-GM-EXT-1')
+  const uid = mailbox.deliver(path, `X-Labels: ${labels}\r\n\r\nHello\r\n`)
+  const ids = [emailId({ path, uidValidity: mailbox.folders.get(path)!.uidValidity, uid })]
+  const { list } = (await run('Email/get', { ids, properties: ['mailboxIds', 'allMailboxIds'] })) as {
+    list: JsonObject[]
+  }
+  const [{ mailboxIds, allMailboxIds }] = list as [JsonObject]
+  expect(Object.keys(allMailboxIds as JsonObject)).toEqual(expected.map(mailboxId))
+  expect(mailboxIds).toEqual({ [mailboxId(path)]: true })
+})

@@ -8,14 +8,22 @@ import { type MimeNode, parseMessage } from '../../mime/parse.ts'
 import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
-import type { Listing } from '../folders/folders.ts'
+import type { ListedFolder, Listing } from '../folders/folders.ts'
 import { emailId, messageBlobId, nativeThreadId, partBlobId, threadId } from '../ids.ts'
 import type { FetchedMessage, FetchRequest } from '../imap/mailbox-connection.ts'
 import { keywordsFromFlags } from '../keywords.ts'
 import { volatileKeywordsOf } from '../message-memory.ts'
 import { MAX_MESSAGE_SIZE, readBlob } from './blobs.ts'
-import { type EmailRequest, emailObject, maxTextBytes, parseEmailRequest, requestedTexts } from './email-object.ts'
+import {
+  ALL_MAILBOX_IDS,
+  type EmailRequest,
+  emailObject,
+  maxTextBytes,
+  parseEmailRequest,
+  requestedTexts,
+} from './email-object.ts'
 import { type LocatedMessage, locate, prefetch } from './fetch-messages.ts'
+import { foldersWithLabels } from './gmail-labels.ts'
 import { contentsOf, type PartContent, readContents } from './part-contents.ts'
 import { readPreviews } from './previews.ts'
 
@@ -46,7 +54,9 @@ async function findEmails(ids: unknown[], { request, read, listing }: ReadContex
   const rows = await read(located)
   const list = [...places].flatMap(([id, place]) => {
     const row = place && rows.get(emailId(place))
-    return row ? { id: id as string, place, row, structure: structureOf(row, request) } : []
+    if (!row) return []
+    const folders = foldersWithLabels(place.folder, row.labels ?? new Set(), listing)
+    return { id: id as string, place, row, folders, structure: structureOf(row, request) }
   })
   // If a message is missing, somebody has removed it since the folders were read. It may be in another one now.
   if (list.length < located.length) call.account.folders.invalidate()
@@ -60,6 +70,8 @@ interface FoundEmail {
   id: string
   place: LocatedMessage
   row: FetchedMessage
+  /** All folders that show the message. */
+  folders: ListedFolder[]
   structure: MimeNode | undefined
 }
 
@@ -71,6 +83,7 @@ function fetchRequestFor({ properties, headers, hasBody }: EmailRequest, { isGma
     ...(asks('receivedAt') && { internalDate: true }),
     ...(asks('size') && { size: true }),
     ...(isGmail && asks('threadId') && { threadId: true }),
+    ...(isGmail && asks(ALL_MAILBOX_IDS) && { labels: true }),
     ...((headers === true || headers.length > 0) && { headers }),
     ...((hasBody || asks('hasAttachment', 'preview')) && { bodyStructure: true }),
   }
@@ -95,18 +108,19 @@ async function toEmailObjects(list: FoundEmail[], request: EmailRequest, call: C
   }
   const previews = properties.includes('preview') ? await readPreviews(call, readable) : new Map<string, string>()
   const objects: JsonObject[] = []
-  for (const { id, place, row, structure, contents } of readable) {
+  for (const found of readable) {
+    const { place, row, structure, contents } = found
     // Anybody can send messages with huge headers, so other requests get their turn in between.
     await yieldToEventLoop()
     const message = {
-      stored: storedProperties(id, place, row, volatileKeywordsOf(call.account, place)),
+      stored: storedProperties(found, volatileKeywordsOf(call.account, place)),
       fields: hasBody ? parseHeaders(row.headers ?? '') : parseHeaders(row.headers ?? '').map(truncateField),
       structure,
       contents,
       preview: previews.get(emailId(place)) ?? '',
       blobId: (part: string) => partBlobId(place, part),
     }
-    objects.push({ id, ...emailObject(message, request) })
+    objects.push({ id: found.id, ...emailObject(message, request) })
   }
   return objects
 }
@@ -140,18 +154,14 @@ async function readBody({ place, structure }: FoundEmail, { args }: EmailRequest
   return { structure: message, contents: contentsOf(source, requestedTexts(message, args)) }
 }
 
-function storedProperties(
-  id: string,
-  place: LocatedMessage,
-  row: FetchedMessage,
-  volatile: ReadonlySet<string>,
-): JsonObject {
+function storedProperties({ id, place, row, folders }: FoundEmail, volatile: ReadonlySet<string>): JsonObject {
   const { flags = [], size, internalDate, threadId: thread } = row
   return {
     id,
     blobId: messageBlobId(place),
     threadId: thread ? nativeThreadId(place.path, thread) : threadId(place),
     mailboxIds: { [place.folder.id]: true },
+    [ALL_MAILBOX_IDS]: Object.fromEntries(folders.map((folder) => [folder.id, true])),
     keywords: keywordsFromFlags([...flags, ...volatile]),
     size,
     receivedAt: internalDate && toUtcTime(internalDate.getTime()),

@@ -35,7 +35,9 @@ export const DEFAULT_PROPERTIES = [
   'htmlBody',
   'attachments',
 ]
-const SUPPORTED = new Set([...DEFAULT_PROPERTIES, 'bodyStructure', 'headers'])
+/** All folders that show a message at Gmail. Elsewhere, the same as `mailboxIds`. Only exports need it. */
+export const ALL_MAILBOX_IDS = 'allMailboxIds'
+const SUPPORTED = new Set([...DEFAULT_PROPERTIES, ALL_MAILBOX_IDS, 'bodyStructure', 'headers'])
 
 /** The parsed arguments of an "Email/get" or "Email/parse" request. */
 export interface EmailRequest {
@@ -96,7 +98,7 @@ export function emailObject(message: MessageData, { properties, bodyProperties, 
   return Object.fromEntries(properties.map((property) => [property, valueOfProperty(property)]))
 
   function valueOfProperty(property: string): unknown {
-    if (STORED_PROPERTIES.includes(property)) return stored[property] ?? null
+    if (STORED_PROPERTIES.includes(property) || property === ALL_MAILBOX_IDS) return stored[property] ?? null
     if (Object.hasOwn(envelope, property)) return envelope[property as keyof Envelope]
     switch (property) {
       case 'headers':

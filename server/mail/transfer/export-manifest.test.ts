@@ -1,6 +1,9 @@
 import { afterAll, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { anna } from '../../../mailserver/test-people.ts'
+import { mailboxId } from '../../bridge/ids.ts'
+import { TestMailbox } from '../../bridge/imap/test-mailbox.ts'
+import { connectionTo } from '../../bridge/testing.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { scopeManifest } from './export-manifest.ts'
@@ -29,4 +32,19 @@ test.each([
   const account = new TransferMail(withChanges(connection, { fetcher }), mail.account(anna.login).id)
   const manifest = scopeManifest(account, { kind: 'account' }, AbortSignal.timeout(5000))
   await expect(manifest).rejects.toMatchObject(error)
+})
+
+test('a backup of a Gmail account contains the labels of messages, and that of a folder starts with it', async () => {
+  const mailbox = new TestMailbox({ INBOX: {}, All: { specialUse: '\\All' }, Sent: { specialUse: '\\Sent' }, Boat: {} })
+  mailbox.capabilities.add('X-GM-EXT-1')
+  mailbox.deliver('All', 'Subject: Oars\r\nX-Labels: \\Sent,Boat\r\n\r\nHello\r\n')
+  const gmail = await connectionTo(mailbox)
+  const account = new TransferMail(gmail, gmail.session.primaryAccountId)
+  const foldersIn = async (scope: object) => {
+    const { backup } = await scopeManifest(account, scope, AbortSignal.timeout(5000))
+    const names = new Map(backup.mailboxes.map(({ id, name }) => [id, name]))
+    return backup.messages.map(({ mailboxIds }) => mailboxIds.map((id) => names.get(id)))
+  }
+  expect(await foldersIn({ kind: 'account' })).toEqual([['Sent', 'Boat']])
+  expect(await foldersIn({ kind: 'folder', mailboxId: mailboxId('All') })).toEqual([['All', 'Sent', 'Boat']])
 })

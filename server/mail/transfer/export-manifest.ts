@@ -11,6 +11,7 @@ import {
   validateMailBackup,
 } from '../../../shared/mail/mail-backup.ts'
 import type { ExportScope } from '../../../shared/mail/mail-transfer.ts'
+import { ALL_MAILBOX_IDS } from '../../bridge/reading/email-object.ts'
 import type { Manifest } from '../../http/export-tickets.ts'
 import { changesSince, isState } from '../../jmap/changes.ts'
 import { isId } from '../../jmap/ids.ts'
@@ -45,7 +46,7 @@ export async function selectionManifest(mail: TransferMail, ids: unknown): Promi
     new Set(ids).size === ids.length
   if (!isSelection) throw new Failure(400, 'INVALID_EXPORT', 'Select between 1 and 500 different messages per mailbox.')
   const list = new ExportList(mail, 3, 'Select fewer messages for this export.')
-  const emails = orderByIds(ids, await readSummaries(mail.call, ids, EMAIL_PROPERTIES))
+  const emails = orderByIds(ids, await readSummaries(mail.call, ids, emailProperties(mail)))
   if (emails.length < ids.length) mail.file(undefined)
   for (const email of emails) list.add(email)
   return list.manifest(await readFolders(mail), { kind: 'selection' }, [])
@@ -59,7 +60,7 @@ export async function scopeManifest(mail: TransferMail, input: unknown, signal: 
   const mailboxId = scope.kind === 'folder' ? scope.mailboxId : undefined
   if (mailboxId !== undefined && !isReadable((await readFolders(mail)).get(mailboxId))) throw folderGone()
 
-  const list = new ExportList(mail, 6, 'Choose a smaller folder for this export.')
+  const list = new ExportList(mail, 6, 'Choose a smaller folder for this export.', mailboxId)
   const since = await mail.state()
   await readScope(mail, list, mailboxId, signal)
   await applyChanges(mail, list, since, mailboxId)
@@ -91,7 +92,7 @@ async function readScope(
     signal.throwIfAborted()
     const { ids, total, emails } = await mail.page(
       { filter, sort: OLDEST_FIRST, position, limit },
-      EMAIL_PROPERTIES,
+      emailProperties(mail),
       incomplete,
     )
     if (total > BACKUP_MESSAGE_LIMIT)
@@ -126,13 +127,18 @@ async function applyChanges(
     const changes = isState(since) ? await changesSince(mail.call, 'Email', { since, max }, mailChanged) : undefined
     if (!changes) throw mailChanged()
     const changedIds = [...changes.created, ...changes.updated]
-    const emails = await readSummaries(mail.call, changedIds, EMAIL_PROPERTIES)
+    const emails = await readSummaries(mail.call, changedIds, emailProperties(mail))
     for (const id of [...changedIds, ...changes.destroyed]) list.remove(id)
     for (const email of emails)
       if (mailboxId === undefined || trueKeys(email.mailboxIds).includes(mailboxId)) list.add(email)
     since = changes.newState
     if (!changes.hasMoreChanges) return
   }
+}
+
+/** The bridge also returns the folders of Gmail's labels. */
+function emailProperties({ connection }: TransferMail): string[] {
+  return connection.server.kind === 'imap' ? [...EMAIL_PROPERTIES, ALL_MAILBOX_IDS] : EMAIL_PROPERTIES
 }
 
 function exportScope(input: unknown): ExportScope {
@@ -168,6 +174,8 @@ class ExportList {
   readonly #mail: TransferMail
   readonly #digits: number
   readonly #tooLarge: string
+  /** The exported folder, if it is only one. */
+  readonly #folderId: string | undefined
   readonly #files = new Map<string, MessageFile>()
   readonly #missingIds = new Set<string>()
   readonly #messages = new Map<string, BackupMessage>()
@@ -175,10 +183,11 @@ class ExportList {
   #bytes = 0
   #count = 0
 
-  constructor(mail: TransferMail, digits: number, tooLarge: string) {
+  constructor(mail: TransferMail, digits: number, tooLarge: string, folderId?: string) {
     this.#mail = mail
     this.#digits = digits
     this.#tooLarge = tooLarge
+    this.#folderId = folderId
   }
 
   /** Whether the mail server has listed a message before. */
@@ -203,8 +212,13 @@ class ExportList {
     const name = `${String(++this.#count).padStart(this.#digits, '0')} - ${file.name}`
     this.#files.set(id, { id, blobId, size, name })
     const { mailboxIds, keywords, ...message } = backupMessage(email, name, size)
+    const folderIds = new Set([this.#folderId ?? [], mailboxIds].flat())
     // Equal lists are only stored once, since thousands of messages can have the same folders and keywords.
-    this.#messages.set(id, { ...message, mailboxIds: this.#reuseList(mailboxIds), keywords: this.#reuseList(keywords) })
+    this.#messages.set(id, {
+      ...message,
+      mailboxIds: this.#reuseList([...folderIds]),
+      keywords: this.#reuseList(keywords),
+    })
     this.#bytes += size
     if (!isWholeNumber(this.#bytes)) throw new Failure(400, 'EXPORT_TOO_LARGE', this.#tooLarge)
   }
@@ -267,14 +281,14 @@ class ExportList {
 }
 
 function backupMessage(email: JsonObject, entry: string, size: number): BackupMessage {
-  const { mailboxIds, keywords, receivedAt } = email
-  if (!isJmapSet(mailboxIds) || !isJmapSet(keywords))
+  const { mailboxIds, [ALL_MAILBOX_IDS]: allMailboxIds = mailboxIds, keywords, receivedAt } = email
+  if (!isJmapSet(allMailboxIds) || !isJmapSet(keywords))
     throw new Failure(502, 'EXPORT_UNAVAILABLE', 'A message has incomplete folder or flag metadata.')
   return {
     entry,
     size,
     sha256: NO_CHECKSUM,
-    mailboxIds: Object.keys(mailboxIds),
+    mailboxIds: Object.keys(allMailboxIds),
     // Some servers return keywords with the capital letters of other programs, although they ignore case.
     keywords: [...new Set(Object.keys(keywords).map((keyword) => keyword.toLowerCase()))],
     receivedAt: correctDate(receivedAt),

@@ -67,7 +67,7 @@ export function restoreAction({ index, message }: BackupMessageRef, destinations
       return destination
     }),
   )
-  return { mailboxIds: [...mailboxIds].sort(), keywords, receivedAt, sha256 }
+  return { mailboxIds: [...mailboxIds], keywords, receivedAt, sha256 }
 }
 
 interface PrepareOptions {
