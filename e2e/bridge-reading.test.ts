@@ -163,6 +163,21 @@ describe.each(imapServers)('mail at $name', ({ start, isInstalled }) => {
     await client.signIn(login, 'any')
   }, 60_000)
 
+  test('shows the text of a message without the header MIME-Version', async () => {
+    const type = 'Content-Type: text/html; charset=utf-8\r\nContent-Transfer-Encoding: base64'
+    const text = Buffer.from('<p>Your order, Zoë</p>').toString('base64')
+    const source = Buffer.from(`From: shop@tavro.test\r\nSubject: Order\r\n${type}\r\n\r\n${text}\r\n`)
+    const dora = { login: 'dora@tavro.test', displayName: 'Dora', password: 'any' }
+    await provider.addAccount({ ...dora, messages: [{ mailboxes: ['INBOX'], receivedAt: new Date(), source }] })
+    const shopper = new Client(tavro.url)
+    const { primaryAccountId } = await shopper.signIn(dora.login, dora.password)
+    const account = { accountId: primaryAccountId! }
+    const [message] = (await shopper.get<MessagePage>('api/messages', account)).body.items
+    expect(message?.preview).toBe('Your order, Zoë')
+    const { body } = await shopper.get<MessageRecord>('api/message', { ...account, id: message!.id })
+    expect(Object.values(body.bodyValues ?? {})).toMatchObject([{ value: '<p>Your order, Zoë</p>' }])
+  })
+
   test('exports every message of every folder', async () => {
     const many = Array.from({ length: 130 }, (_, index) => `Folder ${index}`)
     const messages = many.flatMap((path, index) =>

@@ -63,9 +63,10 @@ export function fromBodyStructure(structure: BodyStructure): MimeNode {
 
 /**
  * Whether the structure is usable. If a multipart message has no boundary lines, IMAP servers return a structure
- * without its text.
+ * without its text. Without the header MIME-Version, Courier reports any message as plain text without parameters.
  */
 export function hasContent(structure: MimeNode): boolean {
+  if (structure.type === 'text/plain' && structure.params.size === 0) return false
   const leaves = partsOf(structure).filter(({ partId }) => partId)
   return leaves.some(({ size }) => size > 0) && !leaves.some(({ type }) => type.startsWith('multipart/'))
 }

@@ -1,8 +1,9 @@
 import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { bodyLists } from '../../mime/body-lists.ts'
+import { hasContent } from '../../mime/body-structure.ts'
 import { decodeText, decodeTransfer } from '../../mime/charset.ts'
-import type { MimeNode } from '../../mime/parse.ts'
+import { type MimeNode, parseMessage, partBytes } from '../../mime/parse.ts'
 import { previewText } from '../../mime/preview.ts'
 import type { Account } from '../account.ts'
 import type { Call } from '../call.ts'
@@ -45,16 +46,21 @@ export async function readPreviews({ account, mailbox }: Call, messages: readonl
     else if (text) remaining.push({ ...message, text })
     else add(message, '')
   }
+  // Without a usable structure, the message itself shows where its text is.
+  const partOf = ({ structure, text }: (typeof remaining)[0]) => (hasContent(structure!) ? text.partId! : '')
   for (const maxLength of SIZES) {
     const empty: typeof remaining = []
-    const groups = [...Map.groupBy(remaining, ({ place, text }) => `${text.partId} ${place.path}`).values()]
+    const groups = [...Map.groupBy(remaining, (message) => `${partOf(message)} ${message.place.path}`).values()]
     await forEachFolder(mailbox, groups, async (mailbox, group) => {
-      const key = group[0]!.text.partId!
+      const key = partOf(group[0]!)
       const places = group.map(({ place }) => place)
-      const rows = await fetchByUid(mailbox, places, { parts: [{ key, maxLength }] })
+      const rows = await fetchByUid(mailbox, places, key ? { parts: [{ key, maxLength }] } : { source: { maxLength } })
       for (const message of group) {
-        const encoded = rows.get(message.place.uid)?.parts?.get(key) ?? Buffer.alloc(0)
-        const preview = createPreview(message.text, decodeTransfer(encoded, message.text.encoding))
+        const row = rows.get(message.place.uid)
+        const encoded = (key ? row?.parts?.get(key) : row?.source) ?? Buffer.alloc(0)
+        const preview = key
+          ? createPreview(message.text, decodeTransfer(encoded, message.text.encoding))
+          : previewOfSource(encoded)
         if (preview === '' && encoded.length === maxLength && maxLength !== SIZES.at(-1)) empty.push(message)
         else add(message, preview)
       }
@@ -68,6 +74,12 @@ export async function readPreviews({ account, mailbox }: Call, messages: readonl
 export function firstText<Node extends MimeNode>(structure: Node): Node | undefined {
   const { textBody, htmlBody } = bodyLists(structure)
   return [...textBody, ...htmlBody].find(({ type }) => type.startsWith('text/'))
+}
+
+/** Creates a preview from the beginning of a message. */
+function previewOfSource(source: Buffer): string {
+  const text = firstText(parseMessage(source))
+  return text ? createPreview(text, partBytes(source, text)) : ''
 }
 
 /** Creates a preview from the beginning of a text, which may end in the middle of a character. */
