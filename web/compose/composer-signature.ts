@@ -1,4 +1,5 @@
 import type { SenderIdentity } from '../../shared/mail/mail.ts'
+import { htmlToPlainText } from '../safe-html/message-text.ts'
 import type { Composer } from './composer.ts'
 import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
 import { textToHtml } from './composer-html.ts'
@@ -6,7 +7,13 @@ import { senderOf } from './composer-sender.ts'
 import { doFileWork, isBlocked, setFiles } from './file-work.ts'
 import { type InTabDraft, isSaved } from './in-tab-drafts.ts'
 import { withSignatureImages } from './inline-images.ts'
-import { bodyHtmlWithSignature, signatureBlock, signatureText } from './signatures/signature-block.ts'
+import {
+  bodyHtmlWithSignature,
+  removeSignatureHtml,
+  replaceSignature,
+  signatureBlock,
+  signatureText,
+} from './signatures/signature-block.ts'
 import { hasSignatureImages, normalizeSignatureHtml, signatureHtmlToText } from './signatures/signature-html.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 
@@ -98,6 +105,18 @@ export async function insertSignature(composer: Composer): Promise<void> {
     else if (formatted) insertIntoEditor(composer, signature.html, block, attachments)
     else insertIntoText(composer, record, caret, block, { html: signature.html, attachments })
   })
+}
+
+/** The text of the message without the signature that the composer has added. */
+export function textWithoutSignature(composer: Composer): Pick<ComposerDraft, 'body' | 'html'> {
+  const { draft, appliedSignature } = composer.state.record!
+  const { body, html } = draft
+  if (appliedSignature === null) return { body, html }
+  if (html === undefined) return { body: replaceSignature(body, appliedSignature, '').body }
+  // `addFormatting` replaces a plain signature with the formatted one.
+  const signatures = [appliedSignature, signatureHtmlToText(senderOf(composer)?.htmlSignature ?? '')]
+  const unsigned = signatures.reduce(removeSignatureHtml, html)
+  return unsigned === html ? { body, html } : { body: htmlToPlainText(unsigned), html: unsigned }
 }
 
 async function attachSignature(composer: Composer, sender: SenderIdentity, signal: AbortSignal) {

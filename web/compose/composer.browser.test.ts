@@ -11,7 +11,7 @@ import type { Composer } from './composer.ts'
 import type { DraftRequest } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
 import { changeMailbox, changeSender } from './composer-sender.ts'
-import { addFormatting, insertSignature } from './composer-signature.ts'
+import { addFormatting, insertSignature, textWithoutSignature } from './composer-signature.ts'
 import { createComposer } from './create-composer.ts'
 import { forgetInTabDrafts, IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
@@ -54,7 +54,7 @@ afterEach(() => {
 type Sending = NonNullable<LiveSource['sendDraft']>
 
 /** Opens a composer with a server that fails on request. */
-async function openComposer(intent: ComposeIntent = {}, members: Partial<LiveSource> = {}) {
+async function openComposer(intent: ComposeIntent = {}, members: Partial<LiveSource> = {}, options = writingOptions) {
   const saves: DraftRequest[] = []
   const failures: (Error | undefined)[] = []
   const mail = {
@@ -69,7 +69,7 @@ async function openComposer(intent: ComposeIntent = {}, members: Partial<LiveSou
     sendStatus: vi.fn(async () => ({ status: 'accepted' as const })),
     ...members,
   }
-  const writing = new Writing(testWorkspace({ draftScope: SCOPE, ...mail }, writingOptions))
+  const writing = new Writing(testWorkspace({ draftScope: SCOPE, ...mail }, options))
   writing.set({ intent })
   const composer = createComposer(writing)
   composer.start()
@@ -299,6 +299,23 @@ test('a signature that is just an image is inserted only once', async () => {
   await insertSignature(composer)
   expect(insertHtml).not.toHaveBeenCalled()
   expect(composer.state.notice).toMatch('already present')
+})
+
+test.each([
+  ['plain', '', { body: 'Dear all\n\nMira\nTavro\n\n\nPS' }, { body: 'Dear all\n\nPS', html: undefined }],
+  [
+    'formatted',
+    '<div><b>Mira</b></div><div>Tavro</div>',
+    { html: '<p>Dear all</p><p><strong>Mira</strong></p><p>Tavro<br></p><p>PS</p>' },
+    { body: 'Dear all\nPS', html: '<p>Dear all</p><p>PS</p>' },
+  ],
+  ['edited', '', { body: 'Dear all\n\nMira K.' }, { body: 'Dear all\n\nMira K.', html: undefined }],
+])('a template that is made from a message has no %s signature', async (_, htmlSignature, text, expected) => {
+  const sender = { ...identity, textSignature: 'Mira\nTavro', htmlSignature }
+  const { composer } = await openComposer({}, {}, { ...writingOptions, identities: [sender] })
+  expect(composer.state.record?.appliedSignature).toBe('\n\nMira\nTavro\n')
+  composer.edit(text)
+  expect(textWithoutSignature(composer)).toEqual(expected)
 })
 
 test('a logo is uploaded again after the server has lost its upload', async () => {

@@ -1,6 +1,6 @@
 import type { SenderIdentity } from '../../../shared/mail/mail.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
-import { textToHtml } from '../composer-html.ts'
+import { composerFragment, htmlOf, textToHtml } from '../composer-html.ts'
 import { normalizeSignatureHtml, signatureHtmlToText } from './signature-html.ts'
 
 type Signatures = Pick<SenderIdentity, 'textSignature' | 'htmlSignature'>
@@ -46,6 +46,28 @@ export function replaceSignature(
   const parts = applied ? body.split(applied) : []
   if (parts.length !== 2) return { body, applied: null, review: true }
   return { body: parts.join(block), applied: block, review: false }
+}
+
+/** Removes a signature from a formatted body. It is recognized by its text, because the editor changes the HTML. */
+export function removeSignatureHtml(html: string, signature: string): string {
+  const signatureWords = wordsOf(signature)
+  const fragment = composerFragment(html, [])
+  const blocks = Array.from(fragment.children)
+  const texts = blocks.map((block) => wordsOf(signatureHtmlToText(block.outerHTML)))
+  for (const start of blocks.keys()) {
+    let words = texts[start]!
+    let end = start + 1
+    while (words && end < blocks.length && words !== signatureWords && signatureWords.startsWith(words))
+      words = `${words} ${texts[end++]}`.trim()
+    if (!words || words !== signatureWords) continue
+    for (const block of blocks.slice(start, end)) block.remove()
+    return htmlOf(fragment)
+  }
+  return html
+}
+
+function wordsOf(text: string): string {
+  return text.replace(/\s+/g, ' ').trim()
 }
 
 /** Converts a plain body to HTML, and replaces its plain signature with the formatted one. */

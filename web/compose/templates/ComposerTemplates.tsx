@@ -3,6 +3,7 @@ import { shortcutKey } from '../../lib/shortcut-key.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { isLocked } from '../composer.ts'
+import { textWithoutSignature } from '../composer-signature.ts'
 import { useComposer, useComposerState, useWriting } from '../use-composer.ts'
 import { composerFields, insertTemplate } from './insert-template.ts'
 
@@ -36,7 +37,6 @@ export function ComposerTemplates() {
   }, [canInsert])
 
   if (!templates) return null
-  const { subject = '', body = '', html } = composer.state.record?.draft ?? {}
   return (
     <>
       <button
@@ -56,7 +56,7 @@ export function ComposerTemplates() {
           source={templates}
           writing={{
             builtIn: composerFields(composer),
-            message: { subject, body, html },
+            message: { subject: composer.state.record!.draft.subject, ...textWithoutSignature(composer) },
             insert: (filled, useSubject) => insertTemplate(composer, filled, useSubject),
           }}
           onClose={() => setOpen(false)}

@@ -64,6 +64,8 @@ export function replyAction(
   }
   if (value.fromDate && value.toDate && value.toDate <= value.fromDate)
     throw new Error('End time must be after start time.')
+  if (value.isEnabled && value.toDate && Date.parse(value.toDate) <= Date.now())
+    throw new Error('The end time has passed, so nobody would get a reply. Change or clear it.')
   if (value.isEnabled && !value.textBody?.trim() && !value.htmlBody?.trim())
     throw new Error('Add a reply message before enabling automatic replies.')
   if (byteCount(value.subject) > MAX_SUBJECT_BYTES || byteCount(value.textBody) > MAX_MESSAGE_BYTES)
