@@ -13,6 +13,7 @@ import { enableBackdropClose } from './ui/backdrop-close.ts'
 import { lazyComponent } from './ui/LazyComponent.tsx'
 import { ignoreMisplacedClicks } from './ui/misplaced-clicks.ts'
 import { supportPageTranslation } from './ui/page-translation.ts'
+import { copyWithoutFormatting } from './ui/plain-copies.ts'
 import { enablePressFocus } from './ui/press-focus.ts'
 import { takeSectionFromUrl } from './workspace/taken-section.ts'
 
@@ -35,6 +36,7 @@ ignoreMisplacedClicks()
 if (isDesktopShell())
   import('./shell/window-frame.ts').then(({ installDesktopWindowFrame }) => installDesktopWindowFrame())
 enablePressFocus()
+copyWithoutFormatting()
 supportPageTranslation()
 startCrashDetection()
 takeSectionFromUrl()

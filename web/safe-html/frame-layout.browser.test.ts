@@ -66,6 +66,25 @@ test('reflows a newsletter in a narrow pane, can show its actual size, and gives
   }
 })
 
+test('the text is copied in dark colors, and then shown in light ones again', async () => {
+  const { body } = await show('<p>Hello <a href="https://a.test/">you</a></p>')
+  const field = document.createElement('div')
+  field.contentEditable = 'true'
+  document.body.append(field)
+  const color = () => getComputedStyle(body).color
+  const light = color()
+  body.focus()
+  await userEvent.keyboard('{Control>}ac{/Control}')
+  await expect.poll(color).toBe(light)
+  const copied = new Promise<string>((resolve) =>
+    field.addEventListener('paste', ({ clipboardData }) => resolve(clipboardData!.getData('text/html'))),
+  )
+  field.focus()
+  await userEvent.keyboard('{Control>}v{/Control}')
+  expect(await copied).toMatch(/color: rgb\(29, 35, 42\).*Hello.*color: rgb\(11, 87, 208\)/s)
+  expect(await copied).not.toContain(light)
+})
+
 test('scales down a wide data table and keeps its columns', async () => {
   const cells = (tag: string) => Array.from({ length: 9 }, (_, i) => `<${tag}>Measurement${i}</${tag}>`).join('')
   const { frame, body, toggle } = await show(

@@ -91,6 +91,14 @@ export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): Fram
     if (fields) view.onMailLink(fields)
   }
 
+  // Browsers copy the colors of the text, and light text can't be read in a document.
+  const copyDark = () => {
+    const root = body.ownerDocument.documentElement
+    root.dataset.tavroCopying = ''
+    // The browser copies after all listeners have run.
+    setTimeout(() => delete root.dataset.tavroCopying)
+  }
+
   const scroller = frame.closest<HTMLElement>('.reader-scroll')
   const detach = scroller && attachFrameNavigation(frame, scroller, view.onContextMenu)
   const controller = new AbortController()
@@ -98,6 +106,7 @@ export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): Fram
   for (const name of ['load', 'error'])
     body.addEventListener(name, () => schedule(countImages), { capture: true, signal })
   for (const name of ['click', 'auxclick'] as const) body.addEventListener(name, openMailLink, { signal })
+  body.addEventListener('copy', copyDark, { signal })
   countImages()
   for (const element of [pane, ...observedElements]) observer.observe(element, { box: 'border-box' })
 

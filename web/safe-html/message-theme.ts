@@ -64,6 +64,9 @@ table[data-tavro-endless] > * > tr > * { display: block !important }
 `
 }
 
+/** On a light page. */
+const [TEXT, QUOTE, LINK] = ['#1d232a', '#4a5560', '#0b57d0']
+
 /**
  * Returns the colors of a message: those of the page, or with the sender's colors, dark text on white as the default.
  */
@@ -74,15 +77,19 @@ export function colorTheme(original: boolean): string {
 body { color: #dce5ed }
 blockquote { color: #acbcc7 }
 a { color: #a8d9e6 }
+:root[data-tavro-copying] { color-scheme: light }
+[data-tavro-copying] body { color: ${TEXT} }
+[data-tavro-copying] blockquote { color: ${QUOTE} }
+[data-tavro-copying] a { color: ${LINK} }
 `
   }
   return `
 :root { color-scheme: light }
 body { padding: 12px 14px }
 :where(html) { background: #fff }
-:where(body) { color: #1d232a }
-:where(blockquote) { color: #4a5560 }
-:where(a) { color: #0b57d0 }
+:where(body) { color: ${TEXT} }
+:where(blockquote) { color: ${QUOTE} }
+:where(a) { color: ${LINK} }
 `
 }
 

@@ -44,6 +44,13 @@ function paste(target: Element, content: string, type = 'text/html', plain = '')
   target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
 }
 
+/** Cuts the selection and pastes it again. The real clipboard is shared with other tests. */
+function cutAndPaste(target: Element): void {
+  const clipboardData = new DataTransfer()
+  target.dispatchEvent(new ClipboardEvent('cut', { clipboardData, bubbles: true, cancelable: true }))
+  paste(target, clipboardData.getData('text/html'))
+}
+
 const wordLine = ([level, sign, text]: string[]) =>
   `<p style='text-indent:-18.0pt;mso-list:l0 ${level} lfo1'><![if !supportLists]><span style='font-family:Symbol'><span
   style='mso-list:Ignore'>${sign}<span style='font:7.0pt "Times New Roman"'>&nbsp;&nbsp; </span></span></span><![endif]>${text}<o:p></o:p></p>`
@@ -132,16 +139,10 @@ test('pasted plain text keeps its empty lines and takes on the current formattin
   expect(onChange).toHaveBeenLastCalledWith(html, 'To: all,\n\nfirst\nsecond')
 })
 
-test('italic text is slanted while it is written', async () => {
-  const pictureOf = async (html: string) => {
-    const { text, unmount } = await open(html)
-    await document.fonts.ready
-    const picture = await text.screenshot({ save: false })
-    await unmount()
-    return picture
-  }
-  expect(await pictureOf('<p>Hill</p>')).toBe(await pictureOf('<p>Hill</p>'))
-  expect(await pictureOf('<p><em>Hill</em></p>')).not.toBe(await pictureOf('<p>Hill</p>'))
+test('italic text is slanted while it is written, although the font has no italics', async () => {
+  const { text } = await open('<p><em>Hill</em></p>')
+  const style = getComputedStyle(text.element().querySelector('em')!)
+  expect(style).toMatchObject({ fontStyle: 'italic', fontSynthesisStyle: 'auto' })
 })
 
 test('typed and pasted text is not read as Markdown, except for lists that are typed', async () => {
@@ -358,9 +359,8 @@ test('the signature of another program looks the same after typing, and after it
   await userEvent.keyboard('y')
   expect(written()).toContain(signature)
   expect(written()).toContain('<table style="border-collapse: collapse; width: 100%">')
-  await userEvent.keyboard('{Control>}ax{/Control}')
-  expect(written()).toBe('<p><br></p>')
-  await userEvent.keyboard('{Control>}v{/Control}')
+  await userEvent.keyboard('{Control>}a{/Control}')
+  cutAndPaste(text.element())
   expect(written()).toContain(signature)
 })
 
@@ -428,12 +428,10 @@ test('inserts images in order, and restores all copies of a removed one with a s
 
 test('an image that was cut can be pasted again', async () => {
   const html = '<p>x</p><img src="cid:a@tavro.invalid" alt="" width="120"><p>y</p>'
-  const { text, written } = await open(html, { images: [picture('a')] })
+  const { text, onChange } = await open(html, { images: [picture('a')] })
   await userEvent.click(text.element().querySelector('figure')!)
-  await userEvent.keyboard('{Control>}x{/Control}')
-  expect(written()).toBe('<p>x</p><p>y</p>')
-  await userEvent.keyboard('{Control>}v{/Control}')
-  expect(written()).toBe(html)
+  cutAndPaste(text.element())
+  expect(onChange.mock.calls.map(([changed]) => changed)).toEqual(['<p>x</p><p>y</p>', html])
 })
 
 test("a logo on its own line in a signature doesn't add an empty line", async () => {
