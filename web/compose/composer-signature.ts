@@ -9,6 +9,7 @@ import { type InTabDraft, isSaved } from './in-tab-drafts.ts'
 import { withSignatureImages } from './inline-images.ts'
 import {
   bodyHtmlWithSignature,
+  containsLines,
   removeSignatureHtml,
   replaceSignature,
   signatureBlock,
@@ -85,8 +86,8 @@ export async function insertSignature(composer: Composer): Promise<void> {
   }
   const visibleText = html ? signatureHtmlToText(html) : block.trim()
   const isPresent = formatted
-    ? `\n${signatureHtmlToText(draft.html!)}\n`.includes(`\n${visibleText}\n`)
-    : draft.body.includes(block)
+    ? containsLines(signatureHtmlToText(draft.html!), visibleText)
+    : containsLines(draft.body, block)
   if (visibleText && isPresent) {
     composer.set({ notice: ALREADY_PRESENT })
     return

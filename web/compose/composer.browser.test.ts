@@ -562,11 +562,29 @@ test.each([
   ['See the ENCLOSURE', '', true],
   ['Thanks!\n\nOn Monday Jonas wrote:\n> it is attached', '', false],
   ['Thanks!\n\n---------- Forwarded message ----------\nThe attachment', '', false],
-  ['Thanks!\n\nNo attachments, please. Mira', 'No attachments, please. Mira', false],
+  ['Thanks!\n\nNo attachments, please.\r\nMira', 'No attachments, please. \nMira', false],
+  ['Is it attached?\n\nNo attachments, please.', 'No attachments, please.', true],
   ['We are unattached.', '', false],
-])('%j with the signature %j mentions a missing attachment: %s', (body, signature, expected) => {
+])('%j with the signature %j mentions a missing attachment: %s', (body, textSignature, expected) => {
   const draft = { body, attachments: [] } as unknown as Parameters<typeof mentionsMissingAttachment>[0]
-  expect(mentionsMissingAttachment(draft, signature)).toBe(expected)
+  expect(mentionsMissingAttachment(draft, { textSignature, htmlSignature: '' })).toBe(expected)
+})
+
+test('a formatted signature is recognized after the editor has changed its spaces and cells', async () => {
+  const note = 'This message and any  attachments are <a href="https://a.test/">confidential</a>.'
+  const htmlSignature = `<table><tr><td>--&nbsp;</td><td>Mira<br><br>Pond Street</td></tr></table><p>${note}</p>`
+  const { composer } = await openComposer()
+  const sender = { ...identity, htmlSignature }
+  composer.writing.workspace.account.set({ writingOptions: { ...writingOptions, identities: [sender] } })
+  const html = `<p>Hello</p><table><tr><td><p>--</p></td><td><p>Mira</p><p>Pond Street</p></td></tr></table>
+    <p>${note.replace('  ', ' ')}</p>`
+  composer.edit({ html })
+  const insertHtml = vi.fn()
+  composer.editor = { ready: true, captureImagePosition: () => {}, insertHtml } as unknown as Composer['editor']
+  await insertSignature(composer)
+  expect(insertHtml).not.toHaveBeenCalled()
+  expect(composer.state.notice).toMatch('already present')
+  expect(mentionsMissingAttachment(composer.state.record!.draft, sender)).toBe(false)
 })
 
 test.each([

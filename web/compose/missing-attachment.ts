@@ -1,15 +1,19 @@
 import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
 import type { ComposerDraft } from './composer-draft.ts'
+import { type Signatures, textLines } from './signatures/signature-block.ts'
+import { signatureHtmlToText } from './signatures/signature-html.ts'
 
-const BLOCKS = ['p', 'div', 'br', 'li', 'pre', 'h2', 'h3']
+const BLOCKS = ['p', 'div', 'br', 'li', 'pre', 'h2', 'h3', 'td', 'th']
 const FORWARD_HEADER = /^\s*-{2,}\s*(?:forwarded|original) message\s*-{2,}\s*$/im
 const ATTACHMENT = /\b(?:attached|attachments?|enclosed|enclosure)\b/i
 
-/** Whether the user's own text mentions an attachment although there is none. */
-export function mentionsMissingAttachment(draft: ComposerDraft, textSignature = ''): boolean {
+/** Whether the user's own text mentions an attachment although there is none. Signatures often have a note about them. */
+export function mentionsMissingAttachment(draft: ComposerDraft, sender?: Signatures): boolean {
   if (draft.attachments.length) return false
-  const text = (draft.html === undefined ? draft.body : ownText(draft.html)).replaceAll('\r\n', '\n')
-  const unsigned = withoutSignature(text, textSignature.replaceAll('\r\n', '\n').trim())
+  const text = draft.html === undefined ? draft.body : ownText(draft.html)
+  const signature = signatureLines(sender)
+  const lines = text.split(/[\n\t]/).filter((line) => !textLines(line).some((content) => signature.has(content)))
+  const unsigned = lines.join('\n')
   const written = unsigned.slice(0, FORWARD_HEADER.exec(unsigned)?.index)
   return ATTACHMENT.test(written.replace(/^\s*>.*$/gm, ''))
 }
@@ -22,8 +26,7 @@ function ownText(html: string): string {
   return fragment.textContent ?? ''
 }
 
-function withoutSignature(text: string, signature: string): string {
-  const start = signature ? text.indexOf(signature) : -1
-  if (start < 0 || text.indexOf(signature, start + 1) >= 0) return text
-  return text.slice(0, start) + text.slice(start + signature.length)
+/** The lines of the plain and the formatted signature. Plain text also contains the addresses of links. */
+function signatureLines({ textSignature, htmlSignature }: Signatures = { textSignature: '', htmlSignature: '' }) {
+  return new Set([textSignature, signatureHtmlToText(htmlSignature), ownText(htmlSignature)].flatMap(textLines))
 }

@@ -115,8 +115,7 @@ function missingPart(composer: Composer): MissingPart | null {
   const { draft } = record!
   const confirmed = confirmedMissing?.fingerprint === textFingerprint(draft) ? confirmedMissing.part : null
   if (!confirmed && !draft.subject.trim()) return 'subject'
-  if (confirmed !== 'attachment' && mentionsMissingAttachment(draft, senderOf(composer)?.textSignature))
-    return 'attachment'
+  if (confirmed !== 'attachment' && mentionsMissingAttachment(draft, senderOf(composer))) return 'attachment'
   return null
 }
 

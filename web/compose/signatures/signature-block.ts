@@ -3,11 +3,24 @@ import type { ComposerAttachment } from '../composer-draft.ts'
 import { composerFragment, htmlOf, textToHtml } from '../composer-html.ts'
 import { normalizeSignatureHtml, signatureHtmlToText } from './signature-html.ts'
 
-type Signatures = Pick<SenderIdentity, 'textSignature' | 'htmlSignature'>
+export type Signatures = Pick<SenderIdentity, 'textSignature' | 'htmlSignature'>
 
 export function signatureText(identity?: Signatures): string {
   if (!identity) return ''
   return identity.textSignature.trim() ? identity.textSignature : signatureHtmlToText(identity.htmlSignature)
+}
+
+/**
+ * Returns the lines and cells of a text without spaces and empty lines. The editor and mail servers change those, so a
+ * signature can only be recognized without them.
+ */
+export function textLines(text: string): string[] {
+  return text.split(/[\n\t]/).flatMap((line) => line.replace(/\s/g, '') || [])
+}
+
+/** Whether a text contains all lines of another one, in the same order and without others in between. */
+export function containsLines(text: string, lines: string): boolean {
+  return `\n${textLines(text).join('\n')}\n`.includes(`\n${textLines(lines).join('\n')}\n`)
 }
 
 /** A signature as it is inserted into a plain body, separated from the text around it. Empty if there is none. */
