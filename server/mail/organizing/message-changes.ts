@@ -10,9 +10,8 @@ import { isAttemptOver } from '../sending/send-status.ts'
 
 const MAX_FOLDERS = 1000
 const FLAGS = ['$seen', '$flagged']
-/** Other programs show messages as junk or not depending on these, whatever folder they are in. */
-const JUNK_KEYWORDS = ['$junk', 'junk']
-const NOT_JUNK_KEYWORDS = ['$notjunk', 'notjunk', 'nonjunk']
+/** Other programs show a message as junk or not depending on these keywords. Each replaces the ones in its list. */
+const JUNK_KEYWORDS = { $junk: ['$notjunk', 'notjunk', 'nonjunk'], $notjunk: ['$junk', 'junk'] }
 
 /** The folders and keywords of a message. */
 export interface MessageMetadata {
@@ -103,11 +102,9 @@ function planMembership(action: MembershipAction, message: CurrentMessage, folde
     throw new Failure(400, 'LAST_MEMBERSHIP', 'A message must remain in at least one folder or label.')
   // Checked before comparing with what the user saw, so that a repeated request succeeds.
   if (newIds.symmetricDifference(currentIds).size === 0) return { message: metadataOf(message) }
-  const added = [...newIds.difference(currentIds)]
-  const removed = [...currentIds.difference(newIds)]
-  const isDiscarded = allHaveRole('trash', added, folders)
-  const isRestoredDraft = allHaveRole('drafts', added, folders) && allHaveRole('trash', removed, folders)
-  if (message.keywords.$draft) checkDraftMove(message, isDiscarded, isRestoredDraft)
+  const move = describeMove(currentIds, newIds, folders)
+  const { added, removed, isDiscarded, isRestoredDraft } = move
+  if (message.keywords.$draft) checkDraftMove(message, move)
   if (!isAsExpected(action, currentIds))
     throw messageChanged('Folders or labels changed in another session. Refresh before trying again.')
 
@@ -118,7 +115,7 @@ function planMembership(action: MembershipAction, message: CurrentMessage, folde
   if (!added.every((id) => allows(id, 'mayAddItems')) || !removed.every((id) => allows(id, 'mayRemoveItems')))
     throw new Failure(403, 'MAILBOX_PERMISSION', 'This folder does not permit that change.')
   const organized = allowsKeyword(message, folders, 'maySetKeywords')
-    ? changeKeywords(message, keywordsAfterMove(message, added, removed, folders))
+    ? changeKeywords(message, keywordsAfterMove(message, move))
     : { message: metadataOf(message) }
   return {
     message: { ...organized.message, mailboxIds: Object.fromEntries([...newIds].map((id) => [id, true])) },
@@ -133,9 +130,37 @@ function planMembership(action: MembershipAction, message: CurrentMessage, folde
   }
 }
 
+/** A change of a message's folders, and what it means. */
+interface Move {
+  added: string[]
+  removed: string[]
+  isDiscarded: boolean
+  /** The message is moved from the trash to Drafts. */
+  isRestoredDraft: boolean
+  /** Undefined if the message is neither moved to Junk nor out of it. */
+  junkKeyword?: '$junk' | '$notjunk'
+}
+
+function describeMove(currentIds: Set<string>, newIds: Set<string>, folders: Folders): Move {
+  const added = [...newIds.difference(currentIds)]
+  const removed = [...currentIds.difference(newIds)]
+  const hasRole = (role: string) => (id: string) => folders.get(id)?.role === role
+  // Other programs copy messages before they remove them, so a message may already be in its new folder.
+  const isMovedTo = (role: string) => [...newIds].some(hasRole(role)) && added.every(hasRole(role))
+  const isDiscarded = isMovedTo('trash')
+  const isRescued = removed.some(hasRole('junk')) && !isDiscarded
+  return {
+    added,
+    removed,
+    isDiscarded,
+    isRestoredDraft: isMovedTo('drafts') && removed.length > 0 && removed.every(hasRole('trash')),
+    junkKeyword: isMovedTo('junk') ? '$junk' : isRescued ? '$notjunk' : undefined,
+  }
+}
+
 /** Drafts can only be moved to the trash and back to Drafts, and not at all while they are being sent. */
-function checkDraftMove(message: CurrentMessage, isDiscarded: boolean, isRestored: boolean): void {
-  if (!isDiscarded && !isRestored)
+function checkDraftMove(message: CurrentMessage, { isDiscarded, isRestoredDraft }: Move): void {
+  if (!isDiscarded && !isRestoredDraft)
     throw new Failure(403, 'DRAFT_ACTION', 'Keep drafts in Drafts while they are being edited.')
   if (isDiscarded && message.keywords[SEND_PENDING] && !isAttemptOver(message.receivedAt, Date.now()))
     throw new Failure(
@@ -145,31 +170,19 @@ function checkDraftMove(message: CurrentMessage, isDiscarded: boolean, isRestore
     )
 }
 
-function allHaveRole(role: string, ids: string[], folders: Folders): boolean {
-  return ids.length > 0 && ids.every((id) => folders.get(id)?.role === role)
-}
-
 interface KeywordChange {
   remove: string[]
   add: string[]
 }
 
 /** Returns the keywords that a message must lose or get because of a move. */
-function keywordsAfterMove(
-  { keywords }: CurrentMessage,
-  added: string[],
-  removed: string[],
-  folders: Folders,
-): KeywordChange {
-  const isJunk = allHaveRole('junk', added, folders)
-  const isRescued = !allHaveRole('trash', added, folders) && removed.some((id) => folders.get(id)?.role === 'junk')
-  const outdated = isJunk ? NOT_JUNK_KEYWORDS : isRescued ? JUNK_KEYWORDS : []
-  const isOutdated = outdated.some((keyword) => keywords[keyword])
+function keywordsAfterMove({ keywords }: CurrentMessage, { junkKeyword }: Move): KeywordChange {
+  const outdated = junkKeyword ? JUNK_KEYWORDS[junkKeyword] : []
   return {
     // Programs that delete a message by copying it to the trash mark it with $deleted. They would later permanently
     // delete it in its new folder.
     remove: [...outdated, '$deleted'],
-    add: isOutdated ? [isJunk ? '$junk' : '$notjunk'] : [],
+    add: junkKeyword && outdated.some((keyword) => keywords[keyword]) ? [junkKeyword] : [],
   }
 }
 

@@ -83,6 +83,15 @@ describe('folders and labels of a message', () => {
     expect(Object.keys(result.keywords).sort()).toEqual(after)
   })
 
+  test('a draft that another program has copied to the trash can be removed from Drafts', async () => {
+    const message = deliverMessage('Drafts')
+    const [drafts, trash] = [folder('Drafts'), folder('Deleted Items')]
+    account().messages.update(message, new Set([drafts, trash]), new Set(['$draft', '$deleted']))
+    const change = { targetIds: [trash], expectedMailboxIds: [drafts, trash] }
+    await new MailActions(connection, accountId).membership({ kind: 'restore', id: message.id, ...change })
+    expect(folderIds(message)).toEqual([trash])
+  })
+
   test('are unchanged after an invalid request', async () => {
     const [inbox, home, drafts] = [folder('Inbox'), folder('Home'), folder('Drafts')]
     const { id } = deliverMessage()
