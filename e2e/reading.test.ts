@@ -26,7 +26,7 @@ const MULTIPART_MESSAGE = [
   // In a download address, this file name would lead to another path.
   ...[
     '--b',
-    'Content-Type: image/png; name=".."',
+    'Content-Type: image/jpg; name=".."',
     'Content-ID: <dot@shop>',
     'Content-Transfer-Encoding: base64',
     '',
@@ -37,7 +37,7 @@ const MULTIPART_MESSAGE = [
   'Content-ID: <fake@shop>',
   'Content-Transfer-Encoding: base64',
   '',
-  PIXEL,
+  'PHN2Zy8+',
   '--b',
   'Content-Type: text/calendar',
   '',
@@ -297,6 +297,18 @@ describe('messages', () => {
     const message = await read<MessageRecord>('api/message', { id })
     const [{ partId = '' } = {}] = message.textBody
     expect(message).toMatchObject({ attachments: [], bodyValues: { [partId!]: { value, isEncodingProblem } } })
+  })
+
+  test.each([
+    ['from cron', 'text/plain; charset=ANSI_X3.4-1968', 'Gr=C3=B6=C3=9Fe', 'Größe'],
+    ['without a charset', 'text/plain', 'caf=E9', 'café'],
+    ['with a charset in its HTML', 'text/html', '<meta charset=3Diso-8859-2>=B3', '<meta charset=iso-8859-2>ł'],
+  ])('decodes a text %s', async (_, type, text, value) => {
+    const source = `Content-Type: ${type}\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n${text}`
+    const { id } = mail.deliver(ben.login, source)
+    const { read } = await signIn(ben)
+    const { bodyValues } = await read<MessageRecord>('api/message', { id })
+    expect(Object.values(bodyValues!)).toMatchObject([{ value, isEncodingProblem: false }])
   })
 
   test('downloads a message and its files completely or not at all', async () => {

@@ -1,6 +1,6 @@
 import { type EmailAddress, parseGroups } from '../../server/mime/addresses.ts'
 import { bodyLists, isMedia } from '../../server/mime/body-lists.ts'
-import { decodeText, decodeTransfer } from '../../server/mime/charset.ts'
+import { decodeText, decodeTransfer, isUndeclaredCharset } from '../../server/mime/charset.ts'
 import { last } from '../../server/mime/headers.ts'
 import { messageHeaders, type ParsedNode, parseMessage as parseTree } from '../../server/mime/parse.ts'
 
@@ -67,8 +67,15 @@ export function readContent(part: Part): Buffer {
 }
 
 export function readText(part: Part): { text: string; problem: boolean } {
-  const { text, problem } = decodeText(readContent(part), part.charset)
+  const { text, problem } = decodeBody(readContent(part), part.charset)
   return { text: text.replaceAll('\r\n', '\n'), problem: problem || text.includes('\ufffd') }
+}
+
+/** Without a charset, Stalwart takes all texts for UTF-8, and with some names of ASCII for windows-1252. */
+function decodeBody(bytes: Buffer, charset: string | null): { text: string; problem: boolean } {
+  if (charset === 'us-ascii') return { text: new TextDecoder().decode(bytes), problem: false }
+  if (isUndeclaredCharset(charset)) return { text: new TextDecoder('windows-1252').decode(bytes), problem: false }
+  return decodeText(bytes, charset)
 }
 
 /**
@@ -76,7 +83,7 @@ export function readText(part: Part): { text: string; problem: boolean } {
  * file.
  */
 export function reportedSize(part: Part): number {
-  const { text } = part.type.startsWith('text/') ? decodeText(readContent(part), part.charset) : {}
+  const { text } = part.type.startsWith('text/') ? decodeBody(readContent(part), part.charset) : {}
   return text === undefined ? part.size : Buffer.byteLength(text)
 }
 

@@ -76,9 +76,9 @@ const accounts: Record<string, SeedAddressBook[]> = {
           media: {
             far: { kind: 'photo', uri: 'https://pictures.example/ida.jpg' },
             logo: { kind: 'logo', uri: gif },
-            near: { kind: 'photo', uri: gif, label: ' Ida ' },
+            near: { kind: 'photo', uri: gif.replace('image/gif', 'image/jpg'), label: ' Ida ' },
             old: { kind: 'photo', uri: gif.replace('image/gif', '') },
-            wrong: { kind: 'photo', uri: gif.replace('gif', 'png') },
+            wrong: { kind: 'photo', uri: 'data:image/png;base64,PHN2Zy8+' },
           },
         }),
         person('Mute'),

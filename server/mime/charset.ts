@@ -1,3 +1,5 @@
+import { isUtf8 } from 'node:buffer'
+
 const decoders = new Map<string, TextDecoder>()
 
 /**
@@ -10,7 +12,7 @@ export function decoder(label: string | null | undefined): TextDecoder | undefin
   if (cached) return cached
   for (const spelling of [name, name.replace(/^(?:x-)?cp(?=\d+$)/, 'windows-').replace('latin-', 'latin')]) {
     try {
-      const textDecoder = new TextDecoder(ASCII.test(spelling) ? 'utf-8' : spelling)
+      const textDecoder = new TextDecoder(spelling)
       decoders.set(name, textDecoder)
       return textDecoder
     } catch {}
@@ -18,8 +20,35 @@ export function decoder(label: string | null | undefined): TextDecoder | undefin
   return undefined
 }
 
-/** Eight-bit text that is declared as ASCII is usually UTF-8. */
-const ASCII = /^(?:us-)?ascii$/
+/** Whether a text has no charset but the default, which many programs also declare for texts with other characters. */
+export function isUndeclaredCharset(label: string | null | undefined): boolean {
+  return !label?.trim() || /^\s*(?:(?:us-)?ascii|ansi_x3\.4-1968)\s*$/i.test(label)
+}
+
+const DECLARATION_LENGTH = 1024
+const HTML_CHARSET = /<meta[^>]+charset\s*=\s*["']?\s*([\w.:-]+)/i
+
+/** Decodes text without a charset: as UTF-8 if it is valid, otherwise with the charset that its HTML declares. */
+function decodeUndeclared(bytes: Uint8Array): string {
+  const text = decodeUtf8(bytes)
+  if (text !== undefined) return text
+  const [, declared] = HTML_CHARSET.exec(latin1(bytes.subarray(0, DECLARATION_LENGTH))) ?? []
+  const htmlDecoder = declared ? decoder(declared) : undefined
+  // Since the declaration could be read, it can't be UTF-16, which Word declares as "unicode".
+  const isUsable = htmlDecoder && !htmlDecoder.encoding.startsWith('utf-16')
+  return (isUsable ? htmlDecoder : new TextDecoder('windows-1252')).decode(bytes)
+}
+
+/** Returns undefined if the bytes are not UTF-8. The last character may be incomplete, since previews are cut. */
+function decodeUtf8(bytes: Uint8Array): string | undefined {
+  if (isUtf8(bytes)) return new TextDecoder().decode(bytes)
+  try {
+    const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true })
+    return /[^\0-\x7f]/.test(text) ? text : undefined
+  } catch {
+    return undefined
+  }
+}
 
 const ESCAPE = `${String.fromCharCode(27)}[($][@BIJ]`
 /** If two texts were joined, there can be two escape sequences in a row, which decoders treat as an error. */
@@ -27,6 +56,7 @@ const REDUNDANT_ESCAPE = new RegExp(`${ESCAPE}(?=${ESCAPE})`, 'g')
 
 /** Decodes text with the charset of a message. `problem` is true if that is unknown. */
 export function decodeText(bytes: Uint8Array, label: string | null | undefined): { text: string; problem: boolean } {
+  if (isUndeclaredCharset(label)) return { text: decodeUndeclared(bytes), problem: false }
   const textDecoder = decoder(label)
   if (!textDecoder) return { text: utf8OrLatin1(bytes), problem: true }
   const hasEscapes = textDecoder.encoding === 'iso-2022-jp'

@@ -29,6 +29,13 @@ test.each([
   ['Latin-1', [0xe4], { text: 'ä', problem: false }],
   ['US-ASCII', [0xc3, 0xa4], { text: 'ä', problem: false }],
   ['x-none', [0xe4], { text: 'ä', problem: true }],
+  ['ANSI_X3.4-1968', [0x63, 0xe9], { text: 'cé', problem: false }],
+  [
+    null,
+    [...Buffer.from('<meta http-equiv=x content="text/html; charset=koi8-r">'), 0xc1],
+    expect.objectContaining({ text: expect.stringMatching(/а$/) }),
+  ],
+  [null, [0xc3, 0xa4, 0xe2, 0x82], { text: 'ä', problem: false }],
 ])('decodes text in %s', (label, bytes, decoded) => {
   expect(decodeText(Uint8Array.from(bytes), label)).toEqual(decoded)
 })

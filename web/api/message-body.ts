@@ -1,4 +1,4 @@
-import { INLINE_IMAGE_LIMIT, RASTER_TYPES } from '../../shared/lib/image-bytes.ts'
+import { INLINE_IMAGE_LIMIT, mayBeRasterImage } from '../../shared/lib/image-bytes.ts'
 import { isWholeNumber } from '../../shared/lib/json.ts'
 import type { BodyValue, MailFilePart, MessageRecord } from '../../shared/mail/mail.ts'
 import { bodyImageCid, isBodyMedia, uniqueParts } from '../../shared/mail/mail-body-files.ts'
@@ -41,8 +41,8 @@ export function buildMessageBody(email: BodySource): MessageBody {
 }
 
 /** Whether an image is shown inside the message. Such images are loaded as data URLs. */
-export function isInlineImage({ type, size }: MailFilePart): boolean {
-  return RASTER_TYPES.has(type ?? '') && isWholeNumber(size, 0, INLINE_IMAGE_LIMIT)
+export function isInlineImage(part: MailFilePart): boolean {
+  return mayBeRasterImage(part) && isWholeNumber(part.size, 0, INLINE_IMAGE_LIMIT)
 }
 
 function bodyParts(email: BodySource, parts: MailFilePart[] | undefined, defaultType: string): BodyPart[] {
@@ -85,8 +85,8 @@ function placeholder({ part, type }: BodyPart): string {
   return `[${kind}: ${part.name || 'Unnamed media'} (available in attachments)]`
 }
 
-function inlineImage({ part, type }: BodyPart): string | undefined {
-  if (!isInlineImage({ ...part, type })) return undefined
+function inlineImage({ part }: BodyPart): string | undefined {
+  if (!isInlineImage(part)) return undefined
   const name = escapeHtml(part.name || 'Embedded image').replaceAll('"', '&quot;')
   return `<p><img src="cid:${encodeURIComponent(bodyImageCid(part))}" alt="${name}"></p>`
 }

@@ -59,6 +59,18 @@ test('an image is listed as a file unless the HTML shows it', () => {
   expect(plain).toMatchObject({ html: undefined, inlineImages: [], files: [{ name: 'a_gpj.png', size: '2 KB' }] })
 })
 
+test.each([
+  [{ type: 'image/jpg' }, true],
+  [{ type: 'application/octet-stream', name: 'image001' }, true],
+  [{ type: 'application/octet-stream', name: 'Logo.PNG' }, true],
+  [{ type: 'application/octet-stream', name: 'Logo.bmp' }, false],
+  [{ type: 'image/svg+xml', name: 'Logo.png' }, false],
+])('shows a referenced picture with %o in the text: %s', (part, isShown) => {
+  const bodyValues = { 2: { value: '<img src="cid:photo">' } }
+  const message = record({ htmlBody: [html], attachments: [{ ...photo, ...part }], bodyValues })
+  expect([message.inlineImages.length, message.files.length]).toEqual(isShown ? [1, 0] : [0, 1])
+})
+
 test('small images in the body are shown in place, and all media are listed as files', () => {
   const message = record({ textBody: [text, photo], htmlBody: [text, photo] })
   expect(message.html).toContain('<img src="cid:photo" alt="a&quot;b.png">')

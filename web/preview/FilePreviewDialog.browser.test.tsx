@@ -53,7 +53,7 @@ test('shows a saved message with its images, and previews its attachments', asyn
     '',
     '<p>Hello</p><img src="cid:a@x"><a href="https://a.invalid">x</a>',
     '--b',
-    'Content-Type: image/gif',
+    'Content-Type: application/octet-stream',
     'Content-ID: <a@x>',
     'Content-Transfer-Encoding: base64',
     '',

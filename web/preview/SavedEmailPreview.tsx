@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { rasterTypeOf } from '../../shared/lib/image-bytes.ts'
 import { formatDateTime } from '../lib/local-date-time.ts'
 import { EMBEDDED_IMAGE_LIMIT, type InlineImages } from '../safe-html/message-document.ts'
 import { Alert } from '../ui/Alert.tsx'
@@ -114,10 +115,12 @@ function HeaderRow({ name, value }: { name: string; value: string }) {
 }
 
 function inlineImages({ attachments }: SavedEmailRecord): InlineImages {
-  const images = attachments.filter(({ cid, type, content }) => {
-    return cid && /^image\/(?:png|jpeg|gif|webp)$/.test(type) && content.length < EMBEDDED_IMAGE_LIMIT
-  })
-  return new Map(images.map(({ cid, type, content }) => [cid, `data:${type};base64,${content}`]))
+  return new Map(
+    attachments.flatMap(({ cid, content }) => {
+      const type = cid && content.length < EMBEDDED_IMAGE_LIMIT && rasterTypeOf(Uint8Array.fromBase64(content))
+      return type ? [[cid, `data:${type};base64,${content}`]] : []
+    }),
+  )
 }
 
 function dateText(date: string): string {

@@ -10,6 +10,10 @@ test.each([
   ['scan', 'Application/PDF; name=x', { kind: 'pdf', type: 'application/pdf', limit: 33_554_432 }],
   ['Invoice.PDF', 'application/octet-stream', { kind: 'pdf', type: 'application/pdf' }],
   ['holiday.mp4', 'application/octet-stream', { kind: 'video', type: 'video/mp4' }],
+  ['photo', 'image/pjpeg', { kind: 'image', type: 'image/jpeg' }],
+  ['talk', 'audio/x-m4a', { kind: 'audio', type: 'audio/mp4' }],
+  ['members.csv', 'application/vnd.ms-excel', { kind: 'text', formattedMarkdown: false }],
+  ['members.xls', 'application/vnd.ms-excel', null],
   ['archive.zip', 'application/zip', null],
   ['constructor', 'constructor', null],
 ])('detects the preview format of %s with the type "%s"', (name, mediaType, expected) => {
@@ -31,6 +35,7 @@ test('rejects media whose content does not match the type', async () => {
   const pdf = new Blob(['%PDF-1.7'])
   expect((await decodePreviewBlob(pdf, 'application/pdf', 'pdf')).blob.type).toBe('application/pdf')
   await expect(decodePreviewBlob(pdf, 'image/png', 'image')).rejects.toThrow('do not match')
+  expect((await decodePreviewBlob(new Blob(['GIF89a']), 'image/png', 'image')).blob.type).toBe('image/gif')
 })
 
 test('rejects a download with a different size than expected', async () => {

@@ -1,4 +1,6 @@
+import { rasterTypeOf } from '../../shared/lib/image-bytes.ts'
 import { isWholeNumber } from '../../shared/lib/json.ts'
+import { registeredType } from '../../shared/lib/media-type.ts'
 
 type PreviewKind = 'email' | 'text' | 'image' | 'pdf' | 'audio' | 'video'
 
@@ -65,8 +67,11 @@ const TEXT_NAME = /\.(?:txt|log|md|markdown|csv|json|xml|html?|svg|css|js|ts|ya?
 /** Returns how a file can be previewed, or null if it can't. */
 export function previewFormatOf(file: PreviewableFile): PreviewFormat | null {
   if (!file.downloadable || file.kind !== 'file' || !isWholeNumber(file.size)) return null
-  const declaredType = file.mediaType.replace(/;.*/s, '').trim().toLowerCase()
-  const isUnknownType = declaredType === '' || declaredType === 'application/octet-stream'
+  const declaredType = registeredType(file.mediaType)
+  const isUnknownType =
+    ['', 'application/octet-stream'].includes(declaredType) ||
+    // Windows uses the type of Excel files for CSV files.
+    (declaredType === 'application/vnd.ms-excel' && /\.csv$/i.test(file.name))
   const type = (isUnknownType && MEDIA_NAMES.find(([name]) => name.test(file.name))?.[1]) || declaredType
   const kind = previewKind(type, isUnknownType, file.name)
   if (!kind) return null
@@ -121,7 +126,10 @@ export async function readPreviewResponse(
   return new Blob(chunks)
 }
 
-/** Returns the content with its media type, after checking that it matches. For text files it also returns the text. */
+/**
+ * Returns the content with its media type, after checking that it matches. Images may have another format than declared.
+ * For text files it also returns the text.
+ */
 export async function decodePreviewBlob(
   blob: Blob,
   type: string,
@@ -129,10 +137,15 @@ export async function decodePreviewBlob(
 ): Promise<{ blob: Blob; text?: string }> {
   if (kind === 'email') return { blob }
   if (kind === 'text') return { blob, text: decodeText(new Uint8Array(await blob.arrayBuffer())) }
-  const start = String.fromCharCode(...new Uint8Array(await blob.slice(0, 32).arrayBuffer()))
-  if (!Object.hasOwn(SIGNATURES, type) || !SIGNATURES[type]?.(start))
+  const start = new Uint8Array(await blob.slice(0, 32).arrayBuffer())
+  const actualType = kind === 'image' ? rasterTypeOf(start) : hasSignature(type, start) && type
+  if (!actualType)
     throw new Error('The file contents do not match its preview format. Download it to inspect it safely.')
-  return { blob: new Blob([blob], { type }) }
+  return { blob: new Blob([blob], { type: actualType }) }
+}
+
+function hasSignature(type: string, start: Uint8Array): boolean {
+  return Object.hasOwn(SIGNATURES, type) && SIGNATURES[type]!(String.fromCharCode(...start))
 }
 
 const starts =
@@ -145,10 +158,6 @@ const webm = starts('\x1a\x45\xdf\xa3')
 
 /** The first bytes of each type, with one character per byte. */
 const SIGNATURES: Record<string, (start: string) => boolean> = {
-  'image/png': starts('\x89PNG\r\n\x1a\n'),
-  'image/jpeg': starts('\xff\xd8\xff'),
-  'image/gif': starts('GIF87a', 'GIF89a'),
-  'image/webp': riff('WEBP'),
   'application/pdf': starts('%PDF-'),
   'audio/wav': riff('WAVE'),
   'audio/x-wav': riff('WAVE'),

@@ -1,5 +1,5 @@
 import type { ContactPhotoRow, ContactPhotoView } from '../../../shared/contacts/contacts.ts'
-import { RASTER_TYPES } from '../../../shared/lib/image-bytes.ts'
+import { rasterTypeOf } from '../../../shared/lib/image-bytes.ts'
 import { isNonEmptyLine, isNonEmptyString, isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../lib/failure.ts'
@@ -103,11 +103,13 @@ export async function photoMatches(contacts: ContactsJmap, entry: unknown, uri: 
   }
 }
 
-async function downloadPhoto(contacts: ContactsJmap, card: StoredCard, { blobId, mediaType }: JsonObject) {
-  const type = String(mediaType)
-  if (!RASTER_TYPES.has(type) || !contacts.connection.session.downloadUrl)
-    throw new Failure(403, 'CONTACT_PHOTO_UNAVAILABLE', UNAVAILABLE_FORMAT)
-  const bytes = await downloadPhotoBlob(contacts, String(blobId), type)
+/** Many programs write a wrong media type, so only the content counts. */
+async function downloadPhoto(contacts: ContactsJmap, card: StoredCard, { blobId }: JsonObject) {
+  const unavailable = new Failure(403, 'CONTACT_PHOTO_UNAVAILABLE', UNAVAILABLE_FORMAT)
+  if (!contacts.connection.session.downloadUrl) throw unavailable
+  const bytes = await downloadPhotoBlob(contacts, String(blobId), 'application/octet-stream')
+  const type = rasterTypeOf(bytes)
+  if (!type) throw unavailable
   const uri = photoUri({ type, bytes })
   storedPhotoData(uri)
   const { list } = await contactSnapshot(contacts, [card.id])

@@ -1,4 +1,4 @@
-import { RASTER_TYPES, rasterSignature } from '../../../shared/lib/image-bytes.ts'
+import { RASTER_TYPES, rasterSignature, rasterTypeOf } from '../../../shared/lib/image-bytes.ts'
 import { Failure } from '../../lib/failure.ts'
 
 export const CONTACT_PHOTO_LIMIT = 1_048_576
@@ -23,12 +23,14 @@ export function photoData(uri: unknown, message?: string): PhotoData {
   return { type, bytes }
 }
 
-/** Decodes a stored photo. Some programs leave out the media type, so it is detected from the first bytes. */
+/**
+ * Decodes a stored photo. Some programs leave out the media type or write a wrong one, so it is detected from the first
+ * bytes.
+ */
 export function storedPhotoData(uri: unknown): PhotoData {
-  const [, content] = (typeof uri === 'string' && /^data:;base64,(.*)$/.exec(uri)) || []
-  if (content === undefined) return photoData(uri, UNAVAILABLE_FORMAT)
-  const start = Buffer.from(content.slice(0, 24), 'base64')
-  const type = [...RASTER_TYPES].find((each) => rasterSignature(each, start))
+  const [, content] = (typeof uri === 'string' && /^data:[^,]{0,200};base64,(.*)$/i.exec(uri)) || []
+  if (content === undefined) throw invalidPhoto(UNAVAILABLE_FORMAT)
+  const type = rasterTypeOf(Buffer.from(content.slice(0, 24), 'base64'))
   return photoData(`data:${type};base64,${content}`, UNAVAILABLE_FORMAT)
 }
 

@@ -1,3 +1,4 @@
+import { mayBeRasterImage } from '../../../shared/lib/image-bytes.ts'
 import type { MailFilePart, MailFileSource, MessageRecord, MessageSummary } from '../../../shared/mail/mail.ts'
 import { isBodyMedia } from '../../../shared/mail/mail-body-files.ts'
 import type { ServerEntry } from '../../config-types.ts'
@@ -30,10 +31,13 @@ export const SUMMARY_PROPERTIES = [
   'hasAttachment',
 ]
 
+/** The properties of a part that `hasAttachments` needs. */
+export const IMAGE_PROPERTIES = ['type', 'name', 'disposition', 'cid']
+
 /** The properties for a row if the mail server's `hasAttachment` may be wrong. */
 export const SUMMARY_WITH_PARTS = {
   properties: [...SUMMARY_PROPERTIES, 'attachments', 'htmlBody'],
-  bodyProperties: ['type', 'disposition', 'cid'],
+  bodyProperties: IMAGE_PROPERTIES,
 }
 
 /** Removes the parts, which are only needed to correct `hasAttachment`. */
@@ -51,8 +55,8 @@ export function hasAttachments({
   attachments,
   htmlBody,
 }: { hasAttachment: boolean } & MailFileSource): boolean {
-  const isInlineImage = ({ type, disposition, cid }: MailFilePart) =>
-    disposition === 'inline' && Boolean(cid) && type?.startsWith('image/') === true
+  const isInlineImage = (part: MailFilePart) =>
+    part.disposition === 'inline' && Boolean(part.cid) && (part.type?.startsWith('image/') || mayBeRasterImage(part))
   return htmlBody?.some(isBodyMedia) || (hasAttachment && !(attachments?.length && attachments.every(isInlineImage)))
 }
 

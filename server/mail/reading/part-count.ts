@@ -5,7 +5,7 @@ import { perUser } from '../../jmap/per-sign-in.ts'
 import { objectIn, objectsIn } from '../../jmap/responses.ts'
 import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
-import { hasAttachments } from './message-record.ts'
+import { hasAttachments, IMAGE_PROPERTIES } from './message-record.ts'
 import type { ReadOnlyJmap } from './read-only-jmap.ts'
 import { isTooLarge } from './read-summaries.ts'
 
@@ -24,7 +24,6 @@ const MIN_LARGE_SIZE = 2_000_000
 /** The number of messages that mail servers accept in one `Email/parse` call. */
 const PARSE_BATCH_SIZE = 10
 const PART_LISTS = ['attachments', 'htmlBody']
-const PART_PROPERTIES = ['type', 'disposition', 'cid']
 
 interface PartsInfo {
   hasAttachment: boolean
@@ -82,7 +81,7 @@ async function readParts(mail: ReadOnlyJmap, rows: Row[]): Promise<void> {
   const response = await mail.call('Email/get', {
     ids,
     properties: ['id', ...PART_LISTS],
-    bodyProperties: PART_PROPERTIES,
+    bodyProperties: IMAGE_PROPERTIES,
   })
   for (const lists of objectsIn<JsonObject>(response, 'Invalid message files.')) {
     const row = rows.find(({ id }) => id === lists.id)
@@ -92,7 +91,7 @@ async function readParts(mail: ReadOnlyJmap, rows: Row[]): Promise<void> {
 
 async function parseMessages(mail: ReadOnlyJmap, rows: Row[]): Promise<void> {
   const blobIds = rows.map(({ blobId }) => blobId)
-  const args = { blobIds, properties: PART_LISTS, bodyProperties: ['partId', ...PART_PROPERTIES] }
+  const args = { blobIds, properties: PART_LISTS, bodyProperties: ['partId', ...IMAGE_PROPERTIES] }
   const response = await mail.call('Email/parse', args).catch((error: unknown) => {
     if (!isTooLarge(error)) throw error
     return undefined

@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../../shared/accounts/session.ts'
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
-import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../../shared/lib/image-bytes.ts'
+import { INLINE_IMAGE_LIMIT, rasterTypeOf } from '../../../shared/lib/image-bytes.ts'
 import { isNonEmptyString, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { listOf, optional, record } from '../../../shared/lib/record.ts'
 import { transferTimeout } from '../../../shared/lib/transfer-time.ts'
@@ -62,6 +62,7 @@ import {
   partFile,
   type StoredFile,
 } from './stored-files.ts'
+import { decodeUndeclaredTexts } from './undeclared-text.ts'
 import { addUnlistedText } from './unlisted-text.ts'
 import { IDENTITY_PROPERTIES, writingOptions } from './writing-options.ts'
 
@@ -365,10 +366,15 @@ export class ReadOnlyJmap {
     const stored = withNormalizedKeywords(this.connection, email as unknown as StoredMessage)
     // If the message is too large for this, show it without these texts.
     const readParts = (partIds: string[]) => this.#originalParts(id, stored.bodyStructure, partIds)
-    const message = await addMissingText(stored, maxBodyValueBytes, readParts).catch(() => stored)
-    return addUnlistedText(message, maxBodyValueBytes, (blobId, limit) =>
-      this.#download({ blobId, name: 'text', type: 'text/plain' }, { limit }),
-    )
+    const complete = await addMissingText(stored, maxBodyValueBytes, readParts).catch(() => stored)
+    const readText = (blobId: string, limit: number) =>
+      this.#download({ blobId, name: 'text', type: 'text/plain' }, { limit })
+    // The bridge has decoded them correctly.
+    const message =
+      this.connection.server.kind === 'imap'
+        ? complete
+        : await decodeUndeclaredTexts(complete, maxBodyValueBytes, (blobId) => readText(blobId, ATTACHMENT_LIMIT))
+    return addUnlistedText(message, maxBodyValueBytes, readText)
   }
 
   /** Returns an image from the body of the message. Other attachments are rejected. */
@@ -379,10 +385,11 @@ export class ReadOnlyJmap {
     const image = email && embeddedImage(email, partId)
     if (!image)
       throw new Failure(404, 'IMAGE_UNAVAILABLE', 'This embedded image is unavailable or exceeds the preview limit.')
-    const { blobId, type, name } = image
-    const bytes = await this.#download({ blobId, type, name }, { limit: INLINE_IMAGE_LIMIT })
-    if (!rasterSignature(type, bytes))
-      throw new Failure(502, 'INVALID_IMAGE', 'The embedded image did not match its declared format.')
+    const { blobId, name } = image
+    const blob = { blobId, name, type: 'application/octet-stream' }
+    const bytes = await this.#download(blob, { limit: INLINE_IMAGE_LIMIT })
+    const type = rasterTypeOf(bytes)
+    if (!type) throw new Failure(502, 'INVALID_IMAGE', 'The embedded image did not match its declared format.')
     return { cid: image.cid, dataUrl: `data:${type};base64,${bytes.toString('base64')}` }
   }
 

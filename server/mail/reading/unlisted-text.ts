@@ -1,6 +1,7 @@
 import { isWholeNumber } from '../../../shared/lib/json.ts'
 import type { BodyValue, MailFilePart } from '../../../shared/mail/mail.ts'
 import { isPartId } from '../../../shared/mail/mail-body-files.ts'
+import { decodeText } from '../../mime/charset.ts'
 import type { StoredMessage } from './message-record.ts'
 
 const MAX_PARTS = 8
@@ -61,13 +62,6 @@ async function readText(part: MailFilePart, maxBytes: number, readBlob: ReadBlob
 }
 
 function decode(bytes: Uint8Array, charset?: string | null): BodyValue {
-  const label = !charset || /^us-ascii$/i.test(charset) ? 'utf-8' : charset
-  let decoder: TextDecoder | undefined
-  try {
-    decoder = new TextDecoder(label)
-  } catch {
-    // The encoding is unknown.
-  }
-  const value = (decoder ?? new TextDecoder('windows-1252')).decode(bytes).replaceAll('\r\n', '\n')
-  return { value, isEncodingProblem: !decoder || value.includes('\ufffd') }
+  const { text, problem } = decodeText(bytes, charset)
+  return { value: text.replaceAll('\r\n', '\n'), isEncodingProblem: problem || text.includes('\ufffd') }
 }
