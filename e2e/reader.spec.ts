@@ -60,6 +60,39 @@ test('a wide newsletter fits a narrow pane, or scrolls at its actual size', {
   await expect.poll(overflow).toBe(0)
 })
 
+test('a picture in the text can be downloaded, and the message printed', async ({ page, tavro, sampleServer }) => {
+  const lines = [
+    'From: Stranger <stranger@example.net>',
+    'Subject: Our pond',
+    'Content-Type: multipart/related; boundary=b',
+    '',
+    '--b',
+    'Content-Type: text/html',
+    '',
+    '<a href="https://example.net"><img src="cid:pond@x" width="100" height="100"></a>',
+    '--b',
+    'Content-Type: image/jpg',
+    'Content-ID: <pond@x>',
+    'Content-Transfer-Encoding: base64',
+    '',
+    'R0lGODlhAQABAAAAACw=',
+    '--b--',
+    '',
+  ]
+  await sampleServer.deliver('mira@tavro.test', lines.join('\r\n'))
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const body = await open(page, 'Our pond')
+  await body.locator('img').click({ button: 'right' })
+  const download = page.waitForEvent('download')
+  await page.getByRole('menuitem', { name: 'Download file' }).click()
+  expect((await download).suggestedFilename()).toBe('Image.jpg')
+
+  await page.emulateMedia({ media: 'print' })
+  await expect(page.getByRole('complementary', { name: 'Mailbox navigation' })).toBeHidden()
+  expect((await page.getByRole('main').boundingBox())?.x).toBe(0)
+})
+
 /** Rendering messages with this text fails, or never ends if `hangs` is set. */
 function breakRendering({ text, hangs }: { text: string; hangs: boolean }): void {
   const { setAttribute } = Element.prototype

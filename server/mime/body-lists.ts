@@ -1,3 +1,4 @@
+import { isAlternativeText } from '../../shared/mail/mail-body-files.ts'
 import { type MimeNode, partsOf } from './parse.ts'
 
 interface BodyLists<Node> {
@@ -66,5 +67,5 @@ export function hasAttachment(root: MimeNode): boolean {
     related.flatMap(({ subParts }) => subParts ?? []).filter((part) => part.cid && !isFile(part)),
   )
   const { attachments, htmlBody } = bodyLists(root)
-  return htmlBody.some(isMedia) || attachments.some((part) => !embedded.has(part))
+  return htmlBody.some(isMedia) || attachments.some((part) => !embedded.has(part) && !isAlternativeText(part))
 }

@@ -1,4 +1,5 @@
 import { isNonEmptyString, isObject } from '../lib/json.ts'
+import { registeredType } from '../lib/media-type.ts'
 import { replaceBidiControls } from '../lib/plain-text.ts'
 import type { MailFilePart, MailFileSource } from './mail.ts'
 
@@ -13,13 +14,17 @@ export function isBodyMedia(part: unknown): boolean {
 
 /** Returns the name of a file. Files without a name are called after their type. */
 export function fileName({ name, type }: MailFilePart): string {
-  return name?.trim() ? replaceBidiControls(name) : (NAMES[type?.toLowerCase() ?? ''] ?? 'Attachment')
+  return name?.trim() ? replaceBidiControls(name) : (NAMES[registeredType(type ?? '')] ?? 'Attachment')
 }
 const NAMES: Record<string, string> = {
-  'message/delivery-status': 'Delivery report',
-  'message/global-delivery-status': 'Delivery report',
-  'message/rfc822': 'Message',
-  'message/global': 'Message',
+  'message/delivery-status': 'Delivery report.txt',
+  'message/global-delivery-status': 'Delivery report.txt',
+  'message/rfc822': 'Message.eml',
+  'message/global': 'Message.eml',
+  'image/jpeg': 'Image.jpg',
+  'image/png': 'Image.png',
+  'image/gif': 'Image.gif',
+  'image/webp': 'Image.webp',
 }
 
 /** The images, audio files and videos in the body of a message. They may be missing from its attachments. */
@@ -28,9 +33,15 @@ export function bodyMediaParts(email: MailFileSource): MailFilePart[] {
   return uniqueParts(parts.filter((part) => isBodyMedia(part) && isPartId(part.partId)))
 }
 
+/** Whether a part is another version of the text: AMP for Gmail, or for the Apple Watch. */
+export function isAlternativeText({ type, disposition }: Pick<MailFilePart, 'type' | 'disposition'>): boolean {
+  return disposition !== 'attachment' && /^text\/(?:x-amp-html|watch-html)$/i.test(type ?? '')
+}
+
 /** All files of a message: its attachments, followed by those in its body. */
 export function messageFiles(email: MailFileSource): MailFilePart[] {
-  return uniqueParts([...list(email.attachments).filter(isObject), ...bodyMediaParts(email)])
+  const attachments = list(email.attachments).filter((part) => isObject(part) && !isAlternativeText(part))
+  return uniqueParts([...attachments, ...bodyMediaParts(email)])
 }
 
 /** Returns the Content-ID by which an HTML body refers to a part. If it has none, one is made from the part id. */

@@ -6,6 +6,7 @@ import { htmlSanitizer } from '../safe-html/html-sanitizer.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
 import { parseHtml } from '../safe-html/parse-html.ts'
 import { sanitizeText } from '../safe-html/sanitize-text.ts'
+import { findTextLinks } from '../safe-html/text-links.ts'
 
 interface MessageBody {
   body: string[]
@@ -87,15 +88,24 @@ function placeholder({ part, type }: BodyPart): string {
 
 function inlineImage({ part }: BodyPart): string | undefined {
   if (!isInlineImage(part)) return undefined
-  const name = escapeHtml(part.name || 'Embedded image').replaceAll('"', '&quot;')
+  const name = escapeAttribute(part.name || 'Embedded image')
   return `<p><img src="cid:${encodeURIComponent(bodyImageCid(part))}" alt="${name}"></p>`
 }
 
 /** The class preserves white space. An inline style wouldn't work, because most of them are removed later. */
 function textAsHtml(text: string): string {
-  return `<div class="tavro-text">${escapeHtml(text).replace(/\r\n?|\n/g, '<br>')}</div>`
+  let html = ''
+  let position = 0
+  for (const { start, end, href } of findTextLinks(text)) {
+    html += `${escapeHtml(text.slice(position, start))}<a href="${escapeAttribute(href)}">${escapeHtml(text.slice(start, end))}</a>`
+    position = end
+  }
+  html += escapeHtml(text.slice(position))
+  return `<div class="tavro-text">${html.replace(/\r\n?|\n/g, '<br>')}</div>`
 }
 
 function escapeHtml(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 }
+
+const escapeAttribute = (text: string) => escapeHtml(text).replaceAll('"', '&quot;')

@@ -71,10 +71,19 @@ test.each([
   expect([message.inlineImages.length, message.files.length]).toEqual(isShown ? [1, 0] : [0, 1])
 })
 
+test('files without a name are called after their type, and other versions of the text are not files', () => {
+  const types = ['text/x-amp-html', 'message/rfc822', 'message/delivery-status', 'application/x-thing']
+  const attachments = types.map((type, index) => ({ partId: `${index}`, type }))
+  const { files } = record({ htmlBody: [html], attachments })
+  expect(files.map(({ name }) => name)).toEqual(['Message.eml', 'Delivery report.txt', 'Attachment'])
+})
+
 test('small images in the body are shown in place, and all media are listed as files', () => {
-  const message = record({ textBody: [text, photo], htmlBody: [text, photo] })
+  const bodyValues = { 1: { value: 'See https://a.example/?a&b="c".' } }
+  const message = record({ textBody: [text, photo], htmlBody: [text, photo], bodyValues })
   expect(message.html).toContain('<img src="cid:photo" alt="a&quot;b.png">')
-  expect(message.body).toEqual(['Plain', '[Image: a"b.png (available in attachments)]'])
+  expect(message.html).toContain('See <a href="https://a.example/?a&amp;b=">https://a.example/?a&amp;b=</a>"c".')
+  expect(message.body).toEqual([bodyValues[1].value, '[Image: a"b.png (available in attachments)]'])
   expect(message.files).toHaveLength(1)
   const large = record({ htmlBody: [html, { ...photo, size: 1_048_577 }] })
   expect(large.html).toContain('[Image: a"b.png (available in attachments)]')

@@ -13,13 +13,29 @@ test.each([
   ],
   ['https://me:pw@example.org javascript:x() ann@localhost @ann a@b.c1', []],
   [`${'a'.repeat(65)}@example.org`, []],
+  ['“https://example.org/a” [https://example.org/b].', ['https://example.org/a', 'https://example.org/b']],
+  [
+    'https://example.org/[c] https://example.org/d。次は（https://example.org/e）',
+    ['https://example.org/[c]', 'https://example.org/d', 'https://example.org/e'],
+  ],
 ])('%s', (text, expected) => {
   expect(findTextLinks(text).map(({ href }) => href)).toEqual(expected)
 })
 
 test('processes a hostile text of 2 MiB in linear time', () => {
   const size = 2 * 1_024 * 1_024
-  for (const unit of ['a', 'a@', '@', '.', 'a.a@a.a', 'http://', 'http://)', 'mailto:a@b.cc,', 'a@b.cc!']) {
+  for (const unit of [
+    'a',
+    'a@',
+    '@',
+    '.',
+    'a.a@a.a',
+    'http://',
+    'http://)',
+    'mailto:a@b.cc,',
+    'a@b.cc!',
+    'http://a.b)].',
+  ]) {
     const before = process.threadCpuUsage()
     findTextLinks(unit.repeat(size / unit.length))
     expect(process.threadCpuUsage(before).user, unit).toBeLessThan(5_000_000)

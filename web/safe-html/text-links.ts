@@ -48,8 +48,9 @@ interface Range {
   end: number
 }
 
+/** In Chinese and Japanese, text continues after a link without a space. */
 function urlRange(text: string, start: number): Range {
-  const stop = /[\s<>"']/g
+  const stop = /[\s<>"'‘’“”„«»‹›。、，；：！？…（）［］｛｝「」『』【】〈〉《》]/g
   stop.lastIndex = start
   return { start, end: stop.exec(text)?.index ?? text.length }
 }
@@ -66,13 +67,19 @@ function emailRange(text: string, at: number, start: number): Range | null {
     : null
 }
 
+/** Removes punctuation from the end, and brackets that were opened before the link. */
 function trimPunctuation(address: string): string {
-  let link = trimStops(address)
-  let unmatchedCount = link.split(')').length - link.split('(').length
-  while (unmatchedCount-- > 0 && link.endsWith(')')) link = link.slice(0, -1)
-  return trimStops(link)
-}
-
-function trimStops(text: string): string {
-  return text.replace(/(?<![.,!?:;])[.,!?:;]+$/, '')
+  const countUnmatched = (open: string, close: string) => address.split(close).length - address.split(open).length
+  const unmatched = new Map([
+    [')', countUnmatched('(', ')')],
+    [']', countUnmatched('[', ']')],
+  ])
+  let end = address.length
+  for (; end > 0; end--) {
+    const character = address[end - 1]!
+    const unmatchedCount = unmatched.get(character) ?? 0
+    if (unmatchedCount > 0) unmatched.set(character, unmatchedCount - 1)
+    else if (!'.,!?:;'.includes(character)) break
+  }
+  return address.slice(0, end)
 }

@@ -25,6 +25,8 @@ export interface ContextMenuRequest {
   /** The frame that contains the target. */
   frame?: HTMLIFrameElement
   actions?: ContextMenuAction[]
+  /** Actions for exactly this element. They are also offered for links and selected text. */
+  targetActions?: ContextMenuAction[]
 }
 
 export const OPEN_CONTEXT_MENU = 'tavro-context-menu'
@@ -63,7 +65,11 @@ export function addedActions(target: Element): ContextMenuAction[] {
  * Opens the context menu for a click inside a frame. Such events don't reach the page, and `instanceof` doesn't work
  * for elements of another document.
  */
-export function relayFrameContextMenu(event: MouseEvent, frame: HTMLIFrameElement): void {
+export function relayFrameContextMenu(
+  event: MouseEvent,
+  frame: HTMLIFrameElement,
+  targetActions: ContextMenuAction[] = [],
+): void {
   event.preventDefault()
   event.stopPropagation()
   const frameDocument = frame.contentDocument
@@ -71,7 +77,8 @@ export function relayFrameContextMenu(event: MouseEvent, frame: HTMLIFrameElemen
   if (!frameDocument || !target) return
   const { left, top } = frame.getBoundingClientRect()
   const position = { x: left + event.clientX, y: top + event.clientY }
-  dispatchRequest({ ...position, target, ...selectionContext(target, frameDocument), document: frameDocument, frame })
+  const selection = selectionContext(target, frameDocument)
+  dispatchRequest({ ...position, target, ...selection, document: frameDocument, frame, targetActions })
 }
 
 function dispatchRequest(detail: ContextMenuRequest): void {

@@ -1,6 +1,6 @@
 import { mayBeRasterImage } from '../../../shared/lib/image-bytes.ts'
 import type { MailFilePart, MailFileSource, MessageRecord, MessageSummary } from '../../../shared/mail/mail.ts'
-import { isBodyMedia } from '../../../shared/mail/mail-body-files.ts'
+import { isAlternativeText, isBodyMedia } from '../../../shared/mail/mail-body-files.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { AUTH_HEADER, authenticationSummary } from './authentication-results.ts'
 import { calendarParts } from './calendar-parts.ts'
@@ -57,7 +57,8 @@ export function hasAttachments({
 }: { hasAttachment: boolean } & MailFileSource): boolean {
   const isInlineImage = (part: MailFilePart) =>
     part.disposition === 'inline' && Boolean(part.cid) && (part.type?.startsWith('image/') || mayBeRasterImage(part))
-  return htmlBody?.some(isBodyMedia) || (hasAttachment && !(attachments?.length && attachments.every(isInlineImage)))
+  const isFile = (part: MailFilePart) => !isInlineImage(part) && !isAlternativeText(part)
+  return htmlBody?.some(isBodyMedia) || (hasAttachment && !(attachments?.length && !attachments.some(isFile)))
 }
 
 /** The properties for the reader. */

@@ -161,10 +161,17 @@ test('counts photos between two texts as attachments, but not logos', async () =
     { hasAttachment: true, attachments: [logo, photo] },
     { hasAttachment: true, attachments: [photo] },
     { hasAttachment: false, attachments: [logo], htmlBody: [{ type: 'text/plain' }, logo] },
+    { hasAttachment: true, attachments: [{ type: 'text/x-amp-html', disposition: null }] },
   ].map((row, index) => ({ id: `m${index}`, ...row }))
   const ids = list.map(({ id }) => id)
   const { mail } = withResponses({ 'Email/query': { ids, queryState: '1' }, 'Email/get': { list } })
-  expect((await mail.messages()).items.map(({ hasAttachment }) => hasAttachment)).toEqual([false, true, true, true])
+  expect((await mail.messages()).items.map(({ hasAttachment }) => hasAttachment)).toEqual([
+    false,
+    true,
+    true,
+    true,
+    false,
+  ])
 })
 
 test.each([

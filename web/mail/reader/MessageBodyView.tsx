@@ -2,19 +2,22 @@ import { type CSSProperties, Fragment, type ReactNode, useMemo, useRef, useState
 import { createPortal } from 'react-dom'
 import type { MailMessage } from '../../api/message.ts'
 import { listedMessageCrashId } from '../../api/message-display-error.ts'
+import { errorMessage } from '../../lib/error-message.ts'
+import { DOWNLOAD_STARTED } from '../../lib/start-download.ts'
 import type { FailedImages } from '../../safe-html/frame-layout.ts'
 import { linkifyText } from '../../safe-html/linkify-text.tsx'
 import { MessageFrame } from '../../safe-html/MessageFrame.tsx'
 import { buildMessageDocument, hasRemoteImages } from '../../safe-html/message-document.ts'
 import { parseQuotations, type QuotedText } from '../../safe-html/quotations.ts'
-import { relayFrameContextMenu } from '../../ui/context-menu.ts'
+import { type ContextMenuAction, relayFrameContextMenu } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useDownload } from '../../ui/use-download.ts'
 import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { accountSource } from '../../workspace/account.ts'
-import { useSource } from '../../workspace/use-workspace.ts'
+import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import { isInRole } from '../mailboxes.ts'
 import { readPreferPlainText, useReadingPreference } from '../reading-preferences.ts'
 import { useMail } from '../use-mail.ts'
@@ -62,6 +65,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
 
   const html = message.html ?? ''
   const { images } = embedded
+  const imageActions = useImageActions(message, images)
   const frameDocument = useMemo(
     () => (showPlainText ? '' : buildMessageDocument(html, images, remoteImages, originalColors, textSize)),
     [showPlainText, html, images, remoteImages, originalColors, textSize],
@@ -142,13 +146,38 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
           onWide={setWide}
           onFailedImages={setFailed}
           onMailLink={compose}
-          onContextMenu={relayFrameContextMenu}
+          onContextMenu={(event, frame) => relayFrameContextMenu(event, frame, imageActions(event.target as Element))}
         />
       )}
     </div>
   )
 }
 
+/** Embedded images aren't listed as files, so the context menu offers to download them. */
+function useImageActions(
+  { id, inlineImages }: MailMessage,
+  images: EmbeddedImages['images'],
+): (target: Element) => ContextMenuAction[] {
+  const prepare = useSource().attachmentDownload
+  const { notify } = useWorkspace().notices
+  const { busy, start } = useDownload(DOWNLOAD_FAILED)
+  const download = async (partId: string) => {
+    const started = await start((signal) =>
+      prepare!(id, partId, signal).catch((error: unknown) => {
+        if (!signal.aborted) notify(errorMessage(error, DOWNLOAD_FAILED), 'nav')
+        throw error
+      }),
+    )
+    if (started) notify(DOWNLOAD_STARTED, 'nav')
+  }
+  return (target) => {
+    const source = target.localName === 'img' && target.getAttribute('src')
+    const image = source && inlineImages.find(({ cid }) => images.get(cid) === source)
+    return image && prepare ? [{ label: 'Download file', disabled: busy, run: () => void download(image.partId) }] : []
+  }
+}
+
+const DOWNLOAD_FAILED = 'The image could not be downloaded.'
 const IMAGES_HIDDEN = 'Loading images may let the sender know you opened this email.'
 
 function Bar({ children }: { children: ReactNode }) {

@@ -32,7 +32,7 @@ export function contextActions(
   section: WorkspaceSection,
   services: MenuServices,
 ): ContextMenuAction[] {
-  const { target, frame, actions: providedActions } = request
+  const { target, frame, actions: providedActions, targetActions = [] } = request
   const selectedText = request.text.trim()
   const link = target.closest<HTMLAnchorElement>('a[href]')
   const isPassword = target.matches('input[type="password"]')
@@ -41,6 +41,7 @@ export function contextActions(
   const attachment = target.closest(`.${CLASS.attachmentBlock}`)
 
   const actions = [
+    ...targetActions,
     ...(selectedText && !isPassword ? [{ label: 'Copy', run: () => void services.copy(request.text) }] : []),
     ...(isEditable ? editingActions(request, isPassword, services) : []),
     ...(link ? linkActions(link, services) : []),
