@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { mkdirSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { isNonEmptyString } from '../../shared/lib/json.ts'
 import type { Failure } from '../lib/failure.ts'
@@ -89,6 +89,15 @@ export class ScopeFiles<Content> {
     const isValid =
       Array.isArray(scope) && scope.length === 3 && scope.every((name) => isNonEmptyString(name, MAX_NAME_LENGTH))
     if (!isValid) throw this.#rules.invalidScope()
+    // IMAP providers don't report the user name, so it has the case in which it was typed. Files used to be named after
+    // that.
+    const typed = this.#fileOf(scope)
+    if (existsSync(typed.path)) return typed
+    const [sessionUrl, username, accountId] = scope
+    return this.#fileOf([sessionUrl, username.toLowerCase(), accountId])
+  }
+
+  #fileOf(scope: Scope): { path: string; file: VaultFile } {
     const binding = Buffer.from(`${this.#rules.label}:${JSON.stringify(scope)}`)
     const path = join(this.#directory, hash('sha256', binding))
     return { path, file: new VaultFile(path, this.#key, binding) }
