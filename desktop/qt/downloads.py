@@ -1,12 +1,15 @@
 """Saves downloads, and shows their progress."""
 
 import os
+from contextlib import suppress
 
 from PySide6.QtCore import QTimer
 from PySide6.QtWebEngineCore import QWebEngineDownloadRequest
 from PySide6.QtWidgets import QFileDialog, QLabel, QPushButton, QStatusBar
 
 from desktop_integration import show_launcher_progress
+
+State = QWebEngineDownloadRequest.DownloadState
 
 # The status bar appears after this time, since most downloads are finished sooner.
 SHOW_DELAY_MS = 1000
@@ -38,7 +41,8 @@ class Downloads(QStatusBar):
         download.setDownloadFileName(os.path.basename(path))
         self.running.append(download)
         download.receivedBytesChanged.connect(self.show_progress)
-        download.isFinishedChanged.connect(lambda: self.handle_finished(download))
+        # `isFinishedChanged` isn't emitted for a full disk, since Chromium could continue such a download later.
+        download.stateChanged.connect(lambda state: self.handle_state(download, state))
         download.accept()
         self.report_running()
         QTimer.singleShot(SHOW_DELAY_MS, self, lambda: self.setVisible(len(self.running) > 0))
@@ -47,13 +51,22 @@ class Downloads(QStatusBar):
         for download in list(self.running):
             download.cancel()
 
-    def handle_finished(self, download):
+    def handle_state(self, download, state):
+        if state == State.DownloadInProgress or download not in self.running:
+            return
         self.running.remove(download)
         self.report_running()
         if not self.running:
             self.hide()
-        if download.state() == QWebEngineDownloadRequest.DownloadState.DownloadInterrupted:
+        if state == State.DownloadInterrupted:
+            download.cancel()
+            self.remove_part(download)
             self.send(event="downloadFailed")
+
+    def remove_part(self, download):
+        """Deletes what was saved of an interrupted download, which Chromium keeps."""
+        with suppress(OSError):
+            os.remove(os.path.join(download.downloadDirectory(), f"{download.downloadFileName()}.download"))
 
     def report_running(self):
         self.send(event="downloads", running=len(self.running))

@@ -12,6 +12,7 @@ import type {
   Tray,
   WindowEvents,
 } from '../platform.ts'
+import { inputMethodVariables } from './input-method.ts'
 
 interface QtOptions {
   keyStore: KeyStore
@@ -128,6 +129,7 @@ export class QtPlatform implements Platform {
       stdio: ['pipe', 'pipe', 'inherit'],
       env: {
         ...env,
+        ...inputMethodVariables(env),
         ...(packages && { PYTHONPATH: packages }),
         PYTHONDONTWRITEBYTECODE: '1',
         TAVRO_ICON: icon,

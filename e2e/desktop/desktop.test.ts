@@ -217,6 +217,26 @@ describe.runIf(testsDesktop)('the installed application, as an ordinary user', {
     )
   })
 
+  test('reports a download that cannot be saved, and keeps no part of it', async () => {
+    // A full disk, on which only root can make room.
+    const disk = join(session.folder, 'disk')
+    mkdirSync(disk)
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64k,mode=777', 'tmpfs', disk])
+    try {
+      const script = await page.evaluate<string>('document.scripts[0].src')
+      await page.evaluate(
+        `Object.assign(document.createElement('a'), { href: '${script}', download: 'film.bin' }).click()`,
+      )
+      await session.focusWindow('^Save from Tavro')
+      await session.run('xdotool', 'type', join(disk, 'film.bin'))
+      await session.press('Return')
+      await answerNotice()
+      expect(readdirSync(disk)).toEqual([])
+    } finally {
+      execFileSync('umount', [disk])
+    }
+  })
+
   const version = () => /^Version: (.*)$/m.exec(execFileSync('dpkg', ['--status', 'tavro'], { encoding: 'utf8' }))?.[1]
 
   async function checkForUpdates(logText = ''): Promise<void> {
