@@ -1,5 +1,6 @@
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
 import { isObject } from '../../shared/lib/json.ts'
+import type { Store } from './store.ts'
 
 export type Rights<Right extends string> = Record<Right, boolean>
 
@@ -44,6 +45,12 @@ export function patchShares<Right extends string>(
     throw invalidProperties(`Maximum number of shares per item exceeded (max: ${MAX_SHAREES})`)
   }
   return patched
+}
+
+/** Rejects a list with the owner or with a deleted account, even if that was already in it. */
+export function checkSharees(shares: Shares<string>, store: Pick<Store, 'account'>, ownerId: string): void {
+  const invalidId = [...shares.keys()].find((id) => !store.account(id) || id === ownerId)
+  if (invalidId !== undefined) throw invalidProperties(`Account id ${invalidId} is invalid.`)
 }
 
 const isBoolean = (value: unknown) => typeof value === 'boolean'

@@ -15,7 +15,7 @@ import {
   type AddressBookView,
 } from '../store/contacts.ts'
 import { notifySharees } from '../store/share-notifications.ts'
-import { patchShares } from '../store/sharing.ts'
+import { checkSharees, patchShares } from '../store/sharing.ts'
 
 const DEFAULT_PROPERTIES = ['name', 'description', 'sortOrder', 'isDefault', 'isSubscribed', 'myRights']
 const MAX_NAME_LENGTH = 255
@@ -106,6 +106,7 @@ class BookWriter {
     const view = Object.entries(properties).reduce(patchView, blank)
     if (view.name === '') throw invalidProperties('An address book needs a name.', 'name')
     const shares = this.#parseShares(new Map(), [], shareWith ?? null)
+    checkSharees(shares, this.#context.store, this.#account.id)
     const book = contacts.addBook(view)
     book.shareWith = shares
     return book
@@ -123,6 +124,7 @@ class BookWriter {
       if (property === 'shareWith') shareWith = this.#parseShares(shareWith, steps, value)
       else view = patchView(view, [path, value])
     }
+    if (shareWith !== book.shareWith) checkSharees(shareWith, this.#context.store, this.#account.id)
     notifySharees(store, user, { type: 'AddressBook', id, accountId: this.#account.id }, book.shareWith, shareWith)
     book.views.set(user.id, view)
     book.shareWith = shareWith
@@ -158,10 +160,7 @@ class BookWriter {
   }
 
   #parseShares(before: AddressBook['shareWith'], steps: string[], value: unknown): AddressBook['shareWith'] {
-    const shares = patchShares(before, steps, value, ADDRESS_BOOK_RIGHTS)
-    const unknownId = [...shares.keys()].find((id) => !this.#context.store.account(id) || id === this.#account.id)
-    if (unknownId !== undefined) throw invalidProperties('No such account.', 'shareWith')
-    return shares
+    return patchShares(before, steps, value, ADDRESS_BOOK_RIGHTS)
   }
 }
 

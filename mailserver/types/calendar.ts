@@ -17,7 +17,7 @@ import {
   NEW_CALENDAR,
 } from '../store/calendars.ts'
 import { notifySharees } from '../store/share-notifications.ts'
-import { patchShares } from '../store/sharing.ts'
+import { checkSharees, patchShares } from '../store/sharing.ts'
 import { isZone } from '../store/stored-event.ts'
 
 const DEFAULT_PROPERTIES = [
@@ -112,6 +112,7 @@ class CalendarWriter {
     if (this.#account !== this.#context.user) throw new SetError('forbidden', 'Only the owner adds calendars.')
     const view = patchView(NEW_CALENDAR, properties)
     const shares = this.#parseShares(new Map(), [], shareWith ?? null)
+    checkSharees(shares, this.#context.store, this.#account.id)
     const created = this.#account.calendars.addCalendar(view)
     created.shareWith = shares
     return created
@@ -131,6 +132,7 @@ class CalendarWriter {
     const shareWith = shares.reduce((before, [path, value]) => {
       return this.#parseShares(before, path.split('/').slice(1).map(unescapePointer), value)
     }, target.shareWith)
+    if (shares.length > 0) checkSharees(shareWith, this.#context.store, this.#account.id)
     notifySharees(store, user, { type: 'Calendar', id, accountId: this.#account.id }, target.shareWith, shareWith)
     target.views.set(user.id, view)
     target.shareWith = shareWith
@@ -163,10 +165,7 @@ class CalendarWriter {
   }
 
   #parseShares(before: Calendar['shareWith'], steps: string[], value: unknown): Calendar['shareWith'] {
-    const shares = patchShares(before, steps, value, CALENDAR_RIGHTS)
-    const unknownId = [...shares.keys()].find((id) => !this.#context.store.account(id) || id === this.#account.id)
-    if (unknownId !== undefined) throw invalidProperties('No such account.', 'shareWith')
-    return shares
+    return patchShares(before, steps, value, CALENDAR_RIGHTS)
   }
 }
 

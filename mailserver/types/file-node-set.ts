@@ -8,7 +8,7 @@ import type { Account } from '../store/account.ts'
 import { emptyNode, type FileNode } from '../store/files.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { notifySharees } from '../store/share-notifications.ts'
-import { patchShares } from '../store/sharing.ts'
+import { checkSharees, patchShares } from '../store/sharing.ts'
 import { FORBIDDEN_CHARACTERS, FORBIDDEN_NODE_NAMES, MAX_FILE_NAME_LENGTH, NEWER_TYPES } from './file-node-rules.ts'
 
 export function setFileNodes(args: JsonObject, context: Context, account: Account): JsonObject {
@@ -67,6 +67,7 @@ class NodeWriter {
     if (parent && 'shareWith' in properties) this.#requireRight(parent, 'mayShare')
     // A new node gets the shares of its folder, and keeps them if the folder is no longer shared.
     if (!this.#isNewerDraft && !('shareWith' in properties) && parent) draft.shareWith = new Map(parent.shareWith)
+    checkSharees(draft.shareWith, this.#context.store, this.#account.id)
     this.#checkQuota(draft.content?.length ?? 0)
     const name = this.#findFreeName(draft)
     const { content, ...newNode } = draft
@@ -83,6 +84,7 @@ class NodeWriter {
     if (!this.#isNewerDraft) this.#requireRight(node, 'mayRename')
     let draft: Draft = { ...node, modified: this.#context.store.clock.now() }
     for (const [path, value] of Object.entries(patch)) draft = this.#setProperty(draft, path, value, false)
+    if (draft.shareWith !== node.shareWith) checkSharees(draft.shareWith, this.#context.store, this.#account.id)
     if (draft.parentId !== node.parentId) this.#requireAddRight(draft.parentId)
     const requestedName = draft.name
     draft.name = this.#findFreeName(draft)
@@ -220,10 +222,7 @@ class NodeWriter {
   }
 
   #parseShares(draft: Draft, steps: string[], value: unknown): FileNode['shareWith'] {
-    const shares = patchShares(draft.shareWith, steps, value, FILE_RIGHTS)
-    const unknownId = [...shares.keys()].find((id) => !this.#context.store.account(id) || id === this.#account.id)
-    if (unknownId !== undefined) throw invalidProperties('No such account.', 'shareWith')
-    return shares
+    return patchShares(draft.shareWith, steps, value, FILE_RIGHTS)
   }
 
   #notifySharees({ id, shareWith }: FileNode, before: FileNode['shareWith']): void {

@@ -6,7 +6,7 @@ import { setObjects } from '../protocol/set.ts'
 import { type Account, MAILBOX_RIGHTS, type Mailbox, type MailboxRight } from '../store/account.ts'
 import { hasRight, visibleMailboxes } from '../store/mailbox-access.ts'
 import { notifySharees } from '../store/share-notifications.ts'
-import { patchShares } from '../store/sharing.ts'
+import { checkSharees, patchShares } from '../store/sharing.ts'
 
 const MAX_MAILBOXES = 250
 const MAX_DEPTH = 10
@@ -50,6 +50,7 @@ class MailboxWriter {
       privateMetadata: new Map(),
     }
     for (const [property, value] of Object.entries(properties)) this.#setProperty(draft, property, value)
+    checkSharees(draft.shareWith, this.#context.store, this.#account.id)
     if (draft.name === '') throw invalidProperties('A mailbox needs a name.', 'name')
     const parent = mailboxes.get(draft.parentId ?? '')
     if (parent) this.#requireRight(parent, 'mayCreateChild')
@@ -70,6 +71,7 @@ class MailboxWriter {
       if (right) this.#requireRight(mailbox, right)
       this.#setProperty(draft, property, value)
     }
+    if (draft.shareWith !== mailbox.shareWith) checkSharees(draft.shareWith, this.#context.store, this.#account.id)
     if (draft.name !== mailbox.name) this.#checkName(draft)
     if (draft.parentId !== mailbox.parentId && draft.parentId !== null) {
       this.#requireRight(this.#find(draft.parentId), 'mayCreateChild')
@@ -184,9 +186,6 @@ class MailboxWriter {
     const path = steps[1] === 'maySetKeywords' ? [steps[0]!, 'maySetSeen'] : steps
     const shares = patchShares(draft.shareWith, path, value, MAILBOX_RIGHTS)
     for (const [id, rights] of shares) {
-      if (!this.#context.store.account(id) || id === this.#account.id) {
-        throw invalidProperties('No such account.', 'shareWith')
-      }
       const maySetAny = rights.maySetSeen || (path.length < 2 && rights.maySetKeywords)
       shares.set(id, { ...rights, maySetSeen: maySetAny, maySetKeywords: maySetAny })
     }

@@ -1,6 +1,7 @@
 import { isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import { Failure } from '../lib/failure.ts'
 import type { JmapConnection } from './connection.ts'
+import { deletedAccountIn, withoutAccess } from './deleted-accounts.ts'
 import { type Basis, type GuardFailures, guardedWrite } from './guarded-write.ts'
 import { isId } from './ids.ts'
 import { outcomeOf } from './responses.ts'
@@ -82,13 +83,23 @@ export async function updateObjects(
   failures: WriteFailures,
 ): Promise<Map<string, WriteResult | Failure>> {
   const response = await write(connection, target, { update: patches }, failures)
-  return new Map(
+  const results = new Map(
     Object.keys(patches).map((id): [string, WriteResult | Failure] => {
       const updated = outcomeOf(response, 'updated', id)
       if (!updated) return [id, writeFailure(outcomeOf(response, 'notUpdated', id), failures, target.type)]
       return [id, { id, state: response.newState, ...(isObject(updated.value) && { serverSet: updated.value }) }]
     }),
   )
+  const correctedPatches = Object.entries(patches).flatMap(([id, patch]) => {
+    const deletedId = deletedAccountIn(outcomeOf(response, 'notUpdated', id)?.value)
+    const corrected = deletedId && withoutAccess(patch, deletedId)
+    return corrected ? [[id, corrected] as const] : []
+  })
+  if (correctedPatches.length === 0) return results
+  return new Map([
+    ...results,
+    ...(await updateObjects(connection, target, Object.fromEntries(correctedPatches), failures)),
+  ])
 }
 
 export async function destroyObject(

@@ -263,6 +263,24 @@ test('reports contents that the user is not allowed to share', async () => {
   expect(open).toEqual([false, false, true])
 })
 
+test('somebody who has left prevents neither new items in a folder nor changes of its access', async () => {
+  await start([{ path: 'F/a.txt', content: 'x', shareWith: { [BOB.login]: WRITE } }, { path: 'G' }])
+  const folder = findFile('F')
+  folder.shareWith.set(bob(), { ...WRITE, mayAddChildren: true })
+  const leave = () => folder.shareWith.set('gone', WRITE)
+  const create = async (user: typeof ANN, name: string) => {
+    const change = { kind: 'folder', operationId: crypto.randomUUID(), name, parentId: folder.id }
+    return new FileActions(await filesOf(server, user)).save(change)
+  }
+  leave()
+  await expect(create(BOB, 'by Bob')).rejects.toThrow('Ask its owner to remove their access')
+  await create(ANN, 'by Ann')
+  expect([...findFile('F/by Ann').shareWith.keys()]).toEqual([bob()])
+  leave()
+  await share('F', null)
+  expect([...folder.shareWith.keys()]).toEqual([])
+})
+
 test('reports how many people an item can be shared with', async () => {
   await start([{ path: 'F/a.txt', content: 'x' }])
   for (let count = 0; count < 10; count++) findFile('F').shareWith.set(`guest${count}`, READ)

@@ -2,6 +2,7 @@ import type { FileActionResult } from '../../../shared/files/files.ts'
 import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { awaitLater } from '../../jmap/batched-reads.ts'
 import { FILES } from '../../jmap/capabilities.ts'
+import { deletedAccountIn } from '../../jmap/deleted-accounts.ts'
 import { type GuardFailures, guardedWrite } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
 import { outcomeOf } from '../../jmap/responses.ts'
@@ -23,6 +24,7 @@ import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import { type AccessUpdate, changeNestedAccess, RENAME_DUPLICATES, restoreAccess } from '../nested-access.ts'
 import { contentHash } from './content-hash.ts'
+import { DeletedAccountFailure, removeAccess } from './deleted-account.ts'
 import { findByName } from './destinations.ts'
 import { comparedProperties, prepareWrites, type SourceHashes } from './prepare-writes.ts'
 import { renameDuplicates } from './rename-duplicates.ts'
@@ -119,13 +121,32 @@ export class FileWriter {
       for (const write of prepared) await this.#hooks.onPrepared?.(write)
       try {
         const outcomes = new Map(await this.#writeAll(prepared))
-        return writes.map((write) => (write instanceof Failure ? write : outcomes.get(write)!))
+        const results = writes.map((write) => (write instanceof Failure ? write : outcomes.get(write)!))
+        const repeatable = await this.#removeDeletedAccounts(changes, results)
+        if (repeatable.length === 0) return results
+        const repeated = await this.#prepareAndWrite(repeatable, hashes, findConflict, removedAccess)
+        return results.map((result, index) => repeated[repeatable.indexOf(changes[index]!)] ?? result)
       } catch (error) {
         // Tries again with newly prepared changes. That shows which item has changed, and whether the user has to
         // review it.
         if (!(error instanceof WriteConflict) || attempt === MAX_ATTEMPTS) throw error
       }
     }
+  }
+
+  /**
+   * Removes the deleted accounts for which changes were rejected from the access to their folders. Returns the changes
+   * that can be repeated.
+   */
+  async #removeDeletedAccounts(changes: FileChange[], outcomes: (Outcome | ContentCheck)[]): Promise<FileChange[]> {
+    const repeatable: FileChange[] = []
+    for (const [index, outcome] of outcomes.entries()) {
+      const change = changes[index]!
+      if (!(outcome instanceof DeletedAccountFailure)) continue
+      const ids = [idOf(change), 'parentId' in change ? change.parentId : null].filter(isId)
+      if (await removeAccess(this.files, ids, outcome.accountId)) repeatable.push(change)
+    }
+    return repeatable
   }
 
   /**
@@ -317,6 +338,8 @@ function parseOutcome(write: PreparedFileWrite, response: JsonObject, index: num
   const key = write.create ? creationId(index) : itemId(write)
   const rejection = outcomeOf(response, write.create ? 'notCreated' : write.update ? 'notUpdated' : 'notDestroyed', key)
   if (rejection) {
+    const deletedId = deletedAccountIn(rejection.value)
+    if (deletedId) return new DeletedAccountFailure(deletedId)
     const type = isObject(rejection.value) ? String(rejection.value.type) : ''
     // Another program has just deleted it.
     if (type === 'notFound') return itemChanged()

@@ -67,6 +67,15 @@ test('reports that everyone who can add messages can also read all of them on St
   expect([await addersReadAll(true), await addersReadAll(false)]).toEqual([true, undefined])
 })
 
+test('changes the access of others although two of the people who had access have left', async () => {
+  const { id, shareWith } = folder('Left')
+  for (const name of ['gone1', 'gone2']) shareWith.set(name, allRights(MAILBOX_RIGHTS))
+  const detail = await sharing().detail(id)
+  const grant = { id, revision: detail.revision, principalId: principal(), rights: rights(detail, 'mayReadItems') }
+  expect(await sharing().save(grant)).toEqual({ id })
+  expect(readers('Left')).toEqual([principal()])
+})
+
 test('succeeds when repeated after a lost response', async () => {
   const { id } = folder('Trips')
   const detail = await sharing().detail(id)
