@@ -186,7 +186,10 @@ test('guests are notified when a meeting is created, moved and canceled, but not
   await dialog.getByLabel('Event title').fill('Plans')
   await expect(dialog.getByRole('button', { name: 'Save event' })).toBeEnabled()
   await dialog.getByRole('button', { name: 'Add person' }).click()
-  await dialog.getByLabel('Guest email 1').fill('ben@fernhill.example')
+  await page.keyboard.type('ben@fernhill.example、cleo@fernhill.example，')
+  await page.keyboard.press('Tab')
+  await expect(dialog.getByLabel('Guest email 2')).toHaveValue('cleo@fernhill.example')
+  await dialog.getByRole('button', { name: 'Remove guest 2' }).click()
   const sentCount = () => mail.sent().length
   const save = async (name: string, expectedCount: number) => {
     await dialog.getByRole('button', { name }).click()
@@ -194,6 +197,7 @@ test('guests are notified when a meeting is created, moved and canceled, but not
     expect(sentCount()).toBe(expectedCount)
   }
   await save('Save and send invitations', 1)
+  expect(mail.sent()[0]!.to).toEqual(['ben@fernhill.example'])
   await drag(page, block(page, 'Plans'), 1, 0)
   await save('Save and send invitations', 2)
 

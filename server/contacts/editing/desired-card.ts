@@ -1,6 +1,6 @@
 import { type ContactKind, contactKinds } from '../../../shared/contacts/contacts.ts'
 import { isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
-import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
+import { isUsableAddress, typedAddresses } from '../../../shared/mail/mail-address.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
 import { asString, type EditorRow, entryOf, isRowList, isSingleLine, mapOrNull } from '../cards/card-entries.ts'
@@ -80,11 +80,16 @@ function desiredEntries(rows: unknown, stored: unknown, { value: key, maxBytes, 
       // Stored values are kept even if they are invalid, too long or empty. An organization without a name is one
       // example: phones create it if somebody enters only a department.
       if (isStored(row)) return [row.id, relabeledEntry]
-      const value = String(row[key]).trim()
-      if (key === 'address' && !isUsableAddress(value)) throw invalidContact('Enter complete email addresses.')
-      return [row.id, { ...relabeledEntry, [key]: value }]
+      const text = String(row[key])
+      return [row.id, { ...relabeledEntry, [key]: key === 'address' ? typedAddress(text) : text.trim() }]
     }),
   )
+}
+
+function typedAddress(text: string): string {
+  const [address = '', ...others] = typedAddresses(text)
+  if (!isUsableAddress(address) || others.length > 0) throw invalidContact('Enter complete email addresses.')
+  return address
 }
 
 /** A label that the editor has only displayed in a readable form is unchanged. */

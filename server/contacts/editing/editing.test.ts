@@ -468,6 +468,12 @@ describe('an edit', () => {
     expect(content(id)).toMatchObject({ keywords: { a: true, A: true }, members: { x: true, y: true }, language: 'de' })
   })
 
+  test('stores an address without a comma or invisible marks around it', async () => {
+    const emails = [{ id: 'e1', address: '\u202aann@x.org\u202c、', label: '' }]
+    const { id } = await actions.save(newContact({ emails }))
+    expect(content(id)).toMatchObject({ emails: { e1: { address: 'ann@x.org' } } })
+  })
+
   test.each([
     ['a name of spaces', { name: ' ' }, 'INVALID_CONTACT'],
     ['no address book', { addressBookIds: [] }, 'INVALID_CONTACT'],

@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import type { GuestEntry } from '../../../shared/calendar/calendar.ts'
+import { typedAddresses } from '../../../shared/mail/mail-address.ts'
 import { isComposing } from '../../lib/is-composing.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { EditableRows } from '../../ui/EditableRows.tsx'
@@ -27,7 +28,18 @@ function handleEnter(event: KeyboardEvent<HTMLInputElement>): void {
   if (field.reportValidity()) field.closest('section')?.querySelector<HTMLElement>(':scope > .link')?.focus()
 }
 
+function createGuest(email = ''): GuestEntry {
+  return { id: randomUuid(), name: '', email, optional: false, organizer: false }
+}
+
 export function Guests({ guests, isOccurrence, owner, onChange }: GuestsProps) {
+  /** Several addresses in one field become several guests. */
+  const separateAddresses = (guest: GuestEntry) => {
+    const [email = '', ...others] = typedAddresses(guest.email)
+    if (email === guest.email) return
+    const separated = [{ ...guest, email }, ...others.map(createGuest)]
+    onChange(guests.flatMap((one) => (one === guest ? separated : [one])))
+  }
   return (
     <EditableRows<GuestEntry>
       title="People"
@@ -36,7 +48,7 @@ export function Guests({ guests, isOccurrence, owner, onChange }: GuestsProps) {
       maxRows={MAX_GUESTS}
       addLabel="Add person"
       hint={isOccurrence ? 'Edit the whole series to change its guests.' : owner && `Invitations come from ${owner}.`}
-      createRow={() => ({ id: randomUuid(), name: '', email: '', optional: false, organizer: false })}
+      createRow={createGuest}
       rowName="guest"
       isFixed={({ organizer }) => organizer}
       disabled={isOccurrence}
@@ -45,8 +57,14 @@ export function Guests({ guests, isOccurrence, owner, onChange }: GuestsProps) {
       {(guest, { text, checkbox }, number) => (
         <>
           <Field label={guest.organizer ? 'Organizer' : `Guest ${number}`}>
+            {/* With the type "email", browsers turn "anna@example.com、" into "anna@example.xn--com-6y3b". */}
             <input
-              type="email"
+              type="text"
+              inputMode="email"
+              autoCapitalize="none"
+              spellCheck={false}
+              pattern=".*\S@\S.*"
+              title="Enter a valid email address"
               aria-label={`Guest email ${number}`}
               placeholder="Email address"
               required
@@ -54,6 +72,7 @@ export function Guests({ guests, isOccurrence, owner, onChange }: GuestsProps) {
               readOnly={guest.organizer}
               onKeyDown={handleEnter}
               {...text('email')}
+              onBlur={() => separateAddresses(guest)}
             />
           </Field>
           <Field label="Name (optional)">
