@@ -174,6 +174,27 @@ async function firstRow(page: Page) {
   return page.locator(`[data-day="${day}"]`)
 }
 
+test('the keyboard goes on scrolling when the focused day has left the month', async ({ page }) => {
+  await page.getByRole('button', { name: 'Month', exact: true }).click()
+  const days = page.locator('.month-week:not([inert]) button')
+  await days.first().focus()
+  const names = await days.evaluateAll((all) => all.map((day) => day.ariaLabel!))
+  await page.keyboard.press('ArrowDown')
+  await expect(days.first()).toHaveAccessibleName(names[7]!)
+  await expect(page.getByRole('region', { name: 'Month weeks' })).toBeFocused()
+  await page.keyboard.press('ArrowDown')
+  await expect(days.first()).toHaveAccessibleName(names[14]!)
+})
+
+test('the month shows events in the color of their calendar, even with a contrast theme', async ({ page }) => {
+  await page.emulateMedia({ forcedColors: 'active' })
+  await page.getByRole('button', { name: 'Month', exact: true }).click()
+  const dot = page.locator('.month-week:not([inert]) .month-dots > i').first()
+  const hasOwnColor = () =>
+    dot.evaluate((element) => getComputedStyle(element).backgroundColor === element.style.backgroundColor)
+  await expect.poll(hasOwnColor).toBe(true)
+})
+
 test('the arrow to earlier days stays under the pointer', async ({ page }) => {
   const heading = page.getByRole('heading', { name: 'YOUR SCHEDULE' })
   const back = page.getByRole('button', { name: 'Previous today' })

@@ -435,6 +435,26 @@ async function countDrafts(server: Backend): Promise<number[]> {
   return folders.map(({ length }) => length)
 }
 
+test('the next draft has the focus after one was sent or deleted', async ({ page, composer }) => {
+  for (const subject of ['Three', 'Two', 'One']) {
+    await writeMessage(page, composer, { subject })
+    await page.keyboard.press('Escape')
+    await expect(composer).toBeHidden()
+  }
+  await page.getByRole('button', { name: /^Drafts/ }).click()
+  const rows = page.locator('.message-row')
+  await rows.filter({ hasText: 'One' }).press('Enter')
+  for (const [button, next] of [
+    ['Send', 'Two'],
+    ['Move draft to Trash', 'Three'],
+  ] as const) {
+    await page.getByRole('button', { name: 'Edit draft' }).press('Enter')
+    await composer.getByRole('button', { name: button, exact: true }).press('Enter')
+    await expect(rows.first()).toContainText(next)
+    await expect(rows.first()).toBeFocused()
+  }
+})
+
 test('a deleted draft can be restored', { tag: '@dovecot' }, async ({ page, server, composer }) => {
   const counts = () => countDrafts(server)
   await writeMessage(page, composer)

@@ -174,6 +174,26 @@ test('asks before signing out while a star is still being saved', { tag: '@dovec
   await expect(page.getByLabel(/^Email/)).toBeVisible()
 })
 
+test('Ctrl+Z undoes the last change, even if the mail server has not confirmed it yet', async ({ page }) => {
+  await openMailbox(page, 4)
+  const archive = page.getByRole('toolbar', { name: 'Message' }).getByRole('button', { name: 'Archive' })
+  await rows.first().click()
+  await archive.click()
+  await expect(page.getByText('Archived.')).toBeVisible()
+  await rows.first().click()
+  await expect(page.getByRole('heading', { name: 'Letter 2' })).toBeVisible()
+  await page.route('**/api/mail-*', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    await route.continue()
+  })
+  await archive.click()
+  await expect(rows).toHaveCount(2)
+  await page.keyboard.press('ControlOrMeta+z')
+  await expect(page.getByText('Undone.')).toBeVisible()
+  await expect(rows.first()).toContainText('Letter 2')
+  expect(await messageIds('archive')).toHaveLength(1)
+})
+
 test('the keyboard continues with the next message after one was removed', { tag: '@dovecot' }, async ({
   page,
   backend,

@@ -162,6 +162,33 @@ test('the keyboard moves through the list and opens messages, with a visible foc
   await expect(focused).toContainText('Letter 21')
 })
 
+test('R opens the message whose row has the focus, and then replies to it', async () => {
+  await rows.nth(0).click()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('r')
+  await expect(page.getByRole('heading', { name: 'Letter 2', exact: true })).toBeVisible()
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  await page.keyboard.press('r')
+  await expect(page.getByRole('dialog').getByLabel('Subject')).toHaveValue('Re: Letter 2')
+})
+
+test('the arrow keys continue at the message that was closed', async () => {
+  for (const layout of ['right', 'list']) {
+    await page.evaluate((layout) => localStorage.setItem('tavro.reading-layout.v1', layout), layout)
+    await page.reload()
+    await rows.first().click()
+    await expect(page.getByRole('heading', { name: 'Letter 1', exact: true })).toBeVisible()
+    // The reader has the focus, so that the keys scroll the message.
+    await page.locator('.reader-scroll').click({ position: { x: 5, y: 5 } })
+    for (let step = 0; step < 25; step++) await page.keyboard.press('j')
+    await page.keyboard.press('Escape')
+    await expect(rows.nth(25)).toBeFocused()
+    await expect(rows.nth(25)).toBeInViewport({ ratio: 1 })
+    await page.keyboard.press('ArrowDown')
+    await expect(rows.nth(26)).toBeFocused()
+  }
+})
+
 test('every layout has room for mail on a laptop, and a way back to the list', async () => {
   await page.setViewportSize({ width: 1366, height: 660 })
   await page.evaluate(() => localStorage.setItem('tavro.reading-layout.v1', 'below'))

@@ -31,7 +31,7 @@ export function MailSection() {
     if (!loading) preloadComponents()
   }, [loading])
   useRestoreFocus(element, busy, focusAfterRemoval)
-  useFirstFocus(hidden || loading)
+  useListFocus(hidden || loading)
   usePageTitle()
   useRuleWarnings()
   useCloseOnBack(searching && !hidden, () => applySearch('', {}))
@@ -60,15 +60,20 @@ export function MailSection() {
   )
 }
 
-/** Focuses the list after signing in. The focus becomes visible only when a key is pressed. */
-function useFirstFocus(waiting: boolean): void {
-  const done = useRef(false)
+/**
+ * Focuses the list when it has loaded and nothing else has the focus: after signing in, and when the focused button was
+ * removed together with a draft that was sent or deleted.
+ */
+function useListFocus(waiting: boolean): void {
+  const isFirst = useRef(true)
   useEffect(() => {
-    if (waiting || done.current) return
-    done.current = true
+    if (waiting) return
+    // After signing in, the focus becomes visible only when a key is pressed.
+    const visibility = isFirst.current ? { focusVisible: false } : {}
+    isFirst.current = false
     const { activeElement } = document
     if (activeElement === document.body && !document.querySelector('dialog[open]'))
-      rowToFocus()?.focus({ preventScroll: true, focusVisible: false })
+      rowToFocus()?.focus({ preventScroll: true, ...visibility })
   }, [waiting])
 }
 

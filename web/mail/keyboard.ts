@@ -36,9 +36,8 @@ function runShortcut(workspace: Workspace, mail: MailController, event: Keyboard
   const command = ctrlKey || metaKey
   if (key === 'F6' && !command && !altKey) return inMail && cycleWorkspaceFocus(shiftKey)
   if (command && key.toLowerCase() === 'z' && !shiftKey && !altKey) {
-    const { undo } = workspace.notices.state
     if (target.closest(TEXT_INPUT)) return false
-    if (inMail && !mail.actionBusy) undo?.run()
+    if (inMail) undoLastChange(workspace)
     // Otherwise, Chromium would undo the last text input on the page, such as a search or half a reply.
     return true
   }
@@ -53,7 +52,34 @@ function runShortcut(workspace: Workspace, mail: MailController, event: Keyboard
   if (key === 'j') return openNeighbor(mail, 1)
   if (key === 'k') return openNeighbor(mail, -1)
   const action = Object.values(replyActions(mail)).find((one) => one.key?.toLowerCase() === key)
-  return action?.allowed === true && !mail.actionBusy && run(action.run)
+  if (!action) return false
+  const focusedRow = focusedRowId()
+  if (focusedRow !== undefined && focusedRow !== mail.selected) {
+    // The user sees this row as the current message, so the reply must not go to the sender of the open one.
+    mail.select(focusedRow)
+    return true
+  }
+  return action.allowed && !mail.actionBusy && run(action.run)
+}
+
+/**
+ * Waits for running changes, because the notice offers to undo a change only when the mail server has confirmed it.
+ * Until then, it still offers the one before.
+ */
+function undoLastChange(workspace: Workspace, hasWaited = false): void {
+  const { changes, notices } = workspace
+  if (!changes.isBusy()) {
+    // After an error, the notice is about an earlier change.
+    const hasFailed = hasWaited && notices.state.error !== ''
+    if (!hasFailed) notices.state.undo?.run()
+    return
+  }
+  const unsubscribe = changes.subscribe(() => {
+    if (changes.isBusy()) return
+    unsubscribe()
+    // The notice appears right after the change has finished.
+    setTimeout(() => undoLastChange(workspace, true))
+  })
 }
 
 /**

@@ -8,6 +8,8 @@ const PANES = [
   `section.${CLASS.readerPane}`,
 ].join(', ')
 const SELECTED_ROW = `.${CLASS.messageRow}.${CLASS.selected}`
+/** While a message is open, the reader itself can have the focus, so that the keyboard scrolls it. */
+const EMPTY_READER = `.${CLASS.readerScroll}:has(> .${CLASS.readerEmpty})`
 /** The current item in a pane: a folder, a row or a message. */
 const CURRENT_ITEM = [
   `.${CLASS.navigationItem}:is(.${CLASS.selected}, [aria-current]:not([aria-current="false"]))`,
@@ -75,19 +77,26 @@ export function rowToFocus(): HTMLElement | null {
 
 /** Closes the open message. The focus moves from the reader to its row. */
 export function closeMessage(close: () => void, focus?: FocusOptions): void {
-  keepFocus(close, document.querySelector<HTMLElement>(SELECTED_ROW), focus)
+  const row = document.querySelector<HTMLElement>(SELECTED_ROW)
+  // While the message covered the list, other messages may have been opened that are further down.
+  const isCovered = row?.checkVisibility() === false
+  keepFocus(close, row, { ...focus, preventScroll: !isCovered })
 }
 
 /** Runs a change that may remove the focused element. The focus then moves to a row beside it. */
-export function keepFocus(change: () => void, focused = document.activeElement, focus?: FocusOptions): void {
+export function keepFocus(
+  change: () => void,
+  focused = document.activeElement,
+  focus: FocusOptions = { preventScroll: true },
+): void {
   const findTarget = focused instanceof HTMLElement ? focusAfterRemoval(focused) : null
   change()
   requestAnimationFrame(() => {
     const { activeElement } = document
     // A button that is disabled until the next message has loaded gets the focus back by itself.
     if (focused?.matches(':disabled') && document.querySelector(SELECTED_ROW)) return
-    if (activeElement === document.body || activeElement?.matches(':disabled'))
-      findTarget?.()?.focus({ ...focus, preventScroll: true })
+    if (activeElement === document.body || activeElement?.matches(`:disabled, ${EMPTY_READER}`))
+      findTarget?.()?.focus(focus)
   })
 }
 

@@ -24,6 +24,7 @@ export const CLASS = {
   bulkActions: 'has-bulk-actions',
   readerPane: 'reader-pane',
   readerScroll: 'reader-scroll',
+  readerEmpty: 'reader-empty',
   reading: 'reading',
   readerFooter: 'reader-footer',
   replyOrb: 'reply-orb',

@@ -6,7 +6,6 @@ import type { DayIndex } from '../loading/day-index.ts'
 import { isComplete, monthWindows } from '../loading/event-windows.ts'
 import type { LoadedEvents } from '../loading/loaded-events.ts'
 import { SnapScroller } from '../snap-scroller.ts'
-import { stepForKey } from '../step-for-key.ts'
 import { useCalendar, useToday } from '../use-calendar.ts'
 import { MonthDay } from './MonthDay.tsx'
 
@@ -71,9 +70,15 @@ export function MonthView({ firstWeek, events, index, onWeekChange }: MonthViewP
   }, [calendar, monthDay, date])
 
   const keyDown = (event: KeyboardEvent) => {
-    const weeks = stepForKey(event, KEYS)
-    if (weeks) snap.scrollBy(weeks)
+    const weeks = KEYS[event.key]
+    if (!weeks) return
+    event.preventDefault()
+    snap.scrollBy(weeks)
   }
+  // When the week of the focused day is scrolled away, it can't keep the focus. The keys must go on scrolling.
+  useLayoutEffect(() => {
+    if (document.activeElement?.closest('.month-week[inert]')) scroller.current!.focus({ preventScroll: true })
+  })
   const dayDescription = useDayDescription(events, index, week)
   const rows = Array.from({ length: VISIBLE_WEEKS + 2 * HIDDEN_WEEKS }, (_, row) =>
     addDays(week, (row - HIDDEN_WEEKS) * DAYS_PER_WEEK),

@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react'
 import type { MailFolder } from '../../../api/source.ts'
+import { CLASS } from '../../../ui/class-names.ts'
 import { Icon } from '../../../ui/Icon.tsx'
 import { useCalendarWeather } from '../../../workspace/weather/use-calendar-weather.ts'
 import { formatTemperature } from '../../../workspace/weather/weather-text.ts'
@@ -11,7 +12,7 @@ import './reader-sky.css'
 /** Shown in the reading pane while no message is open. */
 export function ReaderEmptyState() {
   return (
-    <div className="reader-empty">
+    <div className={CLASS.readerEmpty}>
       <ReaderSkyPanel />
       <p role="status">Choose a conversation to start reading.</p>
     </div>
