@@ -21,6 +21,8 @@ export interface CalendarItem {
   isVisible: boolean
   sortOrder: number
   myRights: CalendarRights
+  /** The mail server only lets people who may edit the calendar change its settings, even for themselves. */
+  hasFixedSettings?: true
 }
 
 export interface CalendarList {

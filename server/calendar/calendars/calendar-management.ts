@@ -12,7 +12,7 @@ import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { destroyContainer } from '../../jmap/destroy-container.ts'
 import { stateIfUnchanged } from '../../jmap/guarded-write.ts'
-import { isSubscriptionImplied, toStoredSubscription } from '../../jmap/implied-subscriptions.ts'
+import { hasOwnSettings, toStoredSubscription } from '../../jmap/implied-subscriptions.ts'
 import {
   createObject,
   destroyObject,
@@ -84,8 +84,11 @@ export class CalendarManagement {
   async manager(): Promise<CalendarManagerView> {
     const { connection, accountId } = this.#calendars
     const capability = connection.session.accountCapabilities[accountId]?.[CALENDARS]
+    const { items, state } = await this.#calendars.calendars()
+    const isFixed = (item: CalendarItem) => connection.isStalwart && !hasOwnSettings(item.myRights)
     return {
-      ...(await this.#calendars.calendars()),
+      state,
+      items: items.map((item) => (isFixed(item) ? { ...item, hasFixedSettings: true } : item)),
       mayCreate: isObject(capability) && capability.mayCreateCalendar === true,
     }
   }
@@ -146,21 +149,17 @@ export class CalendarManagement {
     return id
   }
 
-  get #isSubscriptionImplied(): boolean {
-    return isSubscriptionImplied(this.#calendars.connection, this.#calendars.accountId)
-  }
-
   /**
-   * Where subscriptions are implied, an unsubscribed calendar is stored as a hidden one (`toStoredSubscription`). So it
+   * On Stalwart, where subscriptions are implied, an unsubscribed calendar is stored as a hidden one (`toStoredSubscription`). So it
    * doesn't count as hidden in addition.
    */
   #withImpliedVisibility(settings: CalendarSettings): CalendarSettings {
-    return this.#isSubscriptionImplied && settings.isSubscribed === false ? { ...settings, isVisible: true } : settings
+    return this.#calendars.isStalwart && settings.isSubscribed === false ? { ...settings, isVisible: true } : settings
   }
 
   #toStoredSettings(settings: CalendarSettings, target: CalendarItem | undefined): object {
     const changesSubscription = settings.isSubscribed !== undefined || settings.isVisible !== undefined
-    return this.#isSubscriptionImplied && changesSubscription
+    return this.#calendars.isStalwart && changesSubscription
       ? { ...settings, ...toStoredSubscription({ ...target, ...settings }) }
       : settings
   }

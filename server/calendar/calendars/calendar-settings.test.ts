@@ -157,6 +157,17 @@ describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }
     calendars.calendars.remove(club.id)
   })
 
+  test('of somebody else stay visible to readers when the owner hides them', async () => {
+    const { calendars, id: ownerId } = mail.account(ben.login)
+    const hidden = { ...NEW_CALENDAR, name: 'Hidden', isVisible: false, isSubscribed: false }
+    const added = calendars.addCalendar(connection.isStalwart ? hidden : NEW_CALENDAR)
+    added.shareWith.set(accountId, { ...allRights(CALENDAR_RIGHTS, false), mayReadItems: true })
+    const { items } = await new CalendarManagement(await connectionFor(mail, anna), ownerId).manager()
+    expect(items).toMatchObject([{ isSubscribed: connection.isStalwart, isVisible: true }])
+    expect(items[0]!.hasFixedSettings).toBe(connection.isStalwart || undefined)
+    calendars.calendars.remove(added.id)
+  })
+
   test('cannot be changed on a read-only connection', () => {
     const { server, session, authorization, fetcher } = connection
     const readOnlyConnection = new JmapConnection({ ...server, mailActions: false }, session, authorization, fetcher)

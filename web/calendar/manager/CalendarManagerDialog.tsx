@@ -58,8 +58,14 @@ export function CalendarManagerDialog({ source, account, onClose, onChanged }: C
       mayBeDefault={calendar?.isSubscribed === true && isCalendarWritable(calendar)}
       onClose={onClose}
     >
-      {calendar && <CheckField label="Subscribe to this calendar" {...form.checkbox('isSubscribed')} />}
-      <CalendarFields form={form} calendar={calendar} />
+      {calendar?.hasFixedSettings ? (
+        <p>Only people who may edit this calendar can change its settings.</p>
+      ) : (
+        <>
+          {calendar && <CheckField label="Subscribe to this calendar" {...form.checkbox('isSubscribed')} />}
+          <CalendarFields form={form} calendar={calendar} />
+        </>
+      )}
     </ManagerDialog>
   )
 }
