@@ -426,6 +426,14 @@ test('inserts images in order, and restores all copies of a removed one with a s
   expect(written()).toBe(all)
 })
 
+test('a word that is cut and pasted keeps the space before it', async () => {
+  const { text, onChange } = await open('<p>see this</p>')
+  await text.click()
+  await userEvent.keyboard(`{End}{Shift>}${'{ArrowLeft}'.repeat(5)}{/Shift}`)
+  cutAndPaste(text.element())
+  expect(onChange.mock.calls.map(([changed]) => changed)).toEqual(['<p>see</p>', '<p>see this</p>'])
+})
+
 test('an image that was cut can be pasted again', async () => {
   const html = '<p>x</p><img src="cid:a@tavro.invalid" alt="" width="120"><p>y</p>'
   const { text, onChange } = await open(html, { images: [picture('a')] })

@@ -1,8 +1,12 @@
 import { Extension } from '@tiptap/core'
 import { DOMSerializer, type Schema } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
+import type { ComposerAttachment } from '../composer-draft.ts'
+import { readableHtml } from './editor-content.ts'
 
 const MARKER = 'data-tavro-copy'
+/** Without the elements around the selection, which another page could have made up. */
+const SLICE = /data-pm-slice="(\d+ \d+(?: -\d+)?) /
 
 /** Marks HTML that is copied from the editor, so that its formatting stays exactly the same when it is pasted. */
 export const CopyMarker = Extension.create({
@@ -14,6 +18,15 @@ export const CopyMarker = Extension.create({
 
 export function isCopiedHere(html: string): boolean {
   return html.includes(MARKER)
+}
+
+/**
+ * Prepares HTML that was copied from the editor. ProseMirror's attribute says where the selection began and ended.
+ * Without it, spaces there would be lost.
+ */
+export function copiedHtml(html: string, images: readonly ComposerAttachment[]): string {
+  const [, depths = '0 0'] = SLICE.exec(html) ?? []
+  return readableHtml(html, images).replace(/^<\w+/, `$& data-pm-slice="${depths} []"`)
 }
 
 class MarkingSerializer extends DOMSerializer {

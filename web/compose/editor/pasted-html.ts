@@ -3,8 +3,7 @@ import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { htmlOf, keepAllowed } from '../composer-html.ts'
 import { moveStylesToText } from './block-styles.ts'
-import { isCopiedHere } from './copy-marker.ts'
-import { readableHtml } from './editor-content.ts'
+import { copiedHtml, isCopiedHere } from './copy-marker.ts'
 import { repairLists } from './numbered-list.ts'
 import { BLOCKS, keepLines, makeEmptyLines } from './pasted-lines.ts'
 import { applyClasses, convertStyles, renamed } from './pasted-styles.ts'
@@ -21,7 +20,7 @@ const HEADINGS = { h1: 'h2', 'h4, h5, h6': 'h3' }
  * are kept if they belong to the message.
  */
 export function pastedHtml(html: string, plain: string, images: readonly ComposerAttachment[]): string {
-  if (isCopiedHere(html)) return readableHtml(html, images)
+  if (isCopiedHere(html)) return copiedHtml(html, images)
   const fragment = sanitizeToFragment(html, TAGS, ATTRIBUTES)
   restoreSpaces(fragment)
   applyClasses(fragment)
