@@ -19,10 +19,12 @@ interface AccountState {
 
 const TIME_ZONE_CHECK_INTERVAL_MS = 60_000
 const WRITING_OPTIONS_INTERVAL_MS = 300_000
+/** The page also gets the focus back whenever the user has clicked into a message. */
+const MIN_UPDATE_INTERVAL_MS = 10_000
 
 /** The selected account, the combined inbox, or the sample mailbox. */
 export class Account extends Store<AccountState> {
-  #isUpdating = false
+  #updatedAt = 0
 
   constructor(source: MailSource, environment: Environment) {
     super({ source, reloadCount: 0, disconnectedSince: null })
@@ -61,10 +63,9 @@ export class Account extends Store<AccountState> {
 
   #updateWritingOptions = async (): Promise<void> => {
     const { source, writingOptions: previous } = this.state
-    if (!previous || this.#isUpdating) return
-    this.#isUpdating = true
+    if (!previous || Date.now() - this.#updatedAt < MIN_UPDATE_INTERVAL_MS) return
+    this.#updatedAt = Date.now()
     const writingOptions = await source.writingOptions?.().catch(() => undefined)
-    this.#isUpdating = false
     // Options that were loaded in the meantime are newer.
     if (writingOptions && this.isRunning && previous === this.state.writingOptions) this.set({ writingOptions })
   }
