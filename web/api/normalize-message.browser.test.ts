@@ -123,7 +123,9 @@ test('omits invisible text of newsletters', () => {
   expect(htmlToPlainText(html)).toBe('Hello')
 })
 
-test("deeply nested lists don't produce a huge text", () => {
+test("deeply nested lists and quotations don't produce a huge text", () => {
+  const quotation = `${'<blockquote type="cite">'.repeat(250)}<pre>${'a\n'.repeat(120_000)}</pre>`
+  expect(htmlToPlainText(quotation).length).toBeLessThan(5_000_000)
   const list = `${'<ol start="1.2345678901234567e-300"><li>'.repeat(250)}${'a<br>'.repeat(60_000)}`
   expect(htmlToPlainText(list).length).toBeLessThan(5_000_000)
 })

@@ -7,6 +7,8 @@ const PREFORMATTED = 'pre, [style*="white-space: pre" i], [style*="white-space:p
 /** Quotations as Thunderbird, Apple Mail and Gmail write them. */
 const QUOTATION = 'blockquote[type="cite" i], blockquote.gmail_quote'
 const MAX_INDENT = 40
+/** Deeper quotations aren't indented further, because the text could become many times longer. */
+const MAX_QUOTATION_INDENT = 16
 /** Doesn't include non-breaking spaces. */
 const SPACES = /[ \t\r\n\f]+/
 
@@ -81,7 +83,7 @@ class TextWriter {
   #writeQuotation(quotation: Element, isPreformatted: boolean): void {
     this.#startLine()
     const [marker, indent] = [this.#marker, this.#indent]
-    if (indent.length < MAX_INDENT) {
+    if (indent.length < MAX_QUOTATION_INDENT) {
       this.#indent += '> '
       if (marker) this.#marker += '> '
     }
