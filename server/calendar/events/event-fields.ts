@@ -230,8 +230,11 @@ function ruleMembers({ repeat, scope, start, allDay }: JsonObject, stored: JsonO
   return { recurrenceRule: { frequency: mode, interval, ...(count !== null && { count }) } }
 }
 
-/** The rule of a series that becomes all-day. It now ends on the day of its last occurrence. */
-function ruleOfAllDaySeries(rule: JsonObject, start: unknown): JsonObject {
+/** The rule of a series that becomes all-day. It has no times, and now ends on the day of its last occurrence. */
+function ruleOfAllDaySeries(
+  { byHour: _, byMinute: __, bySecond: ___, ...rule }: JsonObject,
+  start: unknown,
+): JsonObject {
   if (!isLocalTime(rule.until)) return rule
   const time = localTime(start).toPlainTime().since('00:00')
   return { ...rule, until: `${localTime(rule.until).subtract(time).toPlainDate()}T00:00:00` }

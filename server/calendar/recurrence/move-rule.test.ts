@@ -41,6 +41,13 @@ test.each([
     wednesday,
     { byDay: [day('we')], until: '2024-05-29T00:00:00' },
   ],
+  [
+    'several times and an end to the minute',
+    { frequency: 'daily', byHour: [10, 22], byMinute: [0], until: '2024-05-09T22:00:00' },
+    '2024-05-07T11:30:00',
+    { byHour: [11, 23], byMinute: [30], until: '2024-05-09T23:30:00' },
+  ],
+  ['a time that is also the new one', { frequency: 'daily', byHour: [10, 22] }, '2024-05-07T22:00:00', {}],
   ['an end of the day', { frequency: 'daily', until: '2024-05-09T23:59:59' }, '2024-05-07T11:30:00', {}],
 ])('moves a rule with %s', (_, rule, start, changes) => {
   expect(moveRule(rule, tuesday, start)).toEqual({ ...rule, ...changes })

@@ -7,11 +7,12 @@ const WEEKDAYS = ['mo', 'tu', 'we', 'th', 'fr', 'sa', 'su']
 /**
  * Returns the rule of a series that now starts at another time. If it contains the day of the old start, that is
  * replaced: otherwise the series would begin on a Wednesday and continue on Tuesdays. Several weekdays move together,
- * unless the new start is on one of them.
+ * unless the new start is on one of them. So do the times of a rule that has its own, as for a medicine.
  */
 export function moveRule(rule: JsonObject, from: string, to: string): JsonObject {
   const [before, after] = [Temporal.PlainDateTime.from(from), Temporal.PlainDateTime.from(to)]
-  return { ...rule, ...moveDays(rule, before, after), ...moveEnd(rule, before, after) }
+  const moved = { ...rule, ...moveDays(rule, before, after), ...moveTimes(rule, before, after) }
+  return { ...moved, ...moveEnd(rule, lastTime(rule, before), lastTime(moved, after)) }
 }
 
 /** Whether two rules are the same except for their end. */
@@ -53,6 +54,23 @@ function moveWeekdays(byDay: JsonObject[], before: Temporal.PlainDateTime, after
   if (!has(before) || has(after)) return {}
   const days = after.dayOfWeek - before.dayOfWeek + 7
   return { byDay: byDay.map((each) => ({ ...each, day: WEEKDAYS[(WEEKDAYS.indexOf(String(each.day)) + days) % 7] })) }
+}
+
+function moveTimes({ byHour, byMinute }: JsonObject, before: Temporal.PlainDateTime, after: Temporal.PlainDateTime) {
+  const move = (values: unknown, from: number, to: number, range: number) =>
+    Array.isArray(values) && values.includes(from) && !values.includes(to)
+      ? values.map((value) => (Number(value) + to - from + range) % range)
+      : values
+  return {
+    ...(isFilled(byHour) && { byHour: move(byHour, before.hour, after.hour, 24) }),
+    ...(isFilled(byMinute) && { byMinute: move(byMinute, before.minute, after.minute, 60) }),
+  }
+}
+
+/** Returns the last occurrence on the day of a start. */
+function lastTime({ byHour, byMinute }: JsonObject, start: Temporal.PlainDateTime): Temporal.PlainDateTime {
+  const last = (values: unknown, own: number) => (Array.isArray(values) ? Math.max(own, ...values.map(Number)) : own)
+  return start.with({ hour: last(byHour, start.hour), minute: last(byMinute, start.minute) })
 }
 
 /** Moves the end of the rule with the series, so that the last occurrence isn't after it. */
