@@ -203,7 +203,8 @@ function readEnd({ entry, converted }: ReadState, row: Row): true {
     start.toZonedDateTime(String(entry.timeZone ?? 'UTC')),
     end.toZonedDateTime(timeZoneOf(row) ?? 'UTC'),
   ]
-  const length = isDate(row) ? start.until(end) : to.toInstant().since(from.toInstant(), { largestUnit: 'hour' })
+  // Stalwart returns 24 hours as a day, even if clocks change in between.
+  const length = isDate(row) ? start.until(end) : to.toInstant().since(from.toInstant()).round({ largestUnit: 'day' })
   return setMember(entry, 'duration', length.toString())
 }
 

@@ -3,6 +3,7 @@ import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { canonicalJson } from '../../lib/revision.ts'
 import { parametersOf, withoutConvertedProperties } from '../entries/file-form.ts'
 import { changeZone, isLocalTime, isZone } from '../local-time.ts'
+import { mayHaveElapsedDays, withElapsedDuration } from './elapsed-duration.ts'
 import { zoneByName } from './file-zones.ts'
 
 /**
@@ -18,38 +19,42 @@ function hasLostZone(entry: JsonObject): boolean {
 /** Whether the mail server may have read the times of an entry wrongly (`withFileTimes`). */
 export function mayHaveWrongTimes(entry: JsonObject): boolean {
   const hasNoZone = hasLostZone(entry) && entry.showWithoutTime !== true
-  return hasNoZone || Object.values(overridesOf(entry)).some(({ start, excluded }) => start !== undefined || excluded)
+  if (hasNoZone || mayHaveElapsedDays(entry)) return true
+  return Object.values(overridesOf(entry)).some(({ start, excluded }) => start !== undefined || excluded)
 }
 
 /**
  * Corrects times that the mail server has read wrongly from a calendar file. `parsed` are the entries as Tavro reads the
- * same file, as far as that was possible. Stalwart makes two mistakes:
+ * same file, as far as that was possible. Stalwart makes three mistakes:
  * - It loses a zone that only the file defines, and one that only an exception has. It then takes local times as they are,
  *   also in the keys of exceptions.
  * - It doesn't exclude an occurrence of which the file only gives the day.
+ * - It returns wrong durations if clocks change during an event (`withElapsedDuration`).
  */
 export function withFileTimes(entries: JsonObject[], parsed: JsonObject[] = []): JsonObject[] {
   const keyOf = (uid: unknown, recurrenceId?: unknown) => JSON.stringify([uid, recurrenceId])
   // Also by uid alone, because the mail server returns no recurrenceId if the file only gives a day.
   const keysOf = ({ uid, recurrenceId }: JsonObject) => [keyOf(uid), keyOf(uid, recurrenceId)]
   const parsedByKey = new Map(parsed.toReversed().flatMap((each) => keysOf(each).map((key) => [key, each])))
-  return entries.map(withoutNestedRules).map((original) => {
-    const { uid, recurrenceId } = original
-    const source =
-      parsedByKey.get(keyOf(uid, recurrenceId)) ?? parsedByKey.get(keyOf(uid, recurrenceIdInFile(original)))
-    if (!source) return original
-    // With all its rules, so that the entry is rejected when it is checked.
-    const entry = hasSeveralRules(source) ? { ...original, recurrenceRules: allRulesOf(source) } : original
-    if (!mayHaveWrongTimes(entry)) return entry
-    if (entry.showWithoutTime === true) return withParsedDays(entry, source)
-    const isLost = hasLostZone(entry) && Boolean(source.timeZone)
-    if (entry.recurrenceId)
-      return isLost ? { ...entry, ...timesIn(entry, source), ...recurrenceIdInZone(source) } : entry
-    const serverZone = String(entry.timeZone || 'UTC')
-    const corrected = isLost ? { ...entry, ...timesIn(entry, source) } : entry
-    if (!entry.recurrenceOverrides) return corrected
-    return { ...corrected, recurrenceOverrides: overridesWithFileTimes(corrected, source, isLost && serverZone) }
-  })
+  return entries
+    .map((entry) => withElapsedDuration(withoutNestedRules(entry)))
+    .map((original) => {
+      const { uid, recurrenceId } = original
+      const source =
+        parsedByKey.get(keyOf(uid, recurrenceId)) ?? parsedByKey.get(keyOf(uid, recurrenceIdInFile(original)))
+      if (!source) return original
+      // With all its rules, so that the entry is rejected when it is checked.
+      const entry = hasSeveralRules(source) ? { ...original, recurrenceRules: allRulesOf(source) } : original
+      if (!mayHaveWrongTimes(entry)) return entry
+      if (entry.showWithoutTime === true) return withParsedDays(entry, source)
+      const isLost = hasLostZone(entry) && Boolean(source.timeZone)
+      if (entry.recurrenceId)
+        return isLost ? { ...entry, ...timesIn(entry, source), ...recurrenceIdInZone(source) } : entry
+      const serverZone = String(entry.timeZone || 'UTC')
+      const corrected = isLost ? { ...entry, ...timesIn(entry, source) } : entry
+      if (!entry.recurrenceOverrides) return corrected
+      return { ...corrected, recurrenceOverrides: overridesWithFileTimes(corrected, source, isLost && serverZone) }
+    })
 }
 
 /** Removes the rules that some programs repeat in exceptions. */

@@ -120,6 +120,16 @@ describe.each(servers)('$name', (server) => {
     expect(stored(view.id)).toMatchObject({ title: 'Swim far', alerts, recurrenceOverrides })
   })
 
+  test.runIf(isStalwart)('an event during which clocks change keeps its end when it is renamed', async () => {
+    const times = [`DTSTART;TZID=${zone}:20370327T150000`, `DTEND;TZID=${zone}:20370403T100000`]
+    await putFile(['BEGIN:VEVENT', 'UID:rental', 'SUMMARY:Van', ...times, 'END:VEVENT'])
+    for (const title of ['Red van', 'Blue van']) {
+      const view = await open((await occurrences('2037-04-03', 1))[0]!, 'series')
+      expect(view.fields.end).toBe('2037-04-03T10:00:00')
+      await save(edited(view, { title }))
+    }
+  })
+
   test.runIf(isStalwart)(
     'a day of an all-day series that a phone has changed is listed once, and can be deleted',
     async () => {

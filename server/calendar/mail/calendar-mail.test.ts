@@ -238,6 +238,14 @@ describe.each(servers)('$name', (server) => {
     ])
   })
 
+  test('an invitation to an event during which clocks change has the right end', async () => {
+    const times = ['DTSTART;TZID=Europe/Berlin:20370327T150000', 'DTEND;TZID=Europe/Berlin:20370403T100000']
+    const message = receive('REQUEST', vevent(crypto.randomUUID(), times))
+    await add(message)
+    const { items } = await preview(message)
+    expect(items).toMatchObject([{ event: { duration: 'PT162H' }, match: { isCurrent: true, canRespond: true } }])
+  })
+
   test('resolves a time zone that only the calendar file defines', async () => {
     const uid = crypto.randomUUID()
     const offsets = 'DTSTART:16010101T000000\r\nTZOFFSETFROM:+0530\r\nTZOFFSETTO:+0530'

@@ -4,6 +4,7 @@ import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { revisionOf } from '../../lib/revision.ts'
 import { runInThread } from '../../lib/run-in-thread.ts'
 import { mapWithYields } from '../../lib/yield-to-event-loop.ts'
+import { mayHaveElapsedDays, withElapsedDuration } from '../conversion/elapsed-duration.ts'
 import type { resolveTzid } from '../conversion/file-zones.ts'
 import { tzidOf } from '../entries/file-form.ts'
 import type { DavFile } from './calendar-dav.ts'
@@ -19,15 +20,20 @@ const CACHE_OPTIONS = { maxSize: 1000, lifetimeMs: 86_400_000 }
 const knownZones = perUser(() => new ExpiringCache<{ zone: string | undefined }>(CACHE_OPTIONS))
 const resolvedTzids = perUser(() => new ExpiringCache<Promise<ReturnType<typeof resolveTzid> | null>>(CACHE_OPTIONS))
 
-/** Corrects the zones of entries, where Stalwart doesn't know the TZIDs in their files. */
+/**
+ * Corrects the zones of entries, where Stalwart doesn't know the TZIDs in their files, and the durations of those during
+ * which clocks change.
+ */
 export async function correctZones(calendars: CalendarsJmap, entries: JsonObject[]): Promise<JsonObject[]> {
   const corrected = await mapWithYields(entries, withDayKeys)
-  const doubtful = new Set(corrected.filter(mayHaveLostZone))
+  const doubtful = new Set(corrected.filter((entry) => mayHaveLostZone(entry) || mayHaveElapsedDays(entry)))
   if (doubtful.size === 0) return corrected
   const { formOf } = await readFileForms(calendars, [...doubtful])
-  const zoned = await mapWithYields(corrected, (entry) =>
-    doubtful.has(entry) ? withZoneOfFile(entry, formOf(entry).iCalendar) : entry,
-  )
+  const zoned = await mapWithYields(corrected, (entry) => {
+    if (!doubtful.has(entry)) return entry
+    const { iCalendar } = formOf(entry)
+    return mayHaveLostZone(entry) ? withZoneOfFile(entry, iCalendar) : withElapsedDuration(entry, iCalendar)
+  })
   // Last, because it has to read the whole files of entries whose zone is still unknown.
   return withDefinedZones(calendars, zoned)
 }
