@@ -70,7 +70,7 @@ function writeComponent(event: JsonObject, now: number, extraLines: string[]): s
     `SUMMARY:${escapeText(event.title)}`,
     ...(event.description ? [`DESCRIPTION:${escapeText(event.description)}`] : []),
     ...entriesOf(event.locations)
-      .slice(0, 1)
+      .filter(([id, location], _, all) => id === event.mainLocationId || (all.length === 1 && !location.description))
       .map(([, { name: locationName }]) => `LOCATION:${escapeText(locationName)}`),
     ...(event.status ? [`STATUS:${String(event.status).toUpperCase()}`] : []),
     `SEQUENCE:${event.sequence ?? 0}`,

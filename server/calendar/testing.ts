@@ -18,6 +18,8 @@ export interface CalendarServer {
   change: (id: string, patch: JsonObject) => Promise<void>
   /** Writes a calendar file over CalDAV, as phones do. */
   putFile: (lines: string[]) => Promise<void>
+  /** Returns the lines of an event's file, as phones get them. */
+  linesOf: (uid: string) => Promise<string[]>
 }
 
 /** Starts one server that behaves like Stalwart, and one that follows the standard. */
@@ -62,6 +64,12 @@ async function startCalendarServer(followsStandards: boolean): Promise<CalendarS
       const body = ['BEGIN:VCALENDAR', 'VERSION:2.0', 'PRODID:phone', ...lines, 'END:VCALENDAR'].join('\r\n')
       const path = `/dav/cal/${encodeURIComponent(anna.login)}/default/entry.ics`
       await new TestClient(mail, anna.login, anna.password).fetch(path, { method: 'PUT', body })
+    },
+    async linesOf(uid) {
+      const path = `/dav/cal/${encodeURIComponent(anna.login)}/default/`
+      const body = `<C:text-match>${uid}</C:text-match>`
+      const response = await new TestClient(mail, anna.login, anna.password).fetch(path, { method: 'REPORT', body })
+      return (await response.text()).replaceAll('\r\n ', '').split('\r\n')
     },
   }
 }

@@ -35,7 +35,7 @@ function draft({ mail, accountId }: CalendarServer, more: JsonObject = {}): Json
 
 describe.each(servers)('$name', (server) => {
   const isStalwart = server.name === 'Stalwart'
-  const { mail, connection, accountId, put, putFile, change } = server
+  const { mail, connection, accountId, put, putFile, linesOf, change } = server
   const editor = () => new EventEditor(connection, accountId)
   const save = (action: JsonObject) => editor().save(action)
   const stored = (id: string) => mail.account(anna.login).calendars.events.get(id)?.content
@@ -344,6 +344,31 @@ describe.each(servers)('$name', (server) => {
     expect(view.fields.locations).toEqual([{ id: 'm', name: 'Museum, Bodestr. 1', description: '' }])
     await save(edited(view, { title: 'Old art' }))
     expect(stored(id)).toMatchObject({ title: 'Old art', locations: { m: museum, p: point } })
+  })
+
+  test.runIf(isStalwart)('a new place replaces the old one in all programs, even if it has details', async () => {
+    const place = [
+      'LOCATION:Zoo',
+      'X-APPLE-STRUCTURED-LOCATION;VALUE=URI:geo:52.5\\,13.3',
+      'X-ALT-DESC:Old',
+      'X-TONE:dry',
+    ]
+    const times = ['DTSTART:20320721T100000Z', 'DURATION:PT1H', 'DESCRIPTION:Old']
+    await putFile(['BEGIN:VEVENT', 'UID:place', 'SUMMARY:Trip', ...times, ...place, 'END:VEVENT'])
+    const locations = [
+      { id: 'a', name: 'Museum', description: 'Back door' },
+      { id: 'b', name: 'Cafe', description: '' },
+    ]
+    const view = await open((await occurrences('2032-07-21', 1))[0]!, 'series')
+    await save(edited(view, { locations, description: 'New' }))
+    expect(await linesOf('place')).toContain('LOCATION:Museum')
+    expect(stored(view.id)!.iCalendar).toMatchObject({ properties: [['x-tone', {}, 'unknown', 'dry']] })
+    const again = await open((await occurrences('2032-07-21', 1))[0]!, 'series')
+    expect(again.fields.locations).toEqual(locations)
+
+    const uid = newUid()
+    await save(draft(server, { uid, locations }))
+    expect(await linesOf(uid)).toContain('LOCATION:Museum')
   })
 
   test('rejects the second of two concurrent edits without a write', async () => {

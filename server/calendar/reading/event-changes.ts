@@ -61,6 +61,9 @@ function normalized(event: JsonObject, name: string, isStalwart: boolean): unkno
       return isNonEmptyString(value) && !isAllDayEvent(event) ? (canonicalZone(value) ?? value) : null
     case 'duration':
       return durationInSeconds(value, event.start)
+    case 'mainLocationId':
+      // Tavro only sets it for programs that show a single location (`withMainLocation`).
+      return null
     case 'recurrenceIdTimeZone':
       // Stalwart returns the recurrenceId in the zone of the event, whatever this says.
       return isStalwart ? null : (value ?? null)

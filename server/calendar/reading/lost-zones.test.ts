@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { TestClient } from '../../../mailserver/test-client.ts'
 import { anna } from '../../../mailserver/test-people.ts'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { MailCalendarItem } from '../../../shared/calendar/calendar-mail.ts'
@@ -18,7 +17,7 @@ import { startCalendarServers } from '../testing.ts'
 import { CalendarsJmap } from './calendars.ts'
 import { inZoneOfSeries, withZoneOfFile } from './lost-zones.ts'
 
-const [{ mail, connection, accountId, putFile }] = (await startCalendarServers()) as [
+const [{ mail, connection, accountId, putFile, linesOf }] = (await startCalendarServers()) as [
   Awaited<ReturnType<typeof startCalendarServers>>[0],
 ]
 const reader = new CalendarsJmap(connection, accountId)
@@ -30,14 +29,6 @@ async function eventsTitled(title: string, calendars = reader): Promise<EventSum
 }
 
 const momentOf = ({ start, timeZone }: EventSummary) => changeZone(start, String(timeZone), 'UTC')
-
-/** The lines of an event as phones get them. */
-async function linesOf(uid: string): Promise<string[]> {
-  const path = `/dav/cal/${encodeURIComponent(anna.login)}/default/`
-  const body = `<C:text-match>${uid}</C:text-match>`
-  const response = await new TestClient(mail, anna.login, anna.password).fetch(path, { method: 'REPORT', body })
-  return (await response.text()).replaceAll('\r\n ', '').split('\r\n')
-}
 
 const name = '"(UTC+01:00) Sarajevo, Skopje, Warsaw, Zagreb"'
 const times = [`DTSTART;TZID=${name}:20320705T100000`, 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=4']

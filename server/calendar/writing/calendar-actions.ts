@@ -30,6 +30,7 @@ import { calendarContentFingerprint, differences } from '../reading/event-change
 import { moveExceptions } from '../recurrence/move-exceptions.ts'
 import { exceptionsAfterChange, inZoneOf } from '../recurrence/series-exceptions.ts'
 import { withKeptRanges } from '../recurrence/this-and-future.ts'
+import { withMainLocation } from './main-location.ts'
 import {
   FILE_FORM_PROPERTIES,
   withAllDayForm,
@@ -179,7 +180,7 @@ export class CalendarActions {
   /** Stores a new event or task. The mail server itself rejects a second one with the same uid. */
   create(entry: JsonObject, options: JsonObject, failures: WriteFailures): Promise<WriteResult> {
     const { connection, isStalwart } = this.calendars
-    const kept = withoutPlainTextType(isStalwart ? withAllDayForm(entry) : entry)
+    const kept = withoutPlainTextType(isStalwart ? withMainLocation(withAllDayForm(entry)) : entry)
     return createObject(connection, this.#baseTarget(options), kept, failures)
   }
 

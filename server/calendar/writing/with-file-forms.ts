@@ -21,13 +21,14 @@ import {
 } from '../entries/file-form.ts'
 import { isLocalTime, utcNow } from '../local-time.ts'
 import { withDayKeys } from '../reading/changed-days.ts'
-import { isAllDayEvent } from '../reading/event-changes.ts'
+import { differences, isAllDayEvent } from '../reading/event-changes.ts'
 import { ruleForStalwart } from '../recurrence/rule-for-stalwart.ts'
 import { completeException } from '../recurrence/series-exceptions.ts'
 import { isComplete, occurrenceAt, occurrencesAmong } from '../recurrence/series-occurrences.ts'
 import { recurrenceIdInOwnZone } from '../recurrence/single-event.ts'
 import { rangeParameters, rangePatch, withKeptRanges } from '../recurrence/this-and-future.ts'
 import { hasDeclinedGuests, notifyingDeclined } from './declined-guests.ts'
+import { withMainLocation } from './main-location.ts'
 import { withTzidOfFile } from './tzid-of-file.ts'
 
 /** The properties to request of an entry for its file form. */
@@ -40,12 +41,13 @@ export const FILE_FORM_PROPERTIES = ['alerts', 'recurrenceOverrides', 'iCalendar
  */
 export async function withFileForms(
   entry: JsonObject | undefined,
-  requested: JsonObject,
+  change: JsonObject,
   notifiesGuests: boolean,
   readStored: () => Promise<JsonObject>,
 ): Promise<JsonObject> {
+  const requested = withMainLocation(change)
   if (!entry) return mergeOverride(keepPlaceNames(await readStored()), requested)
-  let change = withAlertActions(requested)
+  change = withAlertActions(requested)
   if (entry.isOrigin !== false) change = withoutPlainTextType(change, entry)
   change = { ...change, ...adjustedTimes(entry, change) }
   // Copies members of the series into its exceptions, so it needs their final values.
@@ -56,9 +58,10 @@ export async function withFileForms(
   const isZoneChanged = !hasSameZone(entry, after)
   const isDoneChanged = isDone(entry) !== isDone(after)
   const hasLostZone = tzidOf(entry) !== undefined
+  const outdated = [...(isDoneChanged ? ['completed'] : []), ...copiesOfChanged(entry, change)]
   const completed = isDoneChanged && isDone(after) ? [completedProperty()] : []
   const added = [...estimateProperties(after), ...rdateProperties(after), ...completed]
-  const isSimple = !skipsDeclined && !isZoneChanged && !isDoneChanged && !hasLostZone && added.length === 0
+  const isSimple = !skipsDeclined && !isZoneChanged && !hasLostZone && outdated.length + added.length === 0
   const hasPlainDates =
     !hasChangedDates(entry) && !Object.values(overridesOf(change)).some(isDone) && !excludesAddedDate(entry)
   if (isSimple && hasPlainDates && !hasCoordinates(entry)) return withTimedRecurrenceIds(entry, change)
@@ -70,7 +73,7 @@ export async function withFileForms(
     ...withSingleTzids(stored),
     ...(isZoneChanged && withoutOldTimes(stored, after)),
     ...patchKeptProperties('', stored, {
-      without: isDoneChanged ? 'completed' : '',
+      without: outdated,
       added,
       name: componentName(after),
     }),
@@ -84,6 +87,19 @@ export async function withFileForms(
   // Last, because it gives the TZID of the file to all times that were written above.
   if (hasLostZone) change = withTzidOfFile(entry, change, stored)
   return mergeOverride(forms, change)
+}
+
+/** Properties of other programs that repeat a member. The program that wrote them prefers them to the standard one. */
+const COPIES: Record<string, string> = {
+  locations: 'x-apple-structured-location',
+  description: 'x-alt-desc',
+  freeBusyStatus: 'x-microsoft-cdo-busystatus',
+  showWithoutTime: 'x-microsoft-cdo-alldayevent',
+}
+
+function copiesOfChanged(entry: JsonObject, change: JsonObject): string[] {
+  const repeated = Object.entries(change).filter(([name]) => Object.hasOwn(COPIES, name))
+  return Object.keys(differences(entry, Object.fromEntries(repeated), true)).map((name) => COPIES[name]!)
 }
 
 /**
@@ -234,7 +250,7 @@ export function withoutReminderUids(entry: JsonObject): JsonObject {
   const reminders = entryAndExceptions(entry).flatMap(([path, { alerts }]) =>
     Object.entries(objectOf(alerts)).map(([id, alert]) => [`${path}alerts/${escapePointer(id)}`, alert] as const),
   )
-  const patches = reminders.map(([path, alert]) => patchKeptProperties(`${path}/`, alert, { without: 'uid' }))
+  const patches = reminders.map(([path, alert]) => patchKeptProperties(`${path}/`, alert, { without: ['uid'] }))
   return Object.assign({}, ...patches)
 }
 
@@ -266,10 +282,10 @@ function estimateProperties({ showWithoutTime, estimatedDuration }: JsonObject):
 function patchKeptProperties(
   path: string,
   part: unknown,
-  { without = '', added = [] as unknown[], name = 'vtodo' },
+  { without = [] as string[], added = [] as unknown[], name = 'vtodo' },
 ): JsonObject {
   const before = keptProperties(part)
-  const kept = before.filter((row) => !isProperty(row, without))
+  const kept = before.filter((row) => !without.some((each) => isProperty(row, each)))
   if (kept.length === before.length && added.length === 0) return {}
   const properties = [...kept, ...added]
   // A path into a file form that doesn't exist would be rejected.
@@ -312,8 +328,13 @@ function withSingleTzids(entry: JsonObject): JsonObject {
 function withoutOldTimes(entry: JsonObject, after: JsonObject): JsonObject {
   const form = fileFormOf(entry)
   const duration = isAllDayEvent(after) ? ALL_DAY_END : null
-  if (!isObject(form.convertedProperties))
-    return duration ? { iCalendar: { name: 'vevent', ...form, convertedProperties: { duration } } } : {}
+  if (!isObject(form.convertedProperties)) {
+    if (!duration) return {}
+    // `patchKeptProperties` may change another part of an existing form.
+    return entry.iCalendar
+      ? { 'iCalendar/convertedProperties': { duration } }
+      : { iCalendar: { name: 'vevent', convertedProperties: { duration } } }
+  }
   const old = TIMES.filter((name) => name in convertedProperties(entry)).map((name) => [convertedPath(name), null])
   return { ...Object.fromEntries(old), ...(duration && { [convertedPath('duration')]: duration }) }
 }
