@@ -215,19 +215,22 @@ function applyException(content: JsonObject, series: Occurrence, recurrenceId: s
  * no duration, it lasts until midnight, or for a day if it has no start either.
  */
 function toException(series: Occurrence, recurrenceId: string, patch: JsonObject): Occurrence {
-  const { start = recurrenceId, timeZone, duration, ...members } = patch
+  const { start = recurrenceId, timeZone, recurrenceIdTimeZone, duration, ...members } = patch
   const { '@type': type, uid } = series.members
   // Stalwart takes the start of an all-day exception as midnight in UTC, and converts it to the time zone of the
   // series.
   const isDay = members.showWithoutTime === true && series.timeZone !== undefined
-  const zonedStart = isDay
-    ? toZonedTime(String(start), 'UTC').withTimeZone(series.timeZone!).toPlainDateTime()
-    : undefined
-  const visibleStart = zonedStart?.toString({ smallestUnit: 'second' }) ?? String(start)
+  const listedZone = isDay ? series.timeZone : (recurrenceIdTimeZone as string | undefined)
+  const zonedStart =
+    listedZone &&
+    toZonedTime(String(start), isDay ? 'UTC' : String(timeZone))
+      .withTimeZone(listedZone)
+      .toPlainDateTime()
+  const visibleStart = zonedStart ? zonedStart.toString({ smallestUnit: 'second' }) : String(start)
   return {
     recurrenceId: visibleStart,
     start: visibleStart,
-    timeZone: (timeZone as string | undefined) ?? series.timeZone,
+    timeZone: listedZone ?? (timeZone as string | undefined) ?? series.timeZone,
     duration: String(duration ?? ('start' in patch ? restOfDay(String(start)) : 'P1D')),
     members: { '@type': type, uid, ...members },
   }

@@ -1,11 +1,15 @@
 import { isUtf8 } from 'node:buffer'
 import { Dropped, MethodError } from '../../server/jmap-host/errors.ts'
+import { withOverrides } from '../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { type Context, requireAccount } from '../protocol/context.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { readIcalendar } from './read-icalendar.ts'
 
 const MAX_FILES = 10
+
+const withoutExceptionZones = (entry: JsonObject) =>
+  withOverrides(entry, ({ timeZone: _, recurrenceIdTimeZone: __, ...patch }) => patch)
 
 /** Handles CalendarEvent/parse, which reads calendar files. */
 export function parseCalendarFiles(args: JsonObject, context: Context): JsonObject {
@@ -20,7 +24,7 @@ export function parseCalendarFiles(args: JsonObject, context: Context): JsonObje
     const entries = bytes && (isUtf8(bytes) ? readIcalendar(bytes.toString()) : [])
     // Stalwart closes the connection if a file has no entries.
     if (entries?.length === 0) throw new Dropped()
-    if (entries) parsed[id] = entries
+    if (entries) parsed[id] = entries.map(withoutExceptionZones)
     else if (bytes) notParsable.push(id)
   }
   return {

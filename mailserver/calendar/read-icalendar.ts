@@ -50,7 +50,10 @@ function mergeExceptions(entries: JsonObject[]): JsonObject[] {
     if (ownExceptions.length === 0 || !isSeries(entry)) return entry
     const changedOccurrences = ownExceptions.map(
       ({ recurrenceId, recurrenceIdTimeZone: _, uid: __, '@type': ___, ...patch }) => {
-        const { timeZone: ____, ...rest } = patch
+        const { timeZone, ...rest } = patch
+        const isInOtherZone = timeZone && entry.timeZone && timeZone !== entry.timeZone && !rest.showWithoutTime
+        // Unlike one that was written over JMAP, such an exception is listed in the zone of its series.
+        if (isInOtherZone) Object.assign(rest, { timeZone, recurrenceIdTimeZone: entry.timeZone })
         const isDayOfTimedSeries = rest.showWithoutTime === true && entry.showWithoutTime !== true
         return [isDayOfTimedSeries ? toEntryZone(entry, 'UTC', String(recurrenceId)) : String(recurrenceId), rest]
       },

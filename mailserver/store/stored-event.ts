@@ -321,10 +321,12 @@ function withStalwartLosses(content: JsonObject): JsonObject {
     return { '@type': type, uid, showWithoutTime, start: hidingId, recurrenceId: hidingId, ...overrides[hidingId] }
   }
   if (!Object.values(overrides).some((patch) => 'timeZone' in patch || hasRecurrenceIdProperty(patch))) return content
-  const visible = Object.entries(overrides).map(([recurrenceId, { timeZone: _, iCalendar, ...patch }]) => [
-    recurrenceId,
-    isForAllFollowing({ iCalendar }) ? { ...patch, iCalendar } : patch,
-  ])
+  const visible = Object.entries(overrides).map(
+    ([recurrenceId, { timeZone: _, recurrenceIdTimeZone: __, iCalendar, ...patch }]) => [
+      recurrenceId,
+      isForAllFollowing({ iCalendar }) ? { ...patch, iCalendar } : patch,
+    ],
+  )
   return { ...content, recurrenceOverrides: Object.fromEntries(visible) }
 }
 

@@ -120,6 +120,20 @@ describe.each(servers)('$name', (server) => {
     expect(stored(view.id)).toMatchObject({ title: 'Swim far', alerts, recurrenceOverrides })
   })
 
+  test.runIf(isStalwart)('an occurrence that was moved on a trip keeps its time when another one changes', async () => {
+    const date = (...lines: string[]) => ['BEGIN:VEVENT', 'UID:trip', 'DURATION:PT1H', ...lines, 'END:VEVENT']
+    const moved = ['DTSTART;TZID=America/New_York:20370512T030000', `RECURRENCE-ID;TZID=${zone}:20370512T100000`]
+    await putFile([
+      ...date('SUMMARY:Call', `DTSTART;TZID=${zone}:20370511T100000`, 'RRULE:FREQ=DAILY;COUNT=3'),
+      ...date('SUMMARY:Early call', ...moved),
+    ])
+    for (const title of ['Short call', 'Long call']) {
+      const [, early, last] = await occurrences('2037-05-11')
+      expect(early).toMatchObject({ title: 'Early call', start: '2037-05-12T09:00:00', timeZone: zone })
+      await save(edited(await open(last!), { title }))
+    }
+  })
+
   test.runIf(isStalwart)('an event during which clocks change keeps its end when it is renamed', async () => {
     const times = [`DTSTART;TZID=${zone}:20370327T150000`, `DTEND;TZID=${zone}:20370403T100000`]
     await putFile(['BEGIN:VEVENT', 'UID:rental', 'SUMMARY:Van', ...times, 'END:VEVENT'])

@@ -56,6 +56,12 @@ test.each([
     [rowAt(inUtc, `${inUtc}Z`, { timeZone: 'Etc/UTC' })],
     [inUtc, 'Etc/UTC'],
   ],
+  [
+    'that was moved in Berlin',
+    { start: '2032-05-11T15:00:00' },
+    [rowAt('2032-05-11T09:00:00', '2032-05-11T13:00:00Z')],
+    ['2032-05-11T09:00:00', newYork],
+  ],
 ])('a changed occurrence %s is listed once, with its own recurrenceId', async (_, version, rows, [start, timeZone]) => {
   const exception = { title: 'Call', start: inUtc, duration: 'PT1H', locations: { a: { name: 'Hall' } }, ...version }
   const series = {

@@ -3,7 +3,7 @@ import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { same } from '../../lib/revision.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { isSeries } from '../entries/calendar-records.ts'
-import { changeZone, isLocalTime, toZonedTime } from '../local-time.ts'
+import { changeZone, formatLocalTime, isLocalTime, localTime, toZonedTime } from '../local-time.ts'
 import { inZoneOf } from '../recurrence/series-exceptions.ts'
 import { isAddedDate, occurrenceAt, occurrencesAmong } from '../recurrence/series-occurrences.ts'
 import { asSingleEvent } from '../recurrence/single-event.ts'
@@ -45,10 +45,12 @@ export async function correctOccurrences(listed: ListedOccurrences): Promise<Jso
       await yieldToEventLoop()
     }
     const open = openBySeries.get(series)
-    const rowInUtc = open && takeExceptionInUtc(row, series, open)
+    const foreignRow = open && takeExceptionInOtherZone(row, series, open, listed.properties)
     const rowInSeries = open && withSeriesTime(row, series, open.exceptionStarts)
-    const identifiedRow = rowInSeries ? (rowInUtc ?? takeException(rowInSeries, series, open, listed.properties)) : row
-    const occurrence = correctOccurrence(identifiedRow, series, listed, rowInUtc !== undefined)
+    const identifiedRow = rowInSeries
+      ? (foreignRow ?? takeException(rowInSeries, series, open, listed.properties))
+      : row
+    const occurrence = correctOccurrence(identifiedRow, series, listed, foreignRow !== undefined)
     // An added occurrence that also follows from the rule is listed twice.
     const key = occurrence?.recurrenceId
       ? JSON.stringify([series.id, occurrence.recurrenceId, occurrence.start])
@@ -83,7 +85,7 @@ function correctOccurrence(
   row: JsonObject,
   series: JsonObject,
   listed: ListedOccurrences,
-  isInUtc: boolean,
+  isInOtherZone: boolean,
 ): JsonObject | undefined {
   const { timeZone, isStalwart, properties } = listed
   if (series.recurrenceId && row.start === series.start)
@@ -94,8 +96,8 @@ function correctOccurrence(
   if (patch?.excluded === true || isOnExcludedDay(row, series)) return undefined
   if (isStalwart && !patch && !isAllDayEvent(series) && isAfterEnd(row, series)) return undefined
   if (isStalwart && !isTask && patch && Object.keys(patch).length > 0) {
-    // An exception with its start in UTC may have the same time as before in the zone of the series.
-    const patchInZone = isInUtc ? { ...patch, start: row.start } : patch
+    // An exception with its start in another zone may have the same time as before in the zone of the series.
+    const patchInZone = isInOtherZone ? { ...patch, start: row.start } : patch
     const isReplacedOccurrence = !isAddedDate(patch) && isReplaced(row, series, patchInZone, properties)
     return isReplacedOccurrence ? undefined : withException(row, series, patch)
   }
@@ -144,8 +146,8 @@ function withConvertedException(row: JsonObject, series: JsonObject, patch: Over
 const isFilledList = (value: unknown) => Array.isArray(value) && value.length > 0
 
 /**
- * The occurrences of a series that haven't been matched with a listed one yet. `takeException` and `takeExceptionInUtc`
- * remove those that they match, so that no other row gets them. Calculated once for all rows, since an invitation can
+ * The occurrences of a series that haven't been matched with a listed one yet. `takeException` and
+ * `takeExceptionInOtherZone` remove those that they match, so that no other row gets them. Calculated once for all rows, since an invitation can
  * have thousands of exceptions.
  */
 interface OpenOccurrences {
@@ -153,6 +155,8 @@ interface OpenOccurrences {
   changedByTime: ReadonlyMap<string, string[]>
   /** The times in `changedByTime` at which there is also a regular occurrence. */
   regularTimes: Set<string>
+  /** The times of rows at which there should be neither a regular occurrence nor an exception. */
+  unexplainedTimes: ReadonlySet<string>
   /** The starts of all exceptions, each in its own zone. Nothing is removed here. */
   exceptionStarts: ReadonlySet<unknown>
   /** The times of all rows in the zone of the series. Nothing is removed here. */
@@ -171,7 +175,23 @@ function openOccurrencesOf(series: JsonObject, rows: JsonObject[]): OpenOccurren
     return changedByTime.has(time) && (!patch || (patch.excluded !== true && sequenceOf(patch) !== sequenceOf(series)))
   }
   const regularTimes = occurrencesAmong(series, times.filter(isRegular))
-  return { changedByTime, regularTimes, exceptionStarts, listedTimes: new Set(times) }
+  const unexplainedTimes = findUnexplainedTimes(series, changedByTime, times)
+  return { changedByTime, regularTimes, unexplainedTimes, exceptionStarts, listedTimes: new Set(times) }
+}
+
+function findUnexplainedTimes(
+  series: JsonObject,
+  changedByTime: OpenOccurrences['changedByTime'],
+  times: string[],
+): Set<string> {
+  const { '@type': type, timeZone, showWithoutTime } = series
+  if (changedByTime.size === 0 || type === 'Task' || !timeZone || showWithoutTime === true) return new Set()
+  const unchanged = times.filter((time) => !changedByTime.has(time))
+  const regular = occurrencesAmong(
+    series,
+    unchanged.filter((time) => !overrideAt(series, time)),
+  )
+  return new Set(unchanged).difference(regular)
 }
 
 /** Undefined and 0 are different here. */
@@ -215,31 +235,44 @@ function takeException(
   return { ...identified, recurrenceId }
 }
 
+/** The offsets that zones can have from UTC, in minutes. UTC is by far the most common one. */
+const ZONE_OFFSETS = [0, ...Array.from({ length: 105 }, (_, index) => (index - 48) * 15).filter(Boolean)]
+
 /**
- * Does what `takeException` does for an exception whose start is written in UTC, or as a day, which Stalwart reads as
- * midnight in UTC. The series has that start, but the row another one. Returns undefined for all other rows.
+ * Does what `takeException` does for an exception whose start is written in another zone, or as a day, which Stalwart
+ * reads as midnight in UTC. The series has that start without its zone, but the row has the time in the zone of the
+ * series. Returns undefined for all other rows.
  */
-function takeExceptionInUtc(
+function takeExceptionInOtherZone(
   { utcStart, ...row }: JsonObject,
   series: JsonObject,
-  { changedByTime, listedTimes }: OpenOccurrences,
+  { changedByTime, regularTimes, unexplainedTimes, listedTimes }: OpenOccurrences,
+  properties: readonly string[],
 ): JsonObject | undefined {
-  const { '@type': type, timeZone, showWithoutTime } = series
-  const [start, listedTime] = [String(utcStart).slice(0, 19), String(row.recurrenceId)]
-  const recurrenceIds = changedByTime.get(start) ?? []
-  if (type === 'Task' || !timeZone || showWithoutTime === true) return undefined
-  if (recurrenceIds.length === 0 || changedByTime.has(listedTime)) return undefined
-  // A regular occurrence can have the same time in UTC as an exception has in the zone of the series.
-  const isRegular = !overrideAt(series, listedTime) && occurrencesAmong(series, [listedTime]).has(listedTime)
-  const hasSameSequence = (date: string) => sequenceOf(overrideAt(series, date) ?? {}) === sequenceOf(row)
-  // An added occurrence that was moved is also listed at its old time.
-  const index = recurrenceIds.findIndex(
-    (date) => (date === listedTime ? !listedTimes.has(start) : !isRegular) && hasSameSequence(date),
-  )
-  if (index < 0) return undefined
-  const [recurrenceId] = recurrenceIds.splice(index, 1)
+  const { timeZone } = series
+  const listedTime = String(row.recurrenceId)
+  const utcTime = String(utcStart).slice(0, 19)
+  if (!unexplainedTimes.has(listedTime) || !isLocalTime(utcTime)) return undefined
+  const matches = ZONE_OFFSETS.flatMap((minutes) => {
+    const start = minutes === 0 ? utcTime : formatLocalTime(localTime(utcTime).add({ minutes }))
+    // In the zone of the series, an exception is listed at its start.
+    if (minutes !== 0 && listedTimes.has(start) && !regularTimes.has(start)) return []
+    const recurrenceIds = changedByTime.get(start) ?? []
+    // An added occurrence that was moved is also listed at its old time.
+    const recurrenceId = recurrenceIds.find(
+      (date) =>
+        !(date === listedTime && listedTimes.has(start)) &&
+        sequenceOf(overrideAt(series, date) ?? {}) === sequenceOf(row),
+    )
+    return recurrenceId === undefined ? [] : [{ start, recurrenceId, recurrenceIds }]
+  })
+  const match =
+    matches.find(({ recurrenceId }) => hasSameContent(row, overrideAt(series, recurrenceId)!, properties)) ?? matches[0]
+  if (!match) return undefined
+  const { start, recurrenceId, recurrenceIds } = match
+  recurrenceIds.splice(recurrenceIds.indexOf(recurrenceId), 1)
   const isAllDay = overrideAt(series, recurrenceId)?.showWithoutTime === true
-  return { ...row, start: isAllDay ? start : changeZone(start, 'UTC', String(timeZone)), timeZone, recurrenceId }
+  return { ...row, start: isAllDay ? start : changeZone(utcTime, 'UTC', String(timeZone)), timeZone, recurrenceId }
 }
 
 /**
