@@ -107,6 +107,12 @@ test('converts HTML to text with links, but without hidden content', () => {
   expect(
     htmlToPlainText('Hello,<div>see <b>this</b><table><tr><td><p>a</p></td><td><p>b</p></td></tr></table></div>'),
   ).toBe('Hello,\nsee this\na\tb')
+  expect(
+    htmlToPlainText(
+      '<center>Hotel Seeblick</center><section>Hauptstr. 5</section>10<b style="vertical-align:super">3</b>',
+    ),
+  ).toBe('Hotel Seeblick\nHauptstr. 5\n10³')
+  expect(htmlToPlainText('<ol style="list-style-type: upper-roman"><li>One</li></ol>')).toBe('I. One')
   const list =
     '<ol start="3"> <li><p>row</p><ul><li>far</li><li><img></li></ul></li> <li>rest</li></ol><ol type="a" start="27"><li>x</li></ol>'
   expect(htmlToPlainText(list)).toBe('3. row\n   - far\n4. rest\n\naa. x')

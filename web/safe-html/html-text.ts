@@ -2,8 +2,22 @@ import { listLabel } from './list-labels.ts'
 import { replaceRaisedDigits } from './raised-digits.ts'
 import { parseWebUrl } from './web-url.ts'
 
-const BLOCK_TAGS = new Set('p div table dl dt dd caption tr blockquote pre h1 h2 h3 h4 h5 h6 hr'.split(' '))
+const BLOCK_TAGS = new Set(
+  (
+    'p div table dl dt dd caption tr blockquote pre h1 h2 h3 h4 h5 h6 hr ' +
+    'address center section article aside header footer main nav figure figcaption'
+  ).split(' '),
+)
 const PREFORMATTED = 'pre, [style*="white-space: pre" i], [style*="white-space:pre" i]'
+/** The `type` of an `ol` element with the same numbers as a `list-style-type`. */
+const NUMBERINGS: Record<string, string> = {
+  'lower-alpha': 'a',
+  'lower-latin': 'a',
+  'upper-alpha': 'A',
+  'upper-latin': 'A',
+  'lower-roman': 'i',
+  'upper-roman': 'I',
+}
 /** Quotations as Thunderbird, Apple Mail and Gmail write them. */
 const QUOTATION = 'blockquote[type="cite" i], blockquote.gmail_quote'
 const MAX_INDENT = 40
@@ -97,7 +111,7 @@ class TextWriter {
   #writeList(list: Element, isPreformatted: boolean): void {
     const [number, numbering] = [this.#nextNumber, this.#numbering]
     this.#nextNumber = list instanceof HTMLOListElement ? list.start : Number.NaN
-    this.#numbering = list.getAttribute('type')
+    this.#numbering = NUMBERINGS[(list as HTMLElement).style.listStyleType] ?? list.getAttribute('type')
     this.#writeBlock(list, isPreformatted)
     this.#nextNumber = number
     this.#numbering = numbering

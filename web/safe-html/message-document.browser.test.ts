@@ -67,6 +67,32 @@ test.each([
   expect(body(input).parsed.body.textContent).toBe('Go')
 })
 
+test.each([
+  ['<strike>10:00</strike>', 'strike'],
+  ['<i style="text-decoration:line-through red">10:00</i>', 'text-decoration-line: line-through'],
+  ['10<i style="vertical-align:super">3</i>', 'vertical-align: super'],
+  ['<p style="white-space:pre">a\nb</p>', 'white-space: pre-wrap'],
+  ['<ol style="list-style-type:lower-alpha"><li>a</li></ol>', 'list-style-type: lower-alpha'],
+  ['<p style="direction:rtl">שלום</p>', 'direction: rtl'],
+  ['<body style="direction:rtl">שלום', 'dir="rtl"'],
+])('keeps the meaning of %s', (html, expected) => {
+  expect(body(html).html).toContain(expected)
+})
+
+test('original colors include those of fonts, and of the page if it has a background', () => {
+  const text = '<font color="#ff0000">Hi</font>'
+  const colorsOf = (attributes: string) => {
+    const { parsed } = body(`<body ${attributes}>${text}`, { original: true })
+    return parsed.querySelectorAll('style')[3]!.textContent
+  }
+  expect(body(text, { original: true }).html).toBe('<font style="color: rgb(255, 0, 0);">Hi</font>')
+  expect(colorsOf('bgcolor="000000" text="#ffffff"')).toBe(
+    'body { background-color: rgb(0, 0, 0); color: rgb(255, 255, 255); }',
+  )
+  expect(colorsOf('style="background:navy;color:white"')).toBe('body { background-color: navy; color: white; }')
+  expect(colorsOf('style="background:transparent;color:white"')).toBe('')
+})
+
 test('links show their URL in the tooltip, and links within the message stay in it', () => {
   const { parsed } = body(
     '<a href="https://example.org/a b">web</a><a href="mailto:ann@example.org?subject=Hi">mail</a><a href="#part%20two">no</a>' +

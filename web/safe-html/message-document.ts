@@ -1,6 +1,6 @@
 import { contentIdOf } from './content-id.ts'
 import { parseMailtoUrl } from './mailto.ts'
-import { filterAttribute, isInvisible, sanitizeMessageStyles } from './message-styles.ts'
+import { filterAttribute, isInvisible, pageColors, sanitizeMessageStyles } from './message-styles.ts'
 import { baseStyles, colorTheme, FILE_PREVIEW_STYLES } from './message-theme.ts'
 import { markOversizedTables } from './oversized-tables.ts'
 import { parseHtml } from './parse-html.ts'
@@ -41,7 +41,9 @@ export function buildMessageDocument(
   const targets = keepFirstIds(fragment)
   for (const link of fragment.querySelectorAll('a')) rewriteLink(link, targets)
   for (const image of fragment.querySelectorAll('img')) rewriteImage(image, inlineImages, remoteImages)
-  return serialize(fragment, [sheet, baseStyles(scale), colorTheme(originalColors)], remoteImages, originalColors)
+  const styles = [sheet, baseStyles(scale), colorTheme(originalColors)]
+  if (originalColors) styles.push(pageColors(parseHtml(html)))
+  return serialize(fragment, styles, remoteImages, originalColors)
 }
 
 /** For a frame without any permissions: no link can be followed, and the frame scrolls itself. */

@@ -1,10 +1,12 @@
 /** Properties with keywords as values, and the values that are allowed. */
 const MESSAGE_STYLE_RULES: Record<string, RegExp> = {
   'text-align': /^(?:left|right|center|justify|start|end)$/,
-  'vertical-align': /^(?:top|middle|bottom|baseline)$/,
+  'vertical-align': /^(?:top|middle|bottom|baseline|sub|super)$/,
   'font-weight': /^(?:normal|bold|[1-9]00)$/,
   'font-style': /^(?:normal|italic|oblique)$/,
-  'text-decoration': /^(?:none|(?:underline|line-through)(?: (?:underline|line-through))?)$/,
+  'text-decoration-line': /^(?:none|(?:underline|line-through)(?: (?:underline|line-through))?)$/,
+  'list-style-type': /^[a-z-]{3,30}$/,
+  direction: /^(?:ltr|rtl)$/,
   'border-collapse': /^(?:collapse|separate)$/,
   display: /^(?:block|inline|inline-block|table|table-row|table-cell)$/,
 }
@@ -66,6 +68,9 @@ function filterCssDeclarations(
 
   for (const [property, allowed] of Object.entries(MESSAGE_STYLE_RULES))
     copyProperty(property, (value) => allowed.test(value))
+  // Long lines have to wrap.
+  const wrapped = (value: string) => (value === 'pre' ? 'pre-wrap' : value)
+  copyProperty('white-space', (value) => /^(?:normal|pre|pre-wrap|pre-line|break-spaces)$/.test(value), wrapped)
   for (const property of ['width', 'max-width'])
     copyProperty(property, (value) => isAllowedLength(value, MAX_WIDTH, true, true))
   // The parser has split the shorthand properties, so one invalid side doesn't affect the others.
@@ -225,6 +230,23 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
   if (style.cssText) element.setAttribute('style', style.cssText)
   else element.removeAttribute('style')
 }
+
+/**
+ * Returns a rule with the colors of the page. Without a background color there is none, since the text could be
+ * invisible.
+ */
+export function pageColors(page: HTMLElement): string {
+  const { style } = page.ownerDocument.createElement('span')
+  const attributes = { 'background-color': 'bgcolor', color: 'text' }
+  for (const [property, attribute] of Object.entries(attributes)) {
+    const value = page.style.getPropertyValue(property) || colorOf(page.getAttribute(attribute) ?? '')
+    if (isAllowedColor(value)) style.setProperty(property, value)
+  }
+  const hasBackground = style.backgroundColor && !NO_COLOR.test(style.backgroundColor)
+  return hasBackground ? `body { ${style.cssText} }` : ''
+}
+
+const NO_COLOR = /^(?:transparent|inherit|initial|unset|revert|currentcolor)$|^rgba.*, 0\)$/
 
 function lowerCase(value: string): string {
   return value.trim().toLowerCase()

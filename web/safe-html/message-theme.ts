@@ -23,6 +23,7 @@ body {
 :where(p, dd) { margin: 0 0 1em }
 :where(dd) { margin-inline-start: 1.6em }
 :where(dt) { font-weight: 600 }
+:where(figure) { margin: 0 0 1em }
 :where(ul, ol) { margin: 0 0 1em; padding-inline-start: 1.6em }
 :where(li > ul, li > ol) { margin-bottom: 0 }
 :where(hr) { margin: 1.5em 0; border: 0; border-top: 1px solid color-mix(in srgb, currentColor 25%, transparent) }

@@ -6,9 +6,12 @@ const CONVERTIBLE = /^[\s\d+\-−=()]+$/
 
 /** Replaces raised and lowered digits with their Unicode characters. Otherwise, "10³" would become "103" as text. */
 export function replaceRaisedDigits(fragment: DocumentFragment): void {
-  for (const element of fragment.querySelectorAll('sup, sub')) {
-    if (!CONVERTIBLE.test(element.textContent)) continue
-    const characters = element.localName === 'sup' ? RAISED : LOWERED
+  for (const element of fragment.querySelectorAll<HTMLElement>('sup, sub, [style*="vertical-align" i]')) {
+    const { verticalAlign } = element.style
+    const isRaised = element.localName === 'sup' || verticalAlign === 'super'
+    const isLowered = element.localName === 'sub' || verticalAlign === 'sub'
+    if (!(isRaised || isLowered) || !CONVERTIBLE.test(element.textContent)) continue
+    const characters = isRaised ? RAISED : LOWERED
     const texts = fragment.ownerDocument.createTreeWalker(element, NodeFilter.SHOW_TEXT)
     while (texts.nextNode()) {
       const text = texts.currentNode as Text

@@ -2,7 +2,8 @@ import { sanitizeToFragment } from './html-sanitizer.ts'
 import { parseHtml } from './parse-html.ts'
 
 const TAGS =
-  'p br div span strong b em i u s del ins sup sub small bdi abbr address blockquote pre code hr h1 h2 h3 h4 h5 h6 ' +
+  'p br div span strong b em i u s strike del ins sup sub small font bdi abbr address blockquote pre code hr ' +
+  'h1 h2 h3 h4 h5 h6 center section article aside header footer main nav figure figcaption ' +
   'ul ol li dl dt dd table caption thead tbody tfoot tr td th a img style'
 const ATTRIBUTES =
   'colspan rowspan scope start reversed value type dir lang href src alt style width height align valign role class ' +
@@ -28,7 +29,8 @@ function sanitize(source: HTMLElement): DocumentFragment {
     SANITIZE_DOM: false,
   })
   // Hebrew and Arabic mail often sets the direction on the html or body element.
-  if (source.closest<HTMLElement>('[dir]')?.dir === 'rtl') {
+  const hasStyle = [source, source.parentElement].some((element) => element?.style.direction === 'rtl')
+  if (hasStyle || source.closest<HTMLElement>('[dir]')?.dir === 'rtl') {
     const page = fragment.ownerDocument.createElement('div')
     page.dir = 'rtl'
     page.append(fragment)

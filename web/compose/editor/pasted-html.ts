@@ -10,10 +10,10 @@ import { applyClasses, convertStyles, renamed } from './pasted-styles.ts'
 import { CELL_STYLE } from './tables.ts'
 import { makeWordLists } from './word-lists.ts'
 
-const TAGS = [...RICH_TAGS, ...BLOCKS, 'font', 'style', 'sub', 'sup']
+const TAGS = [...RICH_TAGS, ...BLOCKS, 'font', 'style', 'sub', 'sup', 'strike', 'del']
 const ATTRIBUTES = [...RICH_ATTRIBUTE_NAMES, 'align', 'bgcolor', 'class', 'color']
 const CELLS = 'td, th'
-const HEADINGS = { h1: 'h2', 'h4, h5, h6': 'h3' }
+const RENAMED_TAGS = { h1: 'h2', 'h4, h5, h6': 'h3', 'strike, del': 's' }
 
 /**
  * Prepares HTML that was copied from another program for the editor. `plain` is the plain text on the clipboard. Images
@@ -35,8 +35,8 @@ export function pastedHtml(html: string, plain: string, images: readonly Compose
   moveStylesToText(fragment)
   for (const table of fragment.querySelectorAll('table')) table.removeAttribute('style')
   makeEmptyLines(fragment)
-  for (const [selector, tag] of Object.entries(HEADINGS))
-    for (const heading of fragment.querySelectorAll(selector)) heading.replaceWith(renamed(heading, tag))
+  for (const [selector, tag] of Object.entries(RENAMED_TAGS))
+    for (const element of fragment.querySelectorAll(selector)) element.replaceWith(renamed(element, tag))
   return htmlOf(fragment)
 }
 
