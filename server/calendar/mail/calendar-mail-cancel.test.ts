@@ -127,6 +127,21 @@ describe.each(servers)('$name', (server) => {
     expect(mail.sent()).toEqual([])
   })
 
+  test.runIf(server.name === 'Stalwart')('removes a meeting to which the user has responded since', async () => {
+    const modified = ['last-modified', {}, 'unknown', '20200101T100000Z']
+    const uid = await meeting({ sequence: 1, iCalendar: { name: 'vevent', properties: [modified] } })
+    const cancel = (time: string) =>
+      vevent(uid, ['SEQUENCE:1', 'STATUS:CANCELLED']).map((line) => line.replace(/^DTSTAMP.*/, `DTSTAMP:${time}`))
+    const preview = async (time: string) => {
+      const messageId = receiveFiles(server, 'CANCEL', cancel(time))
+      const selection = { messageId, partId: '', calendarAccountId: '' }
+      const { items } = await calendarMailPreview(connection, accountId, selection)
+      return service().preview({ messageId, partId: '', sourceRevision: items[0]!.sourceRevision })
+    }
+    await expect(preview('20200101T090000Z')).rejects.toMatchObject({ code: 'CANCELLATION_OLDER' })
+    expect(await preview('20200101T110000Z')).toMatchObject({ targets: [{ kind: 'destroy' }] })
+  })
+
   test.each([
     ['an older cancellation', { sequence: 2 }, [], 'CANCELLATION_OLDER'],
     ["the user's own event", { organizerCalendarAddress: `mailto:${anna.login}` }, [], 'CANCELLATION_ORGANIZER'],
