@@ -89,3 +89,28 @@ test('a task with participants can be completed, but not changed otherwise', asy
   await expect(page.getByText('Task saved.')).toBeVisible()
   await expect(task).toBeHidden()
 })
+
+test('the start moves along with the due time only if both were the same', async ({ page, mail }) => {
+  const { calendars } = mail.account(MIRA)
+  const today = Temporal.Now.plainDateISO()
+  const add = (title: string, start: string) =>
+    calendars.addEvent({
+      calendarIds: new Set([calendars.defaultId]),
+      content: { '@type': 'Task', uid: title, title, start: `${today}T${start}`, due: `${today}T10:00:00` },
+    })
+  // iPhones store the due time also as the start.
+  add('Call from an iPhone', '10:00:00')
+  add('Call from a computer', '09:00:00')
+  await page.getByRole('button', { name: 'Refresh calendar' }).click()
+  for (const [title, start] of Object.entries({ 'Call from an iPhone': '09:30', 'Call from a computer': '09:00' })) {
+    await page.getByRole('button', { name: new RegExp(title) }).click()
+    const due = page.getByLabel('Task due', { exact: true })
+    await due.click({ position: { x: 12, y: 12 } })
+    const date = today.toLocaleString('en-US', { month: '2-digit', day: '2-digit', year: 'numeric' })
+    await due.pressSequentially(`${date}0930AM`)
+    await expect(due).toHaveValue(`${today}T09:30`)
+    await expect(page.getByLabel('Task start', { exact: true })).toHaveValue(`${today}T${start}`)
+    await page.getByRole('button', { name: 'Save task' }).click()
+    await expect(page.getByText('Task saved.')).toBeVisible()
+  }
+})

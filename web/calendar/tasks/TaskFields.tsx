@@ -1,3 +1,4 @@
+import { useRef } from 'react'
 import type { CalendarItem } from '../../../shared/calendar/calendar.ts'
 import type { TaskEditorView } from '../../../shared/calendar/tasks.ts'
 import { isFormatted } from '../../safe-html/description-text.ts'
@@ -14,6 +15,7 @@ import {
   moveTaskTime,
   switchTaskTimeMode,
   type TaskSide,
+  type TaskTimes,
   type TimeDefaults,
   type TimeMode,
   withStart,
@@ -156,6 +158,8 @@ interface TimeFieldProps {
 function TimeField({ form: { values, change }, defaults, side, label }: TimeFieldProps) {
   const mode = modeOf(values, side)
   const time = values[side]
+  // While the user types a due time, the field passes through others. One of them may be the start.
+  const timesOnFocus = useRef<TaskTimes>(values)
   return (
     <div className="field-pair">
       <Field label={label}>
@@ -175,7 +179,10 @@ function TimeField({ form: { values, change }, defaults, side, label }: TimeFiel
             label={`Task ${side}`}
             value={time}
             allDay={values.allDay}
-            onChange={(next) => change(moveTaskTime(values, side, next))}
+            onFocus={() => {
+              timesOnFocus.current = values
+            }}
+            onChange={(next) => change(moveTaskTime(timesOnFocus.current, side, next))}
           />
         </Field>
       )}
