@@ -114,8 +114,8 @@ test('converts HTML to text with links, but without hidden content', () => {
   ).toBe('Hotel Seeblick\nHauptstr. 5\n10³')
   expect(htmlToPlainText('<ol style="list-style-type: upper-roman"><li>One</li></ol>')).toBe('I. One')
   const list =
-    '<ol start="3"> <li><p>row</p><ul><li>far</li><li><img></li></ul></li> <li>rest</li></ol><ol type="a" start="27"><li>x</li></ol>'
-  expect(htmlToPlainText(list)).toBe('3. row\n   - far\n4. rest\n\naa. x')
+    '<ol start="3"> <li><p>row</p><ul><li>far</li><li><img></li></ul></li> <li value="7">rest</li></ol><ol type="a" start="27"><li>x</li></ol>'
+  expect(htmlToPlainText(list)).toBe('3. row\n   - far\n7. rest\n\naa. x')
   expect(htmlToPlainText('10<sup>3</sup> m<sup>−2</sup> H<sub>2</sub>O 1<sup>st</sup>')).toBe('10³ m⁻² H₂O 1st')
   expect(previewTextOf('<!DOCTYPE html><html><body><p>Spring  sale</p></body></html>')).toBe('Spring sale')
   expect(previewTextOf('<html><head></head></html>')).toBe('Open message to read')

@@ -120,6 +120,7 @@ class TextWriter {
   #writeItem(item: Element, isPreformatted: boolean): void {
     this.#startLine()
     const [marker, indent] = [this.#marker, this.#indent]
+    if (!Number.isNaN(this.#nextNumber)) this.#nextNumber = (item as HTMLLIElement).value || this.#nextNumber
     this.#marker = Number.isNaN(this.#nextNumber) ? '- ' : `${listLabel(this.#nextNumber++, this.#numbering)}. `
     // Limited, because the indentation of deeply nested lists could be longer than the text.
     if (this.#indent.length < MAX_INDENT) this.#indent += ' '.repeat(this.#marker.length)

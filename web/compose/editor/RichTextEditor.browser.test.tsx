@@ -307,6 +307,11 @@ test.each([
     '<ol start="3" type="a"><li><p>m²</p><ol type="I"><li><p>b</p></li></ol></li><li><p>c</p></li></ol>',
   ],
   [
+    'a numbered list with an empty item in LibreOffice',
+    '<ol>\n\t<li value="3"><p>Rent</p>\n\t<li><p>Boats</p>\n\t<li value="9"><font face="Arial"><br></font>\n</ol>',
+    '<ol start="3"><li><p>Rent</p></li><li><p>Boats</p></li></ol><ol start="9"><li><p><br></p></li></ol>',
+  ],
+  [
     'Gmail, Thunderbird or LibreOffice',
     '<font color="#cc0000">red</font> <b><font color="blue">blue</font></b> 10<sup>3</sup>',
     '<p><span style="color: #cc0000">red</span> <span style="color: #0000ff"><strong>blue</strong></span> 10³</p>',

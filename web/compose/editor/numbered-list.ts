@@ -24,4 +24,18 @@ export function repairLists(fragment: DocumentFragment): void {
     if (type) list.type = type
   }
   for (const list of fragment.querySelectorAll(':is(ul, ol) > :is(ul, ol)')) list.previousElementSibling?.append(list)
+  for (const item of fragment.querySelectorAll<HTMLLIElement>('ol > li[value]')) beginListAt(item)
+}
+
+/** Moves the number of an item, which LibreOffice sets, to a new list. Messages have numbers only there. */
+function beginListAt(item: HTMLLIElement): void {
+  const list = item.parentElement as HTMLOListElement
+  const items = Array.from(list.children)
+  const index = items.indexOf(item)
+  if (!item.value || item.value === list.start + index) return
+  const newList = list.cloneNode() as HTMLOListElement
+  newList.start = item.value
+  newList.append(...items.slice(index))
+  if (index) list.after(newList)
+  else list.replaceWith(newList)
 }

@@ -11,7 +11,7 @@ import { CELL_STYLE } from './tables.ts'
 import { makeWordLists } from './word-lists.ts'
 
 const TAGS = [...RICH_TAGS, ...BLOCKS, 'font', 'style', 'sub', 'sup', 'strike', 'del']
-const ATTRIBUTES = [...RICH_ATTRIBUTE_NAMES, 'align', 'bgcolor', 'class', 'color']
+const ATTRIBUTES = [...RICH_ATTRIBUTE_NAMES, 'align', 'bgcolor', 'class', 'color', 'value']
 const CELLS = 'td, th'
 const RENAMED_TAGS = { h1: 'h2', 'h4, h5, h6': 'h3', 'strike, del': 's' }
 

@@ -68,7 +68,7 @@ export function makeEmptyLines(fragment: DocumentFragment): void {
     // The `br` is redundant, because the line ends before the block anyway.
     else if (isBlock(after)) line.remove()
     // Move a final `br` to the end of the block. Tiptap ignores it there, but not if whitespace follows.
-    else if (before && !after) block.append(lineBreak)
+    else if (!after) block.append(lineBreak)
   }
 }
 
