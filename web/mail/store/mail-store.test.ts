@@ -378,8 +378,9 @@ test('without an archive folder, messages are archived to the folder for all mai
   expect(server.messages[0]?.mailboxIds).toEqual({ all: true })
   expect(server.requests).not.toContain('manageMailbox')
 
-  // In Gmail, archiving a message in the "starred" folder or in a label would only remove its star or label.
-  for (const role of ['flagged', null]) {
+  // In Gmail, archiving a message in the "starred" folder or in a label would only remove its star or label. Outlook
+  // creates a label "Archive" there.
+  for (const role of ['flagged', null, 'archive', null]) {
     server.folders = [...server.folders, { ...server.folders[0]!, id: `gmail ${role}`, role }]
     server.messages = server.messages.map((message) => ({ ...message, mailboxIds: { [`gmail ${role}`]: true } }))
     const { mail: otherMail } = await openMailbox(server)

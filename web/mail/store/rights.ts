@@ -90,14 +90,18 @@ export function mayAddTopFolder({ writingOptions, state }: StoreCore, originKey?
   )
 }
 
-/** The folder for a role. Gmail has no archive folder: archived messages are only in the one that contains all mail. */
-function folderForRole(role: RoleMove, { origin }: MailMessage, folders: MailFolder[]): MailFolder | undefined {
-  const accountFolders = folders.filter(({ originKey, virtual }) => originKey === origin?.key && !virtual)
-  const all =
-    role === 'archive'
-      ? accountFolders.find((folder) => folder.role === 'all' && folder.myRights.mayAddItems)
-      : undefined
-  return accountFolders.find((folder) => folder.role === role) ?? all
+function folderForRole(role: RoleMove, message: MailMessage, folders: MailFolder[]): MailFolder | undefined {
+  const folder = accountFolders(message, folders).find((folder) => folder.role === role)
+  return folder ?? (role === 'archive' ? gmailArchive(message, folders) : undefined)
+}
+
+/** Gmail has no archive folder: archived messages are only in the one that contains all mail. */
+function gmailArchive(message: MailMessage, folders: MailFolder[]): MailFolder | undefined {
+  return accountFolders(message, folders).find(({ role, myRights }) => role === 'all' && myRights.mayAddItems)
+}
+
+function accountFolders({ origin }: MailMessage, folders: MailFolder[]): MailFolder[] {
+  return folders.filter(({ originKey, virtual }) => originKey === origin?.key && !virtual)
 }
 
 function futureArchive({ origin }: MailMessage): MailFolder {
@@ -149,9 +153,9 @@ export function roleMoveTargets(
   if (isExactlyIn(message, targetIds)) return targetIds
 
   // In Gmail, starred messages and those with a label are also in other folders. Archiving them would only remove their
-  // star or label, and leave them in the inbox.
+  // star or label, and leave them in the inbox. That also applies if another program has created a label "Archive".
   const isGmailLabel = (id: string) => [undefined, null, 'flagged', 'important'].includes(roleOf(id))
-  if (target.role === 'all' && memberships.every(isGmailLabel)) return null
+  if (role === 'archive' && gmailArchive(message, folders) && memberships.every(isGmailLabel)) return null
   // Drafts of some programs lack the keyword $draft.
   const isDraft = isAnyDraft(message) || memberships.some((id) => roleOf(id) === 'drafts')
   const isRestored = role === 'drafts' && memberships.some((id) => roleOf(id) === 'trash')
