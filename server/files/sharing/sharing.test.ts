@@ -268,14 +268,14 @@ test('somebody who has left prevents neither new items in a folder nor changes o
   const folder = findFile('F')
   folder.shareWith.set(bob(), { ...WRITE, mayAddChildren: true })
   const leave = () => folder.shareWith.set('gone', WRITE)
-  const create = async (user: typeof ANN, name: string) => {
-    const change = { kind: 'folder', operationId: crypto.randomUUID(), name, parentId: folder.id }
-    return new FileActions(await filesOf(server, user)).save(change)
+  const create = async (user: typeof ANN, ...names: string[]) => {
+    const place = (name: string) => ({ kind: 'folder', operationId: crypto.randomUUID(), name, parentId: folder.id })
+    return new FileActions(await filesOf(server, user)).saveAll(names.map(place))
   }
   leave()
-  await expect(create(BOB, 'by Bob')).rejects.toThrow('Ask its owner to remove their access')
-  await create(ANN, 'by Ann')
-  expect([...findFile('F/by Ann').shareWith.keys()]).toEqual([bob()])
+  expect(await create(BOB, 'by Bob')).toMatchObject([{ message: expect.stringContaining('Ask its owner') }])
+  await Promise.all([create(ANN, 'a', 'b'), create(ANN, 'c')])
+  for (const path of ['F/a', 'F/b', 'F/c']) expect([...findFile(path).shareWith.keys()]).toEqual([bob()])
   leave()
   await share('F', null)
   expect([...folder.shareWith.keys()]).toEqual([])

@@ -1,6 +1,6 @@
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { FILES } from '../../jmap/capabilities.ts'
-import { updateObject, type WriteFailures } from '../../jmap/object-write.ts'
+import { updateObjects, type WriteFailures } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
 import { outcomeUnknown, WriteConflict } from '../file-change.ts'
 import { accessOf } from '../file-node.ts'
@@ -21,21 +21,29 @@ export class DeletedAccountFailure extends Failure {
   }
 }
 
-/** Removes an account from the access to items. Returns false if none of them has it, or the user may not share them. */
-export async function removeAccess(files: FilesJmap, ids: string[], accountId: string): Promise<boolean> {
+/** Removes an account from the access to items. Returns the ids of those that it certainly can't access any more. */
+export async function removeAccess(files: FilesJmap, ids: string[], accountId: string): Promise<string[]> {
   const { connection, account } = files
-  const { state, tree } = await files.get(ids)
-  const nodes = ids.flatMap((id) => tree.find(id) ?? []).filter((node) => accessOf(node)?.[accountId])
-  const target = { type: 'FileNode', using: [FILES], accountId: account.id, state, options: RENAME_DUPLICATES }
-  const removal = { [`shareWith/${escapePointer(accountId)}`]: null }
   try {
+    const { state, tree } = await files.get(ids)
+    const nodes = ids.flatMap((id) => tree.find(id) ?? []).filter((node) => accessOf(node)?.[accountId])
+    const target = { type: 'FileNode', using: [FILES], accountId: account.id, state, options: RENAME_DUPLICATES }
+    const removal = { [`shareWith/${escapePointer(accountId)}`]: null }
     // Without the date, the server would set it to today.
-    for (const { id, modified } of nodes) await updateObject(connection, target, id, { ...removal, modified }, failures)
-    return nodes.length > 0
+    const patches = Object.fromEntries(nodes.map(({ id, modified }) => [id, { ...removal, modified }]))
+    if (nodes.length > 0) await updateObjects(connection, target, patches, failures).catch(ignoreUnlessSignedOut)
+    // Another change may have removed it at the same time.
+    const current = await files.get(ids)
+    const accessLists = ids.map((id) => [id, accessOf(current.tree.find(id))] as const)
+    return accessLists.flatMap(([id, access]) => (access && !access[accountId] ? id : []))
   } catch (error) {
-    if (error instanceof Failure && error.status === 401) throw error
-    return false
+    ignoreUnlessSignedOut(error)
+    return []
   }
+}
+
+function ignoreUnlessSignedOut(error: unknown): void {
+  if (error instanceof Failure && error.status === 401) throw error
 }
 
 const failures: WriteFailures = {

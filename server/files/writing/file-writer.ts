@@ -60,6 +60,7 @@ interface WriteHooks {
 export class FileWriter {
   readonly files: FilesJmap
   readonly #hooks: WriteHooks
+  readonly #removedAccounts = new Set<string>()
 
   constructor(files: FilesJmap, hooks: WriteHooks = {}) {
     this.files = files
@@ -82,7 +83,37 @@ export class FileWriter {
     const outcomes = await runFileChanges(this.files, changes, (findConflict) =>
       this.#saveAll(changes, hashes, findConflict),
     )
-    return Promise.all(outcomes.map((outcome) => (typeof outcome === 'function' ? outcome() : outcome)))
+    const results = await Promise.all(outcomes.map((outcome) => (typeof outcome === 'function' ? outcome() : outcome)))
+    const repeatable = await this.#removeDeletedAccounts(changes, results)
+    if (repeatable.length === 0) return results
+    const repeated = await this.saveAll(repeatable).catch((error: unknown) => {
+      if (error instanceof Failure) return repeatable.map(() => error)
+      throw error
+    })
+    return results.map((result, index) => repeated[repeatable.indexOf(changes[index]!)] ?? result)
+  }
+
+  /**
+   * Removes the deleted accounts for which changes were rejected from the access to their items and folders. Returns the
+   * changes that can be repeated.
+   */
+  async #removeDeletedAccounts(changes: FileChange[], outcomes: Outcome[]): Promise<FileChange[]> {
+    const rejected = changes.flatMap((change, index) => {
+      const outcome = outcomes[index]
+      return outcome instanceof DeletedAccountFailure ? { change, accountId: outcome.accountId } : []
+    })
+    const groups = Map.groupBy(rejected, ({ accountId }) => accountId)
+    const repeatable: FileChange[] = []
+    for (const [accountId, group] of groups) {
+      // If the mail server still rejects it, trying again is pointless.
+      if (this.#removedAccounts.has(accountId)) continue
+      this.#removedAccounts.add(accountId)
+      const ids = new Set(group.flatMap(({ change }) => sharedItems(change)))
+      const correctedIds = await removeAccess(this.files, [...ids], accountId)
+      const isCorrected = (change: FileChange) => sharedItems(change).every((id) => correctedIds.includes(id))
+      repeatable.push(...group.map(({ change }) => change).filter(isCorrected))
+    }
+    return repeatable
   }
 
   async #saveAll(
@@ -121,32 +152,13 @@ export class FileWriter {
       for (const write of prepared) await this.#hooks.onPrepared?.(write)
       try {
         const outcomes = new Map(await this.#writeAll(prepared))
-        const results = writes.map((write) => (write instanceof Failure ? write : outcomes.get(write)!))
-        const repeatable = await this.#removeDeletedAccounts(changes, results)
-        if (repeatable.length === 0) return results
-        const repeated = await this.#prepareAndWrite(repeatable, hashes, findConflict, removedAccess)
-        return results.map((result, index) => repeated[repeatable.indexOf(changes[index]!)] ?? result)
+        return writes.map((write) => (write instanceof Failure ? write : outcomes.get(write)!))
       } catch (error) {
         // Tries again with newly prepared changes. That shows which item has changed, and whether the user has to
         // review it.
         if (!(error instanceof WriteConflict) || attempt === MAX_ATTEMPTS) throw error
       }
     }
-  }
-
-  /**
-   * Removes the deleted accounts for which changes were rejected from the access to their folders. Returns the changes
-   * that can be repeated.
-   */
-  async #removeDeletedAccounts(changes: FileChange[], outcomes: (Outcome | ContentCheck)[]): Promise<FileChange[]> {
-    const repeatable: FileChange[] = []
-    for (const [index, outcome] of outcomes.entries()) {
-      const change = changes[index]!
-      if (!(outcome instanceof DeletedAccountFailure)) continue
-      const ids = [idOf(change), 'parentId' in change ? change.parentId : null].filter(isId)
-      if (await removeAccess(this.files, ids, outcome.accountId)) repeatable.push(change)
-    }
-    return repeatable
   }
 
   /**
@@ -313,6 +325,12 @@ function isRejection(outcome: unknown): boolean {
 
 function idOf(change: FileChange): string | undefined {
   return 'id' in change ? change.id : undefined
+}
+
+/** The items whose access determines that of a changed item. */
+function sharedItems(change: FileChange): string[] {
+  const parentId = 'parentId' in change ? change.parentId : null
+  return [change.kind === 'copy' ? null : idOf(change), parentId].filter(isId)
 }
 
 const creationId = (index: number) => `item${index}`
