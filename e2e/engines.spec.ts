@@ -17,6 +17,9 @@ for (const [name, start] of Object.entries(engines)) {
     const subject = `Hello ${name}`
     const source = messageSource(1, subject, 'Content-Type: text/html\r\n')
     await sampleServer.deliver(MIRA, source.replace('\nHello', '$& <a href="https://opened.invalid/">there</a>'))
+    // In these browsers, such a name replaces a function of the document. The list has to load nevertheless.
+    const hostile = '\n<html><img name="createDocumentFragment">'
+    await sampleServer.deliver(MIRA, messageSource(2).replace('\nHello', hostile))
     const hostLog = join(directory, 'hosts')
     Object.assign(process.env, { MOZ_LOG: 'sync,nsHostResolver:5', MOZ_LOG_FILE: hostLog })
     const { calendars } = mail.account(MIRA)

@@ -39,6 +39,8 @@ function parse(html: string): { body: HTMLElement; isComplete: boolean } {
     position += chunk.length
   }
   close()
+  // Outside the tree, elements with a name no longer shadow members of the document, such as "createElement".
+  body.parentElement?.remove()
   const isComplete = position >= source.length
   if (!isComplete) body.append(shortenedNote(parsed))
   return { body, isComplete }
