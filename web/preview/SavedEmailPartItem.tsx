@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { decodeBase64 } from '../lib/decode-base64.ts'
 import { formatKilobytes } from '../lib/format-bytes.ts'
 import { Icon } from '../ui/Icon.tsx'
 import type { PreviewFile } from './FilePreviewDialog.tsx'
@@ -40,7 +41,7 @@ export function SavedEmailPartItem({ part, onPreview }: SavedEmailPartItemProps)
 
 /** Uses a type that browsers don't display. Opened in a tab, an untrusted HTML file would run with Tavro's origin. */
 function base64ToBlob({ content }: SavedEmailPart): Blob {
-  return new Blob([Uint8Array.fromBase64(content)], { type: 'application/octet-stream' })
+  return new Blob([decodeBase64(content)], { type: 'application/octet-stream' })
 }
 
 function safeFileName(name: string): string {

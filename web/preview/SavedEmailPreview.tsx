@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { rasterTypeOf } from '../../shared/lib/image-bytes.ts'
+import { decodeBase64 } from '../lib/decode-base64.ts'
 import { formatDateTime } from '../lib/local-date-time.ts'
 import { EMBEDDED_IMAGE_LIMIT, type InlineImages } from '../safe-html/message-document.ts'
 import { Alert } from '../ui/Alert.tsx'
@@ -117,7 +118,7 @@ function HeaderRow({ name, value }: { name: string; value: string }) {
 function inlineImages({ attachments }: SavedEmailRecord): InlineImages {
   return new Map(
     attachments.flatMap(({ cid, content }) => {
-      const type = cid && content.length < EMBEDDED_IMAGE_LIMIT && rasterTypeOf(Uint8Array.fromBase64(content))
+      const type = cid && content.length < EMBEDDED_IMAGE_LIMIT && rasterTypeOf(decodeBase64(content))
       return type ? [[cid, `data:${type};base64,${content}`]] : []
     }),
   )

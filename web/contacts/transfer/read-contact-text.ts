@@ -1,5 +1,6 @@
 import type { ContactFileFormat } from '../../../shared/contacts/contact-files.ts'
 import { isObject } from '../../../shared/lib/json.ts'
+import { decodeBase64 } from '../../lib/decode-base64.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
 import { shrinkPhoto } from '../editor/prepare-photo.ts'
 import type { FileRange } from './contact-ranges.ts'
@@ -59,8 +60,7 @@ async function shrinkCardPhotos(card: unknown): Promise<unknown> {
 }
 
 function shrinkBase64Photo(base64: string): Promise<string> {
-  const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))
-  return shrinkPhoto(new Blob([bytes]))
+  return shrinkPhoto(new Blob([decodeBase64(base64)]))
 }
 
 function checkLength(text: string): string {

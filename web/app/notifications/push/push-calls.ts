@@ -1,6 +1,7 @@
 import type { BrowserSubscription, PushStatus } from '../../../../shared/accounts/push.ts'
 import type { PublicSession } from '../../../../shared/accounts/session.ts'
 import { connectionApi, withParameters } from '../../../api/request.ts'
+import { decodeBase64 } from '../../../lib/decode-base64.ts'
 import { isDesktopShell } from '../../../lib/desktop-shell.ts'
 import {
   ensureNotificationWorker,
@@ -83,7 +84,7 @@ function sameServerKey({ options }: PushSubscription, publicKey: string): boolea
 function base64UrlToBytes(text: string): Uint8Array<ArrayBuffer> {
   const base64 = text.replaceAll('-', '+').replaceAll('_', '/')
   const padded = base64.padEnd(Math.ceil(base64.length / 4) * 4, '=')
-  return Uint8Array.from(atob(padded), (character) => character.charCodeAt(0))
+  return decodeBase64(padded)
 }
 
 /**
