@@ -86,8 +86,8 @@ test('original colors include those of fonts, and of the page if it has a backgr
     return parsed.querySelectorAll('style')[3]!.textContent
   }
   expect(body(text, { original: true }).html).toBe('<font style="color: rgb(255, 0, 0);">Hi</font>')
-  expect(colorsOf('bgcolor="000000" text="#ffffff"')).toBe(
-    'body { background-color: rgb(0, 0, 0); color: rgb(255, 255, 255); }',
+  expect(colorsOf('bgcolor="000000" text="#ffffff" link="#ffff00"')).toBe(
+    'body { background-color: rgb(0, 0, 0); color: rgb(255, 255, 255); } :where(a) { color: #ffff00 }',
   )
   expect(colorsOf('style="background:navy;color:white"')).toBe('body { background-color: navy; color: white; }')
   expect(colorsOf('style="background:transparent;color:white"')).toBe('')

@@ -242,8 +242,9 @@ export function pageColors(page: HTMLElement): string {
     const value = page.style.getPropertyValue(property) || colorOf(page.getAttribute(attribute) ?? '')
     if (isAllowedColor(value)) style.setProperty(property, value)
   }
-  const hasBackground = style.backgroundColor && !NO_COLOR.test(style.backgroundColor)
-  return hasBackground ? `body { ${style.cssText} }` : ''
+  if (!style.backgroundColor || NO_COLOR.test(style.backgroundColor)) return ''
+  const link = colorOf(page.getAttribute('link') ?? '')
+  return `body { ${style.cssText} }${isAllowedColor(link) ? ` :where(a) { color: ${link} }` : ''}`
 }
 
 const NO_COLOR = /^(?:transparent|inherit|initial|unset|revert|currentcolor)$|^rgba.*, 0\)$/
