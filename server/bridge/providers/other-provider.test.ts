@@ -44,7 +44,7 @@ test('creates a server entry whose connections stay on the public internet', () 
 
 test.each([
   ['imap.zoho.eu', 'smtp.zoho.eu', true],
-  ['imappro.zoho.in', 'smtppro.zoho.in', true],
+  ['imappro.zohocloud.ca', 'smtppro.zohocloud.ca', true],
   ['imap.googlemail.com', 'smtp.gmail.com', true],
   ['imap.provider.com', 'smtp.zoho.eu', false],
   ['imap.gmx.net', 'mail.gmx.net', false],

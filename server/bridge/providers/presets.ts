@@ -180,7 +180,7 @@ const GUIDE_HOSTS: readonly [guide: string, domains: readonly string[]][] = [
   ['icloud', ['mail.me.com', 'mail.icloud.com']],
   ['yahoo', ['mail.yahoo.com']],
   ['fastmail', ['fastmail.com', 'messagingengine.com']],
-  ['zoho', ['zoho.com', 'zoho.eu', 'zoho.in', 'zoho.com.au', 'zoho.jp', 'zoho.com.cn']],
+  ['zoho', 'zoho.com zoho.eu zoho.in zoho.com.au zoho.jp zoho.com.cn zohocloud.ca zoho.sa zoho.uk zoho.ae'.split(' ')],
   ['gmx', ['gmx.com', 'gmx.net']],
   ['outlook', MICROSOFT.hosts],
 ]
