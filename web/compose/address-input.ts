@@ -12,8 +12,11 @@ export const addressInput: ComponentProps<'input'> = {
 
 /** Some programs also write the address as the display name: `a@b.c <a@b.c>`. */
 const ADDRESS_AS_NAME = /(?<![^\s<>,;])[^\s<>,;]+@[^\s<>,;]+(?=[ \t]*<)/g
-/** The address may be followed by the punctuation of a sentence. */
-const ADDRESSES = /[^\s<>@,;:"()[\]\\]+@[^\s<>@,;:?!"'()[\]\\]+(?<!\.)/g
+/** The address may be in quotation marks, or followed by the punctuation of a sentence. */
+const ADDRESSES = /[\p{L}\p{N}_+][^\s<>@,;:"()[\]\\]*@[\p{L}\p{M}\p{N}_.-]+(?<![.-])/gu
+const EAST_ASIAN = '[\\p{scx=Han}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Hang}]'
+/** Where an address touches a Chinese, Japanese or Korean word. There are no spaces between words. */
+const ADDRESS_EDGE = new RegExp(`(?<=${EAST_ASIAN})(?=[\\w.+-]+@)|(?=${EAST_ASIAN})(?<=@[\\w.-]+\\.[a-z]{2,})`, 'giu')
 
 function pasteAddresses(event: ClipboardEvent): void {
   const addresses = pastedAddresses(event.clipboardData.getData('text/plain'))
@@ -28,16 +31,17 @@ function pasteAddresses(event: ClipboardEvent): void {
  * Returns undefined if the text can be inserted as it is.
  */
 export function pastedAddresses(pasted: string): string | undefined {
-  const text = withAsciiPunctuation(pasted).trim()
-  const isPlain = text === pasted.trim() && !/[\s<:]|\.$/.test(text)
+  const text = withAsciiPunctuation(pasted).replace(ADDRESS_EDGE, ' ').trim()
+  const isPlain = text === pasted.trim() && !/[\s<:"'()]|[.?!]$/.test(text)
   const addresses = !isPlain && text.replace(ADDRESS_AS_NAME, '').match(ADDRESSES)
   return addresses ? [...new Set(addresses)].join(', ') : undefined
 }
 
-/** Replaces what Chinese and Japanese texts use instead of ASCII punctuation, and removes marks for the text direction. */
+/** Replaces typographic, Chinese and Japanese punctuation, and removes marks for the text direction. */
 function withAsciiPunctuation(text: string): string {
   return text
     .replace(/\p{Bidi_Control}/gu, '')
-    .replace(/[、。،؛]/g, ',')
+    .replaceAll('’', "'")
+    .replace(/[、。،؛“”„‘‚«»‹›「」『』【】《》]/g, ',')
     .replace(/[！-～]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xfee0))
 }

@@ -596,6 +596,9 @@ test.each([
   ['Write to jonas@tavro.test.', 'jonas@tavro.test'],
   ['邮箱：jonas@tavro.test，mira＠tavro.test。', 'jonas@tavro.test, mira@tavro.test'],
   ['jonas@tavro.test、mira@tavro.test', 'jonas@tavro.test, mira@tavro.test'],
+  ["„jonas@tavro.test“ 'mira@tavro.test' o’neil@tavro.test?", "jonas@tavro.test, mira@tavro.test, o'neil@tavro.test"],
+  ['メールはjonas@tavro.testまで', 'jonas@tavro.test'],
+  ['用户@例子.中国', undefined],
 ])('pasting %j into an address field inserts %j', (text, expected) => {
   expect(pastedAddresses(text)).toBe(expected)
 })
