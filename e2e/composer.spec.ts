@@ -164,7 +164,11 @@ test('pasting an image into a long message does not scroll', async ({ page, comp
   expect(Math.max(0, ...((await scrollPositions.jsonValue()) as number[]))).toBeLessThan(500)
 })
 
-test('the context menu pastes addresses and lines like the keyboard does', async ({ page, context, composer }) => {
+test('the context menu pastes addresses, lines and formatting like the keyboard does', async ({
+  page,
+  context,
+  composer,
+}) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])
   await writeMessage(page, composer, { body: '' })
   const paste = async (field: Locator, text: string) => {
@@ -180,6 +184,16 @@ test('the context menu pastes addresses and lines like the keyboard does', async
   const body = composer.getByRole('textbox', { name: 'Message body' })
   await paste(body, 'Bring:\neggs\n\nThanks')
   await expect(body.locator('p')).toHaveCount(2)
+  await page.keyboard.press('ControlOrMeta+A')
+  await page.keyboard.press('ControlOrMeta+B')
+  const chooseFromMenu = async (name: string) => {
+    await body.locator('p').first().click({ button: 'right' })
+    await page.getByRole('menuitem', { name }).click()
+  }
+  await chooseFromMenu('Cut')
+  await expect(body).toHaveText('')
+  await chooseFromMenu('Paste')
+  await expect(body.locator('strong')).toHaveText(['Bring:eggs', 'Thanks'])
 })
 
 test('the keyboard leads from the subject to the text, and the cursor never hides behind the toolbar', async ({

@@ -2,7 +2,7 @@ import { CLASS } from '../../ui/class-names.ts'
 import { addedActions, type ContextMenuAction, type ContextMenuRequest } from '../../ui/context-menu.ts'
 import type { WorkspaceSection } from '../../workspace/navigation.ts'
 import type { Notices } from '../../workspace/notices.ts'
-import { isEditableTarget, pasteText, removeSelection, selectAll } from './editing.ts'
+import { copySelection, isEditableTarget, paste, readClipboard, selectAll } from './editing.ts'
 
 /** Functions that the menu's actions need from the page. */
 interface MenuServices extends Pick<Notices, 'notify'> {
@@ -42,7 +42,7 @@ export function contextActions(
 
   const actions = [
     ...targetActions,
-    ...(selectedText && !isPassword ? [{ label: 'Copy', run: () => void services.copy(request.text) }] : []),
+    ...(selectedText && !isPassword ? [{ label: 'Copy', run: () => copySelected(request, 'copy', services) }] : []),
     ...(isEditable ? editingActions(request, isPassword, services) : []),
     ...(link ? linkActions(link, services) : []),
     ...(isPlain && !attachment && !providedActions ? addedActions(frame ?? target) : []),
@@ -64,23 +64,21 @@ export function clickedSection({ target, frame }: ContextMenuRequest, section: W
   return frame?.closest(`.${CLASS.readerPane}`) ? 'mail' : section
 }
 
-function editingActions(
-  request: ContextMenuRequest,
-  isPassword: boolean,
-  { copy, notify }: MenuServices,
-): ContextMenuAction[] {
-  const cut = async () => {
-    if (await copy(request.text)) removeSelection(request)
-  }
-  const paste = async () => {
+function copySelected(request: ContextMenuRequest, command: 'copy' | 'cut', { copy, notify }: MenuServices): void {
+  if (isEditableTarget(request.target) && copySelection(request, command)) notify('Copied.')
+  else void copy(request.text)
+}
+
+function editingActions(request: ContextMenuRequest, isPassword: boolean, services: MenuServices): ContextMenuAction[] {
+  const pasteClipboard = async () => {
     // Some browsers can't read the clipboard, or the user denies access.
-    const text = await navigator.clipboard?.readText?.().catch(() => undefined)
-    if (text === undefined) notify('Paste with Ctrl+V in this field.')
-    else if (text) pasteText(request, text)
+    const content = await readClipboard().catch(() => undefined)
+    if (!content) services.notify('Paste with Ctrl+V in this field.')
+    else if (content.items.length > 0) paste(request, content)
   }
   return [
-    ...(request.text && !isPassword ? [{ label: 'Cut', run: () => void cut() }] : []),
-    { label: 'Paste', run: () => void paste() },
+    ...(request.text && !isPassword ? [{ label: 'Cut', run: () => copySelected(request, 'cut', services) }] : []),
+    { label: 'Paste', run: () => void pasteClipboard() },
     { label: 'Select all', run: () => selectAll(request) },
   ]
 }

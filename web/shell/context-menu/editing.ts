@@ -28,20 +28,36 @@ function restoreSelection({ target, inputSelection, range, document: ownerDocume
   }
 }
 
-export function removeSelection(request: ContextMenuRequest): void {
+/** Copies or cuts the selection like the keyboard does, so that a formatted message keeps its formatting and images. */
+export function copySelection(request: ContextMenuRequest, command: 'copy' | 'cut'): boolean {
   restoreSelection(request)
-  // Unlike setting the value, this keeps the undo history.
-  request.document.execCommand('delete')
+  return request.document.execCommand(command)
+}
+
+/** Chromium would remove the styles of lists from Word. */
+const UNCHANGED = { unsanitized: ['text/html'] }
+
+/** Reads the clipboard. Fails if the browser can't do that, or if the user denies access. */
+export async function readClipboard(): Promise<DataTransfer> {
+  const clipboard: { read(options: object): Promise<ClipboardItems> } = navigator.clipboard
+  const content = new DataTransfer()
+  for (const item of await clipboard.read(UNCHANGED))
+    for (const type of item.types) {
+      const data = await item.getType(type)
+      if (type.startsWith('text/')) content.setData(type, await data.text())
+      else content.items.add(new File([data], type.replace('/', '.'), { type }))
+    }
+  return content
 }
 
 /** Dispatches a paste event like the keyboard does, because some fields handle pasted content themselves. */
-export function pasteText(request: ContextMenuRequest, text: string): void {
+export function paste(request: ContextMenuRequest, clipboardData: DataTransfer): void {
   restoreSelection(request)
-  const clipboardData = new DataTransfer()
-  clipboardData.setData('text/plain', text)
-  const forFirefox = { data: text, dataType: 'text/plain' }
+  const text = clipboardData.getData('text/plain')
+  const html = editableHost(request.target) && clipboardData.getData('text/html')
+  const forFirefox = html ? { data: html, dataType: 'text/html' } : { data: text, dataType: 'text/plain' }
   const event = new ClipboardEvent('paste', { clipboardData, ...forFirefox, bubbles: true, cancelable: true })
-  if (request.target.dispatchEvent(event)) request.document.execCommand('insertText', false, text)
+  if (request.target.dispatchEvent(event) && text) request.document.execCommand('insertText', false, text)
 }
 
 export function selectAll(request: ContextMenuRequest): void {
