@@ -127,7 +127,11 @@ export class AccessLists {
     if (newRights) access.set(principal, newRights)
     else access.delete(principal)
     await this.#write(shared, principal, newRights)
-    if (this.#shareable.strict && !isSameAccess((await this.#read(id)).access, access))
+    if (!this.#shareable.strict) return { id }
+    const saved = (await this.#read(id)).access
+    // People who have left are removed together with the change (`updateObjects`).
+    const expected = new Map([...access].filter(([person]) => person === principal || saved.has(person)))
+    if (!isSameAccess(saved, expected))
       throw new Failure(
         409,
         `${this.#shareable.code}_SHARING_UNCERTAIN`,

@@ -127,6 +127,11 @@ describe('sharing an address book', () => {
 
     const after = await sharing.detail(id)
     expect(after.entries).toHaveLength(2)
+    // Their accounts were deleted.
+    for (const account of ['gone1', 'gone2'])
+      contacts.books
+        .get(id)!
+        .shareWith.set(account, { mayRead: true, mayWrite: false, mayShare: false, mayDelete: false })
     for (const { id: principalId } of after.entries)
       await sharing.save({ id, principalId, revision: (await sharing.detail(id)).revision, rights: null })
     expect(contacts.books.get(id)!.shareWith.size).toBe(0)
