@@ -89,7 +89,7 @@ const cleo: SeedAccount = {
   mailboxes: Array.from({ length: 2500 }, (_, index) => ({ path: `Folder ${String(index).padStart(4, '0')}` })),
 }
 
-const subjects = ['Re: Minutes of March', '[Ticket 12] Printer', '会議 のお知らせ', 'İzmir', 'Isparta']
+const subjects = ['Re: Minutes of March', '[Ticket 12] Printer', '会議 のお知らせ', 'İzmir', 'Isparta', 'Re: [Order 7]']
 const dora: SeedAccount = {
   login: 'dora@tavro.test',
   password: 'secret',
@@ -162,10 +162,12 @@ describe("searches that Stalwart's index answers only in another form", () => {
     ['Re: Minutes of March', 0],
     ['"AW: Re[2]: Minutes"', 0],
     ['[Fwd: Minutes]', 0],
+    ['“İLT: Minutes of March”', 0],
     ['[Ticket 12] Printer', 1],
     ['会議', 2],
     ['izmir', 3],
     ['ısparta', 4],
+    ['AW: [Order 7]', 5],
     ['Re:', undefined],
   ])('finds %s', async (text, index) => {
     const { read } = await signIn(dora)

@@ -2,19 +2,18 @@ import { isNonEmptyString, isObject, type JsonObject } from '../../shared/lib/js
 import { searchWords } from '../lib/search-words.ts'
 
 const PREFIX =
-  '(?:re|res|sv|antw|ref|aw|απ|השב|vá|r|rif|bls|odp|ynt|atb|رد|回复|转发|fwd|fw|rv|enc|vs|doorst|vl|tr|wg|πρθ|הועבר|továbbítás|i|fs|trs|vb|pd|yml|回覆|轉寄)' +
+  '(?:re|res|sv|antw|ref|aw|απ|השב|vá|r|rif|bls|odp|ynt|atb|رد|回复|转发|fwd|fw|rv|enc|vs|doorst|vl|tr|wg|πρθ|הועבר|továbbítás|i|fs|trs|vb|pd|yml|回覆|轉寄|i̇lt|İLT)' +
   '\\s*(?:\\[\\d+\\])?\\s*:'
 /** "Re:", "[Ticket 12]", and the beginning of "[Fwd: Minutes]". */
-const LEADING_PART = new RegExp(`^("?)\\s*(?:${PREFIX}|\\[(?=${PREFIX})|\\[[^\\]]*\\])`, 'iu')
+const LEADING_PART = new RegExp(`^(["“”„«»]?)\\s*(?:${PREFIX}|\\[(?=${PREFIX})|\\[[^\\]]*\\])`, 'iu')
 
 /**
  * Removes what Stalwart's index doesn't contain from the beginning of a subject: prefixes such as "Re:", and names in
- * brackets. They remain if the text consists of nothing else.
+ * brackets. A part remains if there is nothing after it.
  */
 export function toIndexedSubject(text: string): string {
-  let subject = text.trim()
-  while (LEADING_PART.test(subject)) subject = subject.replace(LEADING_PART, '$1')
-  return /[\p{L}\p{N}]/u.test(subject) ? subject.trim() : text
+  const rest = text.trim().replace(LEADING_PART, '$1')
+  return rest === text.trim() || !/[\p{L}\p{N}]/u.test(rest) ? text.trim() : toIndexedSubject(rest)
 }
 
 /** Fields in which Stalwart recognizes the language of a search. */
