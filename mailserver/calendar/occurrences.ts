@@ -3,6 +3,7 @@ import { ruleStarts } from '../../shared/calendar/recurrence.ts'
 import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import { isForAllFollowing } from '../store/stored-event.ts'
+import { isRepeatedOrSkipped, keptProperty } from './read-icalendar.ts'
 
 /** A series has no more occurrences than this, however long it lasts. */
 const MAX_OCCURRENCES = 3000
@@ -86,10 +87,10 @@ function expandEvent(content: JsonObject, isStandard: boolean): Occurrence[] {
     recurrenceOverrides,
     ...rest
   } = content
-  if (typeof start !== 'string') return []
+  if (typeof start !== 'string' || hasLostEnd(content)) return []
   // On Stalwart, an event without an end lasts until midnight.
   const hasOpenEnd = !isStandard && content['@type'] === 'Event' && !start.endsWith('T00:00:00')
-  const duration = explicitDuration ?? (hasOpenEnd ? restOfDay(start) : 'PT0S')
+  const duration = explicitDuration ?? (hasOpenEnd && !keptProperty(content, 'dtend') ? restOfDay(start) : 'PT0S')
   const isDueOnly = content.start === undefined
   const eventTimeZone = content.showWithoutTime === true ? undefined : (timeZone as string | undefined)
   const { due: _, ...withoutDue } = rest
@@ -138,12 +139,19 @@ function expandSeries(content: JsonObject, series: Occurrence, isStandard: boole
     const isAdded = Object.keys(patch).length === 0 || (!isStandard && Object.keys(patch).join() === 'duration')
     if (isAdded) return [toRegularOccurrence(series, recurrenceId)]
     if (isStandard) return [applyException(content, series, recurrenceId, patch)]
+    if (hasLostEnd(patch)) return [toRegularOccurrence(series, recurrenceId)]
     const exception = toException(series, recurrenceId, patch)
     // If the exception has a different `sequence` than the series, it doesn't replace its occurrence.
     const isReplacement = patch.sequence === content.sequence || !starts.includes(recurrenceId)
     return isReplacement ? [exception] : [exception, toRegularOccurrence(series, recurrenceId)]
   })
   return [...regular, ...exceptions]
+}
+
+/** Whether clocks repeat or skip the end of an event or exception. Stalwart then ignores it. */
+function hasLostEnd(content: JsonObject): boolean {
+  const end = keptProperty(content, 'dtend')
+  return end !== undefined && isRepeatedOrSkipped(end)
 }
 
 const shiftTime = (time: string, shift: Temporal.Duration) =>

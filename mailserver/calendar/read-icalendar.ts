@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import ICAL from 'ical.js'
 import { isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
-import { findTimeZone, isZone } from '../store/stored-event.ts'
+import { findTimeZone, isUnambiguous, isZone } from '../store/stored-event.ts'
 
 /** A property in jCal (RFC 7265): its name, parameters, type and values. */
 type Row = [name: string, parameters: Record<string, string>, type: string, ...values: unknown[]]
@@ -41,7 +41,7 @@ function parseFirstCalendar(text: string): Component | undefined {
 function mergeExceptions(entries: JsonObject[]): JsonObject[] {
   const exceptions = entries.filter((entry) => entry.recurrenceId !== undefined)
   const others = entries.filter((entry) => !exceptions.includes(entry))
-  const isSeries = (entry: JsonObject) => !hasProperty(entry.iCalendar, 'recurrence-id')
+  const isSeries = (entry: JsonObject) => !keptProperty(entry, 'recurrence-id')
   const orphans = exceptions.filter(
     (exception) => !others.some((entry) => entry.uid === exception.uid && isSeries(entry)),
   )
@@ -67,9 +67,10 @@ function mergeExceptions(entries: JsonObject[]): JsonObject[] {
   return [...series, ...orphans]
 }
 
-function hasProperty(iCalendar: unknown, propertyName: string): boolean {
+/** Returns a property that has no equivalent in JSCalendar. */
+export function keptProperty({ iCalendar }: JsonObject, propertyName: string): Row | undefined {
   const rows = isObject(iCalendar) && Array.isArray(iCalendar.properties) ? (iCalendar.properties as Row[]) : []
-  return rows.some(([name]) => name === propertyName)
+  return rows.find(([name]) => name === propertyName)
 }
 
 interface ReadState {
@@ -185,7 +186,14 @@ function toLocalTime(value: unknown): string {
 /** Whether a value is a date, even if the file declares it as a time. */
 const isDate = ([, , type, value]: Row) => type === 'date' || String(value).endsWith('T::')
 
-function readTime({ entry, converted }: ReadState, member: string, row: Row): true {
+/** Whether clocks repeat or skip a time. Stalwart can't convert it. */
+export function isRepeatedOrSkipped(row: Row): boolean {
+  const timeZone = timeZoneOf(row)
+  return timeZone !== undefined && !isDate(row) && !isUnambiguous(toLocalTime(row[3]), timeZone)
+}
+
+function readTime({ entry, converted }: ReadState, member: string, row: Row): boolean {
+  if (isRepeatedOrSkipped(row)) return false
   const [, { tzid }, , value] = row
   const timeZone = timeZoneOf(row)
   if (isDate(row)) {
@@ -196,18 +204,20 @@ function readTime({ entry, converted }: ReadState, member: string, row: Row): tr
   return setMember(entry, member, toLocalTime(value))
 }
 
-function readEnd({ entry, converted }: ReadState, row: Row): true {
+function readEnd({ entry, converted }: ReadState, row: Row): boolean {
+  if (isRepeatedOrSkipped(row) || !entry.start) return false
   const [, { tzid }, , value] = row
   const parameters = isDate(row) ? { value: 'DATE' } : tzid && !isZone(tzid) ? { tzid } : undefined
-  converted.duration = { name: 'dtend', ...(parameters && { parameters }) }
   const end = Temporal.PlainDateTime.from(toLocalTime(value))
-  const start = Temporal.PlainDateTime.from(typeof entry.start === 'string' ? entry.start : end)
+  const start = Temporal.PlainDateTime.from(String(entry.start))
   const [from, to] = [
     start.toZonedDateTime(String(entry.timeZone ?? 'UTC')),
     end.toZonedDateTime(timeZoneOf(row) ?? 'UTC'),
   ]
   // Stalwart returns 24 hours as a day, even if clocks change in between.
   const length = isDate(row) ? start.until(end) : to.toInstant().since(from.toInstant()).round({ largestUnit: 'day' })
+  if (length.sign < 1) return false
+  converted.duration = { name: 'dtend', ...(parameters && { parameters }) }
   return setMember(entry, 'duration', length.toString())
 }
 

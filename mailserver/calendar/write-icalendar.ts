@@ -1,6 +1,7 @@
 import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
 import { isObject, type JsonObject, objectOf, trueKeys } from '../../shared/lib/json.ts'
 import { recurrenceIdOfDay } from './occurrences.ts'
+import { keptProperty } from './read-icalendar.ts'
 
 /** Writes an event as other servers receive it by mail (RFC 5546): the series, followed by its exceptions. */
 export function icalendarOf(
@@ -63,6 +64,7 @@ function writeComponent(event: JsonObject, now: number, extraLines: string[]): s
     ...(event.start ? [writeTime('DTSTART', event.start, event, tzidOf(event, 'start'))] : []),
     ...(event.due ? [writeTime('DUE', event.due, event)] : []),
     ...(event.duration ? [`DURATION:${event.duration}`] : []),
+    ...unconvertedTimes(event),
     ...(isObject(event.recurrenceRule) ? [`RRULE:${writeRule(event.recurrenceRule)}`] : []),
     ...excluded,
     ...added.map(([recurrenceId]) => writeTime('RDATE', recurrenceId, event)),
@@ -78,6 +80,14 @@ function writeComponent(event: JsonObject, now: number, extraLines: string[]): s
     ...entriesOf(event.participants).map(([key, guest]) => attendeeLine(key, guest)),
     `END:${name}`,
   ]
+}
+
+/** The times that Stalwart can't convert, as in the original file. */
+function unconvertedTimes(event: JsonObject): string[] {
+  return ['dtstart', 'dtend'].flatMap((name) => {
+    const [, parameters, , value] = keptProperty(event, name) ?? []
+    return value ? [writeTime(name.toUpperCase(), value, {}, parameters?.tzid)] : []
+  })
 }
 
 function attendeeLine(

@@ -54,7 +54,9 @@ function matchOccurrences(event: CalendarEvent, isStandard: boolean, timeZone: s
 
 function matchWholeEvent(event: CalendarEvent, isStandard: boolean, timeZone: string): EventMatch[] {
   const all = occurrencesOf(event, isStandard).map((occurrence) => spanOf(occurrence, timeZone))
-  if (all.length === 0) return [{ event, from: Number.NaN, to: Number.NaN }]
+  // Stalwart finds events without a time in 1970.
+  const unknown = isStandard ? Number.NaN : 0
+  if (all.length === 0) return [{ event, from: unknown, to: unknown }]
   return [{ event, from: Math.min(...all.map(({ from }) => from)), to: Math.max(...all.map(({ to }) => to)) }]
 }
 

@@ -60,6 +60,15 @@ export function toZonedTime(time: unknown, zone: string, rule: 'compatible' | 'e
   return localTime(time).toZonedDateTime(zone, { disambiguation })
 }
 
+/** Whether a local time exists twice or not at all, because clocks change. */
+export function isRepeatedOrSkipped(time: unknown, zone: unknown): boolean {
+  if (!isLocalTime(time) || !isZone(zone)) return false
+  const [earlier, later] = (['earlier', 'later'] as const).map((disambiguation) =>
+    localTime(time).toZonedDateTime(zone, { disambiguation }),
+  )
+  return !earlier!.equals(later!)
+}
+
 /** Converts a local time from one zone to another. */
 export function changeZone(time: unknown, from: string, to: string, rule?: 'compatible' | 'exact'): string {
   return formatLocalTime(toZonedTime(time, from, rule).withTimeZone(to))

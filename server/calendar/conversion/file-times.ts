@@ -5,6 +5,7 @@ import { parametersOf, withoutConvertedProperties } from '../entries/file-form.t
 import { changeZone, isLocalTime, isZone } from '../local-time.ts'
 import { mayHaveElapsedDays, withElapsedDuration } from './elapsed-duration.ts'
 import { zoneByName } from './file-zones.ts'
+import { withLostTimes } from './lost-times.ts'
 
 /**
  * Whether the mail server has lost the zone of an entry. In place of a zone that it doesn't know, it returns the one of
@@ -19,17 +20,18 @@ function hasLostZone(entry: JsonObject): boolean {
 /** Whether the mail server may have read the times of an entry wrongly (`withFileTimes`). */
 export function mayHaveWrongTimes(entry: JsonObject): boolean {
   const hasNoZone = hasLostZone(entry) && entry.showWithoutTime !== true
-  if (hasNoZone || mayHaveElapsedDays(entry)) return true
+  if (hasNoZone || mayHaveElapsedDays(entry) || withLostTimes(entry) !== entry) return true
   return Object.values(overridesOf(entry)).some(({ start, excluded }) => start !== undefined || excluded)
 }
 
 /**
  * Corrects times that the mail server has read wrongly from a calendar file. `parsed` are the entries as Tavro reads the
- * same file, as far as that was possible. Stalwart makes three mistakes:
+ * same file, as far as that was possible. Stalwart makes four mistakes:
  * - It loses a zone that only the file defines, and one that only an exception has. It then takes local times as they are,
  *   also in the keys of exceptions.
  * - It doesn't exclude an occurrence of which the file only gives the day.
  * - It returns wrong durations if clocks change during an event (`withElapsedDuration`).
+ * - It loses times that clocks repeat or skip (`withLostTimes`).
  */
 export function withFileTimes(entries: JsonObject[], parsed: JsonObject[] = []): JsonObject[] {
   const keyOf = (uid: unknown, recurrenceId?: unknown) => JSON.stringify([uid, recurrenceId])
@@ -37,7 +39,7 @@ export function withFileTimes(entries: JsonObject[], parsed: JsonObject[] = []):
   const keysOf = ({ uid, recurrenceId }: JsonObject) => [keyOf(uid), keyOf(uid, recurrenceId)]
   const parsedByKey = new Map(parsed.toReversed().flatMap((each) => keysOf(each).map((key) => [key, each])))
   return entries
-    .map((entry) => withElapsedDuration(withoutNestedRules(entry)))
+    .map((entry) => withElapsedDuration(withLostTimes(withoutNestedRules(entry))))
     .map((original) => {
       const { uid, recurrenceId } = original
       const source =

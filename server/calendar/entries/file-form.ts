@@ -36,10 +36,13 @@ export function parametersOf(part: unknown, member: string): JsonObject {
   return objectOf(objectOf(convertedProperties(part)[member]).parameters)
 }
 
-/** Returns an entry without its converted properties. Stalwart would follow them instead of the members. */
+/**
+ * Returns an entry without the file form of its members, including lost times. Stalwart would follow it instead of the
+ * members.
+ */
 export function withoutConvertedProperties(entry: JsonObject): JsonObject {
   if (!isObject(entry.iCalendar)) return entry
-  const { convertedProperties: _, ...iCalendar } = entry.iCalendar
+  const { convertedProperties: _, ...iCalendar } = withoutLostTimes(entry).iCalendar as JsonObject
   return { ...entry, iCalendar }
 }
 
@@ -51,6 +54,23 @@ export function keptProperties(part: unknown): unknown[] {
 
 export function isProperty(row: unknown, name: string): row is unknown[] {
   return Array.isArray(row) && String(row[0]).toLowerCase() === name
+}
+
+/** The properties that may contain times which Stalwart has lost (`withLostTimes`). */
+export const LOST_TIMES = ['dtstart', 'dtend']
+
+/** Whether times of an event come from the properties of its file, because Stalwart has lost them. */
+export function hasLostTimes(event: JsonObject): boolean {
+  // A useless end, such as one before the start, is also among the properties. Then there is no duration.
+  const names = event.duration === undefined ? ['dtstart'] : LOST_TIMES
+  return keptProperties(event).some((row) => names.some((name) => isProperty(row, name)))
+}
+
+/** Returns an event whose lost times are only members, to write them as such. */
+export function withoutLostTimes(event: JsonObject): JsonObject {
+  if (!hasLostTimes(event)) return event
+  const properties = keptProperties(event).filter((row) => !LOST_TIMES.some((name) => isProperty(row, name)))
+  return { ...event, iCalendar: { ...fileFormOf(event), properties } }
 }
 
 /** Returns the TZID of an entry's times in its file, unless that is just the name of the zone. */

@@ -134,6 +134,55 @@ describe.each(servers)('$name', (server) => {
     }
   })
 
+  test.runIf(isStalwart)('events that start or end in the repeated hour are listed, and can be changed', async () => {
+    const at = (name: string, time: string) => `${name};TZID=${zone}:${time}`
+    const event = (uid: string, ...lines: string[]) => ['BEGIN:VEVENT', `UID:${uid}`, ...lines, 'END:VEVENT']
+    const end = at('DTEND', '20391030T023000')
+    const night = at('DTSTART', '20391030T024500')
+    await putFile(event('wedding', 'SUMMARY:Wedding', at('DTSTART', '20391029T150000'), end))
+    await putFile(event('shift', 'SUMMARY:Shift', night, at('DTEND', '20391030T050000')))
+    await putFile([
+      ...event(
+        'dance',
+        'SUMMARY:Dance',
+        at('DTSTART', '20391022T200000'),
+        'DURATION:PT3H',
+        'RRULE:FREQ=WEEKLY;COUNT=3',
+      ),
+      ...event('dance', at('RECURRENCE-ID', '20391029T200000'), at('DTSTART', '20391029T200000'), end),
+    ])
+    const listed = async () => (await occurrences('2039-10-28', 10)).toSorted((a, b) => (a.start < b.start ? -1 : 1))
+    const times = async () => (await listed()).map(({ start, duration }) => `${start.slice(8)} ${duration}`)
+    expect(await times()).toEqual([
+      '29T15:00:00 PT11H30M',
+      '29T20:00:00 PT6H30M',
+      '30T02:45:00 PT3H15M',
+      '05T20:00:00 PT3H',
+    ])
+
+    const [wedding, , shift, lastDance] = await listed()
+    await save(edited(await open(wedding!, 'series'), { start: '2039-10-29T14:00:00' }))
+    await save(edited(await open(shift!, 'series'), { title: 'Long shift' }))
+    await save(edited(await open(lastDance!), { title: 'Last dance' }))
+    expect(await times()).toEqual([
+      '29T14:00:00 PT12H30M',
+      '29T20:00:00 PT6H30M',
+      '30T02:45:00 PT3H15M',
+      '05T20:00:00 PT3H',
+    ])
+    expect(await linesOf('wedding')).not.toContain(end)
+    expect(await linesOf('shift')).toContain(night)
+  })
+
+  test.runIf(isStalwart)('an event without a length, as other programs write it, gets one', async () => {
+    const [start, end] = [`DTSTART;TZID=${zone}:20391115T150000`, `DTEND;TZID=${zone}:20391115T150000`]
+    await putFile(['BEGIN:VEVENT', 'UID:call', 'SUMMARY:Call', start, end, 'END:VEVENT'])
+    const [call] = await occurrences('2039-11-15', 1)
+    await save(edited(await open(call!, 'series'), { end: '2039-11-15T16:00:00' }))
+    expect(await occurrences('2039-11-15', 1)).toMatchObject([{ start: '2039-11-15T15:00:00', duration: 'PT1H' }])
+    expect(await linesOf('call')).not.toContain(end)
+  })
+
   test.runIf(isStalwart)('an event during which clocks change keeps its end when it is renamed', async () => {
     const times = [`DTSTART;TZID=${zone}:20370327T150000`, `DTEND;TZID=${zone}:20370403T100000`]
     await putFile(['BEGIN:VEVENT', 'UID:rental', 'SUMMARY:Van', ...times, 'END:VEVENT'])

@@ -114,7 +114,7 @@ export function eventFields(action: JsonObject, stored: JsonObject = {}): JsonOb
   if (!hasBasicFields(action)) throw invalid('Enter a title, dates and at least one calendar.')
   const { title, allDay, calendarIds } = action
   const before = editable(stored)
-  const times = timeMembers(action, before)
+  const times = timeMembers(action, before, stored)
   if (!hasStatus(action)) throw invalid('Check the event visibility and status.')
   const { privacy, freeBusyStatus, status, isDraft } = action
   const desired = {
@@ -137,16 +137,21 @@ export function eventFields(action: JsonObject, stored: JsonObject = {}): JsonOb
 
 const invalid = (message: string) => new Failure(400, 'INVALID_EVENT', message)
 
-function timeMembers(action: JsonObject & BasicFields, before: EventEditorFields): JsonObject {
+function timeMembers(action: JsonObject & BasicFields, before: EventEditorFields, stored: JsonObject): JsonObject {
   const { start, end, timeZone, allDay } = action
   try {
     if (!isLocalTime(start) || !isLocalTime(end)) throw new RangeError('Not a local time.')
     const times = { start, end, timeZone: timeZone || null, allDay }
-    const isChanged = (['start', 'end', 'timeZone', 'allDay'] as const).some((name) => times[name] !== before[name])
+    const isChanged = (name: keyof TimeFields) => times[name] !== before[name]
+    const isMoved = (['start', 'end', 'timeZone', 'allDay'] as const).some(isChanged)
     // Other programs set a time zone for all-day events, where it has no meaning. Removing it would look like a new
     // time.
     const keptZone = before.allDay ? before.timeZone : null
-    return { start, duration: durationBetween(times, isChanged), timeZone: allDay ? keptZone : times.timeZone }
+    return {
+      start,
+      duration: isMoved ? durationBetween(times, isChanged) : durationOf(stored),
+      timeZone: allDay ? keptZone : times.timeZone,
+    }
   } catch {
     throw new Failure(
       400,
@@ -157,7 +162,8 @@ function timeMembers(action: JsonObject & BasicFields, before: EventEditorFields
 }
 
 /** Stored times are accepted even if a clock change makes them ambiguous or skips them. New times have to be exact. */
-function durationBetween({ start, end, timeZone, allDay }: TimeFields, isChanged: boolean): string {
+function durationBetween(times: TimeFields, isChanged: (name: keyof TimeFields) => boolean): string {
+  const { start, end, timeZone, allDay } = times
   const [from, to] = [start, end].map((time) => Temporal.PlainDateTime.from(time)) as [
     Temporal.PlainDateTime,
     Temporal.PlainDateTime,
@@ -172,8 +178,8 @@ function durationBetween({ start, end, timeZone, allDay }: TimeFields, isChanged
   }
   if (!timeZone) return from.until(to, { largestUnit: 'hour' }).toString()
   if (!isZone(timeZone)) throw new RangeError('Unknown zone.')
-  const [first, last] = [start, end].map((time) =>
-    toZonedTime(time, timeZone, isChanged ? 'exact' : 'compatible').toInstant(),
+  const [first, last] = (['start', 'end'] as const).map((name) =>
+    toZonedTime(times[name], timeZone, isChanged(name) || isChanged('timeZone') ? 'exact' : 'compatible').toInstant(),
   ) as [Temporal.Instant, Temporal.Instant]
   const elapsed = first.until(last, { largestUnit: 'hour' })
   if (elapsed.sign < 0) throw new RangeError('Ends before it starts.')

@@ -259,7 +259,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     const listed = await all(range.after, range.before)
     expect(new Set(listed.map(({ start }) => start)).size).toBe(450)
     expect(listed).toHaveLength(450)
-    expect(mail.seen.length - before).toBeLessThan(13)
+    expect(mail.seen.length - before).toBeLessThan(15)
 
     const { items, nextPosition, queryState } = await listEvents(calendars(), range)
     for (const title of ['New', 'Newer']) await put({ title, start: '2035-01-02T07:00:00' })

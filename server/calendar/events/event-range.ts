@@ -21,6 +21,7 @@ const SMALL_PAGE_SIZE = 16
 const MAX_POSITION = 10_000_000
 /** A monthly series has at least one occurrence in this time. */
 const MONTH_DAYS = 31
+const EPOCH = { after: '1969-12-31T00:00:00', before: '1970-01-02T00:00:00' }
 const TIME_PROPERTIES = [
   'id',
   'uid',
@@ -87,7 +88,8 @@ export async function listEvents(
 
 /**
  * Reads the occurrences that Stalwart does not list (`unlistedOccurrences`). They are searched among the events with
- * another occurrence up to four months before the range, or one month or a year after it.
+ * another occurrence up to four months before the range, or one month or a year after it, and in 1970: Stalwart lists
+ * events there if it has lost their times.
  */
 async function readUnlistedOccurrences(calendars: CalendarsJmap, page: PageQuery): Promise<JsonObject[]> {
   const { filter, timeZone, withGuests } = page
@@ -109,7 +111,8 @@ async function readUnlistedOccurrences(calendars: CalendarsJmap, page: PageQuery
     // For yearly series that started on another day than their rule says. They are found by their second occurrence, so
     // the latest events come first here. A year can be too much to read, which must not affect the others.
     const later = read({ after: before, before: nextYear }, false).catch((): JsonObject => ({ list: [] }))
-    const reads = await Promise.all([read({ after, before }, true), earlier, later])
+    const timeless = read(EPOCH, false).catch((): JsonObject => ({ list: [] }))
+    const reads = await Promise.all([read({ after, before }, true), earlier, later, timeless])
     const results = reads.flatMap((each) => objectsIn(each, 'The event list could not load.'))
     const events = new Map(results.map((each) => [each.id, each]))
     const { list } = await calendars.restoreEntries({ state: '', list: [...events.values()] })

@@ -6,6 +6,7 @@ import { runInThread } from '../../lib/run-in-thread.ts'
 import { mapWithYields } from '../../lib/yield-to-event-loop.ts'
 import { mayHaveElapsedDays, withElapsedDuration } from '../conversion/elapsed-duration.ts'
 import type { resolveTzid } from '../conversion/file-zones.ts'
+import { mayHaveLostTimes, withLostTimes } from '../conversion/lost-times.ts'
 import { tzidOf } from '../entries/file-form.ts'
 import type { DavFile } from './calendar-dav.ts'
 import type { CalendarsJmap } from './calendars.ts'
@@ -21,18 +22,22 @@ const knownZones = perUser(() => new ExpiringCache<{ zone: string | undefined }>
 const resolvedTzids = perUser(() => new ExpiringCache<Promise<ReturnType<typeof resolveTzid> | null>>(CACHE_OPTIONS))
 
 /**
- * Corrects the zones of entries, where Stalwart doesn't know the TZIDs in their files, and the durations of those during
- * which clocks change.
+ * Corrects the zones of entries, where Stalwart doesn't know the TZIDs in their files, and the times of those that
+ * clocks affect.
  */
 export async function correctZones(calendars: CalendarsJmap, entries: JsonObject[]): Promise<JsonObject[]> {
-  const corrected = await mapWithYields(entries, withDayKeys)
-  const doubtful = new Set(corrected.filter((entry) => mayHaveLostZone(entry) || mayHaveElapsedDays(entry)))
+  const corrected = await mapWithYields(entries, (entry) => withLostTimes(withDayKeys(entry)))
+  const isDoubtful = (entry: JsonObject) =>
+    mayHaveLostZone(entry) || mayHaveElapsedDays(entry) || mayHaveLostTimes(entry)
+  const doubtful = new Set(corrected.filter(isDoubtful))
   if (doubtful.size === 0) return corrected
   const { formOf } = await readFileForms(calendars, [...doubtful])
   const zoned = await mapWithYields(corrected, (entry) => {
     if (!doubtful.has(entry)) return entry
-    const { iCalendar } = formOf(entry)
-    return mayHaveLostZone(entry) ? withZoneOfFile(entry, iCalendar) : withElapsedDuration(entry, iCalendar)
+    const stored = formOf(entry)
+    const { iCalendar } = stored
+    const timed = withLostTimes(entry, stored)
+    return mayHaveLostZone(timed) ? withZoneOfFile(timed, iCalendar) : withElapsedDuration(timed, iCalendar)
   })
   // Last, because it has to read the whole files of entries whose zone is still unknown.
   return withDefinedZones(calendars, zoned)

@@ -2,12 +2,16 @@ import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overr
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import { isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { isSeries } from '../entries/calendar-records.ts'
+import { hasLostTimes } from '../entries/file-form.ts'
 import { changeZone, formatLocalTime, localTime, timeGaps } from '../local-time.ts'
 import { ruleForStalwart } from './rule-for-stalwart.ts'
 import { occurrenceAt } from './series-occurrences.ts'
 
 /** The id of an occurrence to which the mail server gives none: that of its series, and the recurrenceId. */
 const UNLISTED_ID = /^(.+)\.(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d)$/
+
+/** The number of occurrences in one range that are returned of a series without times. */
+const MAX_DATES = 1000
 
 /** Longer events aren't checked: an outsider's event can last thousands of years, each of which skips an hour. */
 const MAX_DURATION = { years: 1 }
@@ -30,14 +34,20 @@ export function unlistedOccurrence(series: JsonObject, id: string): JsonObject[]
  * Returns the occurrences of an event that Stalwart doesn't list, though the event is valid:
  * - those between `from` and `to` that end in the hour skipped in spring,
  * - the first one of a series, if it doesn't follow from the rule,
- * - the last one, if the end of the rule is not as Stalwart needs it (`ruleForStalwart`).
+ * - the last one, if the end of the rule is not as Stalwart needs it (`ruleForStalwart`),
+ * - those whose times it has lost (`withLostTimes`).
  *
  * `stored` is the event as Stalwart returned it: if that doesn't know the zone, it knows no skipped hours either.
  */
 export function unlistedOccurrences(event: JsonObject, from: string, to: string, stored = event): JsonObject[] {
   try {
     const endingSkipped = occurrencesEndingInGap({ ...event, timeZone: stored.timeZone }, from, to)
-    const recurrenceIds = new Set([...irregularStart(event), ...missingLast(event), ...endingSkipped])
+    const recurrenceIds = new Set([
+      ...irregularStart(event),
+      ...missingLast(event),
+      ...endingSkipped,
+      ...withoutTimes(event, from, to),
+    ])
     if (!isSeries(event)) return recurrenceIds.size > 0 ? [event] : []
     const { recurrenceRule: _, recurrenceRules: __, recurrenceOverrides: ___, ...single } = event
     return [...recurrenceIds].map((recurrenceId) => ({
@@ -67,6 +77,17 @@ function missingLast(series: JsonObject): string[] {
   const end = changeZone(rule.until, String(timeZone), 'UTC')
   const [last] = ruleStarts(rule, String(start), { from: end, limit: 2 }).filter((each) => each > end)
   return last === undefined || overrideAt(series, last) ? [] : [last]
+}
+
+function withoutTimes(event: JsonObject, from: string, to: string): string[] {
+  const { start, duration = 'PT0S', recurrenceRule: rule } = event
+  const exceptions = Object.entries(overridesOf(event)).flatMap(([date, patch]) => (hasLostTimes(patch) ? [date] : []))
+  if (!hasLostTimes(event)) return exceptions
+  const earliest = formatLocalTime(localTime(from).subtract(String(duration)))
+  const dates = isObject(rule)
+    ? ruleStarts(rule, String(start), { from: earliest, to, limit: MAX_DATES })
+    : [String(start)]
+  return [...exceptions, ...dates.filter((date) => !overrideAt(event, date))]
 }
 
 /** For example a party until 2:30 in the night when clocks change from 2:00 to 3:00. */

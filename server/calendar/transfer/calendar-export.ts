@@ -11,6 +11,7 @@ import { Failure } from '../../lib/failure.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { CALENDAR_EXPORT_LIMIT, portableEntry } from '../conversion/calendar-file.ts'
 import { startingAt } from '../conversion/to-icalendar.ts'
+import { withoutLostTimes } from '../entries/file-form.ts'
 import { isCrowded } from '../events/crowded-page.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
@@ -145,8 +146,8 @@ export class CalendarExport {
     }
     const list = snapshot.list.map((entry) => {
       const { iCalendar } = objectIn(fileForms, String(entry.id)) ?? {}
-      const hasFileForm = entry.iCalendar !== undefined || taskSourceCalendar in entry
-      return hasFileForm || !isObject(iCalendar) ? entry : { ...entry, iCalendar }
+      const hasOwnForm = taskSourceCalendar in entry || !isObject(iCalendar)
+      return hasOwnForm ? entry : withoutLostTimes({ ...entry, iCalendar })
     })
     if (!isStalwart) return list
     const complete: JsonObject[] = []

@@ -33,8 +33,8 @@ import { withKeptRanges } from '../recurrence/this-and-future.ts'
 import { withMainLocation } from './main-location.ts'
 import {
   FILE_FORM_PROPERTIES,
-  withAllDayForm,
   withFileForms,
+  withInitialForm,
   withoutPlainTextType,
   withoutReminderUids,
 } from './with-file-forms.ts'
@@ -180,7 +180,7 @@ export class CalendarActions {
   /** Stores a new event or task. The mail server itself rejects a second one with the same uid. */
   create(entry: JsonObject, options: JsonObject, failures: WriteFailures): Promise<WriteResult> {
     const { connection, isStalwart } = this.calendars
-    const kept = withoutPlainTextType(isStalwart ? withMainLocation(withAllDayForm(entry)) : entry)
+    const kept = withoutPlainTextType(isStalwart ? withMainLocation(withInitialForm(entry)) : entry)
     return createObject(connection, this.#baseTarget(options), kept, failures)
   }
 

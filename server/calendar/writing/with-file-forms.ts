@@ -14,12 +14,14 @@ import {
   convertedPath,
   convertedProperties,
   fileFormOf,
+  hasLostTimes,
   isProperty,
   keptProperties,
+  LOST_TIMES,
   parametersOf,
   tzidOf,
 } from '../entries/file-form.ts'
-import { isLocalTime, utcNow } from '../local-time.ts'
+import { isLocalTime, isRepeatedOrSkipped, utcNow } from '../local-time.ts'
 import { withDayKeys } from '../reading/changed-days.ts'
 import { differences, isAllDayEvent } from '../reading/event-changes.ts'
 import { ruleForStalwart } from '../recurrence/rule-for-stalwart.ts'
@@ -49,7 +51,7 @@ export async function withFileForms(
   if (!entry) return mergeOverride(keepPlaceNames(await readStored()), requested)
   change = withAlertActions(requested)
   if (entry.isOrigin !== false) change = withoutPlainTextType(change, entry)
-  change = { ...change, ...adjustedTimes(entry, change) }
+  change = { ...(hasLostTimes(entry) && timesOf(entry)), ...change, ...adjustedTimes(entry, change) }
   // Copies members of the series into its exceptions, so it needs their final values.
   change = withCompleteReplies(entry, change)
 
@@ -58,9 +60,13 @@ export async function withFileForms(
   const isZoneChanged = !hasSameZone(entry, after)
   const isDoneChanged = isDone(entry) !== isDone(after)
   const hasLostZone = tzidOf(entry) !== undefined
-  const outdated = [...(isDoneChanged ? ['completed'] : []), ...copiesOfChanged(entry, change)]
+  const outdated = [
+    ...(isDoneChanged ? ['completed'] : []),
+    ...(keepsOldTimes(entry, change) ? LOST_TIMES : []),
+    ...copiesOfChanged(entry, change),
+  ]
   const completed = isDoneChanged && isDone(after) ? [completedProperty()] : []
-  const added = [...estimateProperties(after), ...rdateProperties(after), ...completed]
+  const added = [...estimateProperties(after), ...startProperty(after), ...rdateProperties(after), ...completed]
   const isSimple = !skipsDeclined && !isZoneChanged && !hasLostZone && outdated.length + added.length === 0
   const hasPlainDates =
     !hasChangedDates(entry) && !Object.values(overridesOf(change)).some(isDone) && !excludesAddedDate(entry)
@@ -87,6 +93,17 @@ export async function withFileForms(
   // Last, because it gives the TZID of the file to all times that were written above.
   if (hasLostZone) change = withTzidOfFile(entry, change, stored)
   return mergeOverride(forms, change)
+}
+
+const timesOf = ({ start, timeZone, duration }: JsonObject) => ({ start, timeZone, duration })
+
+/**
+ * Whether Stalwart would write old times beside those of a change. It keeps the properties that it can't convert, such as
+ * an end that is the same as the start.
+ */
+function keepsOldTimes(entry: JsonObject, change: JsonObject): boolean {
+  const isMoved = entry['@type'] !== 'Task' && ('start' in change || 'duration' in change)
+  return isMoved && (hasLostTimes(entry) || !entry.duration)
 }
 
 /** Properties of other programs that repeat a member. The program that wrote them prefers them to the standard one. */
@@ -257,16 +274,26 @@ export function withoutReminderUids(entry: JsonObject): JsonObject {
 /** All-day events are written with their end. KDE adds a day to those with a DURATION. */
 const ALL_DAY_END = { name: 'dtend', parameters: { value: 'DATE' } }
 
-/** Returns a new event or task, and if it is all-day, with the file form that it needs. */
-export function withAllDayForm(entry: JsonObject): JsonObject {
+/** Returns a new event or task with the file form that it needs. */
+export function withInitialForm(entry: JsonObject): JsonObject {
   const form = fileFormOf(entry)
   if (isAllDayEvent(entry) && entry.duration) {
     return { ...entry, iCalendar: { name: 'vevent', ...form, convertedProperties: { duration: ALL_DAY_END } } }
   }
-  const estimate = estimateProperties(entry)
-  if (estimate.length === 0) return entry
-  const { estimatedDuration: _, ...task } = entry
-  return { ...task, iCalendar: { name: 'vtodo', ...form, properties: [...keptProperties(entry), ...estimate] } }
+  const added = [...estimateProperties(entry), ...startProperty(entry)]
+  if (added.length === 0) return entry
+  const { estimatedDuration: _, ...members } = entry
+  return {
+    ...members,
+    iCalendar: { name: componentName(entry), ...form, properties: [...keptProperties(entry), ...added] },
+  }
+}
+
+/** The start of an event as a property of its file, if clocks repeat or skip it. Stalwart would lose the member. */
+function startProperty(event: JsonObject): unknown[] {
+  const { start, timeZone } = event
+  const isLost = event['@type'] !== 'Task' && !isAllDayEvent(event) && isRepeatedOrSkipped(start, timeZone)
+  return isLost ? [['dtstart', { tzid: timeZone }, 'date-time', compact(String(start))]] : []
 }
 
 /**
