@@ -72,6 +72,7 @@ test.each([
   ['<i style="text-decoration:line-through red">10:00</i>', 'text-decoration-line: line-through'],
   ['10<i style="vertical-align:super">3</i>', 'vertical-align: super'],
   ['<p style="white-space:pre">a\nb</p>', 'white-space: pre-wrap'],
+  ['<p style="white-space:break-spaces">a\nb</p>', 'white-space: pre-wrap'],
   ['<ol style="list-style-type:lower-alpha"><li>a</li></ol>', 'list-style-type: lower-alpha'],
   ['<p style="direction:rtl">שלום</p>', 'direction: rtl'],
   ['<body style="direction:rtl">שלום', 'dir="rtl"'],

@@ -68,8 +68,8 @@ function filterCssDeclarations(
 
   for (const [property, allowed] of Object.entries(MESSAGE_STYLE_RULES))
     copyProperty(property, (value) => allowed.test(value))
-  // Long lines have to wrap.
-  const wrapped = (value: string) => (value === 'pre' ? 'pre-wrap' : value)
+  // Long lines have to wrap. Chromium needs many seconds for a long run of spaces with "break-spaces".
+  const wrapped = (value: string) => (/^(?:pre|break-spaces)$/.test(value) ? 'pre-wrap' : value)
   copyProperty('white-space', (value) => /^(?:normal|pre|pre-wrap|pre-line|break-spaces)$/.test(value), wrapped)
   for (const property of ['width', 'max-width'])
     copyProperty(property, (value) => isAllowedLength(value, MAX_WIDTH, true, true))
