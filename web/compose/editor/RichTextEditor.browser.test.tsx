@@ -469,6 +469,17 @@ test.each([
   expect(written()).toMatch(expected)
 })
 
+test('typing continues below a pasted table or image', async () => {
+  const { text, handle, written } = await open('<p></p><p>Mira</p>', { images: [picture('a')] })
+  handle.focus()
+  await expect.element(text).toHaveFocus()
+  paste(text.element(), '<table><tr><td>Oar</td><td>12</td></tr></table>')
+  await userEvent.keyboard('below')
+  paste(text.element(), '<img src="cid:a@tavro.invalid" alt="" data-tavro-copy>')
+  await userEvent.keyboard('more')
+  expect(written()).toMatch(/<p>12<\/p>.*<\/table><p>below<\/p><img [^>]+><p>more<\/p><p>Mira<\/p>$/)
+})
+
 test("an image that is restored after its file was removed says that it won't be sent", async () => {
   const images = [picture('a')]
   const html = '<p>x</p><img src="cid:a@tavro.invalid" alt="">'

@@ -1,5 +1,5 @@
 import type { Command } from '@tiptap/core'
-import type { Transaction } from '@tiptap/pm/state'
+import { Selection, type Transaction } from '@tiptap/pm/state'
 
 /** Splits the selected lines of a paragraph into paragraphs, so that each becomes a list item. */
 export const splitLines: Command = ({ tr, editor }) => {
@@ -29,4 +29,16 @@ export function ensureLineBelow(tr: Transaction, position: number): true {
   const hasEmptyLine = !below || (below.type.name === 'paragraph' && below.childCount === 0)
   if (!hasEmptyLine) tr.insert($position.after(), parent.type.schema.nodes.paragraph!.create())
   return true
+}
+
+/** Puts the caret below an image or table that was just inserted. Returns the position there. */
+export function continueBelow(tr: Transaction): number {
+  let below = 0
+  tr.mapping.maps.at(-1)?.forEach((_from, _to, _start, end) => {
+    below = end
+  })
+  // Without a paragraph after it, an image would be selected, and replaced by the next keystroke.
+  if (!tr.doc.resolve(below).nodeAfter) tr.insert(below, tr.doc.type.schema.nodes.paragraph!.create())
+  tr.setSelection(Selection.near(tr.doc.resolve(below))).scrollIntoView()
+  return below
 }

@@ -1,5 +1,6 @@
 import { Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
+import type { Slice } from '@tiptap/pm/model'
 import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
 import { composerImageKey } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
@@ -7,7 +8,7 @@ import { isAllowedComposerLink, sanitizeComposerHtml, textToHtmlParagraph } from
 import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
 import { EDITOR_RULES, editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
-import { ensureLineBelow } from './line-commands.ts'
+import { continueBelow, ensureLineBelow } from './line-commands.ts'
 import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
 
@@ -54,6 +55,7 @@ export class MessageEditor {
         scrollMargin: SCROLL_MARGIN,
         transformPastedHTML: (pasted) => this.#pasted(pasted),
         clipboardTextParser: pastedText,
+        handlePaste: (_view, _event, slice) => this.#pasteBlocks(slice),
         handleDOMEvents: {
           // Escape belongs to the dialog.
           keydown: (_, { key }) => key === 'Escape',
@@ -142,8 +144,7 @@ export class MessageEditor {
     if (!this.#writable || !cid) return false
     this.#addImages([image])
     const position = this.#imagePosition ?? this.#caret()
-    const { inlineImage, paragraph } = this.framework.schema.nodes
-    const node = inlineImage!.create({ cid, alt: name, width })
+    const node = this.framework.schema.nodes.inlineImage!.create({ cid, alt: name, width })
     let after = position
     const inserted = this.framework
       .chain()
@@ -151,12 +152,7 @@ export class MessageEditor {
       .command(({ tr }) => {
         ensureLineBelow(tr, position)
         tr.replaceRangeWith(position, position, node)
-        tr.mapping.maps.at(-1)?.forEach((_from, _to, _start, end) => {
-          after = end
-        })
-        // Without a paragraph after it, the image would be selected, and replaced by the next keystroke.
-        if (!tr.doc.resolve(after).nodeAfter) tr.insert(after, paragraph!.create())
-        tr.setSelection(Selection.near(tr.doc.resolve(after))).scrollIntoView()
+        after = continueBelow(tr)
         return true
       })
       .run()
@@ -208,6 +204,21 @@ export class MessageEditor {
   #pasted(html: string): string {
     this.events.onNotice('Supported formatting is kept. Remote embedded media is omitted.')
     return pastedHtml(html, this.#pastedText, this.#images)
+  }
+
+  /**
+   * Continues below a pasted image or table. Otherwise, the next keystroke would replace the image or change the last
+   * cell.
+   */
+  #pasteBlocks(slice: Slice): boolean {
+    const { state, view } = this.framework
+    const { name } = slice.content.lastChild?.type ?? {}
+    if ((name !== 'inlineImage' && name !== 'table') || this.framework.isActive('table')) return false
+    const transaction = state.tr.setMeta('paste', true).setMeta('uiEvent', 'paste')
+    ensureLineBelow(transaction, state.selection.to)
+    continueBelow(transaction.replaceSelection(slice))
+    view.dispatch(transaction)
+    return true
   }
 
   /** A new image can be inserted before the parent component has added it to `images`. */
