@@ -14,37 +14,30 @@ interface Subscription {
  * how `toStoredSubscription` saves that. Address books of others stay as they are.
  */
 export function withImpliedSubscriptions(connection: JmapConnection, accountId: string, call: ReadCall): ReadCall {
-  if (!connection.isStalwart) return call
-  const methods = ['Calendar/get']
-  if (accountId === connection.session.primaryContactAccountId) methods.push('AddressBook/get')
+  const { isStalwart, session } = connection
+  if (!isStalwart) return call
+  const isGuest = accountId !== session.primaryCalendarAccountId
+  const corrections: Record<string, (item: JsonObject) => Subscription> = {
+    'Calendar/get': (item) =>
+      isGuest && !hasGuestSettings(item) ? { isSubscribed: true, isVisible: true } : correctSubscription(item),
+    ...(accountId === session.primaryContactAccountId && { 'AddressBook/get': correctSubscription }),
+  }
   return (method, args = {}) => {
     const { properties } = args
-    const readsSubscription =
-      methods.includes(method) && Array.isArray(properties) && properties.includes('isSubscribed')
-    if (!readsSubscription) return call(method, args)
-    const response = call(method, { ...args, properties: [...new Set([...properties, 'isVisible', 'myRights'])] })
-    return awaitLater(response.then((response) => correctResponse(method, response)))
+    const correct = Object.hasOwn(corrections, method) ? corrections[method] : undefined
+    if (!correct || !Array.isArray(properties) || !properties.includes('isSubscribed')) return call(method, args)
+    const added = ['isVisible', ...(isGuest && method === 'Calendar/get' ? ['myRights', 'includeInAvailability'] : [])]
+    const response = call(method, { ...args, properties: [...new Set([...properties, ...added])] })
+    return awaitLater(response.then((response) => correctResponse(response, correct)))
   }
 }
 
-function correctResponse(method: string, response: JsonObject): JsonObject {
+function correctResponse(response: JsonObject, correct: (item: JsonObject) => Subscription): JsonObject {
   if (!Array.isArray(response.list)) return response
-  const correct = (item: JsonObject) =>
-    method === 'Calendar/get' && !hasOwnSettings(item.myRights)
-      ? { isSubscribed: true, isVisible: true }
-      : correctSubscription(item)
   return {
     ...response,
     list: response.list.map((item) => (isObject(item) ? { ...item, ...correct(item) } : item)),
   }
-}
-
-/**
- * Whether Stalwart stores settings for a calendar for users with these rights. Others get those of its owner, who may
- * have hidden the calendar only for themselves.
- */
-export function hasOwnSettings(myRights: unknown): boolean {
-  return trueKeys(myRights).includes('mayWriteAll')
 }
 
 function correctSubscription({ isSubscribed, isVisible }: Subscription): Subscription {
@@ -54,4 +47,19 @@ function correctSubscription({ isSubscribed, isVisible }: Subscription): Subscri
 /** How to save a subscription where it is implied otherwise. */
 export function toStoredSubscription({ isSubscribed, isVisible }: Subscription): Subscription {
   return { isSubscribed, isVisible: isSubscribed === true && isVisible }
+}
+
+/**
+ * Marks the settings of a guest for a calendar. Until they have saved some, Stalwart returns those of its owner, who may
+ * have hidden the calendar only for themselves.
+ */
+export const GUEST_SETTINGS = { includeInAvailability: 'attending' }
+
+function hasGuestSettings({ myRights, includeInAvailability }: JsonObject): boolean {
+  return mayChangeSettings(myRights) && includeInAvailability === GUEST_SETTINGS.includeInAvailability
+}
+
+/** Whether Stalwart lets users with these rights change the settings of a calendar for themselves. */
+export function mayChangeSettings(myRights: unknown): boolean {
+  return trueKeys(myRights).includes('mayWriteAll')
 }

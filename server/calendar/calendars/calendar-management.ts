@@ -12,7 +12,7 @@ import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { destroyContainer } from '../../jmap/destroy-container.ts'
 import { stateIfUnchanged } from '../../jmap/guarded-write.ts'
-import { hasOwnSettings, toStoredSubscription } from '../../jmap/implied-subscriptions.ts'
+import { GUEST_SETTINGS, mayChangeSettings, toStoredSubscription } from '../../jmap/implied-subscriptions.ts'
 import {
   createObject,
   destroyObject,
@@ -85,7 +85,7 @@ export class CalendarManagement {
     const { connection, accountId } = this.#calendars
     const capability = connection.session.accountCapabilities[accountId]?.[CALENDARS]
     const { items, state } = await this.#calendars.calendars()
-    const isFixed = (item: CalendarItem) => connection.isStalwart && !hasOwnSettings(item.myRights)
+    const isFixed = (item: CalendarItem) => connection.isStalwart && !mayChangeSettings(item.myRights)
     return {
       state,
       items: items.map((item) => (isFixed(item) ? { ...item, hasFixedSettings: true } : item)),
@@ -150,18 +150,20 @@ export class CalendarManagement {
   }
 
   /**
-   * On Stalwart, where subscriptions are implied, an unsubscribed calendar is stored as a hidden one (`toStoredSubscription`). So it
-   * doesn't count as hidden in addition.
+   * On Stalwart, where subscriptions are implied, an unsubscribed calendar is stored as a hidden one
+   * (`toStoredSubscription`). So it doesn't count as hidden in addition.
    */
   #withImpliedVisibility(settings: CalendarSettings): CalendarSettings {
     return this.#calendars.isStalwart && settings.isSubscribed === false ? { ...settings, isVisible: true } : settings
   }
 
   #toStoredSettings(settings: CalendarSettings, target: CalendarItem | undefined): object {
+    const { connection, accountId, isStalwart } = this.#calendars
+    const isGuest = accountId !== connection.session.primaryCalendarAccountId
     const changesSubscription = settings.isSubscribed !== undefined || settings.isVisible !== undefined
-    return this.#calendars.isStalwart && changesSubscription
-      ? { ...settings, ...toStoredSubscription({ ...target, ...settings }) }
-      : settings
+    if (!isStalwart || !(isGuest || changesSubscription)) return settings
+    const storedSettings = { ...settings, ...toStoredSubscription({ ...target, ...settings }) }
+    return isGuest ? { ...storedSettings, ...GUEST_SETTINGS } : storedSettings
   }
 
   #targetOf(type: string): WriteTarget {

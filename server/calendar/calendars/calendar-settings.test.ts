@@ -157,15 +157,27 @@ describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }
     calendars.calendars.remove(club.id)
   })
 
-  test('of somebody else stay visible to readers when the owner hides them', async () => {
+  test('of somebody else stay visible when the owner hides them, until the user does', async () => {
     const { calendars, id: ownerId } = mail.account(ben.login)
-    const hidden = { ...NEW_CALENDAR, name: 'Hidden', isVisible: false, isSubscribed: false }
-    const added = calendars.addCalendar(connection.isStalwart ? hidden : NEW_CALENDAR)
-    added.shareWith.set(accountId, { ...allRights(CALENDAR_RIGHTS, false), mayReadItems: true })
-    const { items } = await new CalendarManagement(await connectionFor(mail, anna), ownerId).manager()
-    expect(items).toMatchObject([{ isSubscribed: connection.isStalwart, isVisible: true }])
-    expect(items[0]!.hasFixedSettings).toBe(connection.isStalwart || undefined)
-    calendars.calendars.remove(added.id)
+    const { isStalwart } = connection
+    const hidden = { ...NEW_CALENDAR, isVisible: false, isSubscribed: false }
+    const add = (name: string, rights: object) => {
+      const added = calendars.addCalendar({ ...(isStalwart ? hidden : NEW_CALENDAR), name })
+      added.shareWith.set(accountId, { ...allRights(CALENDAR_RIGHTS, false), mayReadItems: true, ...rights })
+      return added.id
+    }
+    const ids = [add('Read', {}), add('Write', { mayWriteAll: true })]
+    const management = new CalendarManagement(await connectionFor(mail, anna), ownerId)
+    const { state, items } = await management.manager()
+    const visible = { isSubscribed: isStalwart, isVisible: true }
+    expect(items).toMatchObject([visible, visible])
+    expect(items.map(({ hasFixedSettings }) => hasFixedSettings)).toEqual([isStalwart || undefined, undefined])
+    const change = { kind: 'update', state, id: ids[1]!, expectedName: 'Write' }
+    await management.manage({ ...change, fields: { isSubscribed: true, color: '#00aa00' } })
+    expect((await management.manager()).items[1]).toMatchObject({ isSubscribed: true, isVisible: true })
+    await management.manage({ ...change, state: (await management.manager()).state, fields: { isSubscribed: false } })
+    expect((await management.manager()).items[1]).toMatchObject({ isSubscribed: false })
+    for (const id of ids) calendars.calendars.remove(id)
   })
 
   test('cannot be changed on a read-only connection', () => {
