@@ -23,6 +23,7 @@ export function applyChangeResult(
 ): void {
   const { state, list } = core
   const { id } = item
+  const before = { ...item, ...core.confirmedChanges.get(id) }
   const patch = { ...folderFields(result.mailboxIds, state.mailboxes), ...keywordFields(result.keywords) }
   core.confirmedChanges.set(id, { ...core.confirmedChanges.get(id), ...patch })
   if (state.opened?.id === id) core.set({ opened: { ...state.opened, ...patch } })
@@ -43,6 +44,8 @@ export function applyChangeResult(
   const leaves = [row ?? item, item].some((before) => leavesList(before, changed, belongs))
   if (belongs(changed)) {
     if (index >= 0) list.set({ rows: rows.with(index, changed) })
+    // Search results keep moved messages. At IMAP providers, these are listed again with new ids.
+    else if (undone && !kept && belongs(before)) core.checkMail()
     else if (kept || undone?.view === viewKey(state)) addRow(core, changed, (kept ?? undone)?.index)
     if (kept) core.set({ kept: null })
   } else if (row && state.selected === id && (automatic || !leaves)) {

@@ -479,6 +479,20 @@ test('undo also restores a message whose request was repeated by the browser', a
   expect([ids(), server.messages[0]?.mailboxIds]).toEqual([['m1', 'm2'], { inbox: true }])
 })
 
+test('undo does not list a search result twice that has a new id since it was moved', async () => {
+  const server = new TestServer(2)
+  server.conversations = () => server.messages
+  const { clock, mail, ids, undo } = await openMailbox(server)
+  mail().setQuery('letter')
+  await clock.advance(1000)
+  await mail().moveToRole('archive', 'm1')
+  server.conversations = () => server.messages.map((one) => ({ ...one, id: one.id.replace('m1', 'moved') }))
+  await clock.advance(10_000)
+  expect(ids()).toEqual(['moved', 'm2'])
+  await undo()
+  expect(ids()).toEqual(['moved', 'm2'])
+})
+
 test('a message that was moved elsewhere in the meantime leaves the list, with an error', async () => {
   const server = new TestServer(3)
   const { mail, ids, notices } = await openMailbox(server)
