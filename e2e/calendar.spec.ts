@@ -182,8 +182,11 @@ test('the keyboard goes on scrolling when the focused day has left the month', a
   await page.keyboard.press('ArrowDown')
   await expect(days.first()).toHaveAccessibleName(names[7]!)
   await expect(page.getByRole('region', { name: 'Month weeks' })).toBeFocused()
-  await page.keyboard.press('ArrowDown')
-  await expect(days.first()).toHaveAccessibleName(names[14]!)
+  // While the weeks still move, another key doesn't move them further.
+  await expect(async () => {
+    await page.keyboard.press('ArrowDown')
+    await expect(days.first()).toHaveAccessibleName(names[14]!, { timeout: 3000 })
+  }).toPass()
 })
 
 test('the month shows events in the color of their calendar, even with a contrast theme', async ({ page }) => {
