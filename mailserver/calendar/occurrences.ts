@@ -2,7 +2,7 @@ import { applyOverride, overridesOf } from '../../shared/calendar/calendar-overr
 import { ruleStarts } from '../../shared/calendar/recurrence.ts'
 import { isObject, type JsonObject } from '../../shared/lib/json.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
-import { isForAllFollowing } from '../store/stored-event.ts'
+import { isForAllFollowing, isUnambiguous } from '../store/stored-event.ts'
 import { isRepeatedOrSkipped, keptProperty } from './read-icalendar.ts'
 
 /** A series has no more occurrences than this, however long it lasts. */
@@ -27,8 +27,8 @@ export interface Occurrence {
 interface Span {
   from: number
   to: number
-  /** Whether it ends at a local time that clocks skip. Stalwart doesn't list such an occurrence. */
-  endsInGap: boolean
+  /** Whether it starts or ends at a local time that clocks skip. Stalwart doesn't list such an occurrence. */
+  isSkipped: boolean
 }
 
 const occurrenceCache = new WeakMap<JsonObject, Occurrence[]>()
@@ -126,11 +126,10 @@ function expandSeries(content: JsonObject, series: Occurrence, isStandard: boole
   const hasRecurrenceIds = isStandard || rule || addedStarts.length > 0
   const regular = starts
     .filter(isRegular)
-    .filter((start) => isStandard || !isInGap(start, series.timeZone))
     .map((start) =>
       isAfterChange(start)
         ? toException(series, start, { ...futureChange!.patch, start: shiftTime(start, futureChange!.shift) })
-        : toRegularOccurrence(isStandard || !rule ? series : withFloatingUtc(series), start),
+        : toRegularOccurrence(isStandard || !rule ? series : withFloatingTime(series, start), start),
     )
     .map((occurrence) => (hasRecurrenceIds ? occurrence : { ...occurrence, recurrenceId: undefined }))
   const exceptions = Object.entries(overrides).flatMap(([recurrenceId, patch]) => {
@@ -165,9 +164,14 @@ function findFutureChange(content: JsonObject) {
   return { from, patch, shift: Temporal.PlainDateTime.from(from).until(String(patch.start ?? from)) }
 }
 
-/** Stalwart returns the occurrences of a rule in UTC as floating times, but not exceptions and added occurrences. */
-function withFloatingUtc(series: Occurrence): Occurrence {
-  return isUtc(series.timeZone) ? { ...series, timeZone: undefined } : series
+/**
+ * Stalwart lists the occurrences of a rule as floating times if they are in UTC, or if clocks repeat or skip their start.
+ * Exceptions and added occurrences keep their time zone.
+ */
+function withFloatingTime(series: Occurrence, start: string): Occurrence {
+  const { timeZone } = series
+  const isFloating = isUtc(timeZone) || (timeZone !== undefined && !isUnambiguous(start, timeZone))
+  return isFloating ? { ...series, timeZone: undefined } : series
 }
 
 export const isUtc = (timeZone: string | undefined) => timeZone === 'UTC' || timeZone === 'Etc/UTC'
@@ -278,8 +282,8 @@ export function spanOf(occurrence: Occurrence, readerTimeZone: string): Span {
   if (cached) return cached
   const from = toZonedTime(start, timeZone ?? readerTimeZone)
   const end = Temporal.PlainDateTime.from(start).add(duration).toString({ smallestUnit: 'second' })
-  const endsInGap = isInGap(end, timeZone ?? readerTimeZone)
-  const span = { from: from.epochMilliseconds, to: from.add(duration).epochMilliseconds, endsInGap }
+  const isSkipped = [start, end].some((time) => isInGap(time, timeZone ?? readerTimeZone))
+  const span = { from: from.epochMilliseconds, to: from.add(duration).epochMilliseconds, isSkipped }
   if (timeZone !== undefined) spanCache.set(occurrence, span)
   return span
 }

@@ -84,7 +84,7 @@ function writeComponent(event: JsonObject, now: number, extraLines: string[]): s
 
 /** The times that Stalwart can't convert, as in the original file. */
 function unconvertedTimes(event: JsonObject): string[] {
-  return ['dtstart', 'dtend'].flatMap((name) => {
+  return ['dtstart', 'dtend', 'exdate'].flatMap((name) => {
     const [, parameters, , value] = keptProperty(event, name) ?? []
     return value ? [writeTime(name.toUpperCase(), value, {}, parameters?.tzid)] : []
   })

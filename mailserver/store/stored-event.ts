@@ -66,10 +66,12 @@ export function toStoredEvent(input: JsonObject, now: string, isStandard: boolea
           withoutLostTimes(withFileTimeZone(withFileTimes(withoutLostLocationNames(toStoredMembers(input))))),
         ),
       )
-  const overrides = Object.entries(overridesOf(event)).map(([recurrenceId, patch]) => [
-    recurrenceId,
-    isStandard ? patch : toStoredOverride(event, patch, now),
-  ])
+  const { timeZone } = event
+  // Stalwart ignores exceptions for times that clocks repeat or skip.
+  const isStored = (recurrenceId: string) => isStandard || !isZone(timeZone) || isUnambiguous(recurrenceId, timeZone)
+  const overrides = Object.entries(overridesOf(event))
+    .filter(([recurrenceId]) => isStored(recurrenceId))
+    .map(([recurrenceId, patch]) => [recurrenceId, isStandard ? patch : toStoredOverride(event, patch, now)])
   return {
     ...event,
     '@type': event['@type'] ?? 'Event',

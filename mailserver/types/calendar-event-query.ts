@@ -47,8 +47,8 @@ function hasCondition(filter: JsonObject, condition: string): boolean {
 
 function matchOccurrences(event: CalendarEvent, isStandard: boolean, timeZone: string): EventMatch[] {
   return occurrencesOf(event, isStandard).flatMap((occurrence, index) => {
-    const { endsInGap, ...span } = spanOf(occurrence, timeZone)
-    return endsInGap && !isStandard ? [] : [{ event, index, occurrence, ...span }]
+    const { isSkipped, ...span } = spanOf(occurrence, timeZone)
+    return isSkipped && !isStandard ? [] : [{ event, index, occurrence, ...span }]
   })
 }
 

@@ -178,10 +178,13 @@ function occurrenceMember(
 
 /**
  * Stalwart returns times in UTC in the reader's time zone, and the times of an event with an `endTimeZone` in that one.
+ * The floating occurrences of a series with a time zone are converted to that from the reader's.
  */
 function toVisibleZone(occurrence: Occurrence, readerTimeZone: string): Occurrence {
-  const { recurrenceId, start, timeZone, members } = occurrence
-  const visibleTimeZone = isUtc(timeZone) ? readerTimeZone : members.endTimeZone
+  const { recurrenceId, start, seriesTimeZone, members } = occurrence
+  const isFloating = occurrence.timeZone === undefined && !isUtc(seriesTimeZone)
+  const timeZone = isFloating ? readerTimeZone : occurrence.timeZone
+  const visibleTimeZone = isFloating ? seriesTimeZone : isUtc(timeZone) ? readerTimeZone : members.endTimeZone
   if (!timeZone || typeof visibleTimeZone !== 'string') return occurrence
   const convert = (time: string) => {
     const zonedTime = Temporal.PlainDateTime.from(time).toZonedDateTime(timeZone).withTimeZone(visibleTimeZone)

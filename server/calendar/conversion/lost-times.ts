@@ -1,18 +1,23 @@
 import { overrideAt, overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
 import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
+import { isSeries } from '../entries/calendar-records.ts'
 import { isProperty, keptProperties } from '../entries/file-form.ts'
 import { formatLocalTime, toZonedTime } from '../local-time.ts'
 import { inZoneOf } from '../recurrence/series-exceptions.ts'
 import { zoneOfTzid } from './file-zones.ts'
 
 /**
- * Whether Stalwart may have lost a time of an event. It can't convert local times that clocks repeat or skip, such as
- * the end of a Halloween party at 1:00 in New York, and leaves them among the properties of the file.
+ * Whether Stalwart may have lost times of an event. It can't convert local times that clocks repeat or skip, such as the
+ * end of a Halloween party at 1:00 in New York, and leaves them among the properties of the file.
  */
 export function mayHaveLostTimes(event: JsonObject): boolean {
   if (event['@type'] === 'Task' || event.showWithoutTime === true) return false
-  // Exceptions without a start only contain replies of guests.
-  return lacksTime(event) || Object.values(overridesOf(event)).some((each) => each.start && lacksTime(each))
+  // Clocks change at night.
+  const mayLackDates = isSeries(event) && /T(23|0[0-3])/.test(String(event.start))
+  // Replies of guests have neither a start nor a title.
+  const isEvent = ({ start, title }: JsonObject) => Boolean(start ?? title)
+  const exceptions = Object.values(overridesOf(event))
+  return mayLackDates || lacksTime(event) || exceptions.some((each) => isEvent(each) && lacksTime(each))
 }
 
 const lacksTime = ({ start, duration }: JsonObject) => !start || !duration
@@ -24,9 +29,10 @@ const lacksTime = ({ start, duration }: JsonObject) => !start || !duration
 export function withLostTimes(event: JsonObject, stored = event): JsonObject {
   if (event['@type'] === 'Task' || event.showWithoutTime === true) return event
   const times = lostTimes(event, stored)
-  const series = times
+  const timed = times
     ? { ...event, ...times, iCalendar: event.iCalendar ?? { properties: keptProperties(stored) } }
     : event
+  const series = withExcludedDates(timed, stored)
   const lostOf = (exception: JsonObject, date: string) => lostTimes(exception, overrideAt(stored, date))
   if (!Object.entries(overridesOf(event)).some(([date, exception]) => lostOf(exception, date))) return series
   return withOverrides(series, (exception, date) => {
@@ -35,6 +41,15 @@ export function withLostTimes(event: JsonObject, stored = event): JsonObject {
     const { timeZone: _, ...restored } = inZoneOf(series, { ...exception, ...lost })
     return restored
   })
+}
+
+/** Stalwart also lists an occurrence that another program has excluded, if it starts at such a time. */
+function withExcludedDates(series: JsonObject, stored: JsonObject): JsonObject {
+  const values = keptProperties(stored).flatMap((row) => (isProperty(row, 'exdate') ? row.slice(3) : []))
+  const dates = values.map(parseTime).filter((date) => date !== undefined)
+  if (dates.length === 0) return series
+  const excluded = Object.fromEntries(dates.map((date) => [formatLocalTime(date), { excluded: true }]))
+  return { ...series, recurrenceOverrides: { ...excluded, ...overridesOf(series) } }
 }
 
 function lostTimes(event: JsonObject, stored: unknown): JsonObject | undefined {
@@ -57,8 +72,12 @@ function timeInFile(stored: unknown, name: string): Temporal.ZonedDateTime | und
   const [, parameters, , value] = keptProperties(stored).find((row) => isProperty(row, name)) ?? []
   const { tzid } = objectOf(parameters)
   const timeZone = tzid ? zoneOfTzid(String(tzid)) : 'UTC'
+  return timeZone ? parseTime(value)?.toZonedDateTime(timeZone) : undefined
+}
+
+function parseTime(value: unknown): Temporal.PlainDateTime | undefined {
   try {
-    return Temporal.PlainDateTime.from(String(value).replace('Z', '')).toZonedDateTime(timeZone!)
+    return Temporal.PlainDateTime.from(String(value).replace('Z', ''))
   } catch {
     return undefined
   }

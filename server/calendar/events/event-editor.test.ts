@@ -174,6 +174,18 @@ describe.each(servers)('$name', (server) => {
     expect(await linesOf('shift')).toContain(night)
   })
 
+  test.runIf(isStalwart)('an occurrence that starts when clocks change can be deleted, also for phones', async () => {
+    const timeZone = 'America/New_York'
+    await put({ uid: 'feed', start: '2040-11-03T01:30:00', timeZone, recurrenceRule: { frequency: 'daily', count: 3 } })
+    const listed = async () => (await occurrences('2040-11-03', 4)).map(({ start }) => start)
+    expect(await listed()).toEqual(['2040-11-03T01:30:00', '2040-11-04T01:30:00', '2040-11-05T01:30:00'])
+    const { fields: _, ...date } = await open((await occurrences('2040-11-03', 4))[1]!)
+    const { id, uid, revision, scope, selectionId, recurrenceId } = date
+    await save({ kind: 'delete', id, uid, revision, scope, selectionId, recurrenceId })
+    expect(await listed()).toEqual(['2040-11-03T01:30:00', '2040-11-05T01:30:00'])
+    expect(await linesOf('feed')).toContain(`EXDATE;TZID=${timeZone}:20401104T013000`)
+  })
+
   test.runIf(isStalwart)('an event without a length, as other programs write it, gets one', async () => {
     const [start, end] = [`DTSTART;TZID=${zone}:20391115T150000`, `DTEND;TZID=${zone}:20391115T150000`]
     await putFile(['BEGIN:VEVENT', 'UID:call', 'SUMMARY:Call', start, end, 'END:VEVENT'])

@@ -8,6 +8,7 @@ import { mayHaveElapsedDays, withElapsedDuration } from '../conversion/elapsed-d
 import type { resolveTzid } from '../conversion/file-zones.ts'
 import { mayHaveLostTimes, withLostTimes } from '../conversion/lost-times.ts'
 import { tzidOf } from '../entries/file-form.ts'
+import { withRealDates } from '../recurrence/listed-dates.ts'
 import type { DavFile } from './calendar-dav.ts'
 import type { CalendarsJmap } from './calendars.ts'
 import { withDayKeys } from './changed-days.ts'
@@ -26,7 +27,7 @@ const resolvedTzids = perUser(() => new ExpiringCache<Promise<ReturnType<typeof 
  * clocks affect.
  */
 export async function correctZones(calendars: CalendarsJmap, entries: JsonObject[]): Promise<JsonObject[]> {
-  const corrected = await mapWithYields(entries, (entry) => withLostTimes(withDayKeys(entry)))
+  const corrected = await mapWithYields(entries, (entry) => withLostTimes(withRealDates(withDayKeys(entry))))
   const isDoubtful = (entry: JsonObject) =>
     mayHaveLostZone(entry) || mayHaveElapsedDays(entry) || mayHaveLostTimes(entry)
   const doubtful = new Set(corrected.filter(isDoubtful))
@@ -34,7 +35,7 @@ export async function correctZones(calendars: CalendarsJmap, entries: JsonObject
   const { formOf } = await readFileForms(calendars, [...doubtful])
   const zoned = await mapWithYields(corrected, (entry) => {
     if (!doubtful.has(entry)) return entry
-    const stored = formOf(entry)
+    const stored = withRealDates({ ...entry, ...formOf(entry) })
     const { iCalendar } = stored
     const timed = withLostTimes(entry, stored)
     return mayHaveLostZone(timed) ? withZoneOfFile(timed, iCalendar) : withElapsedDuration(timed, iCalendar)

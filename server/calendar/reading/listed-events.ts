@@ -4,6 +4,7 @@ import { same } from '../../lib/revision.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { isSeries } from '../entries/calendar-records.ts'
 import { changeZone, formatLocalTime, isLocalTime, localTime, toZonedTime } from '../local-time.ts'
+import { dateListedAt } from '../recurrence/listed-dates.ts'
 import { inZoneOf } from '../recurrence/series-exceptions.ts'
 import { isAddedDate, occurrenceAt, occurrencesAmong } from '../recurrence/series-occurrences.ts'
 import { asSingleEvent } from '../recurrence/single-event.ts'
@@ -61,13 +62,26 @@ export async function correctOccurrences(listed: ListedOccurrences): Promise<Jso
   return list
 }
 
+/** Returns a listed occurrence with the time and the recurrenceId that it has in its series. */
+function withSeriesTime(
+  row: JsonObject,
+  series: JsonObject,
+  exceptionStarts: OpenOccurrences['exceptionStarts'],
+): JsonObject {
+  const zonedRow = inSeriesZone(row, series, exceptionStarts)
+  const { start, timeZone } = zonedRow
+  const recurrenceId = exceptionStarts.has(start) ? start : dateListedAt(series, start)
+  if (recurrenceId === start) return zonedRow
+  return { ...zonedRow, start: changeZone(recurrenceId, String(timeZone), String(timeZone)), recurrenceId }
+}
+
 /**
  * Returns a listed occurrence with its time in the zone of the series, calculated from `utcStart`. That is necessary if
  * it starts in a repeated hour, since Stalwart then returns no start, and if the first occurrence has no recurrenceId.
  * Stalwart also lists all occurrences in another zone if the series ends in one, or has added or excluded occurrences
  * in one. Only an exception can really have its own zone.
  */
-function withSeriesTime(
+function inSeriesZone(
   { utcStart, ...row }: JsonObject,
   series: JsonObject,
   exceptionStarts: OpenOccurrences['exceptionStarts'],

@@ -24,6 +24,7 @@ import {
 import { isLocalTime, isRepeatedOrSkipped, utcNow } from '../local-time.ts'
 import { withDayKeys } from '../reading/changed-days.ts'
 import { differences, isAllDayEvent } from '../reading/event-changes.ts'
+import { repeatedDates, withListedDates } from '../recurrence/listed-dates.ts'
 import { ruleForStalwart } from '../recurrence/rule-for-stalwart.ts'
 import { completeException } from '../recurrence/series-exceptions.ts'
 import { isComplete, occurrenceAt, occurrencesAmong } from '../recurrence/series-occurrences.ts'
@@ -63,14 +64,22 @@ export async function withFileForms(
   const outdated = [
     ...(isDoneChanged ? ['completed'] : []),
     ...(keepsOldTimes(entry, change) ? LOST_TIMES : []),
+    ...(repeatedDates(entry).length > 0 ? ['exdate'] : []),
     ...copiesOfChanged(entry, change),
   ]
   const completed = isDoneChanged && isDone(after) ? [completedProperty()] : []
-  const added = [...estimateProperties(after), ...startProperty(after), ...rdateProperties(after), ...completed]
+  const added = [
+    ...estimateProperties(after),
+    ...startProperty(after),
+    ...rdateProperties(after),
+    ...exdateProperties(after),
+    ...completed,
+  ]
   const isSimple = !skipsDeclined && !isZoneChanged && !hasLostZone && outdated.length + added.length === 0
   const hasPlainDates =
     !hasChangedDates(entry) && !Object.values(overridesOf(change)).some(isDone) && !excludesAddedDate(entry)
-  if (isSimple && hasPlainDates && !hasCoordinates(entry)) return withTimedRecurrenceIds(entry, change)
+  if (isSimple && hasPlainDates && !hasCoordinates(entry))
+    return withWritableDates(after, withTimedRecurrenceIds(entry, change))
 
   const stored = await readStored()
   const forms = {
@@ -92,7 +101,7 @@ export async function withFileForms(
   change = withTimedRecurrenceIds(entry, change)
   // Last, because it gives the TZID of the file to all times that were written above.
   if (hasLostZone) change = withTzidOfFile(entry, change, stored)
-  return mergeOverride(forms, change)
+  return mergeOverride(forms, withWritableDates(after, change))
 }
 
 const timesOf = ({ start, timeZone, duration }: JsonObject) => ({ start, timeZone, duration })
@@ -239,6 +248,24 @@ function rdateProperties(series: JsonObject): unknown[] {
   return changed
     .filter((recurrenceId) => !regular.has(recurrenceId))
     .map((recurrenceId) => ['rdate', parameters, 'date-time', `${compact(recurrenceId)}${isUtc ? 'Z' : ''}`])
+}
+
+/** Returns a change whose exceptions Stalwart can find and read. */
+function withWritableDates(series: JsonObject, change: JsonObject): JsonObject {
+  if (!isObject(change.recurrenceOverrides)) return change
+  const written = withListedDates({ ...series, ...change })
+  const { recurrenceOverrides } = withOverrides(written, (exception) => {
+    const start = startProperty({ ...exception, timeZone: series.timeZone })
+    if (start.length === 0) return exception
+    const properties = [...keptProperties(exception), ...start]
+    return { ...exception, iCalendar: { name: 'vevent', ...fileFormOf(exception), properties } }
+  })
+  return { ...change, recurrenceOverrides }
+}
+
+/** Excludes occurrences in other programs that have an exception at another time for Stalwart (`withListedDates`). */
+function exdateProperties(series: JsonObject): unknown[] {
+  return repeatedDates(series).map((date) => ['exdate', { tzid: tzidToWrite(series) }, 'unknown', compact(date)])
 }
 
 const hasChangedDates = (entry: JsonObject) => Object.values(overridesOf(entry)).some(isChangedDate)
