@@ -72,10 +72,10 @@ test.each([
 })
 
 test('files without a name are called after their type, and other versions of the text are not files', () => {
-  const types = ['text/x-amp-html', 'message/rfc822', 'text/rfc822-headers', 'application/x-thing']
+  const types = ['text/x-amp-html', 'message/rfc822', 'message/delivery-status', 'application/x-thing']
   const attachments = types.map((type, index) => ({ partId: `${index}`, type }))
   const { files } = record({ htmlBody: [html], attachments })
-  expect(files.map(({ name }) => name)).toEqual(['Message.eml', 'Message headers.txt', 'Attachment'])
+  expect(files.map(({ name }) => name)).toEqual(['Message.eml', 'Delivery report.txt', 'Attachment'])
 })
 
 test('small images in the body are shown in place, and all media are listed as files', () => {

@@ -406,7 +406,11 @@ describe('attachments of drafts', () => {
     const parts = (await drafts().mail.message(bounce.id)).attachments!
     const files = parts.map((part) => ({ ...part, sourceId: bounce.id, name: fileName(part) }) as DraftAttachment)
     const saved = await save(newDraft({ attachments: files }))
-    expect(saved.attachments.map(({ name }) => name)).toEqual(['Delivery report.txt', 'Message.eml', 'Attachment'])
+    expect(saved.attachments.map(({ name }) => name)).toEqual([
+      'Delivery report.txt',
+      'Message.eml',
+      'Message headers.txt',
+    ])
   })
 
   test('are kept in an open draft after 100 other uploads', async () => {
