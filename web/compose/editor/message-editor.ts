@@ -216,8 +216,11 @@ export class MessageEditor {
     if ((name !== 'inlineImage' && name !== 'table') || this.framework.isActive('table')) return false
     const transaction = state.tr.setMeta('paste', true).setMeta('uiEvent', 'paste')
     ensureLineBelow(transaction, state.selection.to)
-    continueBelow(transaction.replaceSelection(slice))
-    view.dispatch(transaction)
+    const below = continueBelow(transaction.replaceSelection(slice))
+    const caret = transaction.selection.from
+    // If the selection in the page didn't change, Chromium would insert the next character above the table.
+    view.dispatch(transaction.setSelection(Selection.near(transaction.doc.resolve(below), -1)))
+    this.framework.chain().setTextSelection(caret).scrollIntoView().run()
     return true
   }
 
