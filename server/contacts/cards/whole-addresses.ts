@@ -29,10 +29,10 @@ function withStreet(address: JsonObject): JsonObject {
   const isWholeAddress = components.length === 1 || room.includes('\n') || cities.some((city) => room.includes(city))
   if (!isWholeAddress) return address
   const street = streetOf(room, cities, valuesOf(...PLACE_KINDS))
-  const newComponents = components.map((part) =>
-    part.kind === 'room' ? { ...part, kind: 'name', value: street } : part,
-  )
-  return { ...address, components: newComponents.filter(({ value }) => value !== '') }
+  const streetComponent = { ...components.find(({ kind }) => kind === 'room'), kind: 'name', value: street }
+  const others = components.filter(({ kind, value }) => kind !== 'room' && value !== '')
+  // Stalwart puts rooms last.
+  return { ...address, components: street ? [streetComponent, ...others] : others }
 }
 
 /** Returns the lines before the city. In Japan it comes first, so the street is what the other lines add to the place. */

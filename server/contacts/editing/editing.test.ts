@@ -274,12 +274,14 @@ describe('an edit', () => {
     ['Room 5', city, 'room', 'Room 5'],
     ['Room 5\nleft', [...city, floor], 'room', 'Room 5\nleft'],
   ])('makes a street of a whole address that was stored as a room: %j', async (room, others, kind, value) => {
-    const addresses = { k1: { components: [{ kind: 'room', value: room }, ...others] } }
+    const addresses = { k1: { components: [...others, { kind: 'room', value: room }] } }
     const view = await openCard(person(room.replaceAll('\n', ' '), { addresses }))
     mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })
     const request = { notes: [{ id: 'n', note: 'x' }] }
     await save(view, request).catch(() => save(view, request))
-    expect(content(view.id)).toMatchObject({ addresses: { k1: { components: [{ kind, value }, ...others] } } })
+    const stored = { kind, value }
+    const components = kind === 'name' ? [stored, ...others] : [...others, stored]
+    expect(content(view.id)).toMatchObject({ addresses: { k1: { components } } })
   })
 
   test('decodes and encodes line breaks and quotation marks in addresses', async () => {
