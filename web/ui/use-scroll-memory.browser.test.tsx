@@ -5,15 +5,16 @@ import { useScrollMemory } from './use-scroll-memory.ts'
 
 interface ListProps {
   scope: string
+  folder?: string
   rows: number[]
   hasMore?: boolean
   loadMore?: () => void
 }
 
-function List({ scope, rows, hasMore = false, loadMore }: ListProps) {
+function List({ scope, folder = 'Inbox', rows, hasMore = false, loadMore }: ListProps) {
   const scroller = useRef<HTMLDivElement>(null)
   const view = { ready: rows.length > 0, count: rows.length, hasMore, loadMore }
-  useScrollMemory(scroller, scope, 'list', 'Inbox', view)
+  useScrollMemory(scroller, scope, 'list', folder, view)
   return (
     <div ref={scroller} data-testid="list" style={{ height: 200, overflow: 'auto' }}>
       {rows.map((row) => (
@@ -58,4 +59,13 @@ test('does not restore the position after the user has scrolled', async () => {
   await after.rerender(<List scope="two" rows={numbers(0, 60)} />)
   await frame()
   expect(list.scrollTop).toBe(60)
+})
+
+test('shows another folder from the top', async () => {
+  const { getByTestId, rerender } = await render(<List scope="three" rows={numbers(0, 60)} />)
+  const list = getByTestId('list').element()
+  list.scrollTop = 900
+  await frame()
+  await rerender(<List scope="three" folder="Archive" rows={numbers(60, 120)} />)
+  expect(list.scrollTop).toBe(0)
 })

@@ -26,6 +26,12 @@ interface ScrollMemoryRecord {
   offset?: number
 }
 
+/**
+ * Whether an element is scrolled down, according to its scroll events. Reading or setting `scrollTop` during rendering
+ * would make the browser calculate the layout twice.
+ */
+const isScrolled = new WeakMap<HTMLElement, boolean>()
+
 const MOVING_KEYS = new Set(['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ', 'Tab'])
 
 /** Restores the scroll position of a list, even if newer rows were added above. */
@@ -42,6 +48,7 @@ export function useScrollMemory(
   // Runs after every render, because new or larger rows may make it possible to restore the position.
   useLayoutEffect(() => {
     const element = scroller.current
+    if (element) trackScrolling(element)
     if (!keeper.current?.matches(element, key, memory)) {
       keeper.current?.stop()
       keeper.current = element && key && scope ? new ScrollKeeper(element, key, memory, view) : undefined
@@ -55,6 +62,12 @@ export function useScrollMemory(
     },
     [],
   )
+}
+
+function trackScrolling(element: HTMLElement): void {
+  if (isScrolled.has(element)) return
+  isScrolled.set(element, false)
+  element.addEventListener('scroll', () => isScrolled.set(element, element.scrollTop > 0), { passive: true })
 }
 
 /** Remembers the scroll position of one view. */
@@ -79,7 +92,7 @@ class ScrollKeeper {
     this.#view = view
     this.#target = this.#savedPosition()
     if (!this.#target) {
-      element.scrollTop = 0
+      if (isScrolled.get(element)) element.scrollTop = 0
       memory.save({ key, top: 0, count: 0 })
     }
     this.#listen()
@@ -107,9 +120,11 @@ class ScrollKeeper {
     if (this.#target) this.#memory.save(this.#target)
   }
 
+  /** Returns undefined for a list that was never scrolled, because there is nothing to restore. */
   #savedPosition(): ScrollMemoryRecord | undefined {
     const record = this.#memory.read()
-    return record?.key === this.#key ? record : undefined
+    const hasPosition = record && (record.top > 0 || record.anchor !== undefined)
+    return hasPosition && record.key === this.#key ? record : undefined
   }
 
   #listen(): void {
