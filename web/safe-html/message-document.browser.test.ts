@@ -70,6 +70,8 @@ test.each([
 test.each([
   ['<strike>10:00</strike>', 'strike'],
   ['<i style="text-decoration:line-through red">10:00</i>', 'text-decoration-line: line-through'],
+  // Other browsers ignore this value, as Safari ignores the color.
+  ['<i style="text-decoration:line-through unknown">10:00</i>', 'text-decoration-line: line-through'],
   ['10<i style="vertical-align:super">3</i>', 'vertical-align: super'],
   ['<p style="white-space:pre">a\nb</p>', 'white-space: pre-wrap'],
   ['<p style="white-space:break-spaces">a\nb</p>', 'white-space: pre-wrap'],

@@ -202,6 +202,9 @@ export function removeHiddenElements(fragment: DocumentFragment): void {
 const ALIGNMENT = /^(?:-webkit-(?:left|center|right)|justify|start|end)$/
 const PRESENTATIONAL = ['width', 'height', 'align', 'valign', 'bgcolor', 'color']
 
+/** Safari ignores the entire declaration if it has a color or a line style. */
+const CROSSED_OUT = /(?:^|;)\s*text-decoration\s*:[^;]*\bline-through\b/i
+
 function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number): void {
   if (!['style', ...PRESENTATIONAL].some((name) => element.hasAttribute(name))) return
   const style = filterCssDeclarations(element.style, false, keepColors, scale)
@@ -215,6 +218,8 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
     if (value && !style.getPropertyValue(property) && allowed(value)) style.setProperty(property, value)
   }
 
+  if (!style.textDecorationLine && CROSSED_OUT.test(element.getAttribute('style') ?? ''))
+    style.textDecorationLine = 'line-through'
   convertAttribute('width', 'width', (value) => isAllowedLength(value, MAX_WIDTH, true), widthOf)
   if (!element.matches('table')) convertAttribute('align', 'text-align', (value) => ALIGNMENT.test(value), alignmentOf)
   else if (lowerCase(element.getAttribute('align') ?? '') === 'center' && !style.marginLeft && !style.marginRight) {
