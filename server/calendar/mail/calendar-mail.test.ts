@@ -185,6 +185,7 @@ describe.each(servers)('$name', (server) => {
   test.each([
     ['windows-1250', 'Schůzka', Buffer.from('Sch\xf9zka', 'latin1')],
     ['utf-8', 'Gespräch', Buffer.from('Gespr\xe4ch', 'latin1')],
+    ['iso-2022-jp', '会議', Buffer.from('\x1b$B2q5D\x1b(B')],
   ])('reads an invitation that is declared as %s', async (charset, title, bytes) => {
     const [start, end] = vevent(crypto.randomUUID(), ['SUMMARY:Title']).join('\r\n').split('Title') as [string, string]
     const head = `From: ben@tavro.test\r\nContent-Type: text/calendar; charset=${charset}; method=REQUEST\r\n\r\n`

@@ -15,7 +15,7 @@ import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { type CalendarPart, calendarParts } from '../../mail/reading/calendar-parts.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { PART_FILE_PROPERTIES } from '../../mail/reading/stored-files.ts'
-import { decoder } from '../../mime/charset.ts'
+import { decoder, decodeText } from '../../mime/charset.ts'
 import { hasTooManyExceptions } from '../conversion/check-tree.ts'
 import { hasSeveralRules, mayHaveWrongTimes, withFileTimes } from '../conversion/file-times.ts'
 import { hasUnquotedUri } from '../conversion/icalendar-text.ts'
@@ -148,6 +148,9 @@ async function readShortFiles(mail: ReadOnlyJmap, message: Promise<JsonObject>):
   return new Map(files.filter(isWhole).map((file) => [file.id, String(file['data:asText'])]))
 }
 
+/** Starts Japanese characters in ISO-2022-JP, which would otherwise look like UTF-8. */
+const ESCAPE = '\x1b'
+
 interface CalendarFile {
   blobId: string
   text: string
@@ -156,16 +159,16 @@ interface CalendarFile {
 async function readFile(mail: ReadOnlyJmap, part: CalendarPart, texts: Map<unknown, string>): Promise<CalendarFile> {
   const { blobId, charset } = part
   const text = texts.get(blobId)
-  if (text) return { blobId, text }
+  if (text && !text.includes(ESCAPE)) return { blobId, text }
   const bytes = await downloadFile(mail, blobId)
-  return isUtf8(bytes) ? { blobId, text: bytes.toString() } : convertFile(mail, bytes, charset)
+  const isUnicode = isUtf8(bytes) && !bytes.includes(ESCAPE)
+  return isUnicode ? { blobId, text: bytes.toString() } : convertFile(mail, bytes, charset)
 }
 
 /** Uploads a file again in UTF-8, because Stalwart can't parse others. */
 async function convertFile(mail: ReadOnlyJmap, bytes: Buffer, charset: unknown): Promise<CalendarFile> {
-  const declared = typeof charset === 'string' ? decoder(charset) : undefined
-  const isWrong = !declared || declared.encoding === 'utf-8'
-  const text = (isWrong ? new TextDecoder('windows-1252') : declared).decode(bytes)
+  const declared = typeof charset === 'string' ? decoder(charset)?.encoding : undefined
+  const { text } = decodeText(bytes, declared === 'utf-8' ? undefined : declared)
   const blob = await uploadText(mail, text)
   if (!blob) throw unreadable()
   return { blobId: blob.blobId, text }
