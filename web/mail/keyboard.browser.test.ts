@@ -5,6 +5,7 @@ import { pageEnvironment } from '../lib/environment.ts'
 import { Workspace } from '../workspace/workspace.ts'
 import { mailKeyboardShortcuts } from './keyboard.ts'
 import type { MailController } from './store/mail-controller.ts'
+import { testMessage } from './test-mail.ts'
 
 const mail = {
   isShown: true,
@@ -53,6 +54,13 @@ test('keys move through the list, compose and undo, but not while typing', () =>
   expect([press('k', {}, field), press('z', { ctrlKey: true }, field)]).toEqual([false, false])
   press('Escape')
   expect(mail.deselect).toHaveBeenCalledOnce()
+})
+
+test('Ctrl+P prints the open message instead of the page', () => {
+  expect(press('p', { ctrlKey: true })).toBe(false)
+  Object.assign(mail, { message: testMessage() })
+  expect(press('p', { ctrlKey: true })).toBe(true)
+  expect(document.querySelector('iframe[data-tavro-print]')).not.toBeNull()
 })
 
 test('shortcuts work on keyboards with another alphabet, but follow the letters of Latin ones', () => {

@@ -3,6 +3,7 @@ import { shortcutKey } from '../lib/shortcut-key.ts'
 import type { Navigation, WorkspaceSection } from '../workspace/navigation.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import { replyActions } from './actions.ts'
+import { printMessage } from './reader/print-message.ts'
 import type { MailController } from './store/mail-controller.ts'
 import {
   closeMessage,
@@ -41,6 +42,7 @@ function runShortcut(workspace: Workspace, mail: MailController, event: Keyboard
     // Otherwise, Chromium would undo the last text input on the page, such as a search or half a reply.
     return true
   }
+  if (command && key.toLowerCase() === 'p' && !shiftKey && !altKey) return inMail && printOpenMessage(mail)
   if (command || altKey || isComposing(event) || target.closest(TEXT_INPUT)) return false
   if (key === 'Escape') {
     goBack(workspace.navigation, mail)
@@ -111,6 +113,12 @@ function focusSearch(section: WorkspaceSection, { searchInput }: MailController)
     section === 'mail' ? searchInput.current : document.querySelector<HTMLElement>(`[aria-label="${label}"]`)
   search?.focus()
   return true
+}
+
+/** Otherwise, browsers would print the page, which ends where the message has to be scrolled. */
+function printOpenMessage({ message }: MailController): boolean {
+  if (message) printMessage(message)
+  return message !== undefined
 }
 
 /** Returns false if the command is unavailable. */

@@ -55,7 +55,7 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
   return (
     <PopoverMenu anchor={anchor} onClose={close}>
       <DownloadOriginalButton key={message.id} id={message.id} />
-      {item({ icon: 'file-text', label: 'Print', allowed: true, run: () => printMessage(message, shownDocument()) })}
+      {item({ icon: 'file-text', label: 'Print', allowed: true, run: () => printMessage(message) })}
       {[reply, ...(live ? [actions['reply-all']] : []), forward, star, read, ...moveActions, move, label, tag].map(
         (action) => item({ ...action, allowed: action.allowed && !mail.actionBusy }),
       )}
@@ -67,9 +67,4 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
       {addContact && item({ ...addSender(message, addContact), allowed: true })}
     </PopoverMenu>
   )
-}
-
-/** The source of the message frame. Its live document also contains elements for measuring. */
-function shownDocument(): string | undefined {
-  return document.querySelector<HTMLIFrameElement>('.email-frame-shell > iframe')?.srcdoc
 }

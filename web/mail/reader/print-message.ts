@@ -69,7 +69,10 @@ export function buildPrintDocument(message: MailMessage, html?: string): string 
 <body>${header}${paragraphs || '<p>No readable body was returned for this message.</p>'}</body></html>`
 }
 
-export function printMessage(message: MailMessage, html?: string): void {
+/** Prints the open message as it is displayed. */
+export function printMessage(message: MailMessage): void {
+  // The live document of the frame also contains elements for measuring.
+  const html = document.querySelector<HTMLIFrameElement>('.email-frame-shell > iframe')?.srcdoc
   document.querySelector('iframe[data-tavro-print]')?.remove()
   const frame = document.createElement('iframe')
   frame.dataset.tavroPrint = ''
