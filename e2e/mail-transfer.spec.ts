@@ -26,7 +26,7 @@ let tavro: Tavro
 
 test.beforeAll(async () => {
   mail = await startMailServer({
-    accounts: [{ ...user('old'), messages: seedMessages }, user('new')],
+    accounts: [{ ...user('old'), messages: seedMessages }, user('new'), user('chats')],
     rateLimits: false,
   })
   const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
@@ -131,4 +131,20 @@ test('restores a backup of an account into an empty one without changes', async 
     timeout: IMPORT_TIMEOUT_MS,
   })
   expect(contentsOf('new@tavro.test')).toHaveLength(COUNT)
+})
+
+test('imports chats from Gmail, which have no date themselves, with the date in the MBOX file', async ({ page }) => {
+  const importing = await openTransfer(page, 'chats@tavro.test', 'Import mail')
+  const chat = 'X-Gmail-Labels: Chat\r\nFrom: Ann <ann@gmail.example>\r\n\r\nNo good wifi\r\n'
+  const buffer = Buffer.from(`From 1529555944956622147@xxx Wed Mar 23 01:57:00 +0000 2016\r\n${chat}`)
+  const file = { name: 'All mail.mbox', mimeType: 'application/mbox', buffer }
+  await importing.getByLabel('Choose message files', { exact: true }).setInputFiles(file)
+  for (const name of ['Read selected files', 'Review files', 'Import 1 reviewed'])
+    await importing.getByRole('button', { name }).click()
+  await expect(importing.getByText('1 imported.')).toBeVisible()
+  const dates = mail
+    .account('chats@tavro.test')
+    .messages.inOrder()
+    .map(({ receivedAt }) => new Date(receivedAt).toJSON())
+  expect(dates).toEqual(['2016-03-23T01:57:00.000Z'])
 })

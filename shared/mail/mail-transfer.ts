@@ -86,7 +86,14 @@ export interface RestoredMessage extends ImportOrganization {
 }
 
 export type ImportReviewAction =
-  | { uploadId: string; mailboxId: string; seen: boolean; useMessageDate: boolean }
+  | {
+      uploadId: string
+      mailboxId: string
+      seen: boolean
+      useMessageDate: boolean
+      /** For a message without a Date header. */
+      fallbackDate?: string
+    }
   | { uploadId: string; restore: RestoredMessage }
 
 export interface ImportRenewAction {

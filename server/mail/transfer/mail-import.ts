@@ -253,7 +253,7 @@ const failures: GuardFailures = {
 /** Creates a plan from the user's choices. At many providers, a message can only be in one folder. */
 function createPlan(
   file: UploadedMessage,
-  { restore, mailboxId, seen, useMessageDate }: JsonObject,
+  { restore, mailboxId, seen, useMessageDate, fallbackDate = null }: JsonObject,
   maxFolders: number,
 ): JsonObject {
   const { name, sentAt } = file
@@ -261,7 +261,7 @@ function createPlan(
   if (restore === undefined) {
     if (!isId(mailboxId) || typeof seen !== 'boolean' || typeof useMessageDate !== 'boolean')
       throw new Failure(400, 'INVALID_IMPORT', 'Choose a destination and read status.')
-    return { fingerprint, size, name, mailboxId, seen, receivedAt: useMessageDate ? sentAt : null }
+    return { fingerprint, size, name, mailboxId, seen, receivedAt: useMessageDate ? (sentAt ?? fallbackDate) : null }
   }
   const { sha256, mailboxIds, keywords, receivedAt } = objectOf(restore)
   if (sha256 !== file.sha256 || !Array.isArray(mailboxIds) || !Array.isArray(keywords))

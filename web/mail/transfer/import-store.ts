@@ -403,7 +403,7 @@ export class ImportStore extends Store<ImportState> {
   #action({ file }: ImportRow, uploadId: string): ImportReviewAction {
     const { restoring, destinations, choices } = this.state
     if (file.backup && restoring) return { uploadId, restore: restoreAction(file.backup, destinations) }
-    return { uploadId, ...choices }
+    return { uploadId, ...choices, fallbackDate: file.receivedAt }
   }
 
   async #releaseUploads({ id }: ImportReceipt): Promise<void> {

@@ -1,5 +1,5 @@
 import { isWholeNumber } from '../../../shared/lib/json.ts'
-import { BACKUP_MESSAGE_LIMIT } from '../../../shared/mail/mail-backup.ts'
+import { BACKUP_MESSAGE_LIMIT, toUtcTime } from '../../../shared/mail/mail-backup.ts'
 import { countQuotes, type MboxLine, MboxLineReader } from './mbox-lines.ts'
 import {
   ARCHIVE_MESSAGE_LIMIT,
@@ -26,7 +26,7 @@ const YIELD_INTERVAL_BYTES = 1_048_576
 const LINE_FEED = 10
 /** The sender before the date may be missing, or a name with spaces. */
 const SEPARATOR =
-  /^From (?:.*\s)?(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun)\s+(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec)\s+\d{1,2}\s+\d\d:\d\d(?::\d\d)?\s+(?:[A-Za-z+-]\S*\s+)?\d{4}(?:[ \t].*)?$/s
+  /^From (?:.*\s)?(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun)\s+(?<month>Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec)\s+(?<day>\d{1,2})\s+(?<time>\d\d:\d\d(?::\d\d)?)\s+(?:(?<zone>[A-Za-z+-]\S*)\s+)?(?<year>\d{4})(?:[ \t].*)?$/s
 /** Since version 122, Thunderbird writes only this between messages. */
 const BARE_SEPARATOR = 'From '
 const THUNDERBIRD_SEPARATOR = /^From (?:- |$)/
@@ -73,8 +73,12 @@ export async function readMboxMessages(file: File, uploadLimit: number, options:
     const stored = { start: headers.start, end }
     const contentLength = format.startsWith('mboxcl') ? headers.contentLength : undefined
     const size = end - headers.start - (contentLength ? contentLength.end - contentLength.start : 0) - quoted
-    if (!(headers.isExpunged && THUNDERBIRD_SEPARATOR.test(decoder.decode(separator.prefix))))
-      messages.push(mboxMessage(file, messages.length + 1, { stored, contentLength, size, format, uploadLimit }))
+    const separatorText = decoder.decode(separator.prefix)
+    if (!(headers.isExpunged && THUNDERBIRD_SEPARATOR.test(separatorText)))
+      messages.push({
+        ...mboxMessage(file, messages.length + 1, { stored, contentLength, size, format, uploadLimit }),
+        receivedAt: separatorTime(separatorText),
+      })
     separator = next
   }
   if (messages.length === 0) throw new ImportReadError('This MBOX contains no messages.')
@@ -91,6 +95,13 @@ function isMboxSeparator({ start, contentEnd, prefix }: MboxLine, isAfterBlankLi
   if (!SEPARATOR.test(text)) return false
   if (contentEnd - start > prefix.length) throw new ImportReadError('An MBOX separator is too long to identify safely.')
   return true
+}
+
+/** Returns the time in a separator. It is in UTC unless there is an offset (RFC 4155, appendix A). */
+function separatorTime(separator: string): string | undefined {
+  const { year, month, day, time, zone = '' } = SEPARATOR.exec(separator)?.groups ?? {}
+  const offset = /^[+-]\d{4}$/.test(zone) ? zone : '+0000'
+  return toUtcTime(Date.parse(`${day} ${month} ${year} ${time} ${offset}`))
 }
 
 /** Whether the program that wrote the file added a ">" to this line, which has to be removed. */

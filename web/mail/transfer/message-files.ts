@@ -13,6 +13,8 @@ export interface ImportMessageFile {
   /** Why it can't be imported. It is listed anyway. */
   issue?: string
   backup?: BackupMessageRef
+  /** When the message arrived, according to its MBOX file. Chats that Gmail has exported contain no date themselves. */
+  receivedAt?: string
   /** Reads the message, unchanged. */
   open(signal: AbortSignal): Promise<File>
 }
