@@ -5,6 +5,10 @@ test('text that another program has crossed out stays so', () => {
   expect(pastedHtml('at <strike>10:00</strike> <del>11:00</del>', '', [])).toBe('at <s>10:00</s> <s>11:00</s>')
 })
 
+test('centered lines stay separate', () => {
+  expect(pastedHtml('<center>Hotel</center><center>Street</center>', '', [])).toBe('<div>Hotel</div><div>Street</div>')
+})
+
 test('restores the ordinary spaces that Safari has replaced', () => {
   const html = 'see<span class="Apple-converted-space">&nbsp;</span><b>this</b>'
   expect(pastedHtml(html, 'see this', [])).toBe('see <b>this</b>')

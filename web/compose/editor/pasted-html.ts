@@ -13,7 +13,8 @@ import { makeWordLists } from './word-lists.ts'
 const TAGS = [...RICH_TAGS, ...BLOCKS, 'font', 'style', 'sub', 'sup', 'strike', 'del']
 const ATTRIBUTES = [...RICH_ATTRIBUTE_NAMES, 'align', 'bgcolor', 'class', 'color', 'value']
 const CELLS = 'td, th'
-const RENAMED_TAGS = { h1: 'h2', 'h4, h5, h6': 'h3', 'strike, del': 's' }
+/** Tiptap would join the lines of the last ones. */
+const RENAMED_TAGS = { h1: 'h2', 'h4, h5, h6': 'h3', 'strike, del': 's', 'center, dt, main, nav': 'div' }
 
 /**
  * Prepares HTML that was copied from another program for the editor. `plain` is the plain text on the clipboard. Images
