@@ -113,6 +113,7 @@ test('converts HTML to text with links, but without hidden content', () => {
     ),
   ).toBe('Hotel Seeblick\nHauptstr. 5\n10³')
   expect(htmlToPlainText('<ol style="list-style-type: upper-roman"><li>One</li></ol>')).toBe('I. One')
+  expect(htmlToPlainText('<ol><li style="list-style-type: lower-alpha">One</li></ol>')).toBe('a. One')
   const list =
     '<ol start="3"> <li><p>row</p><ul><li>far</li><li><img></li></ul></li> <li value="7">rest</li></ol><ol type="a" start="27"><li>x</li></ol>'
   expect(htmlToPlainText(list)).toBe('3. row\n   - far\n7. rest\n\naa. x')

@@ -111,7 +111,7 @@ class TextWriter {
   #writeList(list: Element, isPreformatted: boolean): void {
     const [number, numbering] = [this.#nextNumber, this.#numbering]
     this.#nextNumber = list instanceof HTMLOListElement ? list.start : Number.NaN
-    this.#numbering = NUMBERINGS[(list as HTMLElement).style.listStyleType] ?? list.getAttribute('type')
+    this.#numbering = numberingOf(list)
     this.#writeBlock(list, isPreformatted)
     this.#nextNumber = number
     this.#numbering = numbering
@@ -121,7 +121,9 @@ class TextWriter {
     this.#startLine()
     const [marker, indent] = [this.#marker, this.#indent]
     if (!Number.isNaN(this.#nextNumber)) this.#nextNumber = (item as HTMLLIElement).value || this.#nextNumber
-    this.#marker = Number.isNaN(this.#nextNumber) ? '- ' : `${listLabel(this.#nextNumber++, this.#numbering)}. `
+    // Google Docs sets the style of each item instead of the list.
+    const numbering = numberingOf(item) ?? this.#numbering
+    this.#marker = Number.isNaN(this.#nextNumber) ? '- ' : `${listLabel(this.#nextNumber++, numbering)}. `
     // Limited, because the indentation of deeply nested lists could be longer than the text.
     if (this.#indent.length < MAX_INDENT) this.#indent += ' '.repeat(this.#marker.length)
     this.writeAll(item, isPreformatted)
@@ -171,6 +173,10 @@ class TextWriter {
     this.#space = ''
     this.#marker = ''
   }
+}
+
+function numberingOf(element: Element): string | null {
+  return NUMBERINGS[(element as HTMLElement).style.listStyleType] ?? element.getAttribute('type')
 }
 
 function commonStart(one: string, other: string): string {
