@@ -1,7 +1,9 @@
-import type { BodyValue } from '../../../shared/mail/mail.ts'
+import type { BodyValue, MailFilePart } from '../../../shared/mail/mail.ts'
+import { uniqueParts } from '../../../shared/mail/mail-body-files.ts'
 import { decodeText, isUndeclaredCharset } from '../../mime/charset.ts'
 import { boundedValue } from '../../mime/preview.ts'
 import type { StoredMessage } from './message-record.ts'
+import { MAX_PARTS } from './unlisted-text.ts'
 
 /**
  * Decodes texts again that have no charset, or only ASCII, but contain other characters. Mail servers have to guess
@@ -13,15 +15,16 @@ export async function decodeUndeclaredTexts(
   readBlob: (blobId: string) => Promise<Uint8Array>,
 ): Promise<StoredMessage> {
   const { textBody, htmlBody, bodyValues = {} } = message
-  const parts = new Map([...(textBody ?? []), ...(htmlBody ?? [])].map((part) => [part.partId, part]))
+  const isUndeclared = ({ partId, type, charset }: MailFilePart) =>
+    (!type || /^text\//i.test(type)) &&
+    isUndeclaredCharset(charset) &&
+    /[^\0-\x7f]/.test(bodyValues[partId ?? '']?.value ?? '')
+  const parts = uniqueParts([...(textBody ?? []), ...(htmlBody ?? [])].filter(isUndeclared))
   const values = await Promise.all(
-    Array.from(parts, async ([partId, { type, charset, blobId }]): Promise<[string, BodyValue][]> => {
-      const value = partId ? bodyValues[partId]?.value : undefined
-      const isText = !type || /^text\//i.test(type)
-      if (!partId || !blobId || !isText || !isUndeclaredCharset(charset) || !/[^\0-\x7f]/.test(value ?? '')) return []
+    parts.slice(0, MAX_PARTS).map(async ({ partId, charset, blobId }): Promise<[string, BodyValue][]> => {
       // If this fails, show the text as the mail server has decoded it.
-      const bytes = await readBlob(blobId).catch(() => undefined)
-      if (!bytes) return []
+      const bytes = blobId && (await readBlob(blobId).catch(() => undefined))
+      if (!partId || !bytes) return []
       const { text } = decodeText(bytes, charset)
       return [[partId, { ...boundedValue(text, maxBytes), isEncodingProblem: text.includes('\ufffd') }]]
     }),

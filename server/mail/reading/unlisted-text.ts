@@ -4,7 +4,8 @@ import { isPartId } from '../../../shared/mail/mail-body-files.ts'
 import { decodeText } from '../../mime/charset.ts'
 import type { StoredMessage } from './message-record.ts'
 
-const MAX_PARTS = 8
+/** Each part needs a request, and senders could add any number of them. */
+export const MAX_PARTS = 8
 
 /** Rejects if there are more than `limit` bytes. */
 type ReadBlob = (blobId: string, limit: number) => Promise<Uint8Array>
