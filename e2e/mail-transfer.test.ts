@@ -207,6 +207,17 @@ describe('importing', () => {
     expect(copies(source)).toBe(1)
   })
 
+  test('imports a message again after it was moved to the trash', async () => {
+    const source = createMessage('Wrong folder')
+    const { body } = await importer.execute(await prepareImport(source))
+    const account = mail.account(ben.login)
+    const message = account.messages.get(body.emailId!)!
+    account.messages.update(message, new Set([account.mailboxAt('Deleted Items').id]), message.keywords)
+    expect((await importer.execute(await prepareImport(source))).body).toMatchObject({ phase: 'imported' })
+    expect(copies(source)).toBe(2)
+    expect((await importer.execute(await prepareImport(source))).body).toMatchObject({ phase: 'present' })
+  })
+
   test('lets the user start a new import after many unfinished ones, and still completes the first one', async () => {
     const first = await prepareImport(createMessage('Left 0'))
     for (let number = 1; number <= 100; number++) await importer.upload('a.eml', createMessage(`Left ${number}`))

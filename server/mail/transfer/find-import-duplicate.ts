@@ -5,6 +5,7 @@ import { Failure } from '../../lib/failure.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
 import type { ImportPlan } from './import-plan.ts'
 import type { MessageFile, TransferMail } from './transfer-mail.ts'
+import { isDeletedCopy } from './verify-import.ts'
 
 const LIFETIME_MS = 30 * 60_000
 const MAX_CHECKSUMS = 16_384
@@ -24,22 +25,21 @@ const searchCache = perSignIn(() => ({
   searches: new ExpiringCache<Set<string>>({ lifetimeMs: LIFETIME_MS, maxSize: MAX_SEARCHES }),
 }))
 
-type SearchedFile = Pick<ImportPlan, 'size' | 'fingerprint'>
-
 /** The id of an identical message, or the state at which the account had none. */
 export type DuplicateResult = { emailId: string } | { emailId?: undefined; state: string }
 
 /**
  * Finds a message with exactly the content of a file. To be sure that there is none, it checks all messages of that
  * size, including those that arrive meanwhile. If too much has to be downloaded for that, it throws, and the next call
- * continues where this one stopped.
+ * continues where this one stopped. Deleted messages don't count.
  */
 export async function findImportDuplicate(
   mail: TransferMail,
-  { size, fingerprint }: SearchedFile,
+  plan: ImportPlan,
   now: () => number,
   signal?: AbortSignal,
 ): Promise<DuplicateResult> {
+  const { size, fingerprint } = plan
   const { checksums: cachedChecksums, searches } = searchCache(mail.connection.session)
   const key = JSON.stringify([mail.account.id, size, fingerprint])
   const checkedIds = searches.get(key, now()) ?? new Set<string>()
@@ -70,8 +70,8 @@ export async function findImportDuplicate(
           searches.set(key, checkedIds, now())
           throw unfinished(checkedIds.size, page.total)
         }
-        if (checksum === fingerprint) return { emailId: file.id }
-        checkedIds.add(file.id)
+        if (checksum !== fingerprint) checkedIds.add(file.id)
+        else if (!(await isDeletedCopy(mail, file.id, plan))) return { emailId: file.id }
       }
       state ??= page.state
       cursor = page.cursor

@@ -19,7 +19,7 @@ import {
 import { destination, type ImportPlan, importPlan } from './import-plan.ts'
 import { type UploadedMessage, uploadLimit, uploadsOf } from './import-uploads.ts'
 import type { TransferMail } from './transfer-mail.ts'
-import { checkDestination, verifyImport } from './verify-import.ts'
+import { checkDestination, isDeletedCopy, verifyImport } from './verify-import.ts'
 
 /** Imports message files into an account, each exactly once. */
 export class MailImport {
@@ -153,7 +153,11 @@ export class MailImport {
     // The search index of the mail server may not contain recently imported messages yet.
     for (const { plan: importedPlan, emailId } of this.#journal.list(this.#mail.scope))
       if (emailId && importedPlan.fingerprint === plan.fingerprint)
-        if (await verifyImport(this.#mail, emailId, plan, { anywhere: true, signal })) return { emailId }
+        if (
+          (await verifyImport(this.#mail, emailId, plan, { anywhere: true, signal })) &&
+          !(await isDeletedCopy(this.#mail, emailId, plan))
+        )
+          return { emailId }
     return findImportDuplicate(this.#mail, plan, this.#now, signal)
   }
 

@@ -54,6 +54,18 @@ function findLostKeywords(email: JsonObject, plan: ImportPlan): string[] | undef
   return expectedKeywords.filter((keyword) => !currentKeywords.includes(keyword))
 }
 
+/**
+ * Whether a message is in the trash, and not because the plan restores it there. People delete an import to repeat it
+ * in another folder. If these messages were skipped, they would be lost when the trash is emptied.
+ */
+export async function isDeletedCopy(mail: TransferMail, emailId: string, plan: ImportPlan): Promise<boolean> {
+  const email = objectIn(await mail.call('Email/get', { ids: [emailId], properties: ['id', 'mailboxIds'] }), emailId)
+  const ids = trueKeys(email?.mailboxIds)
+  if (destination(plan).mailboxIds.some((id) => ids.includes(id))) return false
+  const folders = await mail.call('Mailbox/get', { ids, properties: ['id', 'role'] })
+  return !email || ids.some((id) => objectIn(folders, id)?.role === 'trash')
+}
+
 /** Throws if one of the folders doesn't allow the import. */
 export async function checkDestination(mail: TransferMail, plan: ImportPlan): Promise<void> {
   const { mailboxIds, keywords } = destination(plan)
