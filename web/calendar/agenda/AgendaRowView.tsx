@@ -42,7 +42,7 @@ export function AgendaRowView({ row, index, today }: AgendaRowProps) {
         <QuietDays first={day} last={end} />
       ) : (
         <>
-          <span>{rangeText(day, end)}</span>
+          <span dir="auto">{rangeText(day, end)}</span>
           <span>{STATE_TEXTS[state]}</span>
         </>
       )}
@@ -89,7 +89,7 @@ function QuietDays({ first, last }: { first: string; last: string }) {
   const days = Temporal.PlainDate.from(first).until(last).days + 1
   const text = (
     <>
-      <span>{rangeText(first, last)}</span>
+      <span dir="auto">{rangeText(first, last)}</span>
       <span>{days === 1 ? '1 quiet day' : `${days} quiet days`}</span>
     </>
   )

@@ -127,7 +127,9 @@ function Agenda({ positionKey }: { positionKey: string }) {
             Load more agenda events
           </button>
         )}
-        <span>{rangeText(dateOf(windows[0]!.after), addDays(dateOf(windows.at(-1)!.before), -1))}</span>
+        <span>
+          <bdi>{rangeText(dateOf(windows[0]!.after), addDays(dateOf(windows.at(-1)!.before), -1))}</bdi>
+        </span>
       </footer>
     </div>
   )
