@@ -449,11 +449,13 @@ async function countDrafts(server: Backend): Promise<number[]> {
   return folders.map(({ length }) => length)
 }
 
-test('the next draft has the focus after one was sent or deleted', async ({ page, composer }) => {
+test('the next draft has the focus after one was sent or deleted', async ({ page, composer, developmentServer }) => {
   for (const subject of ['Three', 'Two', 'One']) {
     await writeMessage(page, composer, { subject })
     await page.keyboard.press('Escape')
     await expect(composer).toBeHidden()
+    // Drafts of the same second have no order.
+    developmentServer.clock.advance(1000)
   }
   await page.getByRole('button', { name: /^Drafts/ }).click()
   const rows = page.locator('.message-row')
