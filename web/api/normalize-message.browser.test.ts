@@ -122,6 +122,7 @@ test('converts HTML to text with links, but without hidden content', () => {
   expect(previewTextOf('<html><head></head></html>')).toBe('Open message to read')
   expect(previewTextOf('<style>p{}</style><p>One</p><script>two()</script>')).toBe('One')
   expect(previewTextOf('1 < 2')).toBe('1 < 2')
+  expect(previewTextOf('<html><form><input name="matches">One</form>')).toBe('One')
   expect(previewTextOf('<!--[if mso]><table><![endif]--><body>Hello<!--[if mso]></table><![endif]-->')).toBe('Hello')
 })
 
