@@ -59,6 +59,12 @@ async function drag(page: Page, event: Locator, days: number, minutes: number): 
   await page.mouse.up()
 }
 
+async function paste(page: Page, text: string): Promise<void> {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.evaluate((copied) => navigator.clipboard.writeText(copied), text)
+  await page.keyboard.press('Control+V')
+}
+
 const storedEvent = (title: string) =>
   mail
     .account(ANN)
@@ -189,6 +195,12 @@ test('guests are notified when a meeting is created, moved and canceled, but not
   await page.keyboard.type('ben@fernhill.example、cleo@fernhill.example，')
   await page.keyboard.press('Tab')
   await expect(dialog.getByLabel('Guest email 2')).toHaveValue('cleo@fernhill.example')
+  // Mail programs copy recipients like this. Ben is already a guest.
+  await dialog.getByRole('button', { name: 'Add person' }).click()
+  await paste(page, '"Oak, Ben" <Ben@fernhill.example>; Dora <dora@fernhill.example>')
+  await page.keyboard.press('Tab')
+  await expect(dialog.getByLabel('Guest email 3')).toHaveValue('dora@fernhill.example')
+  await dialog.getByRole('button', { name: 'Remove guest 3' }).click()
   await dialog.getByRole('button', { name: 'Remove guest 2' }).click()
   const sentCount = () => mail.sent().length
   const save = async (name: string, expectedCount: number) => {

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { initialAccount } from '../api/initial-account.ts'
+import { addressInput } from '../ui/address-input.ts'
 import { NamedOptions } from '../ui/NamedOptions.tsx'
-import { addressInput } from './address-input.ts'
 import { isLocked } from './composer.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import { RecipientField } from './RecipientField.tsx'

@@ -2,9 +2,9 @@ import { type ComponentProps, type KeyboardEvent, type SyntheticEvent, useEffect
 import { flushSync } from 'react-dom'
 import { isEmailAddress } from '../../shared/mail/mail-address.ts'
 import { isComposing } from '../lib/is-composing.ts'
+import { addressInput } from '../ui/address-input.ts'
 import { GroupRecipientsReview } from '../workspace/recipients/GroupRecipientsReview.tsx'
 import { type RecipientSuggestion, withRecipients } from '../workspace/recipients/suggestions.ts'
-import { addressInput } from './address-input.ts'
 import { type ContactsAccount, useRecipientSuggestions } from './use-recipient-suggestions.ts'
 import './recipient-field.css'
 

@@ -3,6 +3,7 @@ import type { GuestEntry } from '../../../shared/calendar/calendar.ts'
 import { typedAddresses } from '../../../shared/mail/mail-address.ts'
 import { isComposing } from '../../lib/is-composing.ts'
 import { randomUuid } from '../../lib/random-id.ts'
+import { pasteAddresses } from '../../ui/address-input.ts'
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 
@@ -33,12 +34,14 @@ function createGuest(email = ''): GuestEntry {
 }
 
 export function Guests({ guests, isOccurrence, owner, onChange }: GuestsProps) {
-  /** Several addresses in one field become several guests. */
+  /** Several addresses in one field become several guests. Those who are already guests are left out. */
   const separateAddresses = (guest: GuestEntry) => {
     const [email = '', ...others] = typedAddresses(guest.email)
     if (email === guest.email) return
+    const listed = new Set(guests.map((one) => (one === guest ? '' : one.email.toLowerCase())))
     const separated = [{ ...guest, email }, ...others.map(createGuest)]
-    onChange(guests.flatMap((one) => (one === guest ? separated : [one])))
+    const added = separated.filter((one) => others.length === 0 || !listed.has(one.email.toLowerCase()))
+    onChange(guests.flatMap((one) => (one === guest ? added : [one])))
   }
   return (
     <EditableRows<GuestEntry>
@@ -71,6 +74,7 @@ export function Guests({ guests, isOccurrence, owner, onChange }: GuestsProps) {
               disabled={isOccurrence}
               readOnly={guest.organizer}
               onKeyDown={handleEnter}
+              onPaste={pasteAddresses}
               {...text('email')}
               onBlur={() => separateAddresses(guest)}
             />

@@ -1,4 +1,5 @@
 import { type ComponentProps, useId } from 'react'
+import { pasteAddresses } from '../../ui/address-input.ts'
 import { EditableRows, numberedLabel } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { blankEmail, blankOrganization, blankPhone, blankTitle, isNameless, MAX_ROWS } from './contact-form.ts'
@@ -34,6 +35,7 @@ export function ContactMethods({ form: { values, initialValues, change } }: Sect
                 aria-label={`Contact email ${number}`}
                 placeholder="name@example.com"
                 maxLength={320}
+                onPaste={pasteAddresses}
                 {...text('address')}
               />
             </Field>

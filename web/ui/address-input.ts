@@ -18,7 +18,8 @@ const EAST_ASIAN = '[\\p{scx=Han}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Hang}]'
 /** Where an address touches a Chinese, Japanese or Korean word. There are no spaces between words. */
 const ADDRESS_EDGE = new RegExp(`(?<=${EAST_ASIAN})(?=[\\w.+-]+@)|(?=${EAST_ASIAN})(?<=@[\\w.-]+\\.[a-z]{2,})`, 'giu')
 
-function pasteAddresses(event: ClipboardEvent): void {
+/** Inserts only the addresses of what is pasted. */
+export function pasteAddresses(event: ClipboardEvent): void {
   const addresses = pastedAddresses(event.clipboardData.getData('text/plain'))
   if (!addresses) return
   event.preventDefault()
