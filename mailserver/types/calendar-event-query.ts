@@ -91,7 +91,8 @@ const createConditions = (timeZone: string): Conditions<EventMatch> => {
 
 function wordCondition(textOf: (content: JsonObject) => unknown) {
   return (value: string) => {
-    const terms = parseSearch(value)
+    // Stalwart changes the search to lower case before it compares the words.
+    const terms = parseSearch(value.toLowerCase())
     return ({ event }: EventMatch) => matchesSearch(String(textOf(event.content) ?? ''), terms)
   }
 }

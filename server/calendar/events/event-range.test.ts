@@ -317,6 +317,14 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     expect(await nearest('2030-01-01T00:00:00', '2030-02-01T00:00:00', 'nothing')).toBeUndefined()
   })
 
+  test.runIf(connection.isStalwart)('a search finds a Turkish name that is typed without its dot', async () => {
+    await put({ title: 'İzmir toplantısı', start: '2045-05-10T10:00:00' })
+    const search = (after: string, before: string) =>
+      listEvents(calendars(), { after, before, timeZone: zone, query: 'izmir' })
+    expect((await search('2045-05-01T00:00:00', '2045-06-01T00:00:00')).items).toMatchObject([{ duration: 'PT1H' }])
+    expect(await search('2046-05-01T00:00:00', '2046-06-01T00:00:00')).toMatchObject({ nearest: '2045-05-10' })
+  })
+
   test('returns one event, unless its id now belongs to another occurrence', async () => {
     const id = await put({ title: 'Talk', start: '2036-05-12T10:00:00', description: 'x'.repeat(50_001) })
     const [listed] = await all('2036-05-12T00:00:00', '2036-05-13T00:00:00')

@@ -9,6 +9,7 @@ import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { eventSummary, taskSummary } from '../entries/calendar-records.ts'
 import { formatLocalTime, isLocalTime, isZone, localTime, timeGaps, toZonedTime } from '../local-time.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
+import { hasDottedMatch, mayMissDottedWords } from '../reading/dotted-words.ts'
 import { unlistedOccurrences } from '../recurrence/unlisted-occurrences.ts'
 import { isCrowded, type PageQuery, readCrowdedPage } from './crowded-page.ts'
 import type { TimeRange } from './crowding-series.ts'
@@ -56,14 +57,14 @@ export async function listEvents(
       if (codeOf(error) === 'RESPONSE_TOO_LARGE') return readPage(calendars, { ...pageQuery, limit: SMALL_PAGE_SIZE })
       throw error
     })
-  const unlisted = calendars.isStalwart && position === 0 ? awaitLater(readUnlistedOccurrences(calendars, page)) : []
+  const unlisted = calendars.isStalwart && position === 0 ? awaitLater(readUnlisted(calendars, page, text)) : []
   const result = await readWithRetry(page).catch((error) => {
     if (!isCrowded(error)) throw error
     return readCrowdedPage(calendars, page)
   })
 
   const { ids, total, events: listedEvents, leftOut } = result
-  const events = [...listedEvents, ...(await unlisted)]
+  const events = [...new Map([...listedEvents, ...(await unlisted)].map((event) => [event.id, event])).values()]
   const overlaps = overlapsRange(after, before, timeZone)
   const matches = events.filter((event) => overlaps(event) && (accepts?.(event) ?? true))
   const isTask = (event: JsonObject) => event['@type'] === 'Task'
@@ -84,6 +85,24 @@ export async function listEvents(
     nextPosition: next,
     ...(nearest && { nearest }),
   }
+}
+
+async function readUnlisted(calendars: CalendarsJmap, page: PageQuery, text: string): Promise<JsonObject[]> {
+  const reads = [
+    readUnlistedOccurrences(calendars, page),
+    ...(mayMissDottedWords(text) ? [readDottedMatches(calendars, page, text)] : []),
+  ]
+  return (await Promise.all(reads)).flat()
+}
+
+/** Reads the events and tasks that Stalwart doesn't find because of a Turkish word. */
+async function readDottedMatches(calendars: CalendarsJmap, page: PageQuery, text: string): Promise<JsonObject[]> {
+  const { text: _, ...filter } = page.filter
+  const { events } = await readPageAt(calendars, { ...page, filter }, { position: 0 }).catch((error) => {
+    if (error instanceof Failure && error.status !== 401) return { events: [] }
+    throw error
+  })
+  return events.filter((event) => hasDottedMatch(event, text))
 }
 
 /**

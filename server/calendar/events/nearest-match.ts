@@ -6,19 +6,33 @@ import { objectsIn } from '../../jmap/responses.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { formatLocalTime, isLocalTime, localTime } from '../local-time.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
+import { hasDottedMatch, mayMissDottedWords } from '../reading/dotted-words.ts'
 import { mayBeFrequent } from '../recurrence/too-frequent.ts'
 
-const PROPERTIES = ['id', 'start', 'due', 'calendarIds', 'recurrenceRule']
+const PROPERTIES = ['id', 'title', 'locations', 'start', 'due', 'calendarIds', 'recurrenceRule']
 /** Limits the work for series with many past occurrences. */
 const MAX_YEARS_BACK = 2
 
 /** Finds the day closest to a range on which a search has a match in a visible calendar. */
 export async function findNearestMatch(
   calendars: CalendarsJmap,
+  filter: JsonObject & { text: string },
+  range: { after: string; before: string },
+): Promise<string | undefined> {
+  const nearest = await findNearest(calendars, filter, range)
+  if (nearest || !calendars.isStalwart || !mayMissDottedWords(filter.text)) return nearest
+  const { text, ...others } = filter
+  return findNearest(calendars, others, range, (event) => hasDottedMatch(event, text))
+}
+
+async function findNearest(
+  calendars: CalendarsJmap,
   filter: JsonObject,
   { after, before }: { after: string; before: string },
+  accepts = (_: JsonObject) => true,
 ): Promise<string | undefined> {
-  const query = calendars.call('CalendarEvent/query', { filter, limit: maxObjectsPerCall(calendars.connection) })
+  const sort = [{ property: 'start', isAscending: false }]
+  const query = calendars.call('CalendarEvent/query', { filter, sort, limit: maxObjectsPerCall(calendars.connection) })
   const get = calendars.call('CalendarEvent/get', { ids: resultReference(query, '/ids'), properties: PROPERTIES })
   const [read, { items }] = await Promise.all([get, calendars.calendars()])
   const visibleIds = new Set(
@@ -28,7 +42,7 @@ export async function findNearestMatch(
     Math.max(Date.parse(after) - Date.parse(time), Date.parse(time) - Date.parse(before))
   let nearest: string | undefined
   for (const event of objectsIn(read, 'Event details could not load.')) {
-    if (!trueKeys(event.calendarIds).some((id) => visibleIds.has(id))) continue
+    if (!accepts(event) || !trueKeys(event.calendarIds).some((id) => visibleIds.has(id))) continue
     // Rules can take long to evaluate, and others may have written them.
     await yieldToEventLoop()
     for (const time of startsAround(event, after, before))

@@ -13,6 +13,7 @@ import { Failure } from '../../lib/failure.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { isSeries, taskSummary } from '../entries/calendar-records.ts'
 import { type CalendarsJmap, isCalendarId } from '../reading/calendars.ts'
+import { hasDottedMatch } from '../reading/dotted-words.ts'
 import { rulesOf } from '../recurrence/too-frequent.ts'
 import { findTaskOccurrence } from './task-exceptions.ts'
 
@@ -59,7 +60,7 @@ export async function listTasks(calendars: CalendarsJmap, options: TaskQuery): P
   ])
   const tasks = [...cached.tasks.values()]
     .filter((task) => !calendarId || task.calendarIds.includes(calendarId))
-    .filter(({ id }) => !matchingIds || matchingIds.has(id))
+    .filter((task) => !matchingIds || matchingIds.has(task.id) || hasDottedMatch(task, query!))
     .sort(byStatusAndDue)
   const before = position === 0 ? -1 : tasks.findIndex(({ id }) => id === last)
   const start = before < 0 ? position : before + 1
