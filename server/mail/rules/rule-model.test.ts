@@ -122,6 +122,12 @@ test.each([
   ])
 })
 
+test('compares addresses without the comma and the invisible marks around them', () => {
+  const value = '\u202aann@example.org\u202c、'
+  const { source } = compileRules(model({ conditions: [{ ...condition, field: 'from', operator: 'is', value }] }))
+  expect(source).toContain('address :is "from" "ann@example.org"')
+})
+
 test('only writes the model if no rule is enabled', () => {
   const { source, extensions } = compileRules(model({ enabled: false, actions: [{ type: 'read' }] }))
   expect([source.split('\r\n').slice(1), extensions]).toEqual([['', ''], []])

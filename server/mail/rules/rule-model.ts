@@ -1,5 +1,6 @@
 import { isObject } from '../../../shared/lib/json.ts'
 import { type Check, isBoolean, listOf, oneOf, record } from '../../../shared/lib/record.ts'
+import { typedAddresses } from '../../../shared/mail/mail-address.ts'
 import type { MailRule, RuleAction, RuleCondition, RuleModel } from '../../../shared/mail/mail-rules.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isPlainLine, quote, quoteUserText, VARIABLES } from './sieve-text.ts'
@@ -89,13 +90,20 @@ const OLD_FORMATS: ScriptFormat[] = [
 
 /** Converts the rules of the visual editor to Sieve. They can move, flag and discard messages, but never send any. */
 export function compileRules(input: unknown): CompiledRules {
-  const compiled = compile(input, CURRENT_FORMAT)
-  const conditions = compiled.model.rules.flatMap((rule) => rule.conditions)
-  if (conditions.some((condition) => isAddressCondition(condition) && !extractAddress(condition.value)))
-    throw invalidModel(
-      'Compare a sender or recipient with a whole email address, such as ann@example.org. Use "contains" for names.',
-    )
-  return compiled
+  const { model } = compile(input, CURRENT_FORMAT)
+  const rules = model.rules.map((rule) => ({ ...rule, conditions: rule.conditions.map(withTypedAddress) }))
+  return compile({ ...model, rules }, CURRENT_FORMAT)
+}
+
+/** Removes a comma after an address, and invisible marks that were pasted with it. The rule would never apply. */
+function withTypedAddress(condition: RuleCondition): RuleCondition {
+  if (!isAddressCondition(condition)) return condition
+  const { value } = condition
+  const [address = '', ...others] = value.includes('<') ? [value] : typedAddresses(value)
+  if (others.length === 0 && extractAddress(address)) return { ...condition, value: address }
+  throw invalidModel(
+    'Compare a sender or recipient with a whole email address, such as ann@example.org. Use "contains" for names.',
+  )
 }
 
 function compile(input: unknown, format: ScriptFormat): CompiledRules {
