@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { ann } from '../mailserver/test-people.ts'
+import { CALENDAR_RIGHTS } from '../mailserver/store/calendars.ts'
+import { allRights } from '../mailserver/store/sharing.ts'
+import { ann, anna, ben } from '../mailserver/test-people.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const others = Array.from({ length: 80 }, (_, index) => ({
@@ -11,7 +13,7 @@ let mail: MailServer
 let tavro: Tavro
 
 beforeAll(async () => {
-  mail = await startMailServer({ accounts: [ann, ...others], rateLimits: false })
+  mail = await startMailServer({ accounts: [ann, anna, ben, ...others], rateLimits: false })
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
 })
 afterAll(async () => {
@@ -108,6 +110,30 @@ test('delivers reminders, rejects a third stream, and ends the others at sign-ou
   expect(await single.next()).toBeUndefined()
   expect(await several.next()).toEqual(['sourceError', { ...identity, code: 'SESSION_EXPIRED' }])
   expect(await several.next()).toBeUndefined()
+})
+
+test('delivers the reminders of a shared calendar that the user has selected, although Stalwart leaves them out', async () => {
+  const [owner, user] = [mail.account(anna.login), mail.account(ben.login)]
+  const [calendar] = owner.calendars.calendars.all()
+  calendar!.shareWith.set(user.id, allRights(CALENDAR_RIGHTS))
+  const client = new Client(tavro.url)
+  await client.signIn(ben.login, ben.password)
+
+  const start = Temporal.Now.plainDateTimeISO('UTC').add({ minutes: 10, seconds: 2 })
+  const alert = { '@type': 'Alert', trigger: { '@type': 'OffsetTrigger', offset: '-PT10M' } }
+  const flight = { '@type': 'Event', uid: 'flight', title: 'Flight', timeZone: 'Etc/UTC', alerts: { 1: alert } }
+  const { id } = owner.calendars.addEvent({
+    calendarIds: new Set([calendar!.id]),
+    content: { ...flight, start: start.toString({ smallestUnit: 'second' }) },
+  })
+  const query = [
+    ['accountId', owner.id],
+    ['selected', '1'],
+  ]
+  const listener = new EventStream(await open(client, 'api/calendar-alerts', query))
+  expect(await listener.next()).toEqual(['ready', {}])
+  const notice = { accountId: owner.id, id, uid: 'flight', recurrenceId: null, alertId: '1' }
+  expect(await listener.next()).toEqual(['calendarAlert', notice])
 })
 
 test.each<[string, string, string[][], object, number, string]>([

@@ -16,6 +16,8 @@ export interface ReminderSource {
   connectionId: string
   connectionVersion?: string
   accounts: string[]
+  /** Whether the user has selected these accounts. Otherwise they are all accounts of the connection. */
+  selected?: boolean
 }
 
 /** `item` is null if the event or its reminder no longer exists. */

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ReminderSource } from '../../../shared/calendar/reminders.ts'
 import { isNonEmptyString } from '../../../shared/lib/json.ts'
-import { type Check, listOf, optional, record } from '../../../shared/lib/record.ts'
+import { type Check, isBoolean, listOf, optional, record } from '../../../shared/lib/record.ts'
 import { EventStream } from '../../http/event-stream.ts'
 import type { Exchange, Guard, SignedInExchange } from '../../http/route.ts'
 import { createConnection, selected } from '../../http/selected-sign-in.ts'
@@ -12,6 +12,7 @@ import type { SignInSession } from '../../session-types.ts'
 import { calendarStreamUrl, type Listener, streamCalendarNotices } from './calendar-notices.ts'
 import { completeExceptions } from './complete-exceptions.ts'
 import type { OpenStreams } from './open-streams.ts'
+import { isLeftOut, watchSharedReminders } from './shared-reminders.ts'
 
 /** After this time, the page opens another stream. */
 const LIFETIME_MS = 5 * 60_000
@@ -26,10 +27,23 @@ export const streamOrigin: Guard = ({ request: { headers }, app }) => {
     throw new Failure(403, 'INVALID_ORIGIN', 'Open reminders from Tavro.')
 }
 
-/** Streams reminders. Also completes exceptions, so that there are reminders for occurrences that others have moved. */
-function streamReminders(connection: JmapConnection, listener: Listener): Promise<void> {
-  for (const accountId of listener.accounts) awaitLater(completeExceptions(connection, accountId))
-  return streamCalendarNotices(connection, listener)
+/**
+ * Streams reminders. Also completes exceptions, so that there are reminders for occurrences that others have moved. With
+ * `isSelection`, the user has selected the accounts, and gets the reminders of people who share their calendar, too.
+ */
+async function streamReminders(connection: JmapConnection, isSelection: boolean, listener: Listener): Promise<void> {
+  const end = new AbortController()
+  const signal = AbortSignal.any([listener.signal, end.signal])
+  for (const accountId of listener.accounts) {
+    awaitLater(completeExceptions(connection, accountId))
+    if (isSelection && isLeftOut(connection, accountId))
+      awaitLater(watchSharedReminders(connection, accountId, { ...listener, signal }))
+  }
+  try {
+    await streamCalendarNotices(connection, listener)
+  } finally {
+    end.abort()
+  }
 }
 
 /** Streams the due reminders of one sign-in to the page. */
@@ -41,7 +55,7 @@ export async function reminderStream(exchange: SignedInExchange, streams: OpenSt
   const work = async (stop: AbortController) => {
     const events = new EventStream(response, stop)
     try {
-      await streamReminders(connection, {
+      await streamReminders(connection, query.get('selected') === '1', {
         accounts,
         signal: stop.signal,
         ready: () => events.begin(),
@@ -58,7 +72,11 @@ export async function reminderStream(exchange: SignedInExchange, streams: OpenSt
 
 type ConnectionIdentity = Pick<ReminderSource, 'connectionId' | 'connectionVersion'>
 type ResolvedSource =
-  | { identity: ConnectionIdentity; accounts: string[]; session: SignInSession; code?: undefined }
+  | (Omit<ReminderSource, keyof ConnectionIdentity> & {
+      identity: ConnectionIdentity
+      session: SignInSession
+      code?: undefined
+    })
   | { identity: ConnectionIdentity; code: string; session?: undefined }
 
 /** Streams the due reminders of several sign-ins to the page. If one fails, the others continue. */
@@ -86,6 +104,7 @@ const isSource = record<ReminderSource>({
   connectionVersion: optional(isVersion),
   accounts: (value): value is string[] =>
     listOf((id): id is string => isNonEmptyString(id, 1024), 100)(value) && value.length > 0,
+  selected: optional(isBoolean),
 })
 
 function reminderSources(values: string[]): ReminderSource[] {
@@ -109,13 +128,13 @@ function parseJson(value: string): unknown {
 /** Finds the sign-in by the cookies of the request, like for any other request. */
 function resolveSource(
   exchange: Exchange,
-  { accounts, connectionId, connectionVersion }: ReminderSource,
+  { connectionId, connectionVersion, ...selection }: ReminderSource,
 ): ResolvedSource {
   const identity = { connectionId, ...(connectionVersion !== undefined && { connectionVersion }) }
   try {
     const { session } = selected({ ...exchange, query: new URLSearchParams(identity) })
-    calendarStreamUrl(createConnection(exchange.app, session), accounts)
-    return { identity, accounts, session }
+    calendarStreamUrl(createConnection(exchange.app, session), selection.accounts)
+    return { identity, ...selection, session }
   } catch (error) {
     return { identity, code: error instanceof Failure ? error.code : 'CALENDAR_UNAVAILABLE' }
   }
@@ -140,7 +159,7 @@ async function forwardReminders(
     const signal = AbortSignal.any([stopSource.signal, stop.signal])
     while (!signal.aborted) {
       try {
-        await streamReminders(createConnection(app, session), {
+        await streamReminders(createConnection(app, session), source.selected === true, {
           accounts: source.accounts,
           signal,
           // Not awaited, since the stream of the mail server is read at the same time.

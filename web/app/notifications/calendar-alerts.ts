@@ -5,10 +5,7 @@ import { reportExpired, withConnection } from '../../api/request.ts'
 import { pageRelativeUrl } from '../../lib/page-url.ts'
 
 /** Receives the reminders of one connection. */
-interface CalendarAlertListener {
-  accounts: string[]
-  connectionId: string
-  connectionVersion?: string
+interface CalendarAlertListener extends ReminderSource {
   ready(): void
   error(): void
   /** Called with each reminder, unvalidated. */
@@ -201,11 +198,12 @@ function streamPath(listeners: CalendarAlertListener[]): string {
   const [first] = listeners
   if (first && listeners.length === 1) {
     const accounts = new URLSearchParams(first.accounts.map((id) => ['accountId', id]))
+    if (first.selected) accounts.set('selected', '1')
     return withConnection(`calendar-alerts?${accounts}`, first.connectionId, first.connectionVersion)
   }
-  const sources = listeners.map(({ connectionId, connectionVersion, accounts }): [string, string] => [
+  const sources = listeners.map(({ connectionId, connectionVersion, accounts, selected }): [string, string] => [
     'source',
-    JSON.stringify({ connectionId, connectionVersion, accounts } satisfies ReminderSource),
+    JSON.stringify({ connectionId, connectionVersion, accounts, selected } satisfies ReminderSource),
   ])
   return `calendar-alerts-connections?${new URLSearchParams(sources)}`
 }

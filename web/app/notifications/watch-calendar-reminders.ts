@@ -64,7 +64,7 @@ class ReminderWatcher {
   }
 
   async run(): Promise<void> {
-    const { accounts, signal } = this.#options
+    const { accounts, show, signal } = this.#options
     const { connectionId, connectionVersion } = this.#options.connection
     const setReady = (isReady: boolean) => {
       this.#ready = isReady
@@ -72,6 +72,8 @@ class ReminderWatcher {
     }
     const unsubscribe = subscribeCalendarAlerts({
       ...{ accounts, connectionId, connectionVersion },
+      // Without notifications, these are all accounts.
+      selected: show,
       ready: () => setReady(true),
       error: () => setReady(false),
       notice: (data) => this.#enqueue(data),
