@@ -109,6 +109,14 @@ describe.each(servers)('$name', (server) => {
     await expect(service().preview(earlier)).rejects.toMatchObject({ code: 'MEETING_UPDATE_OLDER' })
   })
 
+  test.runIf(server.name === 'Stalwart')('moves a meeting into the hour that clocks repeat', async () => {
+    const uid = crypto.randomUUID()
+    await accepted(vevent(uid))
+    const selection = await request(...vevent(uid, ['SEQUENCE:1'], '2032-10-31T02:30:00'))
+    await service().apply(selection, reviewed(await service().preview(selection)))
+    expect(await server.linesOf(uid)).toContain('DTSTART;TZID=Europe/Berlin:20321031T023000')
+  })
+
   test('moves an all-day meeting', async () => {
     const uid = crypto.randomUUID()
     const id = await accepted(vevent(uid, ['DTSTART;VALUE=DATE:20320503']))

@@ -49,7 +49,7 @@ export async function withFileForms(
   readStored: () => Promise<JsonObject>,
 ): Promise<JsonObject> {
   const requested = withMainLocation(change)
-  if (!entry) return mergeOverride(keepPlaceNames(await readStored()), requested)
+  if (!entry) return mergeOverride(keepPlaceNames(await readStored()), withStartInFile(requested))
   change = withAlertActions(requested)
   if (entry.isOrigin !== false) change = withoutPlainTextType(change, entry)
   change = { ...(hasLostTimes(entry) && timesOf(entry)), ...change, ...adjustedTimes(entry, change) }
@@ -254,12 +254,7 @@ function rdateProperties(series: JsonObject): unknown[] {
 function withWritableDates(series: JsonObject, change: JsonObject): JsonObject {
   if (!isObject(change.recurrenceOverrides)) return change
   const written = withListedDates({ ...series, ...change })
-  const { recurrenceOverrides } = withOverrides(written, (exception) => {
-    const start = startProperty({ ...exception, timeZone: series.timeZone })
-    if (start.length === 0) return exception
-    const properties = [...keptProperties(exception), ...start]
-    return { ...exception, iCalendar: { name: 'vevent', ...fileFormOf(exception), properties } }
-  })
+  const { recurrenceOverrides } = withOverrides(written, (exception) => withStartInFile(exception, series.timeZone))
   return { ...change, recurrenceOverrides }
 }
 
@@ -307,13 +302,17 @@ export function withInitialForm(entry: JsonObject): JsonObject {
   if (isAllDayEvent(entry) && entry.duration) {
     return { ...entry, iCalendar: { name: 'vevent', ...form, convertedProperties: { duration: ALL_DAY_END } } }
   }
-  const added = [...estimateProperties(entry), ...startProperty(entry)]
-  if (added.length === 0) return entry
-  const { estimatedDuration: _, ...members } = entry
-  return {
-    ...members,
-    iCalendar: { name: componentName(entry), ...form, properties: [...keptProperties(entry), ...added] },
-  }
+  const estimate = estimateProperties(entry)
+  if (estimate.length === 0) return withStartInFile(entry)
+  const { estimatedDuration: _, ...task } = entry
+  return { ...task, iCalendar: { name: 'vtodo', ...form, properties: [...keptProperties(entry), ...estimate] } }
+}
+
+function withStartInFile(event: JsonObject, timeZone = event.timeZone): JsonObject {
+  const start = startProperty({ ...event, timeZone })
+  if (start.length === 0) return event
+  const properties = [...keptProperties(event), ...start]
+  return { ...event, iCalendar: { name: 'vevent', ...fileFormOf(event), properties } }
 }
 
 /** The start of an event as a property of its file, if clocks repeat or skip it. Stalwart would lose the member. */
