@@ -35,13 +35,15 @@ export function isOrganizedBy({ organizerCalendarAddress }: JsonObject, { login 
 export class Scheduling {
   readonly #store: Store
   readonly #account: Account
-
   readonly #isStandard: boolean
+  /** Participants who are never notified. On Stalwart, this includes a guest who changes the event. */
+  readonly #uninformed: string[]
 
-  constructor(store: Store, account: Account, isStandard: boolean) {
+  constructor(store: Store, account: Account, isStandard: boolean, user: Account) {
     this.#store = store
     this.#account = account
     this.#isStandard = isStandard
+    this.#uninformed = [account.login, ...(isStandard ? [] : [user.login])]
   }
 
   /**
@@ -107,7 +109,7 @@ export class Scheduling {
 
   #getGuests({ content }: ScheduledEvent): string[] {
     const addresses = participantsOf(content).map(([, { calendarAddress }]) => String(calendarAddress))
-    const guests = addresses.filter((address) => toLogin(address) !== this.#account.login)
+    const guests = addresses.filter((address) => !this.#uninformed.includes(toLogin(address)))
     if (guests.some((address) => !/^mailto:[^@\s]+@[^@\s]+$/i.test(address))) {
       throw new SetError('noSupportedScheduleMethods', 'A guest has no mail address.')
     }

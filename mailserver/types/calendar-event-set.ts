@@ -43,7 +43,8 @@ class EventWriter {
   constructor(account: Account, context: Context, sendsMessages: boolean) {
     this.#account = account
     this.#context = context
-    this.#scheduling = sendsMessages ? new Scheduling(context.store, account, context.isStandard) : undefined
+    const { store, isStandard, user } = context
+    this.#scheduling = sendsMessages ? new Scheduling(store, account, isStandard, user) : undefined
   }
 
   create(properties: JsonObject): CalendarEvent {

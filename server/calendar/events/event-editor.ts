@@ -11,6 +11,7 @@ import { isSeries, participantsOf } from '../entries/calendar-records.ts'
 import { participantAddress } from '../entries/guest-address.ts'
 import { notifyingAllGuests, withNextSequence, withRepliesFrom } from '../entries/series-guests.ts'
 import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
+import { updateOwnCopy } from '../guests/own-copy.ts'
 import { isLocalTime } from '../local-time.ts'
 import { eventGone, isCalendarId } from '../reading/calendars.ts'
 import { removeChangedDay } from '../reading/changed-days.ts'
@@ -179,6 +180,13 @@ export class EventEditor {
 
   async #save(action: unknown): Promise<EventActionResult> {
     if (!isChange(action)) throw new Failure(400, 'INVALID_EVENT', 'Reload the event before changing it.')
+    const result = await this.#write(action)
+    // The change itself is complete, so this must not report it as failed.
+    if (action.notifyParticipants === true) await updateOwnCopy(this.#actions, action.uid).catch(() => {})
+    return result
+  }
+
+  async #write(action: Change & JsonObject): Promise<EventActionResult> {
     const { calendars } = this.#actions
     const isNew = action.id === undefined
     const mayUseDefaults = !calendars.isStalwart || (isNew && this.#actions.hasOwnReminders)

@@ -77,7 +77,9 @@ export async function removalMessage(
     return guest && replyMessage(actions, event, guest, 'declined').prepare()
   }
   const addresses = guests.filter((guest) => !isOrganizer(guest)).map(participantAddress)
-  const recipients = addresses.filter((each) => each !== '' && !ownAddresses.includes(each))
+  // In a shared calendar, the user may be a guest of its owner.
+  const informed = [...ownAddresses, ...(await actions.identitiesOfUser()).map(participantAddress)]
+  const recipients = addresses.filter((each) => each !== '' && !informed.includes(each))
   if (recipients.length === 0) return undefined
   const canceled = { ...event, status: 'cancelled', sequence: Number(event.sequence ?? 0) + 1 }
   const from = address(event.organizerCalendarAddress)

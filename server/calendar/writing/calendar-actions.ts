@@ -245,6 +245,14 @@ export class CalendarActions {
     return [...listed, ...added.map(({ name, email }) => ({ name, calendarAddress: `mailto:${email}` }))]
   }
 
+  /** The same for the user's own account, if this one is shared. */
+  async identitiesOfUser(): Promise<JsonObject[]> {
+    const { accountId, connection } = this.calendars
+    const { primaryCalendarAccountId } = connection.session
+    if (!primaryCalendarAccountId || primaryCalendarAccountId === accountId) return this.identities()
+    return new CalendarActions(connection, primaryCalendarAccountId, { allowReadOnly: true }).identities()
+  }
+
   /**
    * Returns who organizes new events: the user, or the owner of a shared account, since that one receives the replies.
    */

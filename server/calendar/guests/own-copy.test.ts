@@ -1,0 +1,40 @@
+import { afterAll, expect, test } from 'vitest'
+import { startMailServer } from '../../../mailserver/server.ts'
+import { CALENDAR_RIGHTS } from '../../../mailserver/store/calendars.ts'
+import { allRights } from '../../../mailserver/store/sharing.ts'
+import { anna, ben } from '../../../mailserver/test-people.ts'
+import { connectionFor } from '../../jmap/testing.ts'
+import { EventEditor } from '../events/event-editor.ts'
+import { zone } from '../testing.ts'
+
+const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
+afterAll(() => mail.close())
+
+test('guests who change a meeting in the calendar of its organizer see the change in their own', async () => {
+  const [organizer, guest] = [mail.account(anna.login), mail.account(ben.login)]
+  const { calendars, defaultId } = organizer.calendars
+  calendars.get(defaultId)!.shareWith.set(guest.id, allRights(CALENDAR_RIGHTS))
+  const editor = new EventEditor(await connectionFor(mail, ben), organizer.id)
+  const uid = `urn:uuid:${crypto.randomUUID()}`
+  const view = () => editor.editor('', { uid, recurrenceId: '', scope: 'series' })
+  const ownCopy = () => guest.calendars.events.all()[0]!
+
+  await editor.save({
+    ...{ kind: 'save', uid, scope: 'series', title: 'Board', allDay: false, timeZone: zone, notifyParticipants: true },
+    ...{ start: '2032-05-03T10:00:00', end: '2032-05-03T11:00:00', calendarIds: [defaultId], privacy: 'public' },
+    ...{ freeBusyStatus: 'busy', status: 'confirmed', isDraft: false, repeat: { mode: 'none' } },
+    attendees: [{ id: 'ben', name: '', email: ben.login, optional: false, organizer: false }],
+  })
+  expect(ownCopy()).toMatchObject({ isOrigin: false, content: { uid, title: 'Board', start: '2032-05-03T10:00:00' } })
+
+  const alerts = { 1: { '@type': 'Alert', trigger: { '@type': 'OffsetTrigger', offset: '-PT5M' } } }
+  Object.assign(ownCopy().content, { alerts })
+  const { fields, ...event } = await view()
+  const later = { start: '2032-05-03T14:00:00', end: '2032-05-03T15:00:00' }
+  await editor.save({ ...event, kind: 'save', notifyParticipants: true, ...fields, ...later })
+  expect(ownCopy().content).toMatchObject({ start: later.start, alerts })
+
+  const { id, revision } = await view()
+  await editor.save({ kind: 'delete', id, uid, revision, scope: 'series', notifyParticipants: true })
+  expect(ownCopy().content).toMatchObject({ status: 'cancelled' })
+})

@@ -1,0 +1,65 @@
+import { isChangedDate, overrideAt, rootOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
+import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { participantsOf } from '../entries/calendar-records.ts'
+import { address, participantAddress } from '../entries/guest-address.ts'
+import { isOrganizer } from '../entries/series-guests.ts'
+import { differences } from '../reading/event-changes.ts'
+import { CalendarActions, EVENT_WRITE_FAILURES, eventChanged } from '../writing/calendar-actions.ts'
+import { readStoredCopies } from '../writing/stored-copies.ts'
+
+/** What the organizer of a meeting decides, also for a single occurrence. */
+const ORGANIZER_MEMBERS = [
+  ...['title', 'description', 'descriptionContentType', 'locations', 'virtualLocations', 'links', 'status', 'sequence'],
+  ...['start', 'duration', 'timeZone', 'showWithoutTime', 'participants', 'organizerCalendarAddress'],
+]
+const SERIES_MEMBERS = [...ORGANIZER_MEMBERS, 'recurrenceRule', 'recurrenceOverrides']
+
+/**
+ * Writes a meeting to the user's own calendar after they have changed it in a calendar that its organizer shares.
+ * Stalwart notifies all other guests, but assumes that the user needs no invitation.
+ */
+export async function updateOwnCopy(actions: CalendarActions, uid: string): Promise<void> {
+  const { connection, accountId, isStalwart } = actions.calendars
+  const { primaryCalendarAccountId } = connection.session
+  if (!isStalwart || !primaryCalendarAccountId || accountId === primaryCalendarAccountId) return
+  const own = new CalendarActions(connection, primaryCalendarAccountId)
+  const [meetings, copies, identities, organizers] = await Promise.all([
+    readStoredCopies(actions, uid, 1, eventChanged),
+    readStoredCopies(own, uid, 1, eventChanged),
+    actions.identitiesOfUser(),
+    actions.organizers(),
+  ])
+  const [ownAddresses, organizerAddresses] = [identities, organizers].map((list) =>
+    list.map(({ calendarAddress }) => address(calendarAddress)),
+  ) as [string[], string[]]
+  const isInvited = (event: JsonObject | undefined): event is JsonObject =>
+    event !== undefined &&
+    organizerAddresses.includes(address(event.organizerCalendarAddress)) &&
+    participantsOf(event).some((guest) => !isOrganizer(guest) && ownAddresses.includes(participantAddress(guest)))
+
+  const [[meeting], [copy]] = [meetings.list, copies.list]
+  if (!isInvited(meeting)) {
+    if (isInvited(copy)) await write(await own.withExceptions(copy, { status: 'cancelled' }, copies))
+    return
+  }
+  const series = withOverrides(await actions.inSingleZone(meeting, meetings.state), (patch, date) => {
+    if (!isChangedDate(patch)) return patch
+    const members = Object.entries(patch).filter(([pointer]) => ORGANIZER_MEMBERS.includes(rootOf(pointer)))
+    // On Stalwart, exceptions don't inherit the reminders of their series.
+    const { alerts } = (copy && overrideAt(copy, date)) ?? copy ?? {}
+    return { ...Object.fromEntries(members), ...(isObject(alerts) && { alerts }) }
+  })
+  const members = Object.fromEntries(SERIES_MEMBERS.map((name) => [name, series[name] ?? null]))
+  if (copy) return write(differences(copy, members, true))
+  const { items } = await own.calendars.calendars()
+  const calendar = items.find(({ isDefault }) => isDefault) ?? items[0]
+  if (!calendar) return
+  const filled = Object.fromEntries(Object.entries(members).filter(([, value]) => value !== null))
+  const event = { '@type': 'Event', uid, ...filled, calendarIds: { [calendar.id]: true } }
+  await own.create(event, { sendSchedulingMessages: false }, EVENT_WRITE_FAILURES)
+
+  async function write(patch: JsonObject): Promise<void> {
+    const target = own.writeTarget(copies, { sendSchedulingMessages: false })
+    await own.update(target, String(copy!.id), patch, EVENT_WRITE_FAILURES)
+  }
+}
