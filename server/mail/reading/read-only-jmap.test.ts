@@ -288,6 +288,13 @@ test('an account with an identity and folders can save drafts and send', async (
   })
 })
 
+test('new messages are sent from the address of the account, not from an alias', async () => {
+  const list = ['info@mail.test', 'ada@mail.test', 'sales@mail.test'].map((email) => ({ id: email, email }))
+  const { mail } = withResponses({ ...mailboxes, 'Identity/get': { list } }, { username: 'Ada@mail.test' })
+  const { identities } = await mail.writingOptions()
+  expect(identities.map(({ email }) => email)).toEqual(['ada@mail.test', 'info@mail.test', 'sales@mail.test'])
+})
+
 test('an account with hidden identities can be read, but not write', async () => {
   const { mail } = withResponses({ ...mailboxes, 'Identity/get': [['error', { type: 'forbidden' }, 'tavro']] })
   expect(await mail.writingOptions()).toMatchObject({

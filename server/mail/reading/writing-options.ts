@@ -27,7 +27,7 @@ interface AccountFacts {
 /** Derives what the user can write, send and change from the configuration, the account and its folders. */
 export function writingOptions(facts: AccountFacts): WritingOptions {
   const { server, session, accountId, readOnly, supportsSubmission, mailboxes } = facts
-  const identities = (facts.identities ?? []).map(senderIdentity)
+  const identities = mainAddressFirst((facts.identities ?? []).map(senderIdentity), session.username)
   const drafts = server.drafts === true && !readOnly
   const canEditIdentities = drafts && supportsSubmission && facts.identities !== undefined
   const sending = server.sending === true && !readOnly && supportsSubmission
@@ -78,6 +78,12 @@ function uploadLimits(session: JmapDiscovery, accountId: string): WritingOptions
 function mayCreateTopFolders({ accountCapabilities }: JmapDiscovery, accountId: string): boolean {
   const capability = accountCapabilities[accountId]?.[MAIL]
   return !isObject(capability) || capability.mayCreateTopLevelMailbox !== false
+}
+
+/** New messages are sent from the first identity, but mail servers return them in any order. */
+function mainAddressFirst(identities: SenderIdentity[], username: string): SenderIdentity[] {
+  const isMain = ({ email }: SenderIdentity) => email.toLowerCase() === username.toLowerCase()
+  return identities.toSorted((one, other) => Number(isMain(other)) - Number(isMain(one)))
 }
 
 function senderIdentity(identity: JsonObject): SenderIdentity {
