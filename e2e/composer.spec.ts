@@ -507,6 +507,24 @@ test('a scheduled message cannot be moved to Trash before it is canceled', async
   expect(await countDrafts(server)).toEqual([1, 0])
 })
 
+test('a message that only has Bcc recipients shows them to its sender', async ({ page, composer }) => {
+  await writeMessage(page, composer)
+  await composer.getByLabel('Recipient').fill('')
+  await composer.getByLabel('Bcc').fill(JONAS)
+  await composer.getByLabel('Delivery', { exact: true }).selectOption('Send later')
+  await composer.getByLabel('Send at').fill(noonTomorrow())
+  await composer.getByRole('button', { name: 'Schedule send' }).click()
+  await page.getByRole('button', { name: 'Scheduled' }).click()
+  await expect(page.getByRole('dialog').getByRole('listitem')).toContainText(JONAS)
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Sent Items' }).click()
+  const row = page.locator('.message-row')
+  await expect(row).toContainText(`Bcc: ${JONAS}`)
+  await row.click()
+  await page.getByRole('button', { name: 'Sender details' }).click()
+  await expect(page.getByLabel('Message addresses')).toContainText(`Bcc${JONAS}`)
+})
+
 test('loads a missing part of the page automatically once the server is available', async ({ page, composer }) => {
   await page.route('**/assets/LiveComposer*', (route) => route.abort())
   await page.reload()

@@ -118,6 +118,7 @@ export interface ScheduledItem {
   /** "final" means that the mail server has sent the message. */
   status: 'pending' | 'canceled' | 'final'
   subject: string
+  /** The Bcc recipients if there are no others. */
   to: MailAddress[]
   draftId?: string
   editable: boolean

@@ -38,6 +38,8 @@ export interface MessageSummary {
   keywords: Record<string, boolean>
   from: MailAddress[] | null
   to: MailAddress[] | null
+  /** Only for drafts and sent messages. */
+  bcc: MailAddress[] | null
   subject: string | null
   receivedAt: string
   preview: string
@@ -121,8 +123,6 @@ export interface MessageRecord extends MessageSummary {
   bodyValues: Record<string, BodyValue>
   attachments: MailFilePart[]
   cc: MailAddress[] | null
-  /** Only for drafts and sent messages. */
-  bcc: MailAddress[] | null
   replyTo: MailAddress[] | null
   messageId: string[] | null
   inReplyTo: string[] | null

@@ -65,7 +65,7 @@ export class ScheduledJmap {
     })
     const messages = mail.call('Email/get', {
       ids: resultReference(submissions, '/list/*/emailId'),
-      properties: ['id', 'subject', 'to', draftIdHeader],
+      properties: ['id', 'subject', 'to', 'bcc', draftIdHeader],
     })
 
     const page = await query
@@ -170,13 +170,14 @@ export class ScheduledJmap {
 function scheduledItem(submission: JsonObject, email: JsonObject = {}): ScheduledItem {
   const draftId = email[draftIdHeader]
   const editable = isDraftId(draftId)
+  const recipients = [email.to, email.bcc].find((list) => Array.isArray(list) && list.length > 0)
   return {
     id: String(submission.id),
     emailId: String(submission.emailId),
     sendAt: String(submission.sendAt),
     status: submission.undoStatus as ScheduledItem['status'],
     subject: isNonEmptyString(email.subject) ? email.subject : '(No subject)',
-    to: Array.isArray(email.to) ? (email.to as MailAddress[]) : [],
+    to: (recipients ?? []) as MailAddress[],
     ...(editable && { draftId }),
     editable,
   }

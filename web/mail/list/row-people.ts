@@ -14,6 +14,8 @@ export function createRecipientsText(folders: readonly MailFolder[]): (message: 
     const rolesOfMessage = membershipsOf(message).map((id) => roles.get(id))
     if (!rolesOfMessage.some((role) => OWN_MAIL_ROLES.has(role)) || rolesOfMessage.includes('inbox')) return undefined
     const names = message.recipients.map((recipient) => recipient.replace(/ <[^<>]*>$/, ''))
-    return names.length ? `To: ${names.join(', ')}` : 'No recipient'
+    if (names.length) return `To: ${names.join(', ')}`
+    const { bcc } = message.addresses
+    return bcc.length ? `Bcc: ${bcc.join(', ')}` : 'No recipient'
   }
 }

@@ -164,6 +164,7 @@ function AddressList({ message }: { message: MailMessage }) {
     ['From', addresses.from.join(', ') || `${from} <${email}>`],
     ['To', addresses.to.join(', ') || recipients.join(', ') || 'Undisclosed recipients'],
     ['Cc', addresses.cc.join(', ')],
+    ['Bcc', addresses.bcc.join(', ')],
     ['Reply to', addresses.replyTo.join(', ')],
     ['Date', receivedText(message)],
   ]
