@@ -4,7 +4,7 @@ import type { WritingOptions } from '../../shared/mail/mail.ts'
 import { draftScope } from '../api/draft-scope.ts'
 import type { MailMessage } from '../api/message.ts'
 import { ApiError } from '../api/request.ts'
-import type { LiveSource } from '../api/source.ts'
+import type { LiveSource, MailFolder } from '../api/source.ts'
 import { pastedAddresses } from '../ui/address-input.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
 import type { Composer } from './composer.ts'
@@ -15,6 +15,7 @@ import { addFormatting, insertSignature, textWithoutSignature } from './composer
 import { createComposer } from './create-composer.ts'
 import { forgetInTabDrafts, IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
+import { moveToTrash } from './move-to-trash.ts'
 import { load } from './open-draft.ts'
 import { pasteFiles } from './paste-files.ts'
 import { close, saveAsCopy } from './save-draft.ts'
@@ -176,6 +177,18 @@ test('the text is saved without unfinished addresses, which are reported when th
   await pass(3000)
   expect(saves.at(-1)?.to).toBe('jonas@tavro.test; astr')
   expect(composer.state).toMatchObject({ open: true, error: 'INVALID_RECIPIENTS' })
+})
+
+test('a message with an unfinished recipient can be thrown away', async () => {
+  const membership = vi.fn(async () => [{}])
+  const mailboxes = async () => [{ id: 'trash', role: 'trash', myRights: { mayAddItems: true } }] as MailFolder[]
+  const { composer, saves } = await openComposer({}, { membership, mailboxes } as unknown as Partial<LiveSource>)
+  composer.edit({ to: 'jonas@tavro.test, astr', body: 'The pond is frozen.' })
+  moveToTrash(composer)
+  await pass(3000)
+  expect(saves.map(({ to }) => to)).toEqual(['jonas@tavro.test'])
+  expect(membership).toHaveBeenCalledOnce()
+  expect(composer.state.open).toBe(false)
 })
 
 test('an untouched reply to an address without a dot is not saved', async () => {

@@ -2,17 +2,19 @@ import type { MailFolder } from '../api/source.ts'
 import { errorMessage } from '../lib/error-message.ts'
 import type { Composer } from './composer.ts'
 import { isSaved } from './in-tab-drafts.ts'
-import { discard, saveAll } from './save-draft.ts'
+import { discard, saveAll, withoutUnfinishedAddresses } from './save-draft.ts'
 
 export function canMoveToTrash({ source, options }: Composer): boolean {
   return source?.membership !== undefined && options?.mailActionsEnabled === true
 }
 
-/** Moves the draft to the trash. It is saved first, so that nothing is lost. */
+/** Moves the draft to the trash. It is saved first, so that nothing is lost, except unfinished addresses. */
 export async function moveToTrash(composer: Composer): Promise<void> {
   const { record, sending, files } = composer.state
   if (!record || sending || files.work || record.draft.submissionPending) return
-  if (!record.draft.id && isSaved(record)) return discard(composer)
+  const draft = withoutUnfinishedAddresses(record.draft)
+  composer.changeDraft(draft)
+  if (!draft.id && isSaved({ ...record, draft })) return discard(composer)
   await composer.waitForSave()
   await saveAll(composer)
   const saved = composer.state.record

@@ -65,13 +65,13 @@ function shouldSave(composer: Composer): boolean {
   return !isSenderUnfinished && draftFingerprint(autosavedDraft(composer)) !== record.saved
 }
 
-/**
- * The draft without unfinished addresses, which the server would reject together with the text. They are reported when
- * the user saves, closes or sends the message.
- */
+/** Unfinished addresses are reported when the user saves, closes or sends the message. */
 function autosavedDraft({ state: { record, closing } }: Composer): ComposerDraft {
-  const { draft } = record!
-  if (closing) return draft
+  return closing ? record!.draft : withoutUnfinishedAddresses(record!.draft)
+}
+
+/** The server would reject unfinished addresses together with the text. */
+export function withoutUnfinishedAddresses(draft: ComposerDraft): ComposerDraft {
   const { to, cc, bcc, replyTo } = draft
   return {
     ...draft,
