@@ -3,6 +3,7 @@ import { applyOverride, setMember } from '../../../shared/calendar/calendar-over
 import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { canonicalJson } from '../../lib/revision.ts'
 import { changeZone, formatLocalTime, localTime, toZonedTime } from '../local-time.ts'
+import { lastDay } from '../recurrence/last-day.ts'
 import { recurrenceFromText, type SeriesTime } from '../recurrence/recurrence-text.ts'
 import { FileZones } from './file-zones.ts'
 import {
@@ -434,7 +435,8 @@ function ruleOf({ entry, allDay }: ConversionState, text: string): JsonObject {
     return `UNTIL=${date}${time === '' ? 'T235959' : entry.timeZone ? time : time.replace('Z', '')}`
   }
   const rule = recurrenceFromText(text.replace(/UNTIL=(\d{8})(T\d{6}Z?)?/i, until), series)
-  return rule
+  const [, utcEnd] = /UNTIL=(\d{8}T\d{6})Z/i.exec(text) ?? []
+  return allDay && utcEnd ? { ...rule, until: lastDay(instant(utcEnd).slice(0, -1)) } : rule
 }
 
 function instant(value: string): string {

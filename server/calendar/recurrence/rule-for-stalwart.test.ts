@@ -33,3 +33,13 @@ test('keeps ends that need no change, and those of hourly rules', () => {
     count: 3,
   })
 })
+
+test.each([
+  ['Exchange in Berlin', '2031-04-13T22:00:00'],
+  ['Exchange in New York', '2031-04-14T04:00:00'],
+  ['Google', '2031-04-14T23:59:59'],
+  ['Tavro', '2031-04-14T00:00:00'],
+])('ends an all-day series of %s with its last day', (_, until) => {
+  const series = { start: '2031-03-03T00:00:00', showWithoutTime: true, recurrenceRule: { frequency: 'weekly', until } }
+  expect(ruleForStalwart(series)).toEqual({ frequency: 'weekly', until: '2031-04-14T00:00:00' })
+})

@@ -72,10 +72,13 @@ function irregularStart({ '@type': type, start, recurrenceRule: rule, recurrence
 }
 
 function missingLast(series: JsonObject): string[] {
-  const { recurrenceRule: rule, start, timeZone } = series
-  if (ruleForStalwart(series) === rule || !isObject(rule) || rule.count) return []
-  const end = changeZone(rule.until, String(timeZone), 'UTC')
-  const [last] = ruleStarts(rule, String(start), { from: end, limit: 2 }).filter((each) => each > end)
+  const { recurrenceRule: rule, start, timeZone, showWithoutTime } = series
+  const neededRule = ruleForStalwart(series)
+  if (neededRule === rule || !isObject(rule) || !isObject(neededRule) || rule.count) return []
+  const isAllDay = showWithoutTime === true
+  const end = isAllDay ? String(rule.until) : changeZone(rule.until, String(timeZone), 'UTC')
+  const starts = ruleStarts(isAllDay ? neededRule : rule, String(start), { from: end, limit: 2 })
+  const last = starts.find((each) => each > end)
   return last === undefined || overrideAt(series, last) ? [] : [last]
 }
 
