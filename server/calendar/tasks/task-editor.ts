@@ -16,6 +16,7 @@ import { CalendarActions, eventChanged, isUidRejected, memberIds, type Snapshot 
 import { withDueTimes } from './task-exceptions.ts'
 import { editableTask, statusMembers, TAKES_NO_TIME, taskCanonical, taskFields } from './task-fields.ts'
 import { tasksChanged } from './task-list.ts'
+import { keepsReminders } from './task-reminders.ts'
 
 const NEW_UID = /^urn:uuid:[0-9a-f-]{36}$/
 
@@ -183,7 +184,7 @@ export class TaskEditor {
     if (Object.keys(patch).length === 0) return { id, unchanged: true }
     if (isShared && !Object.keys(patch).every((name) => name in statusMembers(false))) throw notEditable()
     if (action.id === undefined || action.revision !== eventFingerprint(stored)) throw tasksChanged()
-    this.#actions.checkReminders(patch, stored)
+    if (!keepsReminders(action)) this.#actions.checkReminders(patch, stored)
 
     const withExceptions = await this.#actions.withExceptions(stored, { ...patch, ...TAKES_NO_TIME }, snapshot)
     const change = calendars.isStalwart ? withDueTimes(stored, withExceptions) : withExceptions

@@ -16,7 +16,7 @@ import { CalendarActions, eventChanged, type Snapshot } from '../writing/calenda
 import { CalendarTasks, type UncheckedTaskAddress } from './calendar-tasks.ts'
 import { changeOfTaskOccurrence, findTaskOccurrence } from './task-exceptions.ts'
 import { editableTask, taskCanonical, taskFields } from './task-fields.ts'
-import { occurrenceAlerts } from './task-reminders.ts'
+import { keepsReminders, occurrenceAlerts } from './task-reminders.ts'
 
 const ALLOWED_MEMBERS = [
   'kind',
@@ -160,7 +160,7 @@ export class TaskOccurrenceEditor {
     if (eventFingerprint(stored) !== revision) throw changed()
     await this.#checkListed(action)
     if (isSame) return { id, unchanged: true }
-    this.#actions.checkReminders(fields, occurrence)
+    if (!keepsReminders(action)) this.#actions.checkReminders(fields, occurrence)
     return this.#write(series, occurrence, fields, snapshot)
   }
 

@@ -15,6 +15,11 @@ const isMinutes: Check<number[]> = (value): value is number[] =>
   value.length > 0 &&
   isUnique(value)
 
+/** Whether a request leaves the reminders as they are. They still move along with the due time. */
+export function keepsReminders({ reminder }: JsonObject): boolean {
+  return !isObject(reminder) || reminder.mode === 'keep'
+}
+
 /**
  * Converts the reminder setting of the editor to the members of a task. `task` is the stored task with its new times.
  * For `needsStart`, see `triggerAt`.

@@ -1,8 +1,11 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
-import { anna } from '../../../mailserver/test-people.ts'
+import { CALENDAR_RIGHTS } from '../../../mailserver/store/calendars.ts'
+import { allRights } from '../../../mailserver/store/sharing.ts'
+import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { TaskSummary } from '../../../shared/calendar/calendar.ts'
 import type { TaskEditorView } from '../../../shared/calendar/tasks.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { connectionFor } from '../../jmap/testing.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { type CalendarServer, startCalendarServers, zone } from '../testing.ts'
@@ -457,4 +460,19 @@ describe.each(servers)('$name', (server) => {
     expect(await list(next)).toEqual(rest)
     await expect(list({ position: '500' })).rejects.toMatchObject({ code: 'INVALID_TASK_QUERY' })
   })
+})
+
+test('Stalwart: a task with a reminder can be postponed in a calendar that somebody shares', async () => {
+  const [{ mail, accountId, put }] = servers as [CalendarServer]
+  const { calendars } = mail.account(anna.login)
+  calendars.calendars.get(calendars.defaultId)!.shareWith.set(mail.account(ben.login).id, allRights(CALENDAR_RIGHTS))
+  const editor = new TaskEditor(await connectionFor(mail, ben), accountId)
+  const trigger = { '@type': 'AbsoluteTrigger', when: '2032-11-15T09:00:00Z' }
+  const times = { start: '2032-11-15T10:00:00', due: '2032-11-15T10:00:00', duration: undefined }
+  const id = await put({ '@type': 'Task', title: 'Pay', ...times, alerts: { 1: { '@type': 'Alert', trigger } } })
+  const content = () => calendars.events.get(id)!.content
+  const later = { start: '2032-11-16T10:00:00', due: '2032-11-16T10:00:00' }
+  const view = await editor.taskEditor(id, content().uid)
+  await editor.saveTask(edited(view, later))
+  expect(content()).toMatchObject({ ...later, alerts: { 1: { trigger: { when: '2032-11-16T09:00:00Z' } } } })
 })
