@@ -55,7 +55,8 @@ test('a message that has been opened is no longer shown as unread', async () => 
       workspace,
     )
   const screen = await render(panel('m1'))
-  await screen.getByRole('button', { name: '3 messages in this conversation' }).click()
+  await screen.getByRole('button', { name: '3 messages in this conversation, 2 unread' }).click()
   await screen.rerender(panel('m2'))
   await expect.poll(() => screen.getByRole('img', { name: 'Unread' }).elements().length).toBe(1)
+  await expect.element(screen.getByText('3 messages in this conversation, 1 unread')).toBeVisible()
 })

@@ -47,6 +47,8 @@ function Conversation({ id }: { id: string }) {
     openedId.current = null
   }, [reading, expanded])
   if (!reading || (!error && (page?.total ?? 0) < 2)) return null
+  const items = page?.items.map((item) => (visited.includes(item.id) ? { ...item, unread: false } : item))
+  const unreadCount = items?.filter(({ unread }) => unread).length
 
   const open = (message: string) => {
     openedId.current = message
@@ -64,17 +66,15 @@ function Conversation({ id }: { id: string }) {
       >
         <Icon name="messages-square" />
         {page ? `${page.total} messages in this conversation` : 'Conversation unavailable'}
+        {/* Opening a conversation marks all its messages as read, but shows only one. */}
+        {unreadCount ? `, ${unreadCount} unread` : ''}
         <Icon name={expanded ? 'chevron-up' : 'chevron-down'} />
       </button>
       {expanded && (
         <>
           <p className="conversation-note">Newest first, across folders. {scope}</p>
-          {page?.items.map((item) => (
-            <ConversationMessage
-              key={item.id}
-              item={visited.includes(item.id) ? { ...item, unread: false } : item}
-              onOpen={open}
-            />
+          {items?.map((item) => (
+            <ConversationMessage key={item.id} item={item} onOpen={open} />
           ))}
           {error ? (
             <div role="alert" className="connection-error">
