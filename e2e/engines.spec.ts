@@ -45,6 +45,14 @@ for (const [name, start] of Object.entries(engines)) {
       await expect.poll(async () => String(await sampleServer.messagesIn(MIRA, 'Travel'))).toContain(subject)
 
       await page.click('button', 'Calendar')
+      if (name === 'Firefox') {
+        // The old day doesn't exist in the new month.
+        await page.type('input', 'Calendar date', '2026-12-30')
+        await page.run(() => document.querySelector<HTMLInputElement>('input[type=date]')?.focus())
+        for (const key of '02152027') await page.press(key)
+        const date = () => page.run(() => document.querySelector<HTMLInputElement>('input[type=date]')?.value)
+        await expect.poll(date).toBe('2027-02-15')
+      }
       await page.click('button', 'New Event')
       await page.type('input', 'Event title', subject)
       await page.type('textarea', 'Event description', 'At the pond')

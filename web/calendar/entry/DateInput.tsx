@@ -1,4 +1,4 @@
-import { type ChangeEvent, type ComponentProps, useState } from 'react'
+import { type ChangeEvent, type ComponentProps, useLayoutEffect, useRef, useState } from 'react'
 
 type DateInputProps = ComponentProps<'input'> & {
   type: 'date' | 'datetime-local'
@@ -11,18 +11,25 @@ type DateInputProps = ComponentProps<'input'> & {
  * An input for a date. While somebody types, it may contain a day that doesn't exist, such as February 30, for which
  * browsers return an empty value. The old date must not replace that before the input is left.
  */
-export function DateInput({ value, onChange, ...props }: DateInputProps) {
-  const [isIncomplete, setIsIncomplete] = useState(false)
+export function DateInput({ type, value, onChange, ...props }: DateInputProps) {
+  const input = useRef<HTMLInputElement>(null)
+  // React would also write each value into the attribute. Then Firefox forgets an incomplete date.
+  const [firstValue] = useState(value)
+  const showValue = () => {
+    const { current } = input
+    const isShown = current && [current.value, `${current.value}:00`].includes(value)
+    if (current && !isShown) current.value = value
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new type changes the value
+  useLayoutEffect(showValue, [type, value])
   return (
     <input
       {...props}
-      value={isIncomplete ? '' : value}
-      onChange={(event) => {
-        const isEmpty = event.target.value === ''
-        setIsIncomplete(isEmpty)
-        if (!isEmpty) onChange(event)
-      }}
-      onBlur={() => setIsIncomplete(false)}
+      ref={input}
+      type={type}
+      defaultValue={firstValue}
+      onChange={(event) => event.target.value !== '' && onChange(event)}
+      onBlur={showValue}
     />
   )
 }
