@@ -318,7 +318,7 @@ describe('messages', () => {
     const original = await file('api/message-original', {})
     expect(original.body).toBe(MULTIPART_MESSAGE)
     expect(original.headers.get('content-disposition')).toBe(
-      `attachment; filename="Attachment"; filename*=UTF-8''spring.eml`,
+      `attachment; filename="Attachment"; filename*=UTF-8''Plans_spring.eml`,
     )
     const attachment = await file('api/attachment', { partId: part('a (1).txt') })
     expect(attachment.body).toBe('0123456789'.repeat(10))

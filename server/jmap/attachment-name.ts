@@ -5,17 +5,23 @@ const MAX_NAME_LENGTH = 180
 const MAX_INPUT_LENGTH = 10_000
 /** Control characters, and characters that Windows doesn't allow in file names. */
 const UNSAFE_CHARACTERS = /[\p{Cc}<>:"|?*]/gu
+/** The beginning of a path, or a backslash anywhere. A slash alone can belong to the name: "Invoice 12/2026.pdf". */
+const PATH = /^(?:[a-z]:|~|\.{0,2})\/|\\/i
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)\d)(\..*)?$/is
 
 /** Returns a file name that is valid on every operating system. */
 export function attachmentName(value?: unknown): string {
-  const name = replaceBidiControls(String(value || 'Attachment').slice(-MAX_INPUT_LENGTH))
-    .toWellFormed()
-    .replace(/^.*[/\\]/s, '')
+  const text = replaceBidiControls(String(value || 'Attachment').slice(-MAX_INPUT_LENGTH)).toWellFormed()
+  const name = (PATH.test(text) ? text.replace(/^.*[/\\]/s, '') : text.replaceAll('/', '_'))
     .replace(UNSAFE_CHARACTERS, '_')
     .replace(/^[. ]+/, '')
     .replace(/(?<![. ])[. ]+$/, '') // Without the lookbehind, many dots within the name would take forever.
   return avoidDeviceName(shortenFileName(name) || 'Attachment')
+}
+
+/** Returns a file name for a subject or a title, which is never a path: "./. Meyer (12 O 345/26)". */
+export function titleToFileName(title: string): string {
+  return attachmentName(title.replace(/[/\\]/g, '_'))
 }
 
 /** Shortens a name, but keeps its extension. */

@@ -2,7 +2,7 @@ import type { CalendarExportOptions, CalendarFileResult } from '../../../shared/
 import { overrideAt } from '../../../shared/calendar/calendar-overrides.ts'
 import { isNonEmptyString, isObject, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
 import { exactRecord, isUndefined, nullable, oneOf, optional } from '../../../shared/lib/record.ts'
-import { attachmentName } from '../../jmap/attachment-name.ts'
+import { titleToFileName } from '../../jmap/attachment-name.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { batches } from '../../jmap/ids.ts'
 import { readWholeList } from '../../jmap/paged-read.ts'
@@ -66,7 +66,7 @@ export class CalendarExport {
     return {
       text,
       count: prepared.length,
-      filename: `${attachmentName(title.slice(0, 100) || 'Calendar')}.${format}`,
+      filename: `${titleToFileName(title.slice(0, 100) || 'Calendar')}.${format}`,
       type: MEDIA_TYPES[format],
       scope: options.id ? scope : 'calendar',
     }

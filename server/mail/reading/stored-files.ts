@@ -1,7 +1,7 @@
 import { isNonEmptyString, type JsonObject } from '../../../shared/lib/json.ts'
 import type { MailFilePart } from '../../../shared/mail/mail.ts'
 import { fileName, messageFiles } from '../../../shared/mail/mail-body-files.ts'
-import { attachmentName } from '../../jmap/attachment-name.ts'
+import { attachmentName, titleToFileName } from '../../jmap/attachment-name.ts'
 import { calendarParts } from './calendar-parts.ts'
 
 /** A message or one of its parts as a file, with the name for downloads. */
@@ -19,7 +19,7 @@ export const PART_FILE_PROPERTIES = ['id', 'attachments', 'bodyStructure', 'text
 /** Returns the whole message as a file. */
 export function messageFile({ blobId, size, subject }: JsonObject): StoredFile | undefined {
   if (!isNonEmptyString(blobId)) return undefined
-  return { blobId, size, name: `${attachmentName(nonEmptyText(subject) ?? 'Message')}.eml`, isSizeApproximate: false }
+  return { blobId, size, name: `${titleToFileName(nonEmptyText(subject) ?? 'Message')}.eml`, isSizeApproximate: false }
 }
 
 /** Finds a part that is an attachment, is shown in the body, or is a calendar file anywhere in the message. */
