@@ -111,6 +111,7 @@ test("suggests a sender for an unknown address of the user's domain", () => {
 test.each([
   ['reply', 'RE: Budget', 'RE: Budget'],
   ['reply', 'Aw: Budget', 'Re: Aw: Budget'],
+  ['reply', 'RE\u00a0: Budget', 'RE\u00a0: Budget'],
   ['forward', 'Re: Budget', 'Fwd: Re: Budget'],
   ['forward', ' fw: Budget', ' fw: Budget'],
   ['reply', 'Budget\r\nBcc: ben@far.test', 'Re: Budget Bcc: ben@far.test'],

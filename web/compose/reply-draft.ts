@@ -156,7 +156,8 @@ function recipients(mode: ReplyRequest['mode'], addresses: MailMessage['addresse
 function replySubject(originalSubject: string, forward: boolean): string {
   // Encoded subjects can contain line breaks, which the server rejects.
   const subject = originalSubject.replace(/[\r\n]+/g, ' ')
-  const prefix = forward ? /^\s*fwd?:/i : /^\s*re:/i
+  // In French, there is a space before the colon.
+  const prefix = forward ? /^\s*fwd?\s*:/i : /^\s*re\s*:/i
   return truncate(prefix.test(subject) ? subject : `${forward ? 'Fwd' : 'Re'}: ${subject}`, MAX_SUBJECT_LENGTH)
 }
 
