@@ -107,7 +107,10 @@ function useModal(element: { current: HTMLDialogElement | null }, isHidden: bool
       queueMicrotask(() => {
         isReplacingDialog = false
       })
-      returnTarget.current?.()?.focus({ preventScroll: true })
+      const target = returnTarget.current?.()
+      // Safari may still treat the page as inert until it has computed the layout, and then doesn't focus anything.
+      target?.getBoundingClientRect()
+      target?.focus({ preventScroll: true })
     }
   }, [element, isHidden])
   return isShown
