@@ -255,7 +255,9 @@ test('creates an event today from a message, and keeps it if a file could not be
 
 const file = { mimeType: 'text/plain', buffer: Buffer.from('Left, then right') }
 
-test('offers no reminders in a shared calendar if the mail server would reject them', async ({ page }) => {
+test('in a shared calendar with one set of reminders for everyone, offers them only for new events', async ({
+  page,
+}) => {
   const events = [
     { '@type': 'Event', uid: 'regatta', title: 'Regatta', start: '2032-05-04T12:00:00', timeZone: 'Etc/UTC' },
     { '@type': 'Task', uid: 'sails', title: 'Mend the sails' },
@@ -271,4 +273,14 @@ test('offers no reminders in a shared calendar if the mail server would reject t
   await page.getByRole('button', { name: /Mend the sails/ }).click()
   await expect(dialog.getByLabel('Task reminders')).toBeDisabled()
   await expect(dialog.getByLabel('Task repeat schedule')).toHaveValue('none')
+
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByRole('button', { name: '3-day', exact: true }).click()
+  await page.getByRole('button', { name: 'New Event' }).click()
+  await dialog.getByLabel('Event title').fill('Race')
+  await dialog.getByLabel('Event reminder').selectOption('30 minutes before')
+  await dialog.getByRole('button', { name: 'Save event' }).click()
+  await expect(dialog).toBeHidden()
+  const race = mail.account(ben.login).calendars.events.all().at(-1)!.content
+  expect(race).toMatchObject({ title: 'Race', alerts: { 1: { trigger: { offset: '-PT30M' } } } })
 })

@@ -229,7 +229,6 @@ export class EventEditor {
     if (action.timeOnly !== undefined) throw reviewRequired()
     const desired = await this.#desired(action, {})
     await this.#actions.checkRights(undefined, memberIds(desired))
-    this.#actions.checkReminders(desired, {})
     const options = this.#guests.writeOptions(action, undefined, desired)
     const filled = Object.entries(desired).filter(([, value]) => value !== null && value !== '')
     const event = {

@@ -155,8 +155,8 @@ export class TaskEditor {
   }
 
   #desired(action: JsonObject, stored: JsonObject): JsonObject {
-    const { hasOwnReminders, calendars } = this.#actions
-    const fields = taskFields(action, stored, { needsStart: calendars.isStalwart && hasOwnReminders })
+    const { calendars } = this.#actions
+    const fields = taskFields(action, stored, { needsStart: calendars.isStalwart })
     if (!calendars.isStalwart) return fields
     const { useDefaultAlerts: _, ...kept } = fields
     return kept
@@ -165,7 +165,6 @@ export class TaskEditor {
   async #create(action: Change & JsonObject): Promise<EventActionResult> {
     const desired = this.#desired(action, {})
     await this.#actions.checkRights(undefined, memberIds(desired))
-    this.#actions.checkReminders(desired, {})
     const filled = Object.entries(desired).filter(([, value]) => value !== null && value !== '')
     const task = { '@type': 'Task', uid: action.uid, ...TAKES_NO_TIME, ...Object.fromEntries(filled) }
     const { id } = await this.#actions.create(task, { sendSchedulingMessages: false }, WRITE_FAILURES)

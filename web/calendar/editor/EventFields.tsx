@@ -139,7 +139,8 @@ function Reminder({
 }: SectionProps & Pick<EventFieldsProps, 'view' | 'source' | 'account'>) {
   const current = view?.fields.reminderSummary
   const usesSeriesDefaults = view?.scope === 'occurrence' && current?.mode === 'default'
-  const canChange = hasOwnReminders(source, account)
+  const isOwn = hasOwnReminders(source, account)
+  const canChange = !view || isOwn
   return (
     <fieldset className="form" disabled={usesSeriesDefaults || !canChange}>
       {usesSeriesDefaults && <p className="note">Change the series reminders before customizing this occurrence.</p>}
@@ -148,7 +149,7 @@ function Reminder({
         {...{ source, account }}
         value={form.values.reminder}
         current={current}
-        defaultsAvailable={view ? view.fields.reminderDefaultsAvailable : canChange}
+        defaultsAvailable={view ? view.fields.reminderDefaultsAvailable : isOwn}
         onChange={(reminder) => form.change({ reminder })}
       />
     </fieldset>

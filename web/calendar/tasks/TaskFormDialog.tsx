@@ -70,7 +70,7 @@ export function TaskFormDialog(props: TaskFormDialogProps) {
         view={view}
         calendars={calendars}
         defaults={{ date, zone }}
-        canChangeReminders={hasOwnReminders(source, account)}
+        canChangeReminders={!view || hasOwnReminders(source, account)}
       />
     </EntryDialog>
   )
