@@ -288,6 +288,15 @@ test('an account with an identity and folders can save drafts and send', async (
   })
 })
 
+test('reads a file name whose sections Stalwart has decoded separately', async () => {
+  const disposition = " attachment; filename*0*=UTF-8''sign%C3; filename*1*=%A9e.pdf"
+  const part = { partId: '2', name: 'sign\ufffd\ufffde.pdf', 'header:Content-Disposition': disposition }
+  const { mail } = withResponses({ 'Email/get': { list: [{ id: 'm', attachments: [part] }] } })
+  expect(await mail.email('m', { properties: ['attachments'] })).toMatchObject({
+    attachments: [{ name: 'signée.pdf' }],
+  })
+})
+
 test('new messages are sent from the address of the account, not from an alias', async () => {
   const list = ['info@mail.test', 'ada@mail.test', 'sales@mail.test'].map((email) => ({ id: email, email }))
   const { mail } = withResponses({ ...mailboxes, 'Identity/get': { list } }, { username: 'Ada@mail.test' })

@@ -55,6 +55,7 @@ import { checkPartCount, correctAttachmentFlags, isKnownSafe, PART_COUNT_PROPERT
 import { quotaItems } from './quota-items.ts'
 import { readFailures } from './read-failures.ts'
 import { isTooLarge, readSummaries } from './read-summaries.ts'
+import { NAME_HEADERS, restoreFileNames } from './restore-file-names.ts'
 import {
   MESSAGE_FILE_PROPERTIES,
   messageFile,
@@ -337,7 +338,8 @@ export class ReadOnlyJmap {
 
   /** Returns undefined if the message no longer exists. */
   async email(id: string, args: EmailArguments): Promise<JsonObject | undefined> {
-    return objectIn(await this.emailResponse(id, args), id)
+    const email = objectIn(await this.emailResponse(id, args), id)
+    return email && restoreFileNames(email, async () => objectIn(await this.emailResponse(id, NAME_HEADERS), id))
   }
 
   /** Returns the whole response, so that other calls can refer to it. */
