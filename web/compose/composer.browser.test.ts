@@ -5,6 +5,7 @@ import { draftScope } from '../api/draft-scope.ts'
 import type { MailMessage } from '../api/message.ts'
 import { ApiError } from '../api/request.ts'
 import type { LiveSource, MailFolder } from '../api/source.ts'
+import type { Environment } from '../lib/environment.ts'
 import { pastedAddresses } from '../ui/address-input.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
 import type { Composer } from './composer.ts'
@@ -55,7 +56,12 @@ afterEach(() => {
 type Sending = NonNullable<LiveSource['sendDraft']>
 
 /** Opens a composer with a server that fails on request. */
-async function openComposer(intent: ComposeIntent = {}, members: Partial<LiveSource> = {}, options = writingOptions) {
+async function openComposer(
+  intent: ComposeIntent = {},
+  members: Partial<LiveSource> = {},
+  options = writingOptions,
+  environment: Partial<Environment> = {},
+) {
   const saves: DraftRequest[] = []
   const failures: (Error | undefined)[] = []
   const mail = {
@@ -70,7 +76,7 @@ async function openComposer(intent: ComposeIntent = {}, members: Partial<LiveSou
     sendStatus: vi.fn(async () => ({ status: 'accepted' as const })),
     ...members,
   }
-  const writing = new Writing(testWorkspace({ draftScope: SCOPE, ...mail }, options))
+  const writing = new Writing(testWorkspace({ draftScope: SCOPE, ...mail }, options, environment))
   writing.set({ intent })
   const composer = createComposer(writing)
   composer.start()
@@ -483,6 +489,26 @@ test('a message has the date of sending, even if the computer slept while sendin
   await pass(6000)
   writeUndoSendSeconds(SCOPE, 0)
   expect(mail.sendDraft).toHaveBeenCalledExactlyOnceWith({ id: 'r2', draftId: saves[0]?.draftId })
+})
+
+test('a phone saves or sends the message as soon as the page is in the background', async () => {
+  let suspend = () => {}
+  const onSuspend = (run: () => void) => {
+    suspend = run
+    return () => {}
+  }
+  const { composer, saves, mail } = await openComposer({}, {}, writingOptions, { onSuspend })
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  suspend()
+  expect(saves).toHaveLength(1)
+  writeUndoSendSeconds(SCOPE, 10)
+  send(composer)
+  await pass(500)
+  expect(mail.sendDraft).not.toHaveBeenCalled()
+  suspend()
+  await pass(0)
+  writeUndoSendSeconds(SCOPE, 0)
+  expect(mail.sendDraft).toHaveBeenCalledOnce()
 })
 
 test('a draft whose sender was removed can be sent after choosing another one', async () => {

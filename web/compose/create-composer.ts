@@ -1,6 +1,7 @@
 import { Composer } from './composer.ts'
 import { followIntent } from './open-draft.ts'
-import { autosave } from './save-draft.ts'
+import { autosave, saveChanges } from './save-draft.ts'
+import { sendNow } from './send-message.ts'
 import type { Writing } from './writing.ts'
 
 /** Returns a composer that, once started, opens what the user wants to write, and saves it automatically. */
@@ -8,5 +9,21 @@ export function createComposer(writing: Writing): Composer {
   const composer = new Composer(writing)
   followIntent(composer)
   autosave(composer)
+  finishBeforeSuspension(composer)
   return composer
+}
+
+/**
+ * Phones may never continue a page that is in the background. So the latest changes are saved immediately, and a message
+ * that the user has sent doesn't wait until that can no longer be undone.
+ */
+function finishBeforeSuspension(composer: Composer): void {
+  const finish = () => {
+    saveChanges(composer)
+    sendNow(composer)
+  }
+  composer.effect(
+    () => [],
+    () => composer.writing.workspace.environment.onSuspend(finish),
+  )
 }

@@ -38,15 +38,13 @@ export function newSave(): UnconfirmedWrite<DraftRequest, SavedDraft> {
 
 /** Saves changes when the user pauses, and retries after temporary errors. */
 export function autosave(composer: Composer): void {
+  const { environment } = composer.writing.workspace
   composer.effect(
     () => {
       const { record, busy, sending, error, files } = composer.state
       return [record?.draft, record?.saved, busy, sending, error, files.work]
     },
-    () =>
-      composer.clock.after(AUTOSAVE_DELAY_MS, () => {
-        if (shouldSave(composer)) save(composer, autosavedDraft(composer))
-      }),
+    () => composer.clock.after(environment.isSuspended() ? 0 : AUTOSAVE_DELAY_MS, () => saveChanges(composer)),
   )
   // Separate from the effect above, so that typing doesn't postpone the retry.
   composer.effect(
@@ -54,6 +52,10 @@ export function autosave(composer: Composer): void {
     (canRetry) =>
       canRetry ? composer.clock.after(RETRY_DELAY_MS, () => composer.set({ error: '', saveFailure: null })) : undefined,
   )
+}
+
+export function saveChanges(composer: Composer): void {
+  if (shouldSave(composer)) save(composer, autosavedDraft(composer))
 }
 
 function shouldSave(composer: Composer): boolean {

@@ -143,7 +143,8 @@ function savedRevision({ state: { record } }: Composer): string | undefined {
 
 /** Waits until sending can no longer be undone. Returns false if the user has undone it. */
 async function waitForUndo(composer: Composer, sendAt: string | undefined): Promise<boolean> {
-  const seconds = sendAt ? 0 : readUndoSendSeconds(composer.scope)
+  const { isSuspended } = composer.writing.workspace.environment
+  const seconds = sendAt || isSuspended() ? 0 : readUndoSendSeconds(composer.scope)
   if (!seconds) return true
   composer.undoPeriod = new AbortController()
   const { signal } = composer.undoPeriod

@@ -1,4 +1,5 @@
 import { type Clock, pageClock } from './clock.ts'
+import { isTouchScreen } from './touch-screen.ts'
 import { addUnsavedWork } from './unsaved-work.ts'
 
 /** What stores need to know about the page and the user. Tests replace it. */
@@ -7,6 +8,10 @@ export interface Environment {
   isVisible(): boolean
   /** Calls `run` when the user returns to the page or the network is back. The returned function unsubscribes it. */
   onReturn(run: () => void): () => void
+  /** Whether the page is in the background of a phone, which may suspend or close it without asking. */
+  isSuspended(): boolean
+  /** Calls `run` when that begins. The returned function unsubscribes it. */
+  onSuspend(run: () => void): () => void
   /** Called when work would be lost if the page were closed. The returned function ends this. */
   addUnsavedWork(): () => void
   /** Whether the sidebar covers the list instead of being next to it. */
@@ -24,6 +29,16 @@ export const pageEnvironment: Environment = {
     document.addEventListener('visibilitychange', () => document.hidden || run(), { signal })
     return () => end.abort()
   },
+  isSuspended,
+  onSuspend(run) {
+    const listener = () => isSuspended() && run()
+    document.addEventListener('visibilitychange', listener)
+    return () => document.removeEventListener('visibilitychange', listener)
+  },
   addUnsavedWork: addUnsavedWork,
   isNarrow: () => window.innerWidth <= 760,
+}
+
+function isSuspended(): boolean {
+  return document.hidden && isTouchScreen()
 }

@@ -48,6 +48,8 @@ export function testEnvironment(clock: TestClock): Environment {
     isVisible: () => true,
     onReturn: clock.onReturn,
     addUnsavedWork: () => () => {},
+    isSuspended: () => false,
+    onSuspend: () => () => {},
     isNarrow: () => false,
   }
 }

@@ -4,7 +4,13 @@ import { type Environment, pageEnvironment } from '../lib/environment.ts'
 import { Workspace } from './workspace.ts'
 
 /** Works without a browser. */
-const ENVIRONMENT = { ...pageEnvironment, isVisible: () => true, onReturn: () => () => {} }
+const ENVIRONMENT = {
+  ...pageEnvironment,
+  isVisible: () => true,
+  onReturn: () => () => {},
+  isSuspended: () => false,
+  onSuspend: () => () => {},
+}
 
 /** Creates the workspace of a signed-in account with only the source members that a test needs. */
 export function testWorkspace(

@@ -1,7 +1,6 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState, useSyncExternalStore } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { isComposing } from '../../lib/is-composing.ts'
-import { isTouchScreen } from '../../lib/touch-screen.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
@@ -30,7 +29,8 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   const [isActive, setIsActive] = useState(false)
   const open = isActive || body !== ''
   const busy = useMail((mail) => mail.actionBusy)
-  const composing = useStore(useWorkspace().navigation, (navigation) => navigation.isComposing)
+  const { environment, navigation } = useWorkspace()
+  const composing = useStore(navigation, ({ isComposing }) => isComposing)
   const disabled = busy || composing
   const respond = useMail((mail) => mail.respond)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -58,15 +58,11 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   const openComposer = (send: boolean) => {
     if (!disabled && !(send && isBlank)) respond('reply', { body, send, onTaken: () => clearQuickReplyDraft(replyKey) })
   }
-  const saveOnPhone = useEffectEvent(() => {
-    if (document.hidden && isTouchScreen() && !isBlank) openComposer(false)
+  const saveText = useEffectEvent(() => {
+    if (!isBlank) openComposer(false)
   })
-  // Phones close pages in the background without asking. The composer saves the text in Drafts.
-  useEffect(() => {
-    const save = () => saveOnPhone()
-    document.addEventListener('visibilitychange', save)
-    return () => document.removeEventListener('visibilitychange', save)
-  }, [])
+  // The text is only in memory. The composer saves it in Drafts.
+  useEffect(() => environment.onSuspend(() => saveText()), [environment])
   const keyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
