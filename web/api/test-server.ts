@@ -53,6 +53,7 @@ export class TestServer {
       username: 'nora',
       mailState: () => this.#respond('mailState', () => String(this.#state)),
       mailboxes: () => this.#respond('mailboxes', () => this.folders),
+      exportMessages: (ids) => this.#respond('exportMessages', () => ({ name: `${ids.join()}.zip`, size: 1, url: '' })),
       manageMailbox: () =>
         this.#respond('manageMailbox', () => {
           this.folders = FOLDERS

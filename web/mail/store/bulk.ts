@@ -1,9 +1,9 @@
 import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import type { MailMessage } from '../../api/message.ts'
-import type { LiveSource, MailFolder } from '../../api/source.ts'
+import type { MailFolder } from '../../api/source.ts'
 import { errorMessage } from '../../lib/error-message.ts'
 import { pluralize } from '../../lib/pluralize.ts'
-import { movesAlong, withMembers } from '../threads.ts'
+import { movesAlong, threadMembersOf, withMembers } from '../threads.ts'
 import { withArchive } from './archive-folder.ts'
 import { cancellation } from './cancellation.ts'
 import { type ChangeOptions, type CreateRequest, changeMessages, type Outcome } from './change-queue.ts'
@@ -16,7 +16,7 @@ import {
   tagRequest,
 } from './change-requests.ts'
 import { BUSY, recordUndo, runExclusively, undoable } from './changes.ts'
-import { runInOrder, withConversations } from './conversations.ts'
+import { completeConversations, runInOrder, withConversations } from './conversations.ts'
 import type { StoreCore } from './core.ts'
 import type {
   BulkKind,
@@ -174,19 +174,19 @@ export async function bulkTag(
 export function mailExportGroups(core: StoreCore): ExportGroup[] {
   const { source } = core
   if (source.mode === 'demo') return []
-  const groups = new Map<LiveSource, Set<string>>()
-  for (const row of checkedOf(core)) {
-    const owner = source.unified?.owner(row.id) ?? { source, id: row.id }
-    groups.set(owner.source, (groups.get(owner.source) ?? new Set()).add(owner.id))
-  }
-  return [...groups].map(([owner, ids]) => ({
+  const ownerOf = ({ id }: MailMessage) => source.unified?.owner(id) ?? { source, id }
+  const idsOf = (rows: MailMessage[]) => [
+    ...new Set(rows.flatMap(threadMembersOf).map((message) => ownerOf(message).id)),
+  ]
+  const groups = Map.groupBy(checkedOf(core), (row) => ownerOf(row).source)
+  return [...groups].map(([owner, rows]) => ({
     key: owner.draftScope,
     name: owner.username === owner.accountName ? owner.accountName : `${owner.accountName} (${owner.username})`,
-    count: ids.size,
+    count: idsOf(rows).length,
     available: owner.exportMessages !== undefined,
     async prepare(signal) {
       if (!owner.exportMessages) throw new Error('Export is unavailable for this mailbox.')
-      return owner.exportMessages([...ids], signal)
+      return owner.exportMessages(idsOf(await completeConversations(core, rows)), signal)
     },
   }))
 }

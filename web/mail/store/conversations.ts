@@ -47,6 +47,12 @@ export function loadConversations(core: StoreCore): void {
   )
 }
 
+/** Adds the other messages of their conversations to rows that were loaded without them. */
+export async function completeConversations(core: StoreCore, rows: MailMessage[]): Promise<MailMessage[]> {
+  const incomplete = rows.filter(isIncomplete)
+  return incomplete.length > 0 ? rows.map(await restOf(core, incomplete)) : rows
+}
+
 /**
  * Changes whole conversations. If some of them are not loaded completely yet, the work starts when all are: never for
  * only a part of a conversation.

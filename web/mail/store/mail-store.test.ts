@@ -725,6 +725,15 @@ async function openWhileLoading(server = new TestServer(4, true)) {
   }
 }
 
+test('a conversation is exported completely, even if its other messages were not loaded yet', async () => {
+  const { mail, loaded } = await openWhileLoading()
+  mail().toggleChecked('m9')
+  const early = mail().exportGroups[0]?.prepare()
+  loaded.resolve()
+  expect(await early).toMatchObject({ name: 'm9,m3.zip' })
+  expect(mail().exportGroups[0]?.count).toBe(2)
+})
+
 test('undo restores a complete conversation to its folder, even if it was archived before it was loaded', async () => {
   const server = new TestServer(4)
   server.folders = server.folders.filter(({ role }) => role !== 'archive')
