@@ -22,9 +22,9 @@ import { CalendarActions, eventChanged, isUidRejected } from '../writing/calenda
 import { exceptionIdsOf, readStoredCopies, withoutMembers } from '../writing/stored-copies.ts'
 import { CalendarExport } from './calendar-export.ts'
 import { hasBlob } from './embedded-files.ts'
-import { calendarImportEntry, EXCLUDED_MEMBERS, invalidImport } from './import-entry.ts'
+import { calendarImportEntry, EXCLUDED_MEMBERS, invalidImport, notWhole } from './import-entry.ts'
 import { readIcalendarFile, readJsonFile } from './read-file.ts'
-import { separateChangedDays } from './separate-changed-days.ts'
+import { separateChangedDays, separateOccurrences } from './separate-changed-days.ts'
 
 const MAX_ENTRIES = 5000
 const MAX_REVIEWED = 10
@@ -96,7 +96,7 @@ export class CalendarImport {
       entriesOfFile.length > MAX_ENTRIES
     )
       throw invalidImport('Choose a file containing between 1 and 5,000 events or tasks.')
-    const entries: unknown[] = calendars.isStalwart ? separateChangedDays(entriesOfFile) : entriesOfFile
+    const entries = separateOccurrences(calendars.isStalwart ? separateChangedDays(entriesOfFile) : entriesOfFile)
     const counts = Map.groupBy(entries, (entry) => (isObject(entry) ? entry.uid : undefined))
     const records: CalendarImportRecord[] = []
     for (const entry of entries) {
@@ -171,9 +171,14 @@ export class CalendarImport {
 
   async #review(entry: unknown): Promise<CalendarImportReview> {
     try {
-      const { uid } = calendarImportEntry(entry, { reminders: true, isStalwart: this.#actions.calendars.isStalwart })
+      const { uid, recurrenceId } = calendarImportEntry(entry, {
+        reminders: true,
+        isStalwart: this.#actions.calendars.isStalwart,
+      })
       const [stored] = (await readStoredCopies(this.#actions, uid, 1, changed)).list
       if (!stored) return { existing: null }
+      // A single occurrence must not replace its series.
+      if (recurrenceId && stored.recurrenceId !== recurrenceId) throw notWhole()
       const title = isNonEmptyString(stored.title) ? stored.title : ''
       return { existing: { id: String(stored.id), title, revision: eventFingerprint(stored) } }
     } catch (error) {

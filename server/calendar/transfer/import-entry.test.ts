@@ -57,7 +57,7 @@ function longWork(): JsonObject {
 }
 
 test.each([
-  ['one occurrence', { recurrenceId: date }, 'Import a whole event'],
+  ['one occurrence of a task', { '@type': 'Task', recurrenceId: date }, 'Import a whole event'],
   ['a reply', { method: 'REPLY' }, 'Import a whole event'],
   ['a file of another server', { links: { a: { blobId: 'b' } } }, 'attachment references'],
   ['two rules', { recurrenceRules: [{ frequency: 'daily' }, { frequency: 'weekly' }] }, 'recurrence rules'],

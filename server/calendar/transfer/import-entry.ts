@@ -11,6 +11,7 @@ import { isLocalTime, isZone } from '../local-time.ts'
 import { ruleForStalwart } from '../recurrence/rule-for-stalwart.ts'
 import { completeException } from '../recurrence/series-exceptions.ts'
 import { occurrenceAt } from '../recurrence/series-occurrences.ts'
+import { recurrenceIdInOwnZone } from '../recurrence/single-event.ts'
 import { isTooFrequent, TOO_FREQUENT } from '../recurrence/too-frequent.ts'
 import { TAKES_NO_TIME } from '../tasks/task-fields.ts'
 import { hasBlob } from './embedded-files.ts'
@@ -46,16 +47,17 @@ export interface ImportOptions {
 }
 
 export const invalidImport = (message: string) => new Failure(422, 'CALENDAR_IMPORT_FILE', message)
+export const notWhole = () =>
+  invalidImport(
+    'Import a whole event or task. Replies, cancellations and detached occurrences must be reviewed through their existing calendar entry.',
+  )
 
 /** Validates an event or task from a file, and converts it to the form in which the mail server stores it. */
 export function calendarImportEntry(source: unknown, options: ImportOptions = {}): JsonObject & { uid: string } {
   checkTree(source)
   const input = withoutInvalidAddresses(source)
   checkTree(input, { strict: true })
-  if (!isObject(input) || !isImportable(input))
-    throw invalidImport(
-      'Import a whole event or task. Replies, cancellations and detached occurrences must be reviewed through their existing calendar entry.',
-    )
+  if (!isObject(input) || !isImportable(input)) throw notWhole()
   rejectBlobs(input)
   if (hasTooManyExceptions(input)) throw tooNested()
   const { recurrenceOverrides, ...series } = input
@@ -72,13 +74,15 @@ export function calendarImportEntry(source: unknown, options: ImportOptions = {}
   if (isTooFrequent(entry)) throw invalidImport(TOO_FREQUENT)
   if (Buffer.byteLength(JSON.stringify(entry)) > CALENDAR_EXPORT_LIMIT)
     throw invalidImport('This entry exceeds the 16 MiB file limit.')
-  return { ...entry, uid: input.uid }
+  return { ...entry, ...(options.isStalwart && recurrenceIdInOwnZone(entry)), uid: input.uid }
 }
 
 function isImportable(entry: JsonObject): entry is JsonObject & { uid: string } {
   const { '@type': type, uid, recurrenceId, method } = entry
   const isNew = !method || ['publish', 'request'].includes(String(method).toLowerCase())
-  return (type === 'Event' || type === 'Task') && isNonEmptyLine(uid, MAX_UID_LENGTH) && !recurrenceId && isNew
+  // An occurrence without its series, to which the user was invited alone.
+  const isWhole = !recurrenceId || (type === 'Event' && isLocalTime(recurrenceId))
+  return (type === 'Event' || type === 'Task') && isNonEmptyLine(uid, MAX_UID_LENGTH) && isWhole && isNew
 }
 
 function rejectBlobs(entry: JsonObject): void {

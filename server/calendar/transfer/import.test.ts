@@ -115,6 +115,21 @@ test('imports the exceptions of a series with additional dates once, whatever th
   }
 })
 
+test('imports occurrences without their series, as Google exports them to people who were only invited to these', async () => {
+  const occurrence = (uid: string, day: number) =>
+    event(`UID:${uid}`, `RECURRENCE-ID:203103${day}T080000Z`, `DTSTART:203103${day}T090000Z`)
+  const series = event('UID:one', 'DTSTART:20310310T080000Z', 'RRULE:FREQ=DAILY;COUNT=3')
+  for (const server of servers) {
+    const [one] = await imported(server, file(occurrence('one', 10), occurrence('two', 11), occurrence('two', 12)))
+    expect(await daysOf(server, 'one')).toEqual(['10'])
+    expect(await daysOf(server, 'two-2031-03-11')).toEqual(['11'])
+    expect(await daysOf(server, 'two-2031-03-12')).toEqual(['12'])
+    await imported(server, file(series).replace('UID:one', 'UID:all'))
+    const { items } = await serviceOf(server).preview([{ ...one!.entry, uid: 'all' }])
+    expect(items).toEqual([{ error: expect.stringContaining('detached occurrences') }])
+  }
+})
+
 test('imports a changed day of an all-day series separately if the server cannot store such exceptions', async () => {
   const [main] = servers as [CalendarServer]
   const days = event('UID:days', 'SUMMARY:Fair', 'DTSTART;VALUE=DATE:20310303', 'RRULE:FREQ=DAILY;COUNT=3')
@@ -125,8 +140,6 @@ test('imports a changed day of an all-day series separately if the server cannot
   })
   expect(await stored(main, 'days-2031-03-04')).toMatchObject({ title: 'Opening', start: '2031-03-04T00:00:00' })
   expect(await serviceOf(main).importEntry(action)).toHaveProperty('unchanged', true)
-  const { records } = await serviceOf(main).prepare('ics', file(day))
-  expect(records).toEqual([{ title: 'Opening', error: expect.stringContaining('detached occurrences') }])
 
   const other = day.replace('VALUE=DATE:20310304', 'TZID=Asia/Hong_Kong:20310304T000000')
   await imported(main, file(days, other).replaceAll('UID:days', 'UID:holidays'))
@@ -243,7 +256,7 @@ test('reads the valid entries of a backup that also has invalid ones', async () 
     { ...good, title: 'Good', alerts },
     { ...good, uid: 'twice' },
     { ...good, uid: 'twice' },
-    { ...good, uid: 'date', recurrenceId: '2031-03-03T09:00:00' },
+    { ...good, uid: 'date', recurrenceId: '2031-03-03T09:00:00', method: 'reply' },
     { ...good, uid: 'file', links: { a: { blobId: 'b1' } } },
     { ...good, uid: 'rules', recurrenceRules: [{ frequency: 'daily' }, { frequency: 'weekly' }] },
     { ...good, uid: 'days', showWithoutTime: true, recurrenceOverrides: { never: { title: 'Changed' } } },

@@ -3,6 +3,8 @@ import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { hasTooManyExceptions } from '../conversion/check-tree.ts'
 import { startingAt } from '../conversion/to-icalendar.ts'
 import { isProperty, keptProperties } from '../entries/file-form.ts'
+import { isLocalTime } from '../local-time.ts'
+import { asSingleEvent } from '../recurrence/single-event.ts'
 
 /**
  * Turns each changed day of a series into a separate entry, and excludes it from the series. Otherwise Stalwart would
@@ -12,10 +14,9 @@ export function separateChangedDays(entries: unknown[]): unknown[] {
   const days = entries.filter(isObject).filter((entry) => unconvertedDay(entry) !== undefined)
   const others = entries.filter((entry) => !isObject(entry) || unconvertedDay(entry) === undefined)
   const series = new Set(others.filter(isObject).map(({ uid }) => uid))
-  // Without its series, a day is rejected during validation, like any other occurrence.
   const withoutSeries = days
     .filter(({ uid }) => !series.has(uid))
-    .map((day) => ({ ...day, recurrenceId: unconvertedDay(day) }))
+    .map((day) => asSeparateEntry(withoutUnconvertedDay(day), unconvertedDay(day)!))
   const separated = others.flatMap((entry) => {
     try {
       return !isObject(entry) || hasTooManyExceptions(entry) ? [entry] : separateDaysOf(entry, days)
@@ -25,6 +26,20 @@ export function separateChangedDays(entries: unknown[]): unknown[] {
     }
   })
   return [...separated, ...withoutSeries]
+}
+
+/**
+ * Turns occurrences of the same series into separate entries, because a calendar can't have several entries with one UID.
+ * Programs export them without their series if the user was only invited to these dates.
+ */
+export function separateOccurrences(entries: unknown[]): unknown[] {
+  const occurrences = entries.filter((entry) => isObject(entry) && isLocalTime(entry.recurrenceId)) as JsonObject[]
+  const byUid = Map.groupBy(occurrences, ({ uid }) => uid)
+  return entries.map((entry) =>
+    isObject(entry) && isLocalTime(entry.recurrenceId) && byUid.get(entry.uid)!.length > 1
+      ? asSeparateEntry(asSingleEvent(entry), entry.recurrenceId)
+      : entry,
+  )
 }
 
 function separateDaysOf(entry: JsonObject, days: JsonObject[]): JsonObject[] {
