@@ -44,15 +44,13 @@ for (const [name, start] of Object.entries(engines)) {
       await page.click('button', 'Move message')
       await expect.poll(async () => String(await sampleServer.messagesIn(MIRA, 'Travel'))).toContain(subject)
 
-      await page.click('button', 'Calendar')
       if (name === 'Firefox') {
-        // The old day doesn't exist in the new month.
-        await page.type('input', 'Calendar date', '2026-12-30')
-        await page.run(() => document.querySelector<HTMLInputElement>('input[type=date]')?.focus())
-        for (const key of '02152027') await page.press(key)
-        const date = () => page.run(() => document.querySelector<HTMLInputElement>('input[type=date]')?.value)
-        await expect.poll(date).toBe('2027-02-15')
+        await page.click('button', 'Search options')
+        await typeDateOver(page, 'Search start date')
+        await page.click('button', 'Close search options')
       }
+      await page.click('button', 'Calendar')
+      if (name === 'Firefox') await typeDateOver(page, 'Calendar date')
       await page.click('button', 'New Event')
       await page.type('input', 'Event title', subject)
       await page.type('textarea', 'Event description', 'At the pond')
@@ -118,3 +116,12 @@ test('tells an outdated browser which version Tavro needs', async ({ tavro, page
     await expect(page.locator('#root')).toHaveText(/^Tavro needs a newer browser: .* or any later one\.$/)
   }
 })
+
+/** Types a date over another one whose day doesn't exist in the new month. */
+async function typeDateOver(page: DrivenPage, label: string): Promise<void> {
+  await page.type('input', label, '2026-12-30')
+  await page.run(() => document.querySelector<HTMLInputElement>('input[type=date]')?.focus())
+  for (const key of '02152027') await page.press(key)
+  const date = () => page.run(() => document.querySelector<HTMLInputElement>('input[type=date]')?.value)
+  await expect.poll(date).toBe('2027-02-15')
+}

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { DateInput } from '../ui/DateInput.tsx'
 import { isLocked } from './composer.ts'
 import { readUndoSendSeconds, UNDO_SEND_CHOICES, writeUndoSendSeconds } from './undo-send.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
@@ -28,8 +29,9 @@ export function DeliveryTime() {
       )}
       {later ? (
         <>
-          <input
+          <DateInput
             type="datetime-local"
+            isOptional
             aria-label="Send at"
             // Otherwise, browsers expect six digits for the year.
             max="9998-12-31T23:59"

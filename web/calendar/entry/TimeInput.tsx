@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react'
 import { dateOf, midnight } from '../../lib/calendar-dates.ts'
-import { DateInput } from './DateInput.tsx'
+import { DateInput } from '../../ui/DateInput.tsx'
 
 interface TimeInputProps extends Pick<ComponentProps<'input'>, 'onFocus'> {
   label: string

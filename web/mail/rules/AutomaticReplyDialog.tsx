@@ -9,6 +9,7 @@ import { isClientErrorExcept, UnconfirmedWrite } from '../../api/unconfirmed-wri
 import { localTimeZone } from '../../lib/local-date-time.ts'
 import { loadTemporal } from '../../lib/temporal.ts'
 import { Alert } from '../../ui/Alert.tsx'
+import { DateInput } from '../../ui/DateInput.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
@@ -169,7 +170,8 @@ function ReplyFields({ settings, form, timeZone, pauseConfirmed, onPause }: Repl
   const { isEnabled } = form.values
   const isFormattedKept = keepsFormatting(settings, form.values)
   const time = (field: 'start' | 'end') => ({
-    type: 'datetime-local',
+    type: 'datetime-local' as const,
+    isOptional: true,
     // Show seconds only if some are stored. Otherwise, people would have to enter them.
     step: hasSeconds(field === 'start' ? value.fromDate : value.toDate) ? 1 : 60,
     min: '1970-01-01T00:00',
@@ -222,10 +224,10 @@ function ReplyFields({ settings, form, timeZone, pauseConfirmed, onPause }: Repl
       </Field>
       <div className="reply-period">
         <Field label="Starts (optional)">
-          <input aria-label="Automatic reply start" {...time('start')} />
+          <DateInput aria-label="Automatic reply start" {...time('start')} />
         </Field>
         <Field label="Ends (optional)">
-          <input aria-label="Automatic reply end" {...time('end')} />
+          <DateInput aria-label="Automatic reply end" {...time('end')} />
         </Field>
       </div>
       <p className="note">

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react'
 import type { SearchCriteria } from '../../../shared/mail/mail.ts'
+import { DateInput } from '../../ui/DateInput.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
@@ -16,7 +17,7 @@ import './mail-search-dialog.css'
 
 const TEXT_PROPS = { type: 'text', maxLength: 500 }
 // With a minimum, a two-digit year isn't accepted as one of the first century.
-const DATE_PROPS = { type: 'date', min: '1970-01-01', max: '9999-12-31' }
+const DATE_PROPS = { type: 'date', isOptional: true, min: '1970-01-01', max: '9999-12-31' } as const
 
 /** The search options, and the saved searches. */
 export function MailSearchDialog({ onClose }: { onClose(): void }) {
@@ -84,10 +85,10 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
         </Field>
         <div className="field-pair">
           <Field label="From date">
-            <input {...DATE_PROPS} aria-label="Search start date" {...form.text('firstDay')} />
+            <DateInput {...DATE_PROPS} aria-label="Search start date" {...form.text('firstDay')} />
           </Field>
           <Field label="Through date">
-            <input {...DATE_PROPS} aria-label="Search end date" {...form.text('lastDay')} />
+            <DateInput {...DATE_PROPS} aria-label="Search end date" {...form.text('lastDay')} />
           </Field>
         </div>
         <div className="field-pair">

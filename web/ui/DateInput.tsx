@@ -3,7 +3,9 @@ import { type ChangeEvent, type ComponentProps, useLayoutEffect, useRef, useStat
 type DateInputProps = ComponentProps<'input'> & {
   type: 'date' | 'datetime-local'
   value: string
-  /** Called only with complete dates. */
+  /** Whether the user can remove the date. */
+  isOptional?: boolean
+  /** Called with complete dates, and with an empty one if it is optional. */
   onChange(event: ChangeEvent<HTMLInputElement>): void
 }
 
@@ -11,7 +13,7 @@ type DateInputProps = ComponentProps<'input'> & {
  * An input for a date. While somebody types, it may contain a day that doesn't exist, such as February 30, for which
  * browsers return an empty value. The old date must not replace that before the input is left.
  */
-export function DateInput({ type, value, onChange, ...props }: DateInputProps) {
+export function DateInput({ type, value, isOptional = false, onChange, ...props }: DateInputProps) {
   const input = useRef<HTMLInputElement>(null)
   // React would also write each value into the attribute. Then Firefox forgets an incomplete date.
   const [firstValue] = useState(value)
@@ -28,7 +30,7 @@ export function DateInput({ type, value, onChange, ...props }: DateInputProps) {
       ref={input}
       type={type}
       defaultValue={firstValue}
-      onChange={(event) => event.target.value !== '' && onChange(event)}
+      onChange={(event) => (isOptional || event.target.value !== '') && onChange(event)}
       onBlur={showValue}
     />
   )
