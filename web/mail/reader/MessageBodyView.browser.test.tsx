@@ -77,6 +77,14 @@ test('embedded images are loaded automatically, 8 at a time, but in Junk only fr
   await expect.element(screen.getByRole('button', { name: 'Hide embedded images' })).toHaveFocus()
 })
 
+test('says that a message is encrypted instead of empty, and offers to download it', async () => {
+  const files = [{ name: 'smime.p7m', size: '9 KB', kind: 'file' as const, mediaType: 'application/pkcs7-mime' }]
+  const workspace = testWorkspace({ originalMessage: vi.fn() })
+  const screen = await render(withMail({}, <MessageBodyView message={testMessage({ body: [], files })} />, workspace))
+  await expect.element(screen.getByText(/^This message is encrypted/)).toBeVisible()
+  await expect.element(screen.getByRole('button', { name: 'Download original (.eml)' })).toBeVisible()
+})
+
 test('images of a trusted sender stay hidden if the sender is forged', async () => {
   setSenderImageTrust('account', 'bo@example.org', true)
   const html = '<p>Look:</p><img src="https://a.invalid/a.png">'

@@ -294,6 +294,7 @@ function BodyNotice({ message }: { message: MailMessage }) {
     truncated && (expandedPreview ? BEYOND_PREVIEW : 'This is a shortened preview of a long message.'),
     incompleteBody && 'Some message sections could not be loaded.',
     encodingProblem && 'Some characters could not be decoded correctly.',
+    isEncrypted(message) && ENCRYPTED,
   ].filter(Boolean)
   if (!problems.length) return null
 
@@ -315,6 +316,14 @@ function BodyNotice({ message }: { message: MailMessage }) {
   )
 }
 
+/** Whether the content is in a single S/MIME or OpenPGP file, for which Tavro has no key. */
+function isEncrypted({ html, body, files }: MailMessage): boolean {
+  return !html && body.length === 0 && files.some(({ mediaType = '' }) => ENCRYPTED_TYPE.test(mediaType))
+}
+const ENCRYPTED_TYPE = /^application\/(?:(?:x-)?pkcs7-mime|pgp-encrypted)$/i
+
+const ENCRYPTED =
+  "This message is encrypted, or signed in a way that Tavro can't read. Download it and open it in a mail program that has your key."
 const BEYOND_PREVIEW = 'This message exceeds the larger preview limit. Download the original to read everything.'
 
 interface PlainBodyProps {
