@@ -39,10 +39,13 @@ export function calendarFile(entries: unknown, format: CalendarFileFormat, title
   }
 }
 
-/** Returns a scheduling message about an entry, such as a cancellation (RFC 5546). */
+/**
+ * Returns a scheduling message about an entry, such as a cancellation (RFC 5546). Like those of Stalwart, it has no
+ * VTIMEZONE, because some programs ignore messages with one that they don't understand.
+ */
 export function schedulingFile(entry: JsonObject, method: string): string {
   const file = toIcalendar({ entries: [standardEntry(entry)], title: String(entry.title ?? '') }, PRODUCT_ID)
-  return stringifyIcalendar({ ...file, method })
+  return stringifyIcalendar({ ...file, method, timeZones: [] })
 }
 
 /** Returns an entry without what only its mail server understands. */

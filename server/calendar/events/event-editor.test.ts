@@ -585,6 +585,25 @@ describe.each(servers)('$name', (server) => {
     expect(String(reply!.source)).toMatch(new RegExp(`METHOD:REPLY[^]*${recurrenceId}[^]*PARTSTAT=DECLINED`))
   })
 
+  test.runIf(isStalwart).each([
+    ['its last occurrence is deleted', 'occurrence', { kind: 'delete' }, 'EXDATE'],
+    ['it no longer repeats', 'series', { repeat: { mode: 'none' } }, 'DTSTART'],
+  ])('guests are notified when a series is over because %s', async (_, scope, changes, property) => {
+    const today = Temporal.Now.plainDateISO()
+    const [first, tomorrow] = [today.subtract({ days: 13 }), String(today.add({ days: 1 }))]
+    const times = { start: `${first}T10:00:00`, end: `${first}T11:00:00` }
+    const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
+    const repeat = { mode: 'weekly', interval: 1, count: 3 }
+    await save(draft(server, { ...times, repeat, attendees, notifyParticipants: true }))
+    const sent = mail.sent().length
+    const view = await open((await occurrences(tomorrow, 1))[0]!, scope)
+    await save(edited(view, { ...changes, notifyParticipants: true }))
+    expect(await occurrences(tomorrow, 30)).toEqual([])
+    const messages = mail.sent().slice(sent)
+    expect(messages).toMatchObject([{ to: [ben.login] }])
+    expect(String(messages[0]!.source)).toMatch(new RegExp(`METHOD:REQUEST[^]*${property}`))
+  })
+
   test('removes a guest whose address has capital letters, even while another one responds', async () => {
     const guest = { '@type': 'Participant', roles: { attendee: true }, expectReply: true }
     const id = await put({

@@ -18,7 +18,7 @@ import { removeChangedDay } from '../reading/changed-days.ts'
 import { differences } from '../reading/event-changes.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { isInRange } from '../recurrence/this-and-future.ts'
-import { isUnscheduled, removalMessage } from '../scheduling/scheduling-mail.ts'
+import { endsSeries, isUnscheduled, removalMessage, seriesEndMessage } from '../scheduling/scheduling-mail.ts'
 import {
   CalendarActions,
   EVENT_WRITE_FAILURES,
@@ -389,9 +389,15 @@ export class EventEditor {
   async #update(action: Change, base: JsonObject, change: JsonObject, update: Update): Promise<EventActionResult> {
     const { snapshot, options, remindedOccurrence, removed, isNotificationRefused = false } = update
     const notifiesGuests = options.sendSchedulingMessages === true
-    const isNotifiedByUs = notifiesGuests && (isNotificationRefused || (await isUnscheduled(this.#actions, base)))
-    const message = isNotifiedByUs && removed ? await removalMessage(this.#actions, removed) : undefined
-    const patch = notifiesGuests ? notifyingAllGuests(base, change, { isFirst: isNotifiedByUs }) : change
+    const isEnding = notifiesGuests && endsSeries(this.#actions, base, change)
+    const isFirst = notifiesGuests && !isEnding && (isNotificationRefused || (await isUnscheduled(this.#actions, base)))
+    const notifying = notifiesGuests ? notifyingAllGuests(base, change, { isFirst }) : change
+    const endsForGuests = isEnding && base.isOrigin === true
+    const patch = endsForGuests ? { sequence: Number(base.sequence ?? 0) + 1, ...notifying } : notifying
+    const isRemovedByUs = (isEnding || isFirst) && removed !== undefined
+    const message = endsForGuests
+      ? await seriesEndMessage(this.#actions, { ...base, ...patch })
+      : await (isRemovedByUs ? removalMessage(this.#actions, removed) : undefined)
     const { isStalwart } = this.#actions.calendars
     const id = String(base.id)
     const writeTarget = {
@@ -419,8 +425,8 @@ export class EventEditor {
       return result
     } finally {
       const isOccurrence = action.scope === 'occurrence' && action.kind === 'save'
-      if (notifiesGuests && base.isOrigin === true && (isNotifiedByUs || (isStalwart && isOccurrence))) {
-        const notified = isNotifiedByUs
+      if (notifiesGuests && base.isOrigin === true && (isFirst || (isStalwart && isOccurrence))) {
+        const notified = isFirst
           ? withRepliesFrom({ ...base, ...notifyingAllGuests(base, change) }, saved)
           : withNextSequence(saved)
         await this.#guests.storeNotified(notified, saved, state)

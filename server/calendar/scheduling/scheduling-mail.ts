@@ -1,6 +1,6 @@
 import type { InvitationStatus } from '../../../shared/calendar/calendar-mail.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { participantsOf } from '../entries/calendar-records.ts'
+import { isSeries, participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
 import { isOrganizer } from '../entries/series-guests.ts'
 import { localTime } from '../local-time.ts'
@@ -44,6 +44,15 @@ function hasFutureOccurrence(event: JsonObject): boolean {
   }
 }
 
+/**
+ * Whether no occurrence of a series is left after a change, for example because the last one is deleted. Stalwart
+ * notifies nobody of such a change.
+ */
+export function endsSeries({ calendars }: CalendarActions, series: JsonObject, change: JsonObject): boolean {
+  if (!calendars.isStalwart || !isSeries(series)) return false
+  return hasFutureOccurrence(series) && !hasFutureOccurrence({ ...series, ...change })
+}
+
 /** Creates the response of a guest to the organizer. */
 export function replyMessage(
   { calendars }: CalendarActions,
@@ -70,19 +79,30 @@ export async function removalMessage(
   actions: CalendarActions,
   event: JsonObject,
 ): Promise<SchedulingMessage | undefined> {
-  const ownAddresses = (await actions.identities()).map(participantAddress)
-  const guests = participantsOf(event)
   if (event.isOrigin === false) {
-    const guest = guests.find((each) => ownAddresses.includes(participantAddress(each)))
+    const ownAddresses = (await actions.identities()).map(participantAddress)
+    const guest = participantsOf(event).find((each) => ownAddresses.includes(participantAddress(each)))
     return guest && replyMessage(actions, event, guest, 'declined').prepare()
   }
-  const addresses = guests.filter((guest) => !isOrganizer(guest)).map(participantAddress)
-  // In a shared calendar, the user may be a guest of its owner.
-  const informed = [...ownAddresses, ...(await actions.identitiesOfUser()).map(participantAddress)]
-  const recipients = addresses.filter((each) => each !== '' && !informed.includes(each))
-  if (recipients.length === 0) return undefined
   const canceled = { ...event, status: 'cancelled', sequence: Number(event.sequence ?? 0) + 1 }
+  return messageToGuests(actions, canceled, 'CANCEL')
+}
+
+/** Creates the message to the guests of a series that has no more occurrences. Undefined if there are no guests. */
+export const seriesEndMessage = (actions: CalendarActions, series: JsonObject) =>
+  messageToGuests(actions, series, 'REQUEST')
+
+async function messageToGuests(
+  actions: CalendarActions,
+  event: JsonObject,
+  method: 'REQUEST' | 'CANCEL',
+): Promise<SchedulingMessage | undefined> {
+  // In a shared calendar, the user may be a guest of its owner.
+  const identities = [...(await actions.identities()), ...(await actions.identitiesOfUser())]
+  const informed = ['', ...identities.map(participantAddress)]
+  const guests = participantsOf(event).filter((guest) => !isOrganizer(guest))
+  const to = guests.map(participantAddress).filter((each) => !informed.includes(each))
+  if (to.length === 0) return undefined
   const from = address(event.organizerCalendarAddress)
-  const content = { method: 'CANCEL', from, to: recipients, outcome: 'Cancelled', event: canceled } as const
-  return new SchedulingMessage(actions.calendars, content).prepare()
+  return new SchedulingMessage(actions.calendars, { method, from, to, outcome: 'Cancelled', event }).prepare()
 }

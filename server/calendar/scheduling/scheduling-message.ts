@@ -29,9 +29,13 @@ const SHARED_PROPERTIES = [
   'organizerCalendarAddress',
 ]
 
+/** The others that the guests of a series need. */
+const SERIES_PROPERTIES = ['description', 'locations', 'virtualLocations', 'recurrenceRule', 'recurrenceOverrides']
+
 /** A message that people and calendar programs can read (RFC 6047). */
 export interface MessageContent {
-  method: 'REPLY' | 'CANCEL'
+  /** "REQUEST" sends a whole series. */
+  method: 'REQUEST' | 'REPLY' | 'CANCEL'
   from: string
   to: string[]
   /** What has happened, for the subject: "Accepted". */
@@ -150,8 +154,11 @@ function renderMessage(
   { name, email }: SenderIdentity,
 ): Buffer<ArrayBuffer> {
   const title = shortText(event.title).replace(/\s+/g, ' ')
-  const properties = [...SHARED_PROPERTIES, 'status', 'participants'].filter((member) => event[member])
-  const entry = withTimesInUtc(Object.fromEntries(properties.map((member) => [member, event[member]])))
+  const isSeries = method === 'REQUEST'
+  const names = [...SHARED_PROPERTIES, 'status', 'participants', ...(isSeries ? SERIES_PROPERTIES : [])]
+  const shared = Object.fromEntries(names.flatMap((name) => (event[name] ? [[name, event[name]]] : [])))
+  // In UTC, a series would be an hour off after the clocks change.
+  const entry = isSeries ? shared : withTimesInUtc(shared)
   const texts = [
     textEntity('text/plain', `${name || email}: ${outcome}\n\n${title}\n`),
     textEntity(`text/calendar; method=${method}`, schedulingFile(entry, method)),
