@@ -4,7 +4,7 @@ import { composerFragment, htmlOf, sanitizeComposerHtml } from '../composer-html
 type TemplateText = Pick<TemplateContent, 'subject' | 'body' | 'html'>
 export type FieldValues = Record<string, string>
 
-const TEMPLATE_FIELD_PATTERN = /\{\{\s*([A-Za-z][A-Za-z0-9_]{0,39})\s*\}\}/g
+const TEMPLATE_FIELD_PATTERN = /\{\{\s*(\p{L}[\p{L}\p{M}\p{N}_]{0,39})\s*\}\}/gu
 const MAX_FIELDS = 30
 const MAX_VALUE_LENGTH = 4_000
 const MAX_LENGTHS = { subject: 998, body: 64_000, html: 128_000 }

@@ -18,8 +18,8 @@ const template = (more: Partial<MailTemplate> = {}): MailTemplate => ({
 })
 
 test('finds each field once, and only complete ones in text', () => {
-  const text = { subject: '{{name}} {{2nd}} {{constructor}}', body: '{{ name }} {{Name}}', html: '<p>{{ place }}</p>' }
-  expect(templateFields(text)).toEqual(['name', 'constructor', 'Name', 'place'])
+  const text = { subject: '{{name}} {{2nd}} {{constructor}}', body: '{{ name }} {{Name}}', html: '<p>{{ élève }}</p>' }
+  expect(templateFields(text)).toEqual(['name', 'constructor', 'Name', 'élève'])
   const html = (content: string) => () => templateFields({ subject: '', body: '', html: content })
   expect(html('<a href="https://a.test/{{x}}">a</a>')).toThrow('Place template fields in text, not link addresses.')
   expect(html('{{na<b>me}}</b>')).toThrow('Remove formatting inside template field names')
