@@ -1,5 +1,5 @@
 import { expect, type Locator, type Page } from '@playwright/test'
-import { signIn, test } from './page.ts'
+import { messageSource, signIn, test } from './page.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
@@ -43,6 +43,24 @@ test('a double click opens a folder, but no folder inside it', async ({ page, ma
   await page.mouse.down({ clickCount: 2 })
   await page.mouse.up({ clickCount: 2 })
   await expect(page.getByRole('heading', { name: 'B', exact: true })).toBeVisible()
+})
+
+test('a double click opens a message, but nothing inside it', async ({ page, sampleServer }) => {
+  const source = messageSource(1, 'Winter sale', 'Content-Type: text/html\r\n')
+  await sampleServer.deliver('mira@tavro.test', source.replace('Hello', '<a href="https://shop.example/">Buy now</a>'))
+  await page.evaluate(() => localStorage.setItem('tavro.reading-layout.v1', 'list'))
+  await page.reload()
+  await page.getByText('Winter sale').click()
+  const reply = button(page, 'Reply')
+  for (const target of [page.frameLocator('iframe').getByRole('link', { name: 'Buy now' }), reply]) {
+    await target.hover()
+    await page.mouse.down({ clickCount: 2 })
+    await page.mouse.up({ clickCount: 2 })
+  }
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  await reply.click()
+  await expect(page.getByRole('dialog')).toBeVisible()
+  expect(page.context().pages()).toHaveLength(1)
 })
 
 test('the mouse wheel scrolls the event editor and changes no number', async ({ page }) => {

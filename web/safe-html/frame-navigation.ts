@@ -32,6 +32,9 @@ export function attachFrameNavigation(
     target.tabIndex = -1
     target.focus({ preventScroll: true })
   }
+  // The second click of a double click in the list hits the message that the first one has opened over it.
+  const ignoreSecondClick = (event: MouseEvent) => event.detail > 1 && closest(event.target, 'a') && consume(event)
+  body.addEventListener('click', ignoreSecondClick, { capture: true, signal: controller.signal })
   listen('click', followFragment)
   listen('auxclick', followFragment)
   listen('keydown', (event) => {
