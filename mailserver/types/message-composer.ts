@@ -185,7 +185,7 @@ function createMultipart(type: string, inner: Entity[], headers: string[]): Enti
 
 function createPart(part: JsonObject & { type: string }, bytes: Buffer): Entity {
   const isBodyValue = part.blobId === undefined
-  const encoding = part.type === 'message/rfc822' ? '7bit' : isBodyValue ? suitableEncoding(bytes) : 'base64'
+  const encoding = isBodyValue ? suitableEncoding(bytes) : 'base64'
   const charset = isBodyValue ? 'utf-8' : part.charset
   const name = typeof part.name === 'string' ? part.name : undefined
   const contentType = fieldWithFileName(

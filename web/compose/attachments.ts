@@ -83,7 +83,8 @@ export function mergeSavedAttachments(
 
 function isSameFile(sent: ComposerAttachment, returned: ComposerAttachment): boolean {
   if (sent.cid || returned.cid) return sent.cid === returned.cid
-  return sent.name === returned.name && sent.type === returned.type && sent.size === returned.size
+  // The server may have changed the type, for example of an attached message.
+  return sent.name === returned.name && sent.size === returned.size
 }
 
 function withImageKey(attachment: ComposerAttachment, from: ComposerAttachment): ComposerAttachment {

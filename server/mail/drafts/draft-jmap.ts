@@ -24,7 +24,7 @@ import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { checkDraftInput, checkStoredDraft } from './check-draft.ts'
 import { contentFingerprint, contentManifest, type HashedFile } from './draft-file-list.ts'
-import { attachmentUnavailable, DraftFiles } from './draft-files.ts'
+import { attachMessagesAsFiles, attachmentUnavailable, DraftFiles } from './draft-files.ts'
 import { type DraftContext, type DraftInput, draftContext } from './draft-input.ts'
 import { draftMessage } from './draft-message.ts'
 import { findRevisions } from './draft-revisions.ts'
@@ -122,7 +122,9 @@ export class DraftJmap {
    * already saved.
    */
   async save(input: unknown): Promise<SavedDraft> {
-    const draft = await checkDraftInput(input)
+    const checked = await checkDraftInput(input)
+    const adaptFiles = this.mail.connection.isStalwart ? attachMessagesAsFiles : <File>(files: File[]) => files
+    const draft = { ...checked, files: adaptFiles(checked.files) }
     await this.removeReplacedRevisions(draft.draftId, draft.id)
     // These reads are sent in one request.
     const requests = {
@@ -148,7 +150,7 @@ export class DraftJmap {
 
     const replaced = await requests.replaced
     if (replaced) checkReplaceable(replaced.email, draft, context)
-    const files = await this.files.resolve(draft.attachments, options)
+    const files = adaptFiles(await this.files.resolve(draft.attachments, options))
     const basis: Basis = { ids: 'all', reread: () => this.#readNewState(draft, context, new Set(ids)) }
     const created = await this.#createRevision(
       { ...this.#writeTarget(state), basis },

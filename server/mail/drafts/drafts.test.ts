@@ -406,10 +406,10 @@ describe('attachments of drafts', () => {
     const parts = (await drafts().mail.message(bounce.id)).attachments!
     const files = parts.map((part) => ({ ...part, sourceId: bounce.id, name: fileName(part) }) as DraftAttachment)
     const saved = await save(newDraft({ attachments: files }))
-    expect(saved.attachments.map(({ name }) => name)).toEqual([
-      'Delivery report.txt',
-      'Message.eml',
-      'Message headers.txt',
+    expect(saved.attachments).toMatchObject([
+      { name: 'Delivery report.txt' },
+      { name: 'Message.eml', type: 'application/octet-stream' },
+      { name: 'Message headers.txt' },
     ])
   })
 
