@@ -11,6 +11,7 @@ import { useTask } from '../../ui/use-task.ts'
 import { AccountLine } from '../AccountLine.tsx'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { exportFile, notExportedText } from './export-file.ts'
+import { withMembers } from './with-members.ts'
 
 interface ExportDialogProps {
   selection: ContactSummary[]
@@ -34,7 +35,7 @@ export function ExportDialog({ selection: initialSelection, direction, onClose }
   const download = () =>
     run(async (stop) => {
       setNotExported('')
-      const ids = scope === 'selection' ? selection.map(({ id }) => id) : undefined
+      const ids = scope === 'selection' ? await withMembers(source, accountId, selection, stop) : undefined
       const options = { format, ids, bookId: scope === 'book' ? book?.id : undefined }
       const context = { stop, clock, setStatus }
       const { file, count, leftOut } = await exportFile(source.transfer, accountId, options, context)

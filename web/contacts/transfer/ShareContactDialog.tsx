@@ -10,6 +10,8 @@ import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
 import { useContactAccount } from '../use-contacts.ts'
+import { exportFile } from './export-file.ts'
+import { withMembers } from './with-members.ts'
 
 interface ShareContactDialogProps {
   contact: ContactSummary
@@ -19,19 +21,22 @@ interface ShareContactDialogProps {
 const NOT_PREPARED = 'The contact card could not be prepared.'
 
 /** Shares a contact as a vCard: as a download, by email or with another app. */
-export function ShareContactDialog({ contact: { id, name }, onClose }: ShareContactDialogProps) {
+export function ShareContactDialog({ contact: { id, kind, name }, onClose }: ShareContactDialogProps) {
   const { source, accountId } = useContactAccount()
-  const compose = useStore(useWorkspace().commands, ({ composeWithFile }) => composeWithFile)
+  const { commands, environment } = useWorkspace()
+  const { clock } = environment
+  const compose = useStore(commands, ({ composeWithFile }) => composeWithFile)
   const canUpload = useWritingOptions()?.uploadsEnabled === true
   const { data: file, error: loadError, run, retry } = useLatestRequest<File>(NOT_PREPARED)
   const { busy, error, run: share } = useTask()
   useEffect(() => {
     run(async (signal) => {
-      const page = await source.transfer.export(accountId, { format: 'vcard', id }, signal)
-      if (page.count !== 1 || page.nextPosition !== null || !page.text) throw new Error(NOT_PREPARED)
-      return new File([page.text], fileName(name), { type: 'text/vcard' })
+      const ids = await withMembers(source, accountId, [{ id, kind }], signal)
+      const context = { stop: signal, clock, setStatus() {} }
+      const { file } = await exportFile(source.transfer, accountId, { format: 'vcard', ids }, context)
+      return new File([file], fileName(name), { type: 'text/vcard' })
     })
-  }, [source, accountId, id, name, run])
+  }, [source, accountId, id, kind, name, clock, run])
 
   const download = (card: File) => {
     downloadBlob(card.name, card)

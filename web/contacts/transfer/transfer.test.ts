@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
 import type { ContactExportPage, ContactPreviewItem } from '../../../shared/contacts/contact-files.ts'
+import type { ContactsSource } from '../../api/contacts-source.ts'
 import { ApiError } from '../../api/request.ts'
 import { ContactFileReader, type ImportRow, type Transfer, withSelected } from './contact-file-reader.ts'
 import { findContactRanges } from './contact-ranges.ts'
 import { exportFile } from './export-file.ts'
 import { importContacts, previewContacts } from './import-run.ts'
+import { withMembers } from './with-members.ts'
 
 const person = (uid: string, existing = false): ContactPreviewItem => ({
   card: { uid },
@@ -178,4 +180,17 @@ test("combines the pages of an export, and fails if the export doesn't advance",
   const { file, count } = await run(pages)
   expect([await file.text(), count]).toEqual(['[{"a":1},{"b":2}]', 3])
   await expect(run([page('[]', 1), page('[]', 1)])).rejects.toThrow('did not advance')
+})
+
+test('a group is exported with all its members, and those of groups in it', async () => {
+  const groups: Record<string, string[]> = { class: ['ann', 'teachers', 'ben'], teachers: ['cy', 'class'] }
+  const group = async (accountId: string, groupId: string, { position = 0 }) => {
+    const members = groups[groupId]!
+    const id = members[position]!
+    const contacts = [{ accountId, id, kind: id in groups ? 'group' : 'individual' }]
+    return { items: [{ contacts }], nextPosition: position + 1 < members.length ? position + 1 : null }
+  }
+  const source = { group } as unknown as ContactsSource
+  const ids = await withMembers(source, 'a', [{ id: 'class', kind: 'group' }], new AbortController().signal)
+  expect(ids).toEqual(['class', 'ann', 'teachers', 'ben', 'cy'])
 })
