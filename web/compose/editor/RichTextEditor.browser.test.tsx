@@ -156,8 +156,8 @@ test('typed and pasted text is not read as Markdown, except for lists that are t
   for (const line of [pasted, '1. May', ' https://tavro.test/']) paste(text.element(), line, 'text/plain')
   const link = '<a href="https://tavro.test/">https://tavro.test/</a>'
   expect(written()).toBe(`<p>${pasted}1. May ${link}</p>`)
-  await userEvent.keyboard('{Enter}- eggs{Enter}{Enter}3. row')
-  expect(written()).toMatch('<ul><li><p>eggs</p></li></ul><ol start="3"><li><p>row</p></li></ol>')
+  await userEvent.keyboard('{Enter}- eggs{Enter}{Enter}15. May{Enter}1. row')
+  expect(written()).toMatch('<ul><li><p>eggs</p></li></ul><p>15. May</p><ol><li><p>row</p></li></ol>')
 })
 
 test('each line of pasted text becomes a list item', async () => {

@@ -1,3 +1,4 @@
+import { wrappingInputRule } from '@tiptap/core'
 import { OrderedList } from '@tiptap/extension-list'
 
 /** The `list-style-type` for each `type` of an `ol` element. */
@@ -6,6 +7,10 @@ const STYLES: Record<string, string> = { a: 'lower-alpha', A: 'upper-alpha', i: 
 export const NumberedList = OrderedList.extend({
   // Tiptap would turn pasted plain text such as "1. May" into a list.
   addProseMirrorPlugins: () => [],
+  // Tiptap would also start a list at 15 when a date is typed: "15. Mai".
+  addInputRules() {
+    return [wrappingInputRule({ find: /^1\.\s$/, type: this.type, joinPredicate: () => false })]
+  },
   renderHTML({ HTMLAttributes }) {
     const { start, type } = HTMLAttributes
     // The page's style sheet has precedence over the attribute.
