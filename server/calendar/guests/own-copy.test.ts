@@ -3,6 +3,7 @@ import { startMailServer } from '../../../mailserver/server.ts'
 import { CALENDAR_RIGHTS } from '../../../mailserver/store/calendars.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { connectionFor } from '../../jmap/testing.ts'
 import { EventEditor } from '../events/event-editor.ts'
 import { zone } from '../testing.ts'
@@ -22,7 +23,12 @@ test('guests who change a meeting in the calendar of its organizer see the chang
   await editor.save({
     ...{ kind: 'save', uid, scope: 'series', title: 'Board', allDay: false, timeZone: zone, notifyParticipants: true },
     ...{ start: '2032-05-03T10:00:00', end: '2032-05-03T11:00:00', calendarIds: [defaultId], privacy: 'public' },
-    ...{ freeBusyStatus: 'busy', status: 'confirmed', isDraft: false, repeat: { mode: 'none' } },
+    ...{
+      freeBusyStatus: 'busy',
+      status: 'confirmed',
+      isDraft: false,
+      repeat: { mode: 'weekly', interval: 1, count: 3 },
+    },
     attendees: [{ id: 'ben', name: '', email: ben.login, optional: false, organizer: false }],
   })
   expect(ownCopy()).toMatchObject({ isOrigin: false, content: { uid, title: 'Board', start: '2032-05-03T10:00:00' } })
@@ -33,6 +39,16 @@ test('guests who change a meeting in the calendar of its organizer see the chang
   const later = { start: '2032-05-03T14:00:00', end: '2032-05-03T15:00:00' }
   await editor.save({ ...event, kind: 'save', notifyParticipants: true, ...fields, ...later })
   expect(ownCopy().content).toMatchObject({ start: later.start, alerts })
+
+  // On Stalwart, a moved occurrence repeats the title of its series.
+  for (const { content } of [...organizer.calendars.events.all(), ownCopy()]) {
+    const { title, duration, participants, organizerCalendarAddress, sequence } = content
+    const moved = { title, duration, participants, organizerCalendarAddress, sequence, start: '2032-05-11T14:00:00' }
+    content.recurrenceOverrides = { '2032-05-10T14:00:00': moved }
+  }
+  const { fields: repeated, ...series } = await view()
+  await editor.save({ ...series, kind: 'save', notifyParticipants: true, ...repeated, title: 'Council' })
+  expect(Object.values(overridesOf(ownCopy().content))).toMatchObject([{ title: 'Council' }])
 
   const { id, revision } = await view()
   await editor.save({ kind: 'delete', id, uid, revision, scope: 'series', notifyParticipants: true })

@@ -50,7 +50,12 @@ export async function updateOwnCopy(actions: CalendarActions, uid: string): Prom
     return { ...Object.fromEntries(members), ...(isObject(alerts) && { alerts }) }
   })
   const members = Object.fromEntries(SERIES_MEMBERS.map((name) => [name, series[name] ?? null]))
-  if (copy) return write(differences(copy, members, true))
+  if (copy) {
+    const patch = differences(copy, members, true)
+    // Exceptions that repeat the values of the series count as equal, but have to be written with the new ones.
+    const { recurrenceOverrides } = members
+    return Object.keys(patch).length > 0 ? write({ ...patch, recurrenceOverrides }) : undefined
+  }
   const { items } = await own.calendars.calendars()
   const calendar = items.find(({ isDefault }) => isDefault) ?? items[0]
   if (!calendar) return
