@@ -32,30 +32,25 @@ export async function updateOwnCopy(actions: CalendarActions, uid: string): Prom
   const [ownAddresses, organizerAddresses] = [identities, organizers].map((list) =>
     list.map(({ calendarAddress }) => address(calendarAddress)),
   ) as [string[], string[]]
-  const isInvited = (event: JsonObject | undefined): event is JsonObject =>
-    event !== undefined &&
-    organizerAddresses.includes(address(event.organizerCalendarAddress)) &&
-    participantsOf(event).some((guest) => !isOrganizer(guest) && ownAddresses.includes(participantAddress(guest)))
+  const userIn = (event: JsonObject) =>
+    organizerAddresses.includes(address(event.organizerCalendarAddress))
+      ? participantsOf(event).find((guest) => !isOrganizer(guest) && ownAddresses.includes(participantAddress(guest)))
+      : undefined
 
   const [[meeting], [copy]] = [meetings.list, copies.list]
-  if (!isInvited(meeting)) {
-    if (isInvited(copy)) await write(await own.withExceptions(copy, { status: 'cancelled' }, copies))
+  const user = meeting && userIn(meeting)
+  if (!user) {
+    if (copy && userIn(copy)) await write(await own.withExceptions(copy, { status: 'cancelled' }, copies))
     return
   }
-  const series = withOverrides(await actions.inSingleZone(meeting, meetings.state), (patch, date) => {
-    if (!isChangedDate(patch)) return patch
-    const members = Object.entries(patch).filter(([pointer]) => ORGANIZER_MEMBERS.includes(rootOf(pointer)))
-    // On Stalwart, exceptions don't inherit the reminders of their series.
-    const { alerts } = (copy && overrideAt(copy, date)) ?? copy ?? {}
-    return { ...Object.fromEntries(members), ...(isObject(alerts) && { alerts }) }
-  })
-  const members = Object.fromEntries(SERIES_MEMBERS.map((name) => [name, series[name] ?? null]))
+  const members = membersFor(copy, await actions.inSingleZone(meeting, meetings.state))
   if (copy) {
     const patch = differences(copy, members, true)
     // Exceptions that repeat the values of the series count as equal, but have to be written with the new ones.
     const { recurrenceOverrides } = members
     return Object.keys(patch).length > 0 ? write({ ...patch, recurrenceOverrides }) : undefined
   }
+  if (user.participationStatus === 'declined') return
   const { items } = await own.calendars.calendars()
   const calendar = items.find(({ isDefault }) => isDefault) ?? items[0]
   if (!calendar) return
@@ -67,4 +62,16 @@ export async function updateOwnCopy(actions: CalendarActions, uid: string): Prom
     const target = own.writeTarget(copies, { sendSchedulingMessages: false })
     await own.update(target, String(copy!.id), patch, EVENT_WRITE_FAILURES)
   }
+}
+
+/** Returns what a guest's copy of a meeting gets from the organizer. Exceptions keep the guest's own reminders. */
+function membersFor(copy: JsonObject | undefined, meeting: JsonObject): JsonObject {
+  const series = withOverrides(meeting, (patch, date) => {
+    if (!isChangedDate(patch)) return patch
+    const members = Object.entries(patch).filter(([pointer]) => ORGANIZER_MEMBERS.includes(rootOf(pointer)))
+    // On Stalwart, exceptions don't inherit the reminders of their series.
+    const { alerts } = (copy && overrideAt(copy, date)) ?? copy ?? {}
+    return { ...Object.fromEntries(members), ...(isObject(alerts) && { alerts }) }
+  })
+  return Object.fromEntries(SERIES_MEMBERS.map((name) => [name, series[name] ?? null]))
 }
