@@ -604,6 +604,22 @@ describe.each(servers)('$name', (server) => {
     expect(String(messages[0]!.source)).toMatch(new RegExp(`METHOD:REQUEST[^]*${property}`))
   })
 
+  test.runIf(isStalwart).each([
+    ['an event', 'series', '2037-05-04', 'STATUS:CANCELLED'],
+    ['one occurrence', 'occurrence', '2037-06-01', 'RECURRENCE-ID'],
+  ])('guests receive a cancellation when %s gets that status', async (_, scope, day, property) => {
+    const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
+    const repeat = { mode: 'daily', interval: 1, count: 3 }
+    const times = { start: `${day}T10:00:00`, end: `${day}T11:00:00`, repeat }
+    await save(draft(server, { ...times, attendees, notifyParticipants: true }))
+    const sent = mail.sent().length
+    const view = await open((await occurrences(day, 1))[0]!, scope)
+    await save(edited(view, { status: 'cancelled', notifyParticipants: true }))
+    const messages = mail.sent().slice(sent)
+    expect(messages).toMatchObject([{ to: [ben.login] }])
+    expect(String(messages[0]!.source)).toMatch(new RegExp(`METHOD:CANCEL[^]*${property}`))
+  })
+
   test('removes a guest whose address has capital letters, even while another one responds', async () => {
     const guest = { '@type': 'Participant', roles: { attendee: true }, expectReply: true }
     const id = await put({

@@ -18,7 +18,13 @@ import { removeChangedDay } from '../reading/changed-days.ts'
 import { differences } from '../reading/event-changes.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { isInRange } from '../recurrence/this-and-future.ts'
-import { endsSeries, isUnscheduled, removalMessage, seriesEndMessage } from '../scheduling/scheduling-mail.ts'
+import {
+  endsSeries,
+  hasFutureOccurrence,
+  isUnscheduled,
+  removalMessage,
+  seriesEndMessage,
+} from '../scheduling/scheduling-mail.ts'
 import {
   CalendarActions,
   EVENT_WRITE_FAILURES,
@@ -97,6 +103,8 @@ interface Update {
   remindedOccurrence?: JsonObject
   /** What the change removes for its guests or for the user. Tavro may have to notify the others itself. */
   removed?: JsonObject
+  /** The organizer sets the status of what is `removed` to "cancelled". Stalwart would send that as an invitation. */
+  isCanceled?: boolean
   /** The mail server has refused to notify anyone of this change. */
   isNotificationRefused?: boolean
 }
@@ -273,8 +281,10 @@ export class EventEditor {
     const prepared = options.sendSchedulingMessages
       ? await this.#guests.prepareRemoval(leaving, base, snapshot)
       : snapshot
-    const removed = leaving.length > 0 ? { ...base, participants: { ...leaving } } : undefined
-    return this.#update(action, base, change, { snapshot: prepared, options, removed })
+    const isCanceled = this.#isCanceled({ ...base, ...patch })
+    const withoutGuests = leaving.length > 0 ? { ...base, participants: { ...leaving } } : undefined
+    const removed = isCanceled ? { ...base, ...patch, participants: base.participants } : withoutGuests
+    return this.#update(action, base, change, { snapshot: prepared, options, removed, isCanceled })
   }
 
   async #delete(action: Change, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
@@ -363,17 +373,26 @@ export class EventEditor {
       recurrenceOverrides: { ...overridesOf(series), [recurrenceId]: patch },
     })
     const remindedOccurrence = 'alerts' in desired ? { ...occurrence, ...desired, recurrenceId } : undefined
+    const isCanceled = kind === 'save' && this.#isCanceled({ ...occurrence, ...fields, isOrigin: base.isOrigin })
     // Stalwart notifies only guests without a response about a new exception. So it is first created without changes.
-    const isFirstChange = kind === 'save' && !before && calendars.isStalwart && options.sendSchedulingMessages === true
+    const isFirstChange =
+      kind === 'save' && !before && !isCanceled && calendars.isStalwart && options.sendSchedulingMessages === true
     const unchangedException = isFirstChange
       ? withException(exceptionWith(series, occurrence, { start: occurrence.start }, true))
       : {}
     const prepared = isFirstChange ? await this.#guests.writeSilently(base, unchangedException, snapshot) : snapshot
     const isDeclined = kind === 'delete' && base.isOrigin === false
     return this.#update(action, { ...base, ...unchangedException }, withException(exception), {
-      ...{ snapshot: prepared, options, remindedOccurrence },
-      removed: isDeclined ? { ...base, start: occurrence.start, recurrenceId } : undefined,
+      ...{ snapshot: prepared, options, remindedOccurrence, isCanceled },
+      removed: isDeclined || isCanceled ? { ...base, start: occurrence.start, recurrenceId } : undefined,
     })
+  }
+
+  /** Whether the guests of a changed event have to be told that it doesn't take place. */
+  #isCanceled(changed: JsonObject): boolean {
+    const { isOrigin, status } = changed
+    const isOwn = this.#actions.calendars.isStalwart && isOrigin === true
+    return isOwn && status === 'cancelled' && hasFutureOccurrence(changed)
   }
 
   async #desired(action: Change & JsonObject, stored: JsonObject): Promise<JsonObject> {
@@ -387,21 +406,25 @@ export class EventEditor {
 
   /** Writes a change, checks what was saved, and notifies those whom the mail server does not notify. */
   async #update(action: Change, base: JsonObject, change: JsonObject, update: Update): Promise<EventActionResult> {
-    const { snapshot, options, remindedOccurrence, removed, isNotificationRefused = false } = update
+    const { snapshot, options, remindedOccurrence, removed, isCanceled = false, isNotificationRefused = false } = update
     const notifiesGuests = options.sendSchedulingMessages === true
-    const isEnding = notifiesGuests && endsSeries(this.#actions, base, change)
-    const isFirst = notifiesGuests && !isEnding && (isNotificationRefused || (await isUnscheduled(this.#actions, base)))
-    const notifying = notifiesGuests ? notifyingAllGuests(base, change, { isFirst }) : change
-    const endsForGuests = isEnding && base.isOrigin === true
-    const patch = endsForGuests ? { sequence: Number(base.sequence ?? 0) + 1, ...notifying } : notifying
-    const isRemovedByUs = (isEnding || isFirst) && removed !== undefined
-    const message = endsForGuests
-      ? await seriesEndMessage(this.#actions, { ...base, ...patch })
-      : await (isRemovedByUs ? removalMessage(this.#actions, removed) : undefined)
+    const isEnding = notifiesGuests && !isCanceled && endsSeries(this.#actions, base, change)
+    const needsOwnMessage = isCanceled || isEnding
+    const isFirst =
+      notifiesGuests && !needsOwnMessage && (isNotificationRefused || (await isUnscheduled(this.#actions, base)))
+    const patch = notifiesGuests && !isCanceled ? notifyingAllGuests(base, change, { isFirst }) : change
+    const isRemovedByUs = notifiesGuests && (needsOwnMessage || isFirst) && removed !== undefined
+    const message =
+      isEnding && base.isOrigin === true
+        ? await seriesEndMessage(this.#actions, { ...base, ...patch })
+        : await (isRemovedByUs ? removalMessage(this.#actions, removed) : undefined)
     const { isStalwart } = this.#actions.calendars
     const id = String(base.id)
     const writeTarget = {
-      ...this.#actions.writeTarget(snapshot, isNotificationRefused ? { sendSchedulingMessages: false } : options),
+      ...this.#actions.writeTarget(
+        snapshot,
+        isCanceled || isNotificationRefused ? { sendSchedulingMessages: false } : options,
+      ),
       basis: { reread: () => this.#stateIfUnaffected(base, patch) },
     }
     let isUnpassableReply = false

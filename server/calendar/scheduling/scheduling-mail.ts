@@ -34,7 +34,7 @@ export async function isUnscheduled({ calendars }: CalendarActions, event: JsonO
 }
 
 /** Nobody is notified of events that are over, such as a series that ended years ago. */
-function hasFutureOccurrence(event: JsonObject): boolean {
+export function hasFutureOccurrence(event: JsonObject): boolean {
   const now = Date.now()
   try {
     return occurrences(event, { from: now, to: now + LIFETIME_MS, timeZone: 'UTC', limit: 1 }).length > 0
@@ -84,8 +84,7 @@ export async function removalMessage(
     const guest = participantsOf(event).find((each) => ownAddresses.includes(participantAddress(each)))
     return guest && replyMessage(actions, event, guest, 'declined').prepare()
   }
-  const canceled = { ...event, status: 'cancelled', sequence: Number(event.sequence ?? 0) + 1 }
-  return messageToGuests(actions, canceled, 'CANCEL')
+  return messageToGuests(actions, { ...event, status: 'cancelled' }, 'CANCEL')
 }
 
 /** Creates the message to the guests of a series that has no more occurrences. Undefined if there are no guests. */
@@ -104,5 +103,7 @@ async function messageToGuests(
   const to = guests.map(participantAddress).filter((each) => !informed.includes(each))
   if (to.length === 0) return undefined
   const from = address(event.organizerCalendarAddress)
-  return new SchedulingMessage(actions.calendars, { method, from, to, outcome: 'Cancelled', event }).prepare()
+  const nextVersion = { ...event, sequence: Number(event.sequence ?? 0) + 1 }
+  const content = { method, from, to, outcome: 'Cancelled', event: nextVersion }
+  return new SchedulingMessage(actions.calendars, content).prepare()
 }
