@@ -127,6 +127,26 @@ test.describe('on a phone', () => {
       .toContain('The ladder is too short.')
   })
 
+  test("selected text has the browser's own menu, which can extend the selection", async ({ page, sampleServer }) => {
+    await sampleServer.deliver('mira@tavro.test', messageSource(1, 'Held', 'Content-Type: text/html\r\n'))
+    await page.getByText('Held').tap()
+    const frame = page.locator('iframe')
+    const { x, y } = (await frame.contentFrame().getByText('Hello').boundingBox())!
+    const isPrevented = frame.evaluate(
+      (element: HTMLIFrameElement) =>
+        new Promise((resolve) => {
+          // The last listener to be called.
+          element.contentWindow!.addEventListener('contextmenu', (event) => resolve(event.defaultPrevented))
+        }),
+    )
+    const devTools = await page.context().newCDPSession(page)
+    await devTools.send('Emulation.setEmitTouchEventsForMouse', { enabled: true, configuration: 'mobile' })
+    const position = { x: x + 10, y: y + 10, button: 'left', clickCount: 1 } as const
+    // Held until the page closes.
+    devTools.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...position }).catch(() => {})
+    expect(await isPrevented).toBe(false)
+  })
+
   test('text that can be edited is large enough not to be zoomed', async ({ page }) => {
     const fontSize = (field: Locator) => field.evaluate((element) => parseFloat(getComputedStyle(element).fontSize))
     await button(page, 'Compose new message').tap()

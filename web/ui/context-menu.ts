@@ -1,4 +1,5 @@
 import type { MouseEvent as ReactMouseEvent } from 'react'
+import { isTouchScreen } from '../lib/touch-screen.ts'
 import type { IconProps } from './Icon.tsx'
 
 export interface ContextMenuAction {
@@ -70,9 +71,10 @@ export function relayFrameContextMenu(
   frame: HTMLIFrameElement,
   targetActions: ContextMenuAction[] = [],
 ): void {
+  const frameDocument = frame.contentDocument
+  if (frameDocument && isSelectedByTouch(event.target as Element, frameDocument)) return
   event.preventDefault()
   event.stopPropagation()
-  const frameDocument = frame.contentDocument
   const target = event.target as Element | null
   if (!frameDocument || !target) return
   const { left, top } = frame.getBoundingClientRect()
@@ -95,6 +97,14 @@ export function selectionContext(
   const start = isTextField(target) ? target.selectionStart : null
   if (!isTextField(target) || start === null) return { text, range }
   return { text, range, inputSelection: [start, target.selectionEnd ?? start] }
+}
+
+/**
+ * Whether somebody has selected text with a finger. That selects a single word, and only the browser's own menu lets
+ * them extend the selection.
+ */
+export function isSelectedByTouch(target: Element, ownerDocument: Document): boolean {
+  return isTouchScreen() && selectedTextOf(target, ownerDocument) !== ''
 }
 
 function selectedTextOf(target: Element, ownerDocument: Document): string {

@@ -1,8 +1,14 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { copyText } from '../../lib/copy-text.ts'
+import { isTouchScreen } from '../../lib/touch-screen.ts'
 import { CLASS } from '../../ui/class-names.ts'
-import { type ContextMenuRequest, OPEN_CONTEXT_MENU, selectionContext } from '../../ui/context-menu.ts'
+import {
+  type ContextMenuRequest,
+  isSelectedByTouch,
+  OPEN_CONTEXT_MENU,
+  selectionContext,
+} from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { enabledButtons, moveMenuFocus } from '../../ui/menu-focus.ts'
@@ -11,6 +17,7 @@ import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { AddToCalendar } from './AddToCalendar.tsx'
 import { type DecoratedAction, type MenuGroup, menuGroups } from './action-styles.ts'
 import { clickedSection, contextActions } from './context-actions.ts'
+import { isEditableTarget } from './editing.ts'
 import '../../ui/popover-menu.css'
 import './context-menu.css'
 
@@ -84,6 +91,7 @@ function useContextMenuRequests(onRequest: (request: ContextMenuRequest) => void
     const onContextMenu = (event: MouseEvent) => {
       const { target } = event
       if (!(target instanceof Element) || target.closest(`.${CLASS.contextMenu}`)) return
+      if (isSelectedByTouch(target, document) || (isTouchScreen() && isEditableTarget(target))) return
       event.preventDefault()
       if (event.isTrusted && event.button !== 2 && event.timeStamp - lastKeyTime < DUPLICATE_EVENT_MS) {
         event.stopPropagation()
