@@ -93,7 +93,7 @@ export async function attendeePatch(
   )
   if (attendees.length === 0) return { participants: null }
   const hasOwner = Object.values(participants).some(({ roles }) => trueKeys(roles).includes('owner'))
-  return hasOwner ? { participants } : withOwner(actions, participants)
+  return hasOwner ? { participants } : withOwner(actions, participants, organizerCalendarAddress)
 }
 
 const invalid = (message: string) => new Failure(400, 'INVALID_ATTENDEES', message)
@@ -129,7 +129,11 @@ function toParticipant({ name, email, optional }: GuestEntry, stored: JsonObject
 }
 
 /** Makes the user the owner of an event with guests. In a shared calendar, this is the owner of the calendar. */
-async function withOwner(actions: CalendarActions, participants: Record<string, JsonObject>): Promise<Guests> {
+async function withOwner(
+  actions: CalendarActions,
+  participants: Record<string, JsonObject>,
+  organizer: unknown,
+): Promise<Guests> {
   const { connection, accountId } = actions.calendars
   const { username, primaryCalendarAccountId } = connection.session
   const identities = (await actions.organizers()).filter(({ calendarAddress }) =>
@@ -154,8 +158,9 @@ async function withOwner(actions: CalendarActions, participants: Record<string, 
   }
   return {
     participants: { ...participants, [key]: owner },
-    // Otherwise the mail server would make the user the organizer, and not the owner of the shared calendar.
-    ...(accountId !== primaryCalendarAccountId && { organizerCalendarAddress: owner.calendarAddress }),
+    // Otherwise the mail server would make the user the organizer, and not the owner of the shared calendar. It would
+    // also add the organizer to changed occurrences, which would then differ from what was saved.
+    ...((accountId !== primaryCalendarAccountId || !organizer) && { organizerCalendarAddress: owner.calendarAddress }),
   }
 }
 
