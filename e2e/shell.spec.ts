@@ -99,6 +99,23 @@ test.describe('on a phone', () => {
     await expect(message).toBeVisible()
     await page.goBack()
     await expect(message).toBeHidden()
+
+    await page
+      .getByRole('checkbox', { name: /^Select message from/ })
+      .first()
+      .check()
+    await page.getByRole('button', { name: 'More selected message actions' }).click()
+    const menu = page.getByRole('group', { name: 'More bulk actions' })
+    await expect(menu).toBeVisible()
+    await page.goBack()
+    await expect(menu).toBeHidden()
+    await page.getByRole('button', { name: 'Clear selection' }).click({ button: 'right' })
+    await expect(page.getByRole('menu')).toBeVisible()
+    await page.goBack()
+    await expect(page.getByRole('menu')).toBeHidden()
+    await page.goBack()
+    await expect(page.getByText('1 selected')).toBeHidden()
+    await expect(page.getByRole('heading', { name: 'Inbox' })).toBeVisible()
   })
 })
 

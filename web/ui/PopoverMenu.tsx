@@ -4,6 +4,7 @@ import { isComposing } from '../lib/is-composing.ts'
 import { FOCUSABLE } from './focusable.ts'
 import { enabledButtons, moveMenuFocus } from './menu-focus.ts'
 import { type PopoverPlacement, placePopover, visibleArea } from './popover-placement.ts'
+import { useCloseLayerOnBack } from './use-close-on-back.ts'
 import './popover-menu.css'
 
 interface PopoverMenuProps {
@@ -23,6 +24,7 @@ export function PopoverMenu(props: PopoverMenuProps) {
   const element = useRef<HTMLDivElement>(null)
   const layout = usePlacement(element, anchor, placement)
   useOutsidePress(element, anchor, onClose)
+  useCloseLayerOnBack(true, onClose)
 
   useLayoutEffect(() => enabledButtons(element.current!)[0]?.focus({ preventScroll: true }), [])
 

@@ -20,7 +20,7 @@ export function useCloseOnBack(open: boolean, close: () => void): void {
   useLayer(open, close, narrowQuery)
 }
 
-/** Does the same for dialogs and drawers, which also cover the page on tablets. */
+/** Does the same for dialogs, drawers and menus, which also cover the page on tablets. */
 export function useCloseLayerOnBack(open: boolean, close: () => void): void {
   useLayer(open, close, mobile)
 }

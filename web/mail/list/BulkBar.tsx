@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
+import { useCloseOnBack } from '../../ui/use-close-on-back.ts'
 import { currentScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import { checkedActions, type Organize } from '../actions.ts'
@@ -16,7 +17,7 @@ interface BulkBarProps {
 /** The actions for the checked messages. */
 export function BulkBar({ onOrganize, onExport, onCleared }: BulkBarProps) {
   const mail = useMail()
-  const { actionBusy, bulkProgress, checkedRows, clearChecked } = mail
+  const { actionBusy, bulkProgress, checkedRows, clearChecked, isShown } = mail
   const { trash, archive } = checkedActions(mail, onOrganize, 'bar')
   const [menu, setMenu] = useState<HTMLElement | null>(null)
   useCloseWithView(() => setMenu(null))
@@ -26,6 +27,7 @@ export function BulkBar({ onOrganize, onExport, onCleared }: BulkBarProps) {
     clearChecked()
     onCleared()
   }
+  useCloseOnBack(isShown, () => !actionBusy && clear())
   return (
     <div className="bulk-bar" role="group" aria-label="Selected message actions">
       <IconButton name="x" label="Clear selection" disabled={actionBusy} onClick={clear} />

@@ -13,6 +13,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { enabledButtons, moveMenuFocus } from '../../ui/menu-focus.ts'
 import { clampPosition, visibleArea } from '../../ui/popover-placement.ts'
+import { useCloseLayerOnBack } from '../../ui/use-close-on-back.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { AddToCalendar } from './AddToCalendar.tsx'
 import { type DecoratedAction, type MenuGroup, menuGroups } from './action-styles.ts'
@@ -125,6 +126,7 @@ function useContextMenuRequests(onRequest: (request: ContextMenuRequest) => void
 function ContextMenu({ x, y, groups, section, returnTo, onClose }: OpenMenu & { onClose(): void }) {
   const element = useRef<HTMLDivElement>(null)
   useCloseOutside(element, onClose)
+  useCloseLayerOnBack(true, onClose)
   // biome-ignore lint/correctness/useExhaustiveDependencies: opening the menu elsewhere changes its actions
   useLayoutEffect(() => {
     const menu = element.current!
