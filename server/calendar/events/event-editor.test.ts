@@ -620,6 +620,16 @@ describe.each(servers)('$name', (server) => {
     expect(String(messages[0]!.source)).toMatch(new RegExp(`METHOD:CANCEL[^]*${property}`))
   })
 
+  test('invites the first guests to a series in which one occurrence was changed', async () => {
+    const day = '2039-02-07'
+    const times = { start: `${day}T10:00:00`, end: `${day}T11:00:00`, repeat: { mode: 'daily', interval: 1, count: 3 } }
+    const { id } = await save(draft(server, times))
+    await save(edited(await open((await occurrences(day))[1]!), { title: 'Long walk' }))
+    const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
+    const view = await open((await occurrences(day))[0]!, 'series')
+    expect(await save(edited(view, { attendees, notifyParticipants: true }))).toEqual({ id })
+  })
+
   test('removes a guest whose address has capital letters, even while another one responds', async () => {
     const guest = { '@type': 'Participant', roles: { attendee: true }, expectReply: true }
     const id = await put({
