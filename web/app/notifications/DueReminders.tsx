@@ -17,18 +17,23 @@ export function DueReminders({ signedIn }: { signedIn: ConnectionNotifier[] }) {
   useEffect(
     () =>
       onReminderBroadcast((broadcast) => {
-        const changed = 'due' in broadcast ? broadcast.due.notice : broadcast.over
+        const isDue = 'due' in broadcast
+        const changed = isDue ? broadcast.due.notice : broadcast.over
+        // Closing a reminder of a shared calendar also closes that of its owner, who may be signed in as well.
         const isOther = ({ notice }: DueReminder) =>
-          notice.scope !== changed.scope || reminderKey(notice) !== reminderKey(changed)
-        setDue((current) =>
-          [...('due' in broadcast ? [broadcast.due] : []), ...current.filter(isOther)].slice(0, MAX_REMINDERS),
-        )
+          (isDue && notice.scope !== changed.scope) || reminderKey(notice) !== reminderKey(changed)
+        setDue((current) => [...(isDue ? [broadcast.due] : []), ...current.filter(isOther)].slice(0, MAX_REMINDERS))
       }),
     [],
   )
-  const cards = due.flatMap((reminder) => {
+  const all = due.flatMap((reminder) => {
     const notifier = signedIn.find(({ state }) => state.scope === reminder.notice.scope)
     return notifier ? [{ ...reminder, notifier }] : []
   })
+  const ofOwner = all.filter(
+    ({ notice, notifier }) => notifier.state.session.primaryCalendarAccountId === notice.accountId,
+  )
+  const ownKeys = ofOwner.map(({ notice }) => reminderKey(notice))
+  const cards = all.filter((card) => ofOwner.includes(card) || !ownKeys.includes(reminderKey(card.notice)))
   return cards.length > 0 && <DueReminderCards cards={cards} />
 }
