@@ -116,6 +116,12 @@ test.describe('on a phone', () => {
     await page.goBack()
     await expect(page.getByText('1 selected')).toBeHidden()
     await expect(page.getByRole('heading', { name: 'Inbox' })).toBeVisible()
+
+    await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+    await page.getByRole('button', { name: 'Select contacts' }).click()
+    await page.goBack()
+    await expect(page.getByRole('group', { name: 'Contact selection' })).toBeHidden()
+    await expect(page.getByRole('heading', { name: 'All contacts' })).toBeVisible()
   })
 })
 

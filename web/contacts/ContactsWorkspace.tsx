@@ -41,8 +41,10 @@ function ContactsPanes() {
   const isVisible = useSection() === 'contacts'
   const hasColumn = useShellSlots() !== null
   const query = useStore(contacts, ({ view }) => view.query)
+  const isSelecting = useStore(contacts, ({ selection }) => selection !== null)
   const isOpen = useStore(contacts, ({ open, opening }) => open !== null || opening !== null)
   useCloseOnBack(query !== '' && isVisible, () => contacts.show({ query: '' }))
+  useCloseOnBack(isSelecting && isVisible, () => contacts.set({ selection: null }))
   useCloseOnBack(isOpen && isVisible, contacts.close)
   return (
     <section
