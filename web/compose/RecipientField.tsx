@@ -119,7 +119,7 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
         }}
         onKeyDown={keyDown}
       />
-      {open && account && (
+      {open && account && (options.length > 0 || !isComplete) && (
         // Clicking a suggestion must not take the focus from the field.
         // biome-ignore lint/a11y/noStaticElementInteractions: the user presses the options inside
         <div className="recipient-suggestions" onPointerDown={keepFocus} onMouseDown={keepFocus}>
