@@ -63,7 +63,8 @@ export class CalDav {
     const dateExceptions = others.filter(({ uid, iCalendar }) => uid === entry.uid && iCalendar)
     const isOrigin = !entry.organizerCalendarAddress || isOrganizedBy(entry, owner)
     const content = withFileRecurrenceIds(toStoredEvent(entry, now, false))
-    const changes = { content, dateExceptions, isUnchangedFile: true, isOrigin }
+    const timeZones = /BEGIN:VTIMEZONE.*END:VTIMEZONE\r\n/s.exec(file)?.[0] ?? ''
+    const changes = { content, dateExceptions, isUnchangedFile: true, isOrigin, timeZones }
     const existing = calendars.events.all().find(({ content }) => content.uid === entry.uid)
     if (!existing) calendars.addEvent({ ...changes, calendarIds: new Set([calendar.id]) })
     else {
@@ -173,7 +174,7 @@ function searchEvents(owner: Account, calendar: Calendar, query: string): Reply 
 }
 
 /** Only messages have a METHOD. */
-const eventFile = ({ content, dateExceptions }: CalendarEvent) =>
-  icalendarOf(content, 'PUBLISH', 0, dateExceptions).replace('METHOD:PUBLISH\r\n', '')
+const eventFile = ({ content, dateExceptions, timeZones = '' }: CalendarEvent) =>
+  icalendarOf(content, 'PUBLISH', 0, dateExceptions).replace('METHOD:PUBLISH\r\n', timeZones)
 
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }

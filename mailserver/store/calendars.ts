@@ -48,6 +48,8 @@ export interface CalendarEvent {
   isOrigin: boolean
   /** Whether it is unchanged since another program uploaded it over CalDAV. */
   isUnchangedFile?: boolean
+  /** The definitions of time zones in its file. */
+  timeZones?: string
   /** Whether Stalwart has sent no invitations to it. Then it doesn't notify anybody of changes and replies either. */
   isUnscheduled?: boolean
   /**

@@ -630,6 +630,24 @@ describe.each(servers)('$name', (server) => {
     expect(await save(edited(view, { attendees, notifyParticipants: true }))).toEqual({ id })
   })
 
+  test.runIf(isStalwart)('guests receive no time zones of a phone, which Stalwart would damage', async () => {
+    const attendees = [anna, ben].map(({ login }) => `ATTENDEE;ROLE=REQ-PARTICIPANT:mailto:${login}`)
+    const people = [`ORGANIZER:mailto:${anna.login}`, ...attendees]
+    const offsets = ['TZOFFSETFROM:+0200', 'TZOFFSETTO:+0100']
+    const standard = ['BEGIN:STANDARD', 'DTSTART:19961027T030000', ...offsets, 'END:STANDARD']
+    await putFile([
+      ...['BEGIN:VTIMEZONE', `TZID:${zone}`, ...standard, 'END:VTIMEZONE'],
+      ...['BEGIN:VEVENT', 'UID:phone-meeting', 'SUMMARY:Chess', `DTSTART;TZID=${zone}:20370907T100000`],
+      ...['DURATION:PT1H', ...people, 'END:VEVENT'],
+    ])
+    expect(await linesOf('phone-meeting')).toContain('BEGIN:VTIMEZONE')
+    const sent = mail.sent().length
+    const view = await open((await occurrences('2037-09-07', 1))[0]!, 'series')
+    await save(edited(view, { title: 'Chess with clocks', notifyParticipants: true }))
+    expect(await linesOf('phone-meeting')).not.toContain('BEGIN:VTIMEZONE')
+    expect(mail.sent().slice(sent)).toMatchObject([{ to: [ben.login] }])
+  })
+
   test('removes a guest whose address has capital letters, even while another one responds', async () => {
     const guest = { '@type': 'Participant', roles: { attendee: true }, expectReply: true }
     const id = await put({

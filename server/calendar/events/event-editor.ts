@@ -432,6 +432,8 @@ export class EventEditor {
       isUnpassableReply = base.isOrigin === false && isReplyRejected(error)
       return EVENT_WRITE_FAILURES.rejected(error)
     }
+    // If this fails, the guests are notified all the same.
+    if (notifiesGuests && !needsOwnMessage) await this.#guests.removeTimeZones(base).catch(() => {})
     const updated = this.#actions.update(writeTarget, id, patch, { ...EVENT_WRITE_FAILURES, rejected })
     const outcome = await (message ? updated.catch(ignoreMissingResponse) : updated).catch((error) => {
       if (!isUnpassableReply || !removed || isNotificationRefused) throw error

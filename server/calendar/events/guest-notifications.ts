@@ -1,9 +1,12 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 import { same } from '../../lib/revision.ts'
+import { definedTzid } from '../conversion/icalendar-text.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
 import { isIgnoredByServer, isOrganizer, notifyingAllGuests } from '../entries/series-guests.ts'
+import { isZone } from '../local-time.ts'
+import { calendarDavOf, readFile } from '../reading/entry-files.ts'
 import { type CalendarActions, EVENT_WRITE_FAILURES, type Snapshot } from '../writing/calendar-actions.ts'
 
 /** Members that guests can't see, so they are not notified of changes. */
@@ -72,6 +75,19 @@ export class GuestNotifications {
       notifyingAllGuests(base, await this.#actions.withExceptions(base, {}, snapshot), { removed: leaving }),
       snapshot,
     )
+  }
+
+  /**
+   * Removes the definitions of time zones that phones write into the file of an event. After a change over JMAP,
+   * Stalwart would send damaged ones to the guests, and some of their programs ignore such a message.
+   */
+  async removeTimeZones(event: JsonObject): Promise<void> {
+    const { calendars } = this.#actions
+    if (!calendars.isStalwart || event.isOrigin !== true) return
+    const file = await readFile(calendars, event)
+    const { timeZones } = file.calendar
+    if (timeZones.length === 0 || !timeZones.every((definition) => isZone(definedTzid(definition)))) return
+    await calendarDavOf(calendars).replace({ ...file, calendar: { ...file.calendar, timeZones: [] } })
   }
 
   /** Writes a change without notifying anyone. Returns the snapshot with the new state. */
