@@ -141,6 +141,22 @@ test('scrolls to a new attachment below a long text', async ({ page, composer })
   await expect(composer.getByRole('button', { name: 'Remove List.txt' })).toBeInViewport()
 })
 
+test('an upload can be repeated as soon as the connection is back', async ({ page, composer }) => {
+  await writeMessage(page, composer)
+  await expect(composer.getByText('Saved to Drafts')).toBeVisible()
+  await page.context().setOffline(true)
+  const file = { name: 'Plan.txt', mimeType: 'text/plain', buffer: Buffer.from('At nine') }
+  await composer.getByLabel('Choose attachments').setInputFiles(file)
+  const retry = composer.getByRole('button', { name: 'Retry upload' })
+  await expect(retry).toBeVisible()
+  await composer.getByLabel('Message body').fill('At nine')
+  await expect(composer.getByText('Tavro could not connect.')).toBeVisible()
+  await page.context().setOffline(false)
+  // A failed save is only repeated after 15 seconds.
+  await retry.click({ timeout: 5000 })
+  await expect(composer.getByRole('button', { name: 'Remove Plan.txt' })).toBeEnabled()
+})
+
 test('pasting an image into a long message does not scroll', async ({ page, composer }) => {
   await writeMessage(page, composer, { body: `Top\n${'Line\n'.repeat(80)}` })
   await composer.getByRole('button', { name: 'Formatting' }).click()

@@ -143,7 +143,6 @@ function FileError() {
   const { error, work, queue } = useComposerState((state) => state.files)
   const names = useComposerState((state) => state.record!.pendingFileNames)
   const busy = useComposerState((state) => state.busy)
-  const saving = useComposerState(() => isSaveOpen(composer))
   if (!error && (!names.length || work || busy)) return null
   return (
     <div role="alert" className="alert" ref={error ? showInView : undefined}>
@@ -151,7 +150,7 @@ function FileError() {
       {names.length > 0 && (
         <div className="composer-choices">
           {queue.length > 0 && (
-            <button type="button" disabled={work !== null || saving} onClick={() => uploadQueue(composer)}>
+            <button type="button" disabled={work !== null} onClick={() => uploadQueue(composer)}>
               Retry upload
             </button>
           )}
