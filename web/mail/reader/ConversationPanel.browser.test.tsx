@@ -47,7 +47,7 @@ test('the list stays open for messages of the same conversation, and is closed f
 
 test('a message that has been opened is no longer shown as unread', async () => {
   const items = ['m1', 'm2', 'm3'].map((id) => testMessage({ id, unread: true }))
-  const workspace = testWorkspace({ conversation: async () => ({ items, total: 3, state: 's', nextPosition: null }) })
+  const workspace = testWorkspace({ conversation: async () => ({ items, total: 4, state: 's', nextPosition: 3 }) })
   const panel = (id: string) =>
     withMail(
       { messageFolderName: () => 'Inbox', message: testMessage({ id, threadId: 't1' }) },
@@ -55,8 +55,8 @@ test('a message that has been opened is no longer shown as unread', async () => 
       workspace,
     )
   const screen = await render(panel('m1'))
-  await screen.getByRole('button', { name: '3 messages in this conversation, 2 unread' }).click()
+  await screen.getByRole('button', { name: '4 messages in this conversation, 2+ unread' }).click()
   await screen.rerender(panel('m2'))
   await expect.poll(() => screen.getByRole('img', { name: 'Unread' }).elements().length).toBe(1)
-  await expect.element(screen.getByText('3 messages in this conversation, 1 unread')).toBeVisible()
+  await expect.element(screen.getByText('4 messages in this conversation, 1+ unread')).toBeVisible()
 })

@@ -67,7 +67,7 @@ function Conversation({ id }: { id: string }) {
         <Icon name="messages-square" />
         {page ? `${page.total} messages in this conversation` : 'Conversation unavailable'}
         {/* Opening a conversation marks all its messages as read, but shows only one. */}
-        {unreadCount ? `, ${unreadCount} unread` : ''}
+        {unreadCount ? `, ${unreadCount}${page?.nextPosition == null ? '' : '+'} unread` : ''}
         <Icon name={expanded ? 'chevron-up' : 'chevron-down'} />
       </button>
       {expanded && (
