@@ -313,6 +313,16 @@ describe('messages', () => {
     expect(Object.values(bodyValues!)).toMatchObject([{ value, isEncodingProblem: false }])
   })
 
+  test('shows subjects and names that a web shop has not written in UTF-8', async () => {
+    const source = 'From: M\xfcllers Rad <shop@tavro.test>\r\nSubject: Gr\xf6\xdfe\r\n\r\nx'
+    const { id } = mail.deliver(ben.login, Buffer.from(source, 'latin1'))
+    const { read } = await signIn(ben)
+    const headers = { subject: 'Größe', from: [{ name: 'Müllers Rad', email: 'shop@tavro.test' }] }
+    expect(await read('api/message', { id })).toMatchObject(headers)
+    const { items } = await read<MessagePage>('api/messages')
+    expect(items.find((item) => item.id === id)).toMatchObject(headers)
+  })
+
   test('downloads a message and its files completely or not at all', async () => {
     const { file, part } = await openMultipartMessage()
     const original = await file('api/message-original', {})

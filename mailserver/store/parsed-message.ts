@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { type EmailAddress, parseGroups } from '../../server/mime/addresses.ts'
 import { bodyLists, isMedia } from '../../server/mime/body-lists.ts'
 import { decodeText, decodeTransfer, isUndeclaredCharset } from '../../server/mime/charset.ts'
@@ -25,7 +26,8 @@ export interface ParsedMessage {
  */
 export function parseMessage(source: Buffer): ParsedMessage {
   const parts: Part[] = []
-  const root = numberParts(parseTreeOrHeaders(source), source, parts)
+  const tree = parseTreeOrHeaders(source)
+  const root = numberParts({ ...tree, headers: headersOf(tree, source) }, source, parts)
   const truncatedParts = new Set(
     parts.flatMap((part) => part.subParts?.filter(({ bodyEnd }) => bodyEnd === part.bodyEnd) ?? []),
   )
@@ -43,6 +45,12 @@ function parseTreeOrHeaders(source: Buffer): ParsedNode {
     const emptyTree = parseTree(Buffer.from(`Content-Type: ${type}\r\n\r\n`))
     return { ...emptyTree, headers: messageHeaders(source), bodyStart: source.length, bodyEnd: source.length }
   }
+}
+
+/** Returns the headers as Stalwart reads them: always as UTF-8. */
+function headersOf({ headers, bodyStart }: ParsedNode, source: Buffer): ParsedNode['headers'] {
+  if (isUtf8(source.subarray(0, bodyStart))) return headers
+  return headers.map(({ name, raw }) => ({ name, raw: Buffer.from(raw, 'latin1').toString() }))
 }
 
 function numberParts(node: ParsedNode, source: Buffer, parts: Part[]): Part {

@@ -56,6 +56,7 @@ import { quotaItems } from './quota-items.ts'
 import { readFailures } from './read-failures.ts'
 import { isTooLarge, readSummaries } from './read-summaries.ts'
 import { NAME_HEADERS, restoreFileNames } from './restore-file-names.ts'
+import { restoreHeaders } from './restore-headers.ts'
 import {
   MESSAGE_FILE_PROPERTIES,
   messageFile,
@@ -338,7 +339,8 @@ export class ReadOnlyJmap {
 
   /** Returns undefined if the message no longer exists. */
   async email(id: string, args: EmailArguments): Promise<JsonObject | undefined> {
-    const email = objectIn(await this.emailResponse(id, args), id)
+    const stored = objectIn(await this.emailResponse(id, args), id)
+    const [email] = stored ? await restoreHeaders(this.call, [stored]) : []
     return email && restoreFileNames(email, async () => objectIn(await this.emailResponse(id, NAME_HEADERS), id))
   }
 

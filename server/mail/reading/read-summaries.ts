@@ -3,6 +3,7 @@ import { batches } from '../../jmap/ids.ts'
 import type { ReadCall } from '../../jmap/read-call.ts'
 import { objectsIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
+import { restoreHeaders } from './restore-headers.ts'
 
 /** The maximum length of a text and of an address list. No list shows more. */
 const MAX_TEXT_LENGTH = 1000
@@ -24,7 +25,7 @@ export async function readSummaries(
   request = call('Email/get', { ids, properties }),
 ): Promise<JsonObject[]> {
   try {
-    return objectsIn(await request, 'Invalid message summaries.').map(truncateHeaders)
+    return (await restoreHeaders(call, objectsIn(await request, 'Invalid message summaries.'))).map(truncateHeaders)
   } catch (error) {
     if (!isTooLarge(error)) throw error
   }
