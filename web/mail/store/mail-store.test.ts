@@ -798,6 +798,18 @@ test('an opened conversation is marked as read, even if it only loads after the 
   expect(read()).toEqual(['m9', 'm3'])
 })
 
+test('opening a message that has been read leaves the others of its conversation unread', async () => {
+  const { server, clock, mail, loaded, read } = await openWhileLoading()
+  server.change((messages) => messages.map((one) => (one.id === 'm9' ? { ...one, unread: false } : one)))
+  loaded.resolve()
+  mail().retry()
+  await flushPromises()
+  mail().select('m9')
+  await flushPromises()
+  await clock.advance(0)
+  expect(read()).toEqual(['m9'])
+})
+
 test('deleting a conversation keeps its draft reply, unless the draft itself is selected', async () => {
   const server = new TestServer(2)
   server.arrive(7, 't1')

@@ -25,7 +25,8 @@ export function markOpenedRead(core: StoreCore): void {
       const open = core.isShown && core.state.mailOpen ? core.opened : undefined
       if (open?.unread && open.id === read) marked.add(open.id)
       read = open?.unread ? undefined : open?.id
-      if (!open || marked.has(open.id) || core.list.state.outdated) return
+      // If only other messages of the conversation are unread, the user wants to read them later.
+      if (!open?.unread || marked.has(open.id) || core.list.state.outdated) return
       const row = rowOf(core, open) ?? open
       const unread = unreadMembers(core, row)
       const isNeeded = unread.length > 0 || row.threadPending
