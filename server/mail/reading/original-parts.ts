@@ -16,6 +16,8 @@ const HYPHEN = 0x2d
 export interface OriginalPart {
   bytes: Uint8Array
   charset: string | null
+  /** The file name. */
+  name: string | null
 }
 
 /**
@@ -44,7 +46,8 @@ export function extractParts(source: Uint8Array, structure: unknown, partIds: st
   return new Map(
     leaves.flatMap((part, index) => {
       const id = ids[index]!
-      return requestedIds.has(id) ? [[id, { bytes: partBytes(source, part), charset: part.charset }]] : []
+      const { charset, name } = part
+      return requestedIds.has(id) ? [[id, { bytes: partBytes(source, part), charset, name }]] : []
     }),
   )
 }

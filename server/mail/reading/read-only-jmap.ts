@@ -341,7 +341,9 @@ export class ReadOnlyJmap {
   async email(id: string, args: EmailArguments): Promise<JsonObject | undefined> {
     const stored = objectIn(await this.emailResponse(id, args), id)
     const [email] = stored ? await restoreHeaders(this.call, [stored]) : []
-    return email && restoreFileNames(email, async () => objectIn(await this.emailResponse(id, NAME_HEADERS), id))
+    const readHeaders = async () => objectIn(await this.emailResponse(id, NAME_HEADERS), id)
+    const readParts = (partIds: string[]) => this.#originalParts(id, email?.bodyStructure, partIds)
+    return email && restoreFileNames(email, readHeaders, readParts)
   }
 
   /** Returns the whole response, so that other calls can refer to it. */
