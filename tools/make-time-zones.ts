@@ -168,14 +168,17 @@ function createDates([, ...others]: Transition[]): Property[] {
 }
 
 /**
- * Lists all days of the month on which the weekday can fall. Unlike "the last Sunday", that also works for unusual
- * rules.
+ * Writes a rule such as "the second Sunday" or "the last Sunday". Unusual ones list all days of the month on which the
+ * weekday can fall, which Outlook can't read.
  */
 function createRule(changes: Transition[]): Property {
-  const { month, dayOfWeek } = changes[0]!.at
+  const { month, dayOfWeek, daysInMonth } = changes[0]!.at
   const days = [...new Set(changes.map(({ at }) => at.day))].sort((a, b) => a - b)
-  const byDay = `BYMONTH=${month};BYDAY=${WEEKDAYS[dayOfWeek - 1]}`
-  return property('RRULE', `FREQ=YEARLY;${byDay};BYMONTHDAY=${days.join()}`)
+  const [first, last] = [days[0]!, days.at(-1)!]
+  const isWeek = last - first === 6
+  const position = isWeek && last % 7 === 0 ? last / 7 : isWeek && last === daysInMonth ? -1 : ''
+  const byDay = `BYMONTH=${month};BYDAY=${position}${WEEKDAYS[dayOfWeek - 1]}`
+  return property('RRULE', `FREQ=YEARLY;${byDay}${position ? '' : `;BYMONTHDAY=${days.join()}`}`)
 }
 
 /** Checks that the definition results in the same offsets as `zdump`, a day after each change. */

@@ -5,7 +5,7 @@ import { calendarFile, standardEntry } from './calendar-file.ts'
 import { calendarTimeZone } from './calendar-timezones.ts'
 import { FileZones, offsetAt, zoneByName } from './file-zones.ts'
 import { fromIcalendar } from './from-icalendar.ts'
-import { parseIcalendar, property } from './icalendar-text.ts'
+import { type Component, parseIcalendar, property } from './icalendar-text.ts'
 import { readCalendar } from './read-calendar.ts'
 
 const uid = 'u1'
@@ -98,6 +98,20 @@ test('writes changed occurrences, and RDATE only for those that the rule does no
   expect(file.filter((line) => /^(R|EX)DATE;/.test(line))).toEqual(['RDATE;TZID=Europe/Berlin:20310312T090000'])
   expect(file.filter((line) => line.startsWith('RECURRENCE-ID'))).toHaveLength(2)
   expect(file.filter((line) => line === 'BEGIN:VTIMEZONE')).toHaveLength(1)
+})
+
+test('writes only rules that Outlook can read, unless an event is older', () => {
+  const zoneLines = (start: string, timeZone: string) => {
+    const file = lines(calendarFile([{ ...event, start, timeZone }], 'ics'))
+    return file.slice(file.indexOf('BEGIN:VTIMEZONE'), file.indexOf('END:VTIMEZONE'))
+  }
+  const rules = ['RRULE:FREQ=YEARLY;BYMONTH=3;BYDAY=-1SU', 'RRULE:FREQ=YEARLY;BYMONTH=10;BYDAY=-1SU']
+  const berlin = zoneLines('2031-03-03T09:00:00', 'Europe/Berlin')
+  expect(berlin.filter((line) => /^(BEGIN|R)/.test(line))).toEqual([
+    ...['BEGIN:VTIMEZONE', 'BEGIN:DAYLIGHT', rules[0], 'BEGIN:STANDARD', rules[1]],
+  ])
+  expect(zoneLines('2031-03-03T09:00:00', 'Asia/Kolkata')).toContain('TZOFFSETFROM:+0530')
+  expect(zoneLines('1985-03-03T09:00:00', 'Europe/Berlin').length).toBeGreaterThan(berlin.length)
 })
 
 test('writes an all-day event as a day, and a task in its zone', () => {
@@ -240,12 +254,15 @@ test('finds a zone quickly, even if an outsider has made its TZID endless', () =
 test.each(['Europe/Berlin', 'Africa/Cairo', 'America/Grand_Turk', 'Europe/Riga', 'Africa/Monrovia', 'asia/calcutta'])(
   'the definition of %s has the right UTC offset at any time',
   (zone) => {
-    const definition = calendarTimeZone(zone)
     const days = Array.from({ length: 60 }, (_, index) =>
       Temporal.PlainDateTime.from('1880-05-15T12:00:00').add({ months: index * 43 }),
     )
     const expected = days.map((day) => day.toZonedDateTime(zone).offset.replaceAll(':', ''))
-    expect(days.map((day) => offsetAt(definition, day.toString({ smallestUnit: 'second' })))).toEqual(expected)
+    const offsetsIn = (definition: Component) =>
+      days.map((day) => offsetAt(definition, day.toString({ smallestUnit: 'second' })))
+    expect(offsetsIn(calendarTimeZone(zone))).toEqual(expected)
+    const recent = days.findIndex(({ year }) => year >= 2020)
+    expect(offsetsIn(calendarTimeZone(zone, '20200101T000000')).slice(recent)).toEqual(expected.slice(recent))
   },
 )
 

@@ -32,12 +32,17 @@ export function toIcalendar(
   for (const zone of new Set(entries.map(({ timeZone }) => timeZone)))
     if (isNonEmptyString(zone)) calendarTimeZone(zone)
   const components = entries.flatMap(componentsOf)
-  const zones = new Set(components.flatMap(({ properties }) => properties.flatMap((one) => one.parameters.TZID ?? [])))
+  const times = components.flatMap(({ properties }) =>
+    properties.flatMap(({ parameters, value }) => (parameters.TZID ?? []).map((tzid) => ({ tzid, value }))),
+  )
+  const zones = Map.groupBy(times, ({ tzid }) => tzid)
   return {
     properties: [property('PRODID', escapeText(productId)), property('NAME', escapeText(title))],
     entries: components,
     // Kept properties may have a TZID that only their original file defined.
-    timeZones: [...zones].filter(isZone).map(calendarTimeZone),
+    timeZones: [...zones]
+      .filter(([tzid]) => isZone(tzid))
+      .map(([tzid, uses]) => calendarTimeZone(tzid, uses.flatMap(({ value }) => value.split(',')).sort()[0])),
   }
 }
 
