@@ -323,6 +323,15 @@ describe('messages', () => {
     expect(items.find((item) => item.id === id)).toMatchObject(headers)
   })
 
+  test('shows the name of a file from Exchange', async () => {
+    const name = 'name=\r\n\t"=?iso-8859-1?Q?Gr=F6=DFe?=\r\n =?iso-8859-1?Q?.pdf?="'
+    const file = `Content-Type: application/pdf; ${name}\r\nContent-Disposition: attachment; file${name}; size=1\r\n\r\nx`
+    const source = `Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHello\r\n--b\r\n${file}\r\n--b--`
+    const { id } = mail.deliver(ben.login, source)
+    const { read } = await signIn(ben)
+    expect((await read<MessageRecord>('api/message', { id })).attachments).toMatchObject([{ name: 'Größe.pdf' }])
+  })
+
   test('downloads a message and its files completely or not at all', async () => {
     const { file, part } = await openMultipartMessage()
     const original = await file('api/message-original', {})

@@ -58,10 +58,16 @@ function numberParts(node: ParsedNode, source: Buffer, parts: Part[]): Part {
   // Stalwart treats a multipart without parts as a file.
   const [, type = node.type] =
     (!node.subParts && /^\s*(multipart\/[^\s;]+)/i.exec(last(node.headers, 'Content-Type') ?? '')) || []
-  const part: Part = { ...node, type: type.toLowerCase(), number: parts.length, encoded, subParts: null }
+  const name = hasLostName(node) ? null : node.name
+  const part: Part = { ...node, type: type.toLowerCase(), name, number: parts.length, encoded, subParts: null }
   parts.push(part)
   part.subParts = node.subParts?.map((child) => numberParts(child, source, parts)) ?? null
   return part
+}
+
+/** Whether Stalwart doesn't return the name of a file, because a line ends before it. */
+function hasLostName({ headers }: ParsedNode): boolean {
+  return ['Content-Disposition', 'Content-Type'].some((header) => /name=\s*\r?\n/i.test(last(headers, header) ?? ''))
 }
 
 /** Whether Stalwart can't decode a part. A quoted-printable part with an invalid "=" has an empty text and no file. */

@@ -6,28 +6,31 @@ import type { OriginalPart } from './original-parts.ts'
 /** Arguments of "Email/get" for the headers that contain the names. */
 export const NAME_HEADERS = {
   properties: ['id', 'attachments', 'textBody', 'htmlBody'],
-  bodyProperties: ['partId', 'header:Content-Disposition'],
+  bodyProperties: ['partId', 'header:Content-Disposition', 'header:Content-Type'],
 }
 
 /**
- * Restores names that Stalwart returns as "sign��.pdf". Programs split long names into sections, even in the middle of a
- * character (RFC 2231, section 3), but Stalwart decodes each section separately. Others write names in the charset of
- * their country (`restoreHeaders`). Such a name is only in the source of the message.
+ * Restores names that Stalwart loses because a line ends before them, as in messages from Exchange, and those that it
+ * returns as "sign��.pdf". Programs split long names into sections, even in the middle of a character (RFC 2231, section
+ * 3), but Stalwart decodes each section separately. Others write names in the charset of their country
+ * (`restoreHeaders`). Such a name is only in the source of the message.
  */
 export async function restoreFileNames(
   email: JsonObject,
   readHeaders: () => Promise<JsonObject | undefined>,
   readParts: (partIds: string[]) => Promise<Map<string, Pick<OriginalPart, 'name'>>>,
 ): Promise<JsonObject> {
-  const garbledIds = partsIn(email).flatMap((part) => (isGarbled(part) && part.partId ? part.partId : []))
-  if (garbledIds.length === 0) return email
+  const parts = partsIn(email).filter((part) => isLost(part) || isGarbled(part))
+  if (parts.length === 0) return email
   const headers = partsIn((await readHeaders().catch(() => undefined)) ?? {})
   const names = new Map(headers.map((part) => [part.partId, nameIn(part)]))
-  const remainingIds = garbledIds.filter((id) => names.get(id)?.includes('\ufffd') !== false)
+  const remainingIds = parts.flatMap(({ partId, name }) =>
+    partId && isGarbled({ name: names.get(partId) ?? name }) ? partId : [],
+  )
   if (remainingIds.length > 0)
     for (const [id, { name }] of await readParts(remainingIds).catch(() => [])) names.set(id, name ?? undefined)
   const restore = (part: MailFilePart) =>
-    isGarbled(part) ? { ...part, name: names.get(part.partId) ?? part.name } : part
+    parts.includes(part) ? { ...part, name: names.get(part.partId) ?? part.name } : part
   const { attachments, textBody, htmlBody } = email as MailFileSource
   return {
     ...email,
@@ -41,10 +44,16 @@ function partsIn({ attachments, textBody, htmlBody }: MailFileSource): MailFileP
   return [attachments, textBody, htmlBody].flatMap((parts) => parts ?? [])
 }
 
-function isGarbled({ name }: MailFilePart): boolean {
-  return name?.includes('\ufffd') ?? false
+const isLost = ({ name, disposition }: MailFilePart) => !name && disposition === 'attachment'
+
+const isGarbled = ({ name }: Pick<MailFilePart, 'name'>) => name?.includes('\ufffd') ?? false
+
+interface PartHeaders extends MailFilePart {
+  'header:Content-Disposition'?: string | null
+  'header:Content-Type'?: string | null
 }
 
-function nameIn(part: MailFilePart & { 'header:Content-Disposition'?: string | null }): string | undefined {
-  return parseParameters(part['header:Content-Disposition'] ?? '').params.get('filename')
+function nameIn(part: PartHeaders): string | undefined {
+  const { 'header:Content-Disposition': disposition, 'header:Content-Type': type } = part
+  return parseParameters(disposition ?? '').params.get('filename') ?? parseParameters(type ?? '').params.get('name')
 }
