@@ -49,6 +49,29 @@ function compressedCopies(): Plugin {
 }
 
 /**
+ * Sends the first requests as soon as the page has arrived. The script for that is a small file of its own, which the
+ * main script imports as well.
+ */
+function firstRequests(): Plugin {
+  const id = join(import.meta.dirname, 'web/first-requests.ts')
+  return {
+    name: 'first-requests',
+    apply: 'build',
+    buildStart() {
+      this.emitFile({ type: 'chunk', id })
+    },
+    transformIndexHtml: {
+      order: 'post',
+      handler(_html, { bundle = {} }) {
+        const script = Object.values(bundle).find((file) => file.type === 'chunk' && file.moduleIds.includes(id))!
+        const attrs = { type: 'module', async: true, crossorigin: true, src: `./${script.fileName}` }
+        return [{ tag: 'script', attrs, injectTo: 'head' }]
+      },
+    },
+  }
+}
+
+/**
  * Builds the service worker for notifications as a single classic script. Its name has no hash, since browsers look for
  * updates at the address from which they have installed it.
  */
@@ -118,7 +141,7 @@ export default defineConfig({
   // Relative addresses let the page work below any path. The server's content security policy forbids `data:` fonts and
   // inline scripts, so all assets are files.
   base: './',
-  plugins: [react(), pdfResources(), notificationWorker(), desktopSetup(), compressedCopies()],
+  plugins: [react(), firstRequests(), pdfResources(), notificationWorker(), desktopSetup(), compressedCopies()],
   css,
   build: {
     ...files,

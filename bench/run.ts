@@ -3,6 +3,7 @@ import { afterActions } from './after-actions.ts'
 import { busyGrid } from './busy-grid.ts'
 import { calendarWeek } from './calendar-week.ts'
 import { contacts } from './contacts.ts'
+import { everydaySteps } from './everyday-steps.ts'
 import { farMailbox } from './far-mailbox.ts'
 import { files } from './files.ts'
 import { findingContacts } from './finding-contacts.ts'
@@ -32,6 +33,7 @@ const measurements: (() => Promise<Measurement[]>)[] = [
   inbox,
   newsletter,
   actionFeedback,
+  everydaySteps,
 ]
 
 /** The names on the command line: `npm run bench -- inbox contacts` runs only these two. */

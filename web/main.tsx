@@ -1,6 +1,6 @@
+import './first-requests.ts'
 import type { ComponentType, ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
-import { prefetchFirstRequests } from './api/prefetch.ts'
 import type { MailSource } from './api/source.ts'
 import { AppRoot } from './app/AppRoot.tsx'
 import { Connections } from './app/connections.ts'
@@ -27,6 +27,8 @@ const STUDIES = {
   'brand-study': lazyStudy(() => import('./studies/BrandStudy.tsx'), 'Opening brand study…'),
 }
 
+const SESSION_WAIT_MS = 150
+
 const root = document.getElementById('root')!
 /** `old-browser.js` has already shown its message. */
 const isTooOld = root.hasChildNodes()
@@ -43,14 +45,8 @@ takeSectionFromUrl()
 const [Study] = Object.entries(STUDIES).flatMap(([name, component]) => (urlParameter(name) === null ? [] : [component]))
 if (Study) render(<Study />)
 // Signing in over plain http would be insecure, so this shows the sample mailbox.
-else if (isSecurePage()) {
-  const wasSignedIn = isTooOld || prefetchFirstRequests()
-  showMail()
-  // If this fails, the code is loaded again when it is needed.
-  if (!wasSignedIn) import('./app/ConnectionDialog.tsx').catch(() => {})
-} else {
-  import('./mail/sample/sample-source.ts').then(({ createSampleSource }) => showMail(createSampleSource()))
-}
+else if (isSecurePage()) showMail()
+else import('./mail/sample/sample-source.ts').then(({ createSampleSource }) => showMail(createSampleSource()))
 // The service worker also serves the offline page. Nothing on this page waits for it.
 window.addEventListener('load', () => ensureNotificationWorker().catch(() => {}))
 
@@ -61,9 +57,20 @@ function lazyStudy(load: () => Promise<{ default: ComponentType }>, loadingText:
 function showMail(sample?: MailSource): void {
   if (isTooOld) return
   const connections = new Connections()
-  // The session is loaded while the page renders for the first time.
   connections.start()
-  render(<AppRoot connections={connections} sample={sample} />)
+  whenStarted(connections).then(() => render(<AppRoot connections={connections} sample={sample} />))
+}
+
+/** Waits a moment for the session. Showing first that the page is opening would only delay the mail. */
+function whenStarted(connections: Connections): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = connections.subscribe(() => {
+      if (connections.state.starting) return
+      stop()
+      resolve()
+    })
+    setTimeout(resolve, SESSION_WAIT_MS)
+  })
 }
 
 function render(page: ReactNode): void {

@@ -37,5 +37,5 @@ test('prefetches what the page showed first the last time, and uses each respons
   clearPrefetched()
   requests.length = 0
   prefetchFirstRequests()
-  expect(requests).toEqual(['config'])
+  expect(requests).toEqual(['config', 'session?refresh=1'])
 })

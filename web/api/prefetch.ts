@@ -4,7 +4,9 @@ import { pageRelativeUrl } from '../lib/page-url.ts'
 
 const KEY = 'tavro:first-requests'
 /** What users see first. Normally these routes have to wait until the page knows who is signed in. */
-const ROUTES = ['mailboxes', 'messages']
+const MAIL_ROUTES = ['mailboxes', 'messages']
+const ROUTES = ['session', ...MAIL_ROUTES]
+const SIGN_IN_PATHS = ['config', 'session?refresh=1']
 /** Older responses may be outdated. */
 const MAX_AGE_MS = 10_000
 /** Without a timeout, a request on a dead connection would never end. */
@@ -14,15 +16,15 @@ const responses = new Map<string, Promise<Response | undefined>>()
 const requestedPaths = new Map<string, string>()
 
 /**
- * Requests what the page showed first the last time, while it is still loading the session. The server rejects these
- * requests if someone else has signed in since. If nobody was signed in, it prefetches the sign-in options instead.
- * Returns whether somebody was signed in.
+ * Requests what the page showed first the last time, while its code is still loading. The server rejects these requests
+ * if someone else has signed in since. If nobody was signed in, it prefetches what the sign-in form needs.
  */
-export function prefetchFirstRequests(): boolean {
+export function prefetchFirstRequests(): void {
   const paths = readStoredList(KEY)
     .filter(isString)
     .filter((path) => ROUTES.includes(routeOf(path)))
-  for (const path of paths.length > 0 ? paths : ['config']) {
+  const wasSignedIn = paths.some(isForMail)
+  for (const path of new Set(wasSignedIn ? paths : [...paths, ...SIGN_IN_PATHS])) {
     const request = fetch(pageRelativeUrl(`api/${path}`), {
       credentials: 'same-origin',
       cache: 'no-store',
@@ -31,13 +33,12 @@ export function prefetchFirstRequests(): boolean {
     responses.set(
       path,
       request.then(
-        (response) => (response.ok ? response : undefined),
+        (response) => (response.ok || !isForMail(path) ? response : undefined),
         () => undefined,
       ),
     )
   }
   setTimeout(() => responses.clear(), MAX_AGE_MS)
-  return paths.length > 0
 }
 
 /** Returns the prefetched response for a path. Each one can only be used once. */
@@ -60,6 +61,10 @@ function rememberPath(path: string): void {
   if (!ROUTES.includes(route) || requestedPaths.has(route)) return
   requestedPaths.set(route, path)
   writeStored(KEY, JSON.stringify([...requestedPaths.values()]))
+}
+
+function isForMail(path: string): boolean {
+  return MAIL_ROUTES.includes(routeOf(path))
 }
 
 function routeOf(path: string): string {

@@ -41,19 +41,25 @@ export interface ApiRequest {
 
 export const REQUEST_TIMEOUT_MS = 25_000
 
-/** Sends a request to the local API. Paths are relative to "api/" next to the page. Never retries. */
+/**
+ * Sends a request to the local API, unless the page has already sent it. Paths are relative to "api/" next to the page.
+ * Never retries.
+ */
 async function apiRequest(path: string, options: ApiRequest = {}): Promise<Response> {
   const { timeoutMs = REQUEST_TIMEOUT_MS, signal, ...request } = options
   const timeout = timeoutMs ? AbortSignal.timeout(timeoutMs) : undefined
   const signals = [signal, timeout].filter((one) => one !== undefined)
+  const prefetched = options.method ? undefined : takePrefetched(path)
   let response: Response
   try {
-    response = await fetch(apiUrl(path), {
-      ...request,
-      credentials: 'same-origin',
-      cache: 'no-store',
-      signal: signals.length ? AbortSignal.any(signals) : undefined,
-    })
+    response =
+      (prefetched && (await prefetched)) ??
+      (await fetch(apiUrl(path), {
+        ...request,
+        credentials: 'same-origin',
+        cache: 'no-store',
+        signal: signals.length ? AbortSignal.any(signals) : undefined,
+      }))
   } catch (error) {
     throw connectionError(path, error, signal)
   }
@@ -84,8 +90,7 @@ export async function apiGetJson<Route extends keyof ApiResponses>(
   path: ApiPath<Route>,
   options?: ApiRequest,
 ): Promise<ApiResponses[Route]> {
-  const prefetched = options?.method ? undefined : takePrefetched(path)
-  const response = (prefetched && (await prefetched)) ?? (await apiRequest(path, options))
+  const response = await apiRequest(path, options)
   // Servers that only serve the page return its HTML instead of a JSON response.
   if (!isJson(response))
     throw new ApiError(503, 'NOT_CONFIGURED', 'Account connections are not configured on this preview.')

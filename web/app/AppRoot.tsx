@@ -4,6 +4,7 @@ import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
 import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { preventFileDrops } from '../ui/prevent-file-drops.ts'
 import { useUnsavedWork } from '../ui/use-unsaved-work.ts'
+import { ConnectionDialog } from './ConnectionDialog.tsx'
 import { isExpired } from './connection-state.ts'
 import { type Connections, useConnections } from './connections.ts'
 import { IdleWarningDialog } from './IdleWarningDialog.tsx'
@@ -13,11 +14,6 @@ import { showNotice } from './notifications/show-notice.ts'
 import { UpdateNotice } from './UpdateNotice.tsx'
 import { useIdleSignOut } from './use-idle-sign-out.ts'
 import './app-root.css'
-
-const ConnectionDialog = lazyComponent(
-  () => import('./ConnectionDialog.tsx').then((module) => module.ConnectionDialog),
-  'Opening Tavro…',
-)
 
 const AccountSettingsPanel = lazyComponent(
   () => import('./AccountSettingsPanel.tsx').then((module) => module.AccountSettingsPanel),

@@ -32,7 +32,7 @@ export function ConnectionDialog({ connections }: { connections: Connections }) 
   const close = () => connections.closeDialog()
 
   useEffect(() => {
-    connections.loadConfig()
+    connections.refreshConfig()
   }, [connections])
 
   return (

@@ -71,6 +71,8 @@ const OPEN_FAILED = 'Your mailbox could not open. Check your connection or sign 
  */
 export class Connections extends Store<ConnectionState> {
   #configRequest = new AbortController()
+  /** Whether the configuration was loaded when the page started, and the dialog hasn't been opened since. */
+  #hasNewConfig = false
   #retryTimer: ReturnType<typeof setTimeout> | undefined
   /**
    * Opens the first mailbox later. Set if the server couldn't be reached, or if sign-outs have to be confirmed first.
@@ -119,6 +121,12 @@ export class Connections extends Store<ConnectionState> {
       if (signal.aborted) return
       this.set({ configFailed: true, signInError: errorMessage(error, 'Connection settings are unavailable.') })
     }
+  }
+
+  /** Called when the dialog opens. Loads the configuration again, unless the page has just started with it. */
+  refreshConfig(): void {
+    if (!this.#hasNewConfig) this.loadConfig()
+    this.#hasNewConfig = false
   }
 
   /** Signs in to another mailbox. The other ones stay signed in. */
@@ -359,7 +367,11 @@ export class Connections extends Store<ConnectionState> {
   }
 
   async #startSession(signal: AbortSignal): Promise<void> {
-    if (this.state.pendingSignOuts.length) this.set({ idleNotice: SIGNED_OUT })
+    if (this.state.pendingSignOuts.length) {
+      this.set({ idleNotice: SIGNED_OUT })
+      // The page may have requested the session before it is signed out.
+      clearPrefetched()
+    }
     const allInboxes = this.state.allInboxes && loadAllInboxes().catch(() => {})
     // After signing out, no mail may appear again, even if the server missed the sign-out.
     if (await this.finishSignOuts()) await this.#openFirst(signal)
@@ -399,11 +411,20 @@ export class Connections extends Store<ConnectionState> {
       const isConnecting = urlParameter('connect') === '1'
       const { status, code } = error instanceof ApiError ? error : {}
       const isSignedOut = status === 401 || (code === 'NOT_CONFIGURED' && !isConnecting)
-      if (isSignedOut && !isRequested) return this.set({ dialogOpen: isConnecting })
+      if (isSignedOut && !isRequested) {
+        if (this.state.starting && isSecurePage()) await this.#loadFirstConfig()
+        return this.set({ dialogOpen: isConnecting })
+      }
       if (!isSignedOut && !this.state.active) this.#openFirstLater = () => this.#openFirst(signal)
       const { serverId, username } = startup ?? EMPTY_FORM
       this.set({ connectionError: OPEN_FAILED, dialogOpen: true, form: { serverId, username } })
     }
+  }
+
+  /** Loads the configuration before the dialog opens, so that the dialog appears together with the sign-in form. */
+  async #loadFirstConfig(): Promise<void> {
+    await this.loadConfig()
+    this.#hasNewConfig = true
   }
 
   /** Opens the sign-in form for the provider given in the URL, if any. */

@@ -1,5 +1,6 @@
 import type { MailMessage } from '../api/message.ts'
 import type { MailFolder } from '../api/source.ts'
+import { memoizeLast } from '../lib/memoize-last.ts'
 import { visibleTreeRows } from './tree-rows.ts'
 
 const MAILBOX_ROLE_ORDER = ['inbox', 'drafts', 'scheduled', 'sent', 'archive', 'junk', 'trash']
@@ -14,7 +15,7 @@ export interface VisibleMailboxRow extends MailboxRow {
   hasChildren: boolean
 }
 
-const collator = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true })
+const getCollator = memoizeLast(() => new Intl.Collator(undefined, { sensitivity: 'base', numeric: true }))
 
 /** Returns the folders in tree order. Each appears exactly once, even if the server reports circular parents. */
 export function flattenMailboxTree(mailboxes: readonly MailFolder[]): MailboxRow[] {
@@ -85,6 +86,7 @@ export function mailboxMenuItems(
 
 /** Sorts folders by account, then by role, then by name. */
 function sortMailboxes(mailboxes: readonly MailFolder[]): MailFolder[] {
+  const collator = getCollator()
   const accounts = [...new Set(mailboxes.map(({ originKey }) => originKey))]
   return mailboxes.toSorted(
     (one, other) =>

@@ -1,4 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react'
+import { memoizeLast } from '../lib/memoize-last.ts'
 import './avatar.css'
 
 interface AvatarProps {
@@ -20,10 +21,11 @@ export function Avatar({ name, className = '', children }: AvatarProps) {
   )
 }
 
-const segmenter = new Intl.Segmenter()
+const getSegmenter = memoizeLast(() => new Intl.Segmenter())
 
 /** Uses grapheme clusters, because some letters consist of several characters. */
 function initials(name: string): string {
+  const segmenter = getSegmenter()
   const words = name.split(' ', 2)
   return words.map((word) => segmenter.segment(word).containing(0)?.segment ?? '').join('')
 }

@@ -1,0 +1,74 @@
+import type { Browser, Page } from 'playwright-core'
+import { buildPage } from '../tools/build.ts'
+import { startLargeMailServer } from './mail-server.ts'
+import { END_MARK, measureBusyTime } from './main-thread-tasks.ts'
+import { openInbox } from './open-inbox.ts'
+import { median } from './ratio.ts'
+import type { Measurement } from './run.ts'
+
+const MESSAGES = 10_000
+const RUNS = 9
+const PLAIN_ROWS = 1000
+
+/**
+ * Measures how much the browser has to do until users see what they wait for every day, relative to showing a plain
+ * list.
+ */
+export async function everydaySteps(): Promise<Measurement[]> {
+  await buildPage()
+  const { browser, page, close } = await openInbox(await startLargeMailServer({ messages: MESSAGES }))
+  await page.locator('.message-row').first().waitFor()
+  const plainPage = await browser.newPage()
+  const measure = async (step: () => Promise<number>) => {
+    const times = { step: [] as number[], plain: [] as number[] }
+    for (let run = 0; run < RUNS; run++) {
+      times.step.push(await step())
+      times.plain.push(await measureBusyTime(browser, plainPage, () => showPlainList(plainPage)))
+    }
+    return median(times.step) / median(times.plain)
+  }
+  const signingIn = await measure(() => openSignInForm(browser, page.url()))
+  await close()
+  const unit = 'relative to showing a plain list'
+  return [{ name: `showing the sign-in form to new users, ${unit}`, ratio: signingIn, limit: 2.5 }]
+}
+
+/** Opens the page in a browser that has never seen it. */
+async function openSignInForm(browser: Browser, address: string): Promise<number> {
+  const context = await browser.newContext()
+  const page = await context.newPage()
+  const time = await measureBusyTime(browser, page, async () => {
+    await page.goto(address, { waitUntil: 'commit' })
+    await markWhenShown(page, 'dialog[open] input[name=username]')
+  })
+  await context.close()
+  return time
+}
+
+/** Sets the mark that ends the measurement when the page has drawn an element. */
+async function markWhenShown(page: Page, selector: string): Promise<void> {
+  await page.evaluate(
+    async ({ selector, end }) => {
+      while (!document.querySelector(selector)) await new Promise(requestAnimationFrame)
+      await new Promise((resolve) => setTimeout(resolve))
+      performance.mark(end)
+    },
+    { selector, end: END_MARK },
+  )
+}
+
+async function showPlainList(page: Page): Promise<void> {
+  await page.evaluate((count) => {
+    const rows = Array.from({ length: count }, (_, index) => {
+      const row = document.createElement('div')
+      for (const part of ['Sender', 'Subject', 'Preview']) {
+        const element = document.createElement('span')
+        element.textContent = `${part} ${index}`
+        row.append(element)
+      }
+      return row
+    })
+    document.body.replaceChildren(...rows)
+  }, PLAIN_ROWS)
+  await markWhenShown(page, 'div')
+}
