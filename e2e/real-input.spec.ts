@@ -147,6 +147,14 @@ test.describe('on a phone', () => {
     expect(await isPrevented).toBe(false)
   })
 
+  test('the buttons of an error leave enough space for its text', async ({ page }) => {
+    await page.getByText('Re: Willow Park: planting plan').first().tap()
+    await page.context().setOffline(true)
+    await button(page, 'Move to Trash').tap()
+    const text = page.getByRole('alert').getByText('Tavro could not connect.')
+    expect((await text.boundingBox())!.width).toBeGreaterThan(300)
+  })
+
   test('text that can be edited is large enough not to be zoomed', async ({ page }) => {
     const fontSize = (field: Locator) => field.evaluate((element) => parseFloat(getComputedStyle(element).fontSize))
     await button(page, 'Compose new message').tap()
