@@ -25,7 +25,8 @@ export function ConversationPanel() {
 function Conversation({ id }: { id: string }) {
   const { page, busy, error, reload, loadOlder } = useConversation(id)
   // Reload the conversation when new messages arrive.
-  const size = useMail((mail) => mail.rows.find(({ threadId }) => threadId === id)?.threadSize ?? 0)
+  const row = useMail((mail) => mail.rows.find(({ threadId }) => threadId === id))
+  const size = row?.threadSize ?? 0
   const reloadIfIncomplete = useEffectEvent(() => page && size > page.total && reload())
   // biome-ignore lint/correctness/useExhaustiveDependencies: once per size, as the server may count differently here
   useEffect(() => void reloadIfIncomplete(), [size, page?.total])
@@ -47,8 +48,10 @@ function Conversation({ id }: { id: string }) {
     openedId.current = null
   }, [reading, expanded])
   if (!reading || (!error && (page?.total ?? 0) < 2)) return null
-  const items = page?.items.map((item) => (visited.includes(item.id) ? { ...item, unread: false } : item))
-  const unreadCount = items?.filter(({ unread }) => unread).length
+  const isUnread = (message: MailMessage) => message.unread && !visited.includes(message.id)
+  const items = page?.items.map((item) => ({ ...item, unread: isUnread(item) }))
+  const unread = [...(items ?? []), ...(row ? threadMembersOf(row) : [])].filter(isUnread)
+  const unreadCount = new Set(unread.map((message) => message.id)).size
 
   const open = (message: string) => {
     openedId.current = message
