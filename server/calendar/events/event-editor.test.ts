@@ -620,6 +620,18 @@ describe.each(servers)('$name', (server) => {
     expect(String(messages[0]!.source)).toMatch(new RegExp(`METHOD:CANCEL[^]*${property}`))
   })
 
+  test.runIf(isStalwart)('guests of a canceled series keep the occurrence that takes place after all', async () => {
+    const day = '2037-06-08'
+    const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
+    const times = { start: `${day}T10:00:00`, end: `${day}T11:00:00`, repeat: { mode: 'daily', interval: 1, count: 3 } }
+    await save(draft(server, { ...times, attendees, status: 'cancelled', notifyParticipants: true }))
+    const change = async (scope: string, changes: JsonObject) =>
+      save(edited(await open((await occurrences(day, 1))[0]!, scope), { ...changes, notifyParticipants: true }))
+    await change('occurrence', { status: 'confirmed' })
+    await change('series', { title: 'Another title' })
+    expect(String(mail.sent().at(-1)!.source)).toMatch(/METHOD:REQUEST.*Another title/s)
+  })
+
   test('invites the first guests to a series in which one occurrence was changed', async () => {
     const day = '2039-02-07'
     const times = { start: `${day}T10:00:00`, end: `${day}T11:00:00`, repeat: { mode: 'daily', interval: 1, count: 3 } }

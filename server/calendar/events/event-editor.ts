@@ -392,7 +392,9 @@ export class EventEditor {
   #isCanceled(changed: JsonObject): boolean {
     const { isOrigin, status } = changed
     const isOwn = this.#actions.calendars.isStalwart && isOrigin === true
-    return isOwn && status === 'cancelled' && hasFutureOccurrence(changed)
+    if (!isOwn || status !== 'cancelled') return false
+    const exceptions = Object.values(overridesOf(changed)).filter(isObject)
+    return !exceptions.some((exception) => exception.status === 'confirmed') && hasFutureOccurrence(changed)
   }
 
   async #desired(action: Change & JsonObject, stored: JsonObject): Promise<JsonObject> {
