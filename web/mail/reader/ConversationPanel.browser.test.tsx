@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
+import type { MailMessage } from '../../api/message.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
 import { ConversationPanel } from './ConversationPanel.tsx'
@@ -59,4 +60,20 @@ test('a message that has been opened is no longer shown as unread', async () => 
   await screen.rerender(panel('m2'))
   await expect.poll(() => screen.getByRole('img', { name: 'Unread' }).elements().length).toBe(1)
   await expect.element(screen.getByText('4 messages in this conversation, 1+ unread')).toBeVisible()
+})
+
+test('an opened message that was marked as unread again is shown as unread', async () => {
+  const [m1, m2] = ['m1', 'm2'].map((id) => testMessage({ id, threadId: 't1' })) as [MailMessage, MailMessage]
+  const conversation = async () => ({ items: [m1, m2], total: 2, state: 's', nextPosition: null })
+  const rows = [{ ...m2, threadMembers: [{ ...m1, unread: true }] }]
+  const panel = (message: MailMessage) =>
+    withMail(
+      { messageFolderName: () => 'Inbox', message, rows },
+      <ConversationPanel />,
+      testWorkspace({ conversation }),
+    )
+  const screen = await render(panel(m1))
+  await screen.rerender(panel(m2))
+  await screen.getByRole('button', { name: '2 messages in this conversation, 1 unread' }).click()
+  await expect.element(screen.getByRole('img', { name: 'Unread' })).toBeVisible()
 })

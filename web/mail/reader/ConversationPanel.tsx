@@ -24,15 +24,16 @@ export function ConversationPanel() {
 
 function Conversation({ id }: { id: string }) {
   const { page, busy, error, reload, loadOlder } = useConversation(id)
-  // Reload the conversation when new messages arrive.
   const row = useMail((mail) => mail.rows.find(({ threadId }) => threadId === id))
+  // Reload the conversation when new messages arrive.
   const size = row?.threadSize ?? 0
   const reloadIfIncomplete = useEffectEvent(() => page && size > page.total && reload())
   // biome-ignore lint/correctness/useExhaustiveDependencies: once per size, as the server may count differently here
   useEffect(() => void reloadIfIncomplete(), [size, page?.total])
   const select = useMail((mail) => mail.select)
   const reading = useMail((mail) => mail.selectedMessage?.id)
-  // The list shows which messages were unread when it was loaded. Those that were opened since then are shown as read.
+  // The list shows which messages were unread when it was loaded. Those that were opened since then are shown as they
+  // are now.
   const [visited, setVisited] = useState<string[]>([])
   if (reading && !visited.includes(reading)) setVisited([...visited, reading])
   const scope = useMail(actionScope)
@@ -48,10 +49,10 @@ function Conversation({ id }: { id: string }) {
     openedId.current = null
   }, [reading, expanded])
   if (!reading || (!error && (page?.total ?? 0) < 2)) return null
-  const isUnread = (message: MailMessage) => message.unread && !visited.includes(message.id)
-  const items = page?.items.map((item) => ({ ...item, unread: isUnread(item) }))
-  const unread = [...(items ?? []), ...(row ? threadMembersOf(row) : [])].filter(isUnread)
-  const unreadCount = new Set(unread.map((message) => message.id)).size
+  const members = row ? threadMembersOf(row) : []
+  const unreadIds = new Set(members.filter(({ unread }) => unread).map((member) => member.id))
+  for (const item of page?.items ?? []) if (item.unread && !visited.includes(item.id)) unreadIds.add(item.id)
+  unreadIds.delete(reading)
 
   const open = (message: string) => {
     openedId.current = message
@@ -70,14 +71,14 @@ function Conversation({ id }: { id: string }) {
         <Icon name="messages-square" />
         {page ? `${page.total} messages in this conversation` : 'Conversation unavailable'}
         {/* Opening a conversation marks all its messages as read, but shows only one. */}
-        {unreadCount ? `, ${unreadCount}${page?.nextPosition == null ? '' : '+'} unread` : ''}
+        {unreadIds.size > 0 && `, ${unreadIds.size}${page?.nextPosition == null ? '' : '+'} unread`}
         <Icon name={expanded ? 'chevron-up' : 'chevron-down'} />
       </button>
       {expanded && (
         <>
           <p className="conversation-note">Newest first, across folders. {scope}</p>
-          {items?.map((item) => (
-            <ConversationMessage key={item.id} item={item} onOpen={open} />
+          {page?.items.map((item) => (
+            <ConversationMessage key={item.id} item={{ ...item, unread: unreadIds.has(item.id) }} onOpen={open} />
           ))}
           {error ? (
             <div role="alert" className="connection-error">
