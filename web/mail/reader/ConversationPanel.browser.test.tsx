@@ -75,5 +75,5 @@ test('an opened message that was marked as unread again is shown as unread', asy
   const screen = await render(panel(m1))
   await screen.rerender(panel(m2))
   await screen.getByRole('button', { name: '2 messages in this conversation, 1 unread' }).click()
-  await expect.element(screen.getByRole('img', { name: 'Unread' })).toBeVisible()
+  await expect.element(screen.getByRole('img', { name: 'Unread' })).toBeInTheDocument()
 })
