@@ -19,7 +19,10 @@ interface Card extends DueReminder {
 
 /** The reminders that are due, shown on top of everything on the page. */
 export function DueReminderCards({ cards }: { cards: Card[] }) {
-  const show = (element: HTMLElement | null) => element?.showPopover()
+  const show = (element: HTMLElement | null) => {
+    // The dialog that contains the cards may just have been closed. They are rendered again outside of it.
+    if (element?.isConnected) element.showPopover()
+  }
   return createPortal(
     <aside ref={show} popover="manual" className="due-reminders" aria-label="Reminders">
       {cards.map((card) => (

@@ -1,7 +1,9 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { useState } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { PublicSession } from '../../../shared/accounts/session.ts'
 import { broadcastReminder, type DueReminder } from '../../api/reminder-notices.ts'
+import { Modal } from '../../ui/Modal.tsx'
 import { ConnectionNotifier } from './connection-notifier.ts'
 import { DueReminders } from './DueReminders.tsx'
 
@@ -15,17 +17,53 @@ function notifierOf(scope: string): ConnectionNotifier {
   return notifier
 }
 
-test('shows a reminder once if the owner of a shared calendar is signed in as well', async () => {
-  const item = { title: 'Flight', start: '2032-05-04T10:00:00', due: '', timeZone: null }
-  const about = { kind: 'task', item } as unknown as DueReminder['about']
+const item = { title: 'Flight', start: '2032-05-04T10:00:00', due: '', timeZone: null }
+const about = { kind: 'task', item } as unknown as DueReminder['about']
+const notice = {
+  kind: 'calendar' as const,
+  accountId: 'anna',
+  id: 'e',
+  uid: 'flight',
+  recurrenceId: null,
+  alertId: '1',
+}
+
+beforeEach(() => {
   vi.stubGlobal('fetch', async () => Response.json({ ...about, active: true, canChange: true }))
+})
+
+test('shows a reminder once if the owner of a shared calendar is signed in as well', async () => {
   const page = await render(<DueReminders signedIn={['ben', 'anna'].map(notifierOf)} />)
-  const reminder = { accountId: 'anna', id: 'e', uid: 'flight', recurrenceId: null, alertId: '1' }
-  const notices = ['anna', 'ben'].map((scope) => ({ kind: 'calendar' as const, scope, ...reminder }))
-  for (const notice of notices) broadcastReminder({ due: { notice, about } })
+  for (const scope of ['anna', 'ben']) broadcastReminder({ due: { notice: { ...notice, scope }, about } })
   const cards = page.getByRole('article')
   await expect.element(cards).toBeVisible()
   expect(cards.elements()).toHaveLength(1)
   await page.getByRole('button', { name: 'Close reminder: Flight' }).click()
   await expect.element(cards).not.toBeInTheDocument()
+})
+
+/** A page with a dialog that closes when the user has chosen something there. */
+function PageWithDialog({ signedIn }: { signedIn: ConnectionNotifier[] }) {
+  const [isOpen, setOpen] = useState(true)
+  return (
+    <>
+      {isOpen && (
+        <Modal labelledBy="" className="">
+          <button type="button" onClick={() => setOpen(false)}>
+            Switch account
+          </button>
+        </Modal>
+      )}
+      <DueReminders signedIn={signedIn} />
+    </>
+  )
+}
+
+test('keeps a reminder when the dialog below it closes', async () => {
+  const page = await render(<PageWithDialog signedIn={[notifierOf('anna')]} />)
+  broadcastReminder({ due: { notice: { ...notice, scope: 'anna' }, about } })
+  await expect.element(page.getByRole('article')).toBeVisible()
+  await page.getByRole('button', { name: 'Switch account' }).click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('article')).toBeVisible()
 })
