@@ -15,6 +15,7 @@ export function Locations({ locations, onChange }: LocationsProps) {
     <EditableRows<EventLocation>
       title="Locations"
       icon="map-pin"
+      hint={locations.length > 0 && 'Guests and phones only see the name of the first location.'}
       rows={locations}
       maxRows={MAX_LOCATIONS}
       addLabel="Add location"
