@@ -1,7 +1,11 @@
 import PostalMime from 'postal-mime'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
-import { anna } from '../../../mailserver/test-people.ts'
+import { MAILBOX_RIGHTS } from '../../../mailserver/store/account.ts'
+import { allRights } from '../../../mailserver/store/sharing.ts'
+import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { findAccessibleAccounts } from '../../jmap/accessible-accounts.ts'
+import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { startCalendarServers } from '../testing.ts'
@@ -89,6 +93,19 @@ describe.each(servers)('$name', (server) => {
     expect((await preview(newer)).items).toMatchObject([
       { match: { canRespond: false, isCurrent: false }, reason: expect.stringContaining('differ') },
     ])
+  })
+
+  test('shows an invitation in a folder of somebody who shares no calendar', async () => {
+    const uid = crypto.randomUUID()
+    const { source } = mail.account(anna.login).messages.get(receive('REQUEST', vevent(uid)))!
+    const owner = mail.account(ben.login)
+    owner.mailboxAt('Team').shareWith.set(accountId, allRights(MAILBOX_RIGHTS))
+    const { id: messageId } = mail.deliver(ben.login, source, 'Team')
+    const guest = await connectionFor(mail, anna)
+    const session = { ...guest.session, ...(await findAccessibleAccounts(guest)) }
+    const options = { messageId, partId: '', calendarAccountId: accountId }
+    const { items } = await calendarMailPreview(withChanges(guest, { session }), owner.id, options)
+    expect(items).toMatchObject([{ canAdd: true, event: { uid } }])
   })
 
   test.each([

@@ -120,11 +120,17 @@ function checkFiles(parts: CalendarPart[]): void {
     )
 }
 
-async function parseFiles({ connection, account }: ReadOnlyJmap, blobIds: string[]): Promise<JsonObject> {
+/** The account in which calendar files are parsed. Somebody who shares only mail gives no access to calendar methods. */
+function parsingAccountId({ connection: { session }, account }: ReadOnlyJmap): string {
+  const hasCalendars = session.calendarAccounts.some(({ id }) => id === account.id)
+  return hasCalendars ? account.id : (session.primaryCalendarAccountId ?? account.id)
+}
+
+async function parseFiles(mail: ReadOnlyJmap, blobIds: string[]): Promise<JsonObject> {
   const failed = () => new Failure(502, 'CALENDAR_PARSE_FAILED', 'The server could not preview this calendar file.')
-  const result = await callMethod(connection, {
+  const result = await callMethod(mail.connection, {
     method: 'CalendarEvent/parse',
-    accountId: account.id,
+    accountId: parsingAccountId(mail),
     args: { blobIds },
     using: [CALENDARS, CALENDAR_PARSE],
     callId: 'calendar-file',
@@ -158,17 +164,24 @@ interface CalendarFile {
 
 async function readFile(mail: ReadOnlyJmap, part: CalendarPart, texts: Map<unknown, string>): Promise<CalendarFile> {
   const { blobId, charset } = part
-  const text = texts.get(blobId)
-  if (text && !text.includes(ESCAPE)) return { blobId, text }
+  const isParsable = parsingAccountId(mail) === mail.account.id
+  const shortText = texts.get(blobId)
+  if (shortText && !shortText.includes(ESCAPE))
+    return isParsable ? { blobId, text: shortText } : uploadAgain(mail, shortText)
   const bytes = await downloadFile(mail, blobId)
   const isUnicode = isUtf8(bytes) && !bytes.includes(ESCAPE)
-  return isUnicode ? { blobId, text: bytes.toString() } : convertFile(mail, bytes, charset)
+  const text = isUnicode ? bytes.toString() : decodeFile(bytes, charset)
+  // Stalwart can only parse UTF-8.
+  return isUnicode && isParsable ? { blobId, text } : uploadAgain(mail, text)
 }
 
-/** Uploads a file again in UTF-8, because Stalwart can't parse others. */
-async function convertFile(mail: ReadOnlyJmap, bytes: Buffer, charset: unknown): Promise<CalendarFile> {
+function decodeFile(bytes: Buffer, charset: unknown): string {
   const declared = typeof charset === 'string' ? decoder(charset)?.encoding : undefined
-  const { text } = decodeText(bytes, declared === 'utf-8' ? undefined : declared)
+  return decodeText(bytes, declared === 'utf-8' ? undefined : declared).text
+}
+
+/** Uploads the text of a file that can't be parsed where and as it is. */
+async function uploadAgain(mail: ReadOnlyJmap, text: string): Promise<CalendarFile> {
   const blob = await uploadText(mail, text)
   if (!blob) throw unreadable()
   return { blobId: blob.blobId, text }
@@ -182,9 +195,10 @@ async function downloadFile({ connection, account }: ReadOnlyJmap, blobId: strin
   })
 }
 
-async function uploadText({ connection, account }: ReadOnlyJmap, text: string) {
+async function uploadText(mail: ReadOnlyJmap, text: string) {
+  const { connection } = mail
   if (!connection.session.uploadUrl) throw unreadable()
-  const upload = { accountId: account.id, type: 'text/calendar;charset=utf-8', bytes: Buffer.from(text) }
+  const upload = { accountId: parsingAccountId(mail), type: 'text/calendar;charset=utf-8', bytes: Buffer.from(text) }
   return uploadBlob(connection, upload)
 }
 
