@@ -49,9 +49,11 @@ test('suggests people and groups after three characters, and adds only group mem
   await page.keyboard.type('samira@fernhill.exam')
   await expect(page.getByRole('listbox').getByRole('option').first()).toHaveAttribute('aria-selected', 'false')
 
-  // The status doesn't block the field that it covers.
-  await page.getByRole('combobox', { name: 'Cc', exact: true }).focus()
-  await page.keyboard.type('nobody')
+  // Neither a complete address nor the status blocks the fields below.
+  await page.keyboard.type('ple')
+  await page.getByRole('combobox', { name: 'Cc', exact: true }).click({ timeout: 5000 })
+  await page.keyboard.press('End')
+  await page.keyboard.type(', nobody')
   await expect(page.getByText('No matching contacts.')).toBeVisible()
   const subject = page.getByRole('textbox', { name: 'Subject', exact: true })
   await subject.click({ position: { x: 20, y: 8 }, timeout: 5000 })

@@ -37,7 +37,7 @@ export function useRecipientSuggestions({ account, text, caret, others, active }
   })
   const suggestions = useMemo(
     (): RecipientSuggestion[] =>
-      query ? sortByMatch(recipientSuggestions(matches, `${prefix}, ${others}`, true), query) : [],
+      query ? sortByMatch(recipientSuggestions(matches, `${prefix}, ${query}, ${others}`, true), query) : [],
     [matches, query, prefix, others],
   )
   const statusTexts = {
