@@ -233,6 +233,27 @@ test('the keyboard leads from the subject to the text, and the cursor never hide
   expect(line!.y).toBeGreaterThan(tools!.y + tools!.height)
 })
 
+test.describe('above the keyboard of a phone', () => {
+  test.use({ isMobile: true, hasTouch: true, viewport: { width: 280, height: 350 } })
+
+  test('the line that is being written is visible', async ({ page, composer, developmentServer }) => {
+    // With a signature, the buttons below the text need more space.
+    developmentServer.account(MIRA).identities.all()[0]!.textSignature = 'Mira'
+    await page.reload()
+    await writeMessage(page, composer)
+    await expect(composer.getByRole('button', { name: 'Insert signature' })).toBeVisible()
+    const body = composer.getByLabel('Message body')
+    await body.press('Control+End')
+    for (let line = 0; line < 20; line++) await page.keyboard.press('Enter')
+    await page.keyboard.type('here')
+    const isLastLineVisible = await body.evaluate((text) => {
+      const { left, bottom } = text.getBoundingClientRect()
+      return document.elementFromPoint(left, bottom - parseFloat(getComputedStyle(text).paddingBottom) - 5) === text
+    })
+    expect(isLastLineVisible).toBe(true)
+  })
+})
+
 test('a quick reply is sent with the quoted message', { tag: '@dovecot' }, async ({ page, server, composer }) => {
   await server.deliver(MIRA, `From: ${JONAS}\r\nTo: ${MIRA}\r\nSubject: Ladder\r\n\r\nLong or short?\r\n`)
   await page.reload()
