@@ -44,7 +44,6 @@ function printHeaderRows(message: MailMessage): [label: string, value: string][]
     ['From', sender || email || addresses.from.join(', ') || from],
     ['To', recipients.join(', ') || addresses.to.join(', ') || 'Undisclosed recipients'],
     ['Cc', addresses.cc.join(', ')],
-    ['Bcc', addresses.bcc.join(', ')],
     ['Date', receivedText(message)],
   ]
   return rows.filter(([, value]) => value)
