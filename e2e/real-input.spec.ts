@@ -147,6 +147,14 @@ test.describe('on a phone', () => {
     expect(await isPrevented).toBe(false)
   })
 
+  test('the first message has no outline after a tap', async ({ page }) => {
+    await page.reload()
+    await expect(page.locator('.message-row').first()).toBeFocused()
+    await page.locator('.message-row').first().tap()
+    await expect(page.locator('.reader-scroll')).toBeFocused()
+    await expect(page.locator('.reader-scroll:focus-visible')).toHaveCount(0)
+  })
+
   test('the buttons of an error leave enough space for its text', async ({ page }) => {
     await page.getByText('Re: Willow Park: planting plan').first().tap()
     await page.context().setOffline(true)

@@ -43,16 +43,19 @@ export function focusedRowId(): string | undefined {
 }
 
 /** Focuses the reader, so that the keyboard scrolls the message. */
-export function focusReader(reader: HTMLElement): void {
+export function focusReader(reader: HTMLElement, options?: FocusOptions): void {
   reader.tabIndex = -1
-  reader.focus({ preventScroll: true })
+  reader.focus({ preventScroll: true, ...options })
 }
 
 /** Moves the focus to the reader if the message covers the list, and with it the row that was focused. */
 export function followToReader(reader: HTMLElement): void {
   const { activeElement } = document
-  const isFocusLost = activeElement === document.body || !activeElement?.checkVisibility()
-  if (isFocusLost && document.querySelector(SELECTED_ROW)?.checkVisibility() === false) focusReader(reader)
+  const hiddenElement = activeElement?.checkVisibility() ? undefined : activeElement
+  const isFocusLost = activeElement === document.body || hiddenElement !== undefined
+  if (!isFocusLost || document.querySelector(SELECTED_ROW)?.checkVisibility() !== false) return
+  // Otherwise, Chrome shows an outline around the message if the tapped row already had the focus.
+  focusReader(reader, { focusVisible: hiddenElement?.matches(':focus-visible') })
 }
 
 /**
