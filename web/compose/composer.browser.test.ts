@@ -263,6 +263,28 @@ test('a draft that was changed elsewhere can be saved as a copy', async () => {
   expect(composer.state).toMatchObject({ title: 'New draft copy', error: '', status: 'Saved to Drafts' })
 })
 
+test('such a copy keeps the logo of the signature, which the other draft no longer provides', async () => {
+  const uploadDraftFile = async ({ name, type, size }: File) => ({ blobId: 'b', uploadId: 'u', name, type, size })
+  const sender = { ...identity, htmlSignature: `<img src="data:image/gif;base64,${btoa('GIF89a-pond-')}">` }
+  const saves: DraftRequest[] = []
+  const saveDraft = async (draft: DraftRequest) => {
+    saves.push(draft)
+    if (draft.id) throw refused(409, 'DRAFT_CHANGED')
+    const attachments = draft.attachments.map(({ uploadId: _, ...file }) => ({ ...file, sourceId: 'r', partId: '2' }))
+    return { ...draft, attachments, id: 'r', requiresNewRevision: false } as unknown as SavedDraft
+  }
+  const options = { ...writingOptions, identities: [sender] }
+  const { composer } = await openComposer({}, { uploadDraftFile, saveDraft }, options)
+  await expect.poll(() => composer.state.record?.draft.attachments).toHaveLength(1)
+  for (const body of ['one', 'two']) {
+    composer.edit({ body })
+    await pass(1200)
+  }
+  expect(saves.at(-1)?.attachments).toMatchObject([{ sourceId: 'r' }])
+  await saveAsCopy(composer)
+  expect(saves.at(-1)?.attachments).toMatchObject([{ uploadId: 'u' }])
+})
+
 test('a text that was too long is saved after it was changed', async () => {
   const { composer, saves, failures } = await openComposer()
   failures.push(refused(400, 'INVALID_DRAFT'))

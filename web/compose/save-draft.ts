@@ -4,12 +4,12 @@ import { ApiError, isSessionExpired } from '../api/request.ts'
 import { UnconfirmedWrite } from '../api/unconfirmed-write.ts'
 import { pause } from '../lib/clock.ts'
 import { errorMessage } from '../lib/error-message.ts'
-import { mergeSavedAttachments } from './attachments.ts'
+import { composerImageKey, mergeSavedAttachments } from './attachments.ts'
 import type { Composer } from './composer.ts'
-import { type ComposerDraft, type DraftRequest, draftFingerprint } from './composer-draft.ts'
+import { type ComposerAttachment, type ComposerDraft, type DraftRequest, draftFingerprint } from './composer-draft.ts'
 import { senderOf, sendingAddress } from './composer-sender.ts'
 import { IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
-import { forgetUploads } from './signatures/signature-uploads.ts'
+import { forgetUploads, uploadSignatureImages } from './signatures/signature-uploads.ts'
 
 const AUTOSAVE_DELAY_MS = 1000
 /** How often a save is repeated while another tab is saving the same draft. */
@@ -181,11 +181,16 @@ function showSaveError(composer: Composer, error: unknown): void {
 export async function saveAsCopy(composer: Composer): Promise<void> {
   const { record, canCopy, busy, sending, files } = composer.state
   if (!record || !canCopy || busy || sending || files.work || record.pendingFileNames.length) return
-  const { id: _, requiresNewRevision: _new, submissionPending: _pending, ...text } = record.draft
-  const draft = { ...text, draftId: crypto.randomUUID() }
+  composer.set({ busy: true, canCopy: false })
+  const logos = await composer.whileOpen(signatureImages(composer))
+  const current = composer.state.record!
+  const { id: _, requiresNewRevision: _new, submissionPending: _pending, ...text } = current.draft
+  const attachments = text.attachments.map((file) => logos.find(({ cid }) => cid === composerImageKey(file)) ?? file)
+  const draft = { ...text, attachments, draftId: crypto.randomUUID() }
   composer.setRecord(
-    { ...record, draft, saved: '', save: newSave() },
+    { ...current, draft, saved: '', save: newSave() },
     {
+      busy: false,
       title: 'New draft copy',
       notice:
         'This is a separate draft with your edits. The other draft is unchanged. Any unavailable files must be attached again.',
@@ -196,6 +201,15 @@ export async function saveAsCopy(composer: Composer): Promise<void> {
     },
   )
   await save(composer)
+}
+
+/** Uploads the images of the signature again. Those in the other draft can no longer be used once it has been replaced. */
+async function signatureImages(composer: Composer): Promise<ComposerAttachment[]> {
+  const upload = uploadSignatureImages(senderOf(composer), composer.source?.uploadDraftFile, composer.signal)
+  return upload.then(
+    ({ images }) => images,
+    () => [],
+  )
 }
 
 /** Closes the composer when everything is saved. */
