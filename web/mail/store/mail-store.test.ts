@@ -798,6 +798,24 @@ test('an opened conversation is marked as read, even if it only loads after the 
   expect(read()).toEqual(['m9', 'm3'])
 })
 
+test('a message marked as unread stays unread when a new one of its conversation is opened', async () => {
+  const { server, clock, mail, loaded, read } = await openWhileLoading()
+  const open = async (id: string) => {
+    mail().select(id)
+    await flushPromises()
+    await clock.advance(0)
+    await flushPromises()
+  }
+  loaded.resolve()
+  await open('m3')
+  await mail().setFlag('$seen', false, 'm3')
+  server.arrive(10, 't3')
+  mail().retry()
+  await flushPromises()
+  await open('m10')
+  expect(read()).toEqual(['m10', 'm9'])
+})
+
 test('opening a message that has been read leaves the others of its conversation unread', async () => {
   const { server, clock, mail, loaded, read } = await openWhileLoading()
   server.change((messages) => messages.map((one) => (one.id === 'm9' ? { ...one, unread: false } : one)))

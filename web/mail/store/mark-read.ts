@@ -28,7 +28,9 @@ export function markOpenedRead(core: StoreCore): void {
       // If only other messages of the conversation are unread, the user wants to read them later.
       if (!open?.unread || marked.has(open.id) || core.list.state.outdated) return
       const row = rowOf(core, open) ?? open
-      const unread = unreadMembers(core, row)
+      const unreadIn = (conversation: MailMessage) =>
+        unreadMembers(core, conversation).filter(({ id }) => id === open.id || !marked.has(id))
+      const unread = unreadIn(row)
       const isNeeded = unread.length > 0 || row.threadPending
       const delay = readMarkReadDelay(prefScopeOf(ownerSource(core, open)))
       if (!isNeeded || delay < 0) return
@@ -36,7 +38,7 @@ export function markOpenedRead(core: StoreCore): void {
         marked.add(open.id)
         const createRequest: CreateRequest = (message) => flagRequest(message, '$seen', true)
         const mark = ([loadedRow]: MailMessage[], options: ChangeOptions) =>
-          changeMessages(core, row.threadPending ? unreadMembers(core, loadedRow!) : unread, createRequest, options)
+          changeMessages(core, row.threadPending ? unreadIn(loadedRow!) : unread, createRequest, options)
         // No error is shown, because the user didn't ask for this change.
         withConversations(core, [row], createRequest, mark, { automatic: true }).catch(() => marked.delete(open.id))
       })
