@@ -21,8 +21,11 @@ export interface TaskQuery {
   queryState?: string
 }
 
-/** "keep" leaves the stored reminders as they are. Minutes before the due time; negative ones are after it. */
-export type TaskReminderChoice = { mode: 'keep' | 'none' } | { mode: 'custom'; minutes: number[] }
+/**
+ * "keep" leaves the stored reminders as they are. Minutes before the due time; negative ones are after it. `timeZone` is
+ * the one of the device, in which a task without a time is due.
+ */
+export type TaskReminderChoice = { mode: 'keep' | 'none' } | { mode: 'custom'; minutes: number[]; timeZone?: string }
 
 /** The properties of a task that the editor both receives and sends. */
 interface TaskFields {

@@ -84,6 +84,13 @@ describe('the fields of the editor', () => {
       ['2031-03-10T09:30:00Z', '2031-03-10T09:00:00Z', '2031-03-10T08:45:00Z'],
     ],
     ['to the start of a day', allDay, {}, true, ['start PT30M', 'start PT0S', 'start -PT15M']],
+    [
+      'to midnight on the device',
+      { ...allDay, reminder: { mode: 'custom', minutes: [15], timeZone: 'Europe/Berlin' } },
+      {},
+      true,
+      ['2031-03-09T22:45:00Z'],
+    ],
     ['to the start of a series', {}, repeated, true, ['start PT30M', 'start PT0S', 'start -PT15M']],
   ])('relate reminders %s', (_, more, stored, needsStart, expected) => {
     const action = request({ reminder: { mode: 'custom', minutes: [15, 0, -30] }, ...more })

@@ -5,7 +5,7 @@ import { isNoReminder } from '../entries/calendar-alerts.ts'
 import { isSeries } from '../entries/calendar-records.ts'
 import { withoutConvertedProperties } from '../entries/file-form.ts'
 import { isUnique } from '../events/event-fields.ts'
-import { localTime, toZonedTime } from '../local-time.ts'
+import { isZone, localTime, toZonedTime } from '../local-time.ts'
 
 const MAX_REMINDERS = 10
 const WEEK_MINUTES = 7 * 24 * 60
@@ -31,10 +31,10 @@ export function reminderMembers(
   needsStart: boolean,
 ): JsonObject {
   const reminder = choice ?? { mode: 'keep' }
-  const isKnown = (name: string) => name === 'mode' || name === 'minutes'
+  const isKnown = (name: string) => ['mode', 'minutes', 'timeZone'].includes(name)
   if (!isObject(reminder) || !Object.keys(reminder).every(isKnown))
     throw invalidReminder('Choose task reminder settings.')
-  const { mode, minutes } = reminder
+  const { mode, minutes, timeZone } = reminder
   switch (mode) {
     case 'keep':
       if (stored.due && !task.due && (stored.useDefaultAlerts || Object.keys(objectOf(stored.alerts)).length > 0))
@@ -52,7 +52,7 @@ export function reminderMembers(
       // Once a reminder was due, Stalwart only checks the first in the list, so that has to be the latest.
       const latestFirst = minutes.toSorted((a, b) => a - b)
       const alerts = latestFirst.map((each, index) => {
-        const trigger = triggerAt(task, Temporal.Duration.from({ minutes: -each }), needsStart)
+        const trigger = triggerAt(task, Temporal.Duration.from({ minutes: -each }), needsStart, timeZone)
         return [index + 1, { '@type': 'Alert', action: 'display', trigger }]
       })
       return { useDefaultAlerts: false, alerts: Object.fromEntries(alerts) }
@@ -67,13 +67,16 @@ const invalidReminder = (message: string) => new Failure(400, 'INVALID_TASK_REMI
 /**
  * Returns the trigger of a reminder at an offset from the due time. With `needsStart`, the mail server relates
  * reminders of a task without a start to the due time only if they are relative to the start, which other programs
- * ignore. Then the reminder gets a fixed time, as on iPhones.
+ * ignore. Then the reminder gets a fixed time, as on iPhones. A task without a time is due in `deviceZone`.
  */
-function triggerAt(task: JsonObject, offset: Temporal.Duration, needsStart: boolean): JsonObject {
-  const { start, timeZone, showWithoutTime } = task
+function triggerAt(task: JsonObject, offset: Temporal.Duration, needsStart: boolean, deviceZone?: unknown): JsonObject {
+  const { start, due, timeZone = null } = task
   const isRelativeToStart = needsStart && !start
-  if (isRelativeToStart && timeZone && showWithoutTime !== true && !isSeries(task))
-    return { '@type': 'AbsoluteTrigger', when: dueInstant(task).add(offset).toString({ smallestUnit: 'second' }) }
+  const zone = timeZone ?? deviceZone
+  if (isRelativeToStart && isZone(zone) && !isSeries(task)) {
+    const when = toZonedTime(due, zone).toInstant().add(offset)
+    return { '@type': 'AbsoluteTrigger', when: when.toString({ smallestUnit: 'second' }) }
+  }
   return { '@type': 'OffsetTrigger', relativeTo: isRelativeToStart ? 'start' : 'end', offset: offset.toString() }
 }
 

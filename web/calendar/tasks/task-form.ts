@@ -1,5 +1,6 @@
 import type { RepeatChoice } from '../../../shared/calendar/calendar.ts'
 import type { TaskAction, TaskEditorView, TaskReminderChoice } from '../../../shared/calendar/tasks.ts'
+import { localTimeZone } from '../../lib/local-date-time.ts'
 import { randomId } from '../../lib/random-id.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
 import type { TaskTimes } from './task-times.ts'
@@ -91,5 +92,5 @@ export function createSaveAction(target: TaskEditorView | string, form: TaskForm
 
 function reminderChoice({ mode, times }: TaskForm['reminder']): TaskReminderChoice {
   if (mode !== 'custom') return { mode }
-  return { mode, minutes: times.map(({ minutes, after }) => (after ? -minutes : minutes)) }
+  return { mode, minutes: times.map(({ minutes, after }) => (after ? -minutes : minutes)), timeZone: localTimeZone() }
 }
