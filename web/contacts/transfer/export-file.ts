@@ -8,6 +8,8 @@ const FILES = {
   json: { name: 'tavro-contacts.json', type: 'application/json' },
 }
 const MAX_ATTEMPTS = 5
+/** The server's limit for contacts that are selected individually. Groups can have more members. */
+const MAX_SELECTED = 200
 
 interface ExportedFile {
   file: File
@@ -48,9 +50,11 @@ async function exportOnce(
   let count = 0
   let status = 'Preparing export...'
   let continuation: Pick<ContactExportOptions, 'position' | 'queryState' | 'state'> = {}
+  let remainingIds = options.ids
   for (;;) {
     context.setStatus(status)
-    const read = () => transfer.export(accountId, { ...options, ...continuation }, context.stop)
+    const ids = remainingIds?.slice(0, MAX_SELECTED)
+    const read = () => transfer.export(accountId, { ...options, ids, ...continuation }, context.stop)
     const page = await retryAfterRateLimit(context, status, read)
     context.stop.throwIfAborted()
     const text = options.format === 'json' ? page.text.slice(1, -1) : page.text
@@ -59,7 +63,12 @@ async function exportOnce(
     leftOut.push(...page.leftOut)
     status = `Preparing ${count} contacts...`
     const { nextPosition, queryState, state } = page
-    if (nextPosition === null) break
+    if (nextPosition === null) {
+      remainingIds = remainingIds?.slice(MAX_SELECTED)
+      if (!remainingIds?.length) break
+      continuation = {}
+      continue
+    }
     if (nextPosition <= (continuation.position ?? 0))
       throw new Error('The export did not advance. No partial file was downloaded.')
     continuation = { position: nextPosition, queryState, state }

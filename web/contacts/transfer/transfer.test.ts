@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest'
-import type { ContactExportPage, ContactPreviewItem } from '../../../shared/contacts/contact-files.ts'
+import type {
+  ContactExportOptions,
+  ContactExportPage,
+  ContactPreviewItem,
+} from '../../../shared/contacts/contact-files.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { ApiError } from '../../api/request.ts'
 import { ContactFileReader, type ImportRow, type Transfer, withSelected } from './contact-file-reader.ts'
@@ -180,6 +184,18 @@ test("combines the pages of an export, and fails if the export doesn't advance",
   const { file, count } = await run(pages)
   expect([await file.text(), count]).toEqual(['[{"a":1},{"b":2}]', 3])
   await expect(run([page('[]', 1), page('[]', 1)])).rejects.toThrow('did not advance')
+})
+
+test('exports more contacts than the server accepts in one selection', async () => {
+  const ids = Array.from({ length: 201 }, (_, index) => `c${index}`)
+  const sizes: unknown[] = []
+  const exportContacts = async (_: string, options: ContactExportOptions) => {
+    sizes.push(options.ids?.length)
+    return { text: 'x', count: 1, leftOut: [], queryState: 'q', state: 's', nextPosition: null }
+  }
+  const options = { format: 'vcard' as const, ids }
+  const { file } = await exportFile({ export: exportContacts }, 'a', options, recordingContext().context)
+  expect([await file.text(), sizes]).toEqual(['xx', [200, 1]])
 })
 
 test('a group is exported with all its members, and those of groups in it', async () => {
