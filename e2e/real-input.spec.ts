@@ -147,6 +147,27 @@ test.describe('on a phone', () => {
     expect(await isPrevented).toBe(false)
   })
 
+  test('a second tap on "Reply" cannot send the message', async ({ page }) => {
+    await page.getByText('Re: Willow Park: planting plan').first().tap()
+    // Keeps the composer as it is right after opening.
+    await page.evaluate(() => {
+      const style = new CSSStyleSheet()
+      style.replaceSync('dialog { animation-play-state: paused !important }')
+      document.adoptedStyleSheets = [style]
+    })
+    const reply = button(page, 'Reply').last()
+    const { x, y } = (await reply.boundingBox())!
+    await reply.tap()
+    await expect(page.getByRole('dialog')).toBeVisible()
+    const buttonThere = () =>
+      page.evaluate(([x, y]) => document.elementFromPoint(x!, y!)?.closest('button')?.textContent, [x + 20, y + 20])
+    expect(await buttonThere()).toBeUndefined()
+    await page.evaluate(() => {
+      document.adoptedStyleSheets = []
+    })
+    await expect.poll(buttonThere).toBe('Send')
+  })
+
   test('the first message has no outline after a tap', async ({ page }) => {
     await page.reload()
     await expect(page.locator('.message-row').first()).toBeFocused()
