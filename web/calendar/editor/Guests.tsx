@@ -43,6 +43,11 @@ export function Guests({ guests, isOccurrence, owner, onChange }: GuestsProps) {
     const added = separated.filter((one) => others.length === 0 || !listed.has(one.email.toLowerCase()))
     onChange(guests.flatMap((one) => (one === guest ? added : [one])))
   }
+  const hints = [
+    isOccurrence && 'Edit the whole series to change its guests.',
+    guests.length > MAX_GUESTS && `An event can have up to ${MAX_GUESTS} guests.`,
+    owner && `Invitations come from ${owner}.`,
+  ]
   return (
     <EditableRows<GuestEntry>
       title="People"
@@ -50,7 +55,7 @@ export function Guests({ guests, isOccurrence, owner, onChange }: GuestsProps) {
       rows={guests}
       maxRows={MAX_GUESTS}
       addLabel="Add person"
-      hint={isOccurrence ? 'Edit the whole series to change its guests.' : owner && `Invitations come from ${owner}.`}
+      hint={hints.find(Boolean)}
       createRow={createGuest}
       rowName="guest"
       isFixed={({ organizer }) => organizer}
