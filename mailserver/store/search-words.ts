@@ -38,11 +38,9 @@ const joinWords = (words: readonly string[]) => ` ${words.join(' ')} `
 
 const stemsOf = (text: string) => (normalizeText(text).match(/[\p{L}\p{N}]+/gu) ?? []).map(stem)
 
-/** "İ" keeps its dot, so that "izmir" doesn't find "İzmir", as in Stalwart. */
+/** Keeps accents, so that "reunion" doesn't find "Réunion", as in Stalwart. */
 function normalizeText(text: string): string {
-  const isAscii = /^[\0-\x7f]*$/.test(text)
-  const withoutAccents = isAscii ? text : text.normalize('NFKD').replace(/(?!(?<=I)\u0307)\p{M}/gu, '')
-  return withoutAccents.replaceAll('ß', 'ss').toLowerCase()
+  return text.normalize('NFKC').replaceAll('ß', 'ss').toLowerCase()
 }
 
 function stem(word: string): string {

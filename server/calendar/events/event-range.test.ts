@@ -317,10 +317,13 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     expect(await nearest('2030-01-01T00:00:00', '2030-02-01T00:00:00', 'nothing')).toBeUndefined()
   })
 
-  test.runIf(connection.isStalwart)('a search finds a Turkish name that is typed without its dot', async () => {
-    await put({ title: 'İzmir toplantısı', start: '2045-05-10T10:00:00' })
-    const search = (after: string, before: string) =>
-      listEvents(calendars(), { after, before, timeZone: zone, query: 'izmir' })
+  test.runIf(connection.isStalwart).each([
+    ['izmir', 'İzmir toplantısı'],
+    ['controle', 'Contrôle'],
+    ['mathématiques', 'MATHEMATIQUES 204'],
+  ])('a search for %j finds %j', async (query, title) => {
+    await put({ title, start: '2045-05-10T10:00:00' })
+    const search = (after: string, before: string) => listEvents(calendars(), { after, before, timeZone: zone, query })
     expect((await search('2045-05-01T00:00:00', '2045-06-01T00:00:00')).items).toMatchObject([{ duration: 'PT1H' }])
     expect(await search('2046-05-01T00:00:00', '2046-06-01T00:00:00')).toMatchObject({ nearest: '2045-05-10' })
   })
