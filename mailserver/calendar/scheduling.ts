@@ -110,8 +110,10 @@ export class Scheduling {
   #getGuests({ content }: ScheduledEvent): string[] {
     const addresses = participantsOf(content).map(([, { calendarAddress }]) => String(calendarAddress))
     const guests = addresses.filter((address) => !this.#uninformed.includes(toLogin(address)))
-    if (guests.some((address) => !/^mailto:[^@\s]+@[^@\s]+$/i.test(address))) {
-      throw new SetError('noSupportedScheduleMethods', 'A guest has no mail address.')
+    const invalid = guests.find((address) => !/^mailto:[^@\s]+@[^@\s]+\.[^@\s.]+$/i.test(address))
+    if (invalid) {
+      const description = `No supported scheduling method for calendar address ${invalid}.`
+      throw new SetError('noSupportedScheduleMethods', description)
     }
     if (guests.length > MAX_RECIPIENTS) throw invalidProperties('Too many guests.', 'participants')
     return guests.map(toLogin)

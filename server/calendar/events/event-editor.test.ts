@@ -620,6 +620,13 @@ describe.each(servers)('$name', (server) => {
     expect(String(messages[0]!.source)).toMatch(new RegExp(`METHOD:CANCEL[^]*${property}`))
   })
 
+  test.runIf(isStalwart)('names the guest to whom no invitation can be sent', async () => {
+    const emails = ['ben@fernhill.example', 'cleo@fernhill']
+    const attendees = emails.map((email) => ({ id: email, name: '', email, optional: false, organizer: false }))
+    const refused = save(draft(server, { attendees, notifyParticipants: true }))
+    await expect(refused).rejects.toThrow("The server can't send an invitation to cleo@fernhill.")
+  })
+
   test.runIf(isStalwart)('guests of a canceled series keep the occurrence that takes place after all', async () => {
     const day = '2037-06-08'
     const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]

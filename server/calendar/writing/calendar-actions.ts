@@ -18,7 +18,7 @@ import {
   type WriteTarget,
 } from '../../jmap/object-write.ts'
 import { type ReadRules, readCall } from '../../jmap/read-call.ts'
-import { objectIn } from '../../jmap/responses.ts'
+import { objectIn, shortText } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { same } from '../../lib/revision.ts'
 import { chosenAlerts, remindersForbidden } from '../entries/calendar-alerts.ts'
@@ -463,10 +463,14 @@ export const EVENT_WRITE_FAILURES: WriteFailures = {
   noResponse: eventUncertain,
   rejected(error) {
     if (isUidRejected(error)) return eventUncertain()
+    // Stalwart names the guest: "No supported scheduling method for calendar address mailto:ben@example."
+    const [, guest] = /mailto:(.+)\.$/.exec(shortText(error.description)) ?? []
     return new Failure(
       error.type === 'forbidden' ? 403 : 400,
       'EVENT_REJECTED',
-      'The server rejected this event change. Check its fields and calendar permissions. Your edits are kept here.',
+      error.type === 'noSupportedScheduleMethods' && guest
+        ? `The server can't send an invitation to ${guest}. Check this email address. Your edits are kept here.`
+        : 'The server rejected this event change. Check its fields and calendar permissions. Your edits are kept here.',
     )
   },
 }
