@@ -66,6 +66,25 @@ test.describe('on a phone', () => {
     await expect(row).toBeVisible()
   })
 
+  test('Back closes a message that was opened before the phone was turned', async ({ page, tavro }) => {
+    await page.setViewportSize({ width: 844, height: 390 })
+    await page.goto(tavro.url)
+    await signIn(page, 'mira@tavro.test')
+    const row = page.getByText('Re: Willow Park: planting plan').first()
+    await row.click()
+    const reply = page.getByRole('button', { name: 'Reply', exact: true }).first()
+    await reply.click()
+    await expect(page.getByRole('dialog')).toBeVisible()
+    await page.setViewportSize({ width: 390, height: 844 })
+    await expect(page.getByLabel('Back to inbox')).toBeVisible()
+    await page.goBack()
+    await expect(page.getByRole('dialog')).toBeHidden()
+    await expect(reply).toBeVisible()
+    await page.goBack()
+    await expect(reply).toBeHidden()
+    await expect(row).toBeVisible()
+  })
+
   test('Back closes only the topmost element, and asks before discarding changes', async ({ page, tavro }) => {
     await page.goto(tavro.url)
     await signIn(page, 'mira@tavro.test')

@@ -3,11 +3,16 @@ import { useEffect, useEffectEvent } from 'react'
 const narrowQuery = matchMedia('(max-width: 760px)')
 const mobile = matchMedia('(max-width: 1000px), (pointer: coarse)')
 
-/**
- * The open layers, such as a dialog or a message that covers the list. The topmost is last. Each has its own entry in
- * the browser's history.
- */
-const layers: (() => void)[] = []
+type Layers = (() => void)[]
+
+/** The open parts of the page that cover others, such as a message that covers the list. The topmost is last. */
+const parts: Layers = []
+
+/** The open dialogs, drawers and menus. They are above the parts of the page. */
+const dialogs: Layers = []
+
+/** Returns all open layers. Each has its own entry in the browser's history. */
+const openLayers = (): Layers => [...parts, ...dialogs]
 
 /** Whether this code itself is navigating back. */
 let isGoingBack = false
@@ -17,45 +22,52 @@ let isGoingBack = false
  * windows.
  */
 export function useCloseOnBack(open: boolean, close: () => void): void {
-  useLayer(open, close, narrowQuery)
+  useLayer(parts, open, close, narrowQuery)
 }
 
 /** Does the same for dialogs, drawers and menus, which also cover the page on tablets. */
 export function useCloseLayerOnBack(open: boolean, close: () => void): void {
-  useLayer(open, close, mobile)
+  useLayer(dialogs, open, close, mobile)
 }
 
-function useLayer(open: boolean, onBack: () => void, condition: MediaQueryList): void {
+function useLayer(layers: Layers, open: boolean, onBack: () => void, condition: MediaQueryList): void {
   const close = useEffectEvent(onBack)
   useEffect(() => {
-    if (!open || !condition.matches) return
+    if (!open) return
     const layer = () => close()
-    layers.push(layer)
-    pushEntries()
+    const add = () => {
+      layers.push(layer)
+      pushEntries()
+    }
+    // A message beside the list covers it when the phone is turned.
+    if (condition.matches) add()
+    else condition.addEventListener('change', add, { once: true })
     return () => {
+      condition.removeEventListener('change', add)
+      if (!layers.includes(layer)) return
       layers.splice(layers.indexOf(layer), 1)
       // Delayed, because a layer that replaces this one can use its history entry.
       setTimeout(removeUnusedEntries)
     }
-  }, [open, condition])
+  }, [layers, open, condition])
 }
 
 const historyDepth = (): number => history.state?.covers ?? 0
 
 function pushEntries(): void {
-  while (!isGoingBack && historyDepth() < layers.length) history.pushState({ covers: historyDepth() + 1 }, '')
+  while (!isGoingBack && historyDepth() < openLayers().length) history.pushState({ covers: historyDepth() + 1 }, '')
 }
 
 /** Removes the history entries of closed layers, so that they don't take up a press of Back. */
 function removeUnusedEntries(): void {
-  const unused = historyDepth() - layers.length
+  const unused = historyDepth() - openLayers().length
   if (isGoingBack || unused <= 0) return
   isGoingBack = true
   history.go(-unused)
 }
 
 function onPopState(): void {
-  if (!isGoingBack) for (const close of layers.slice(historyDepth()).reverse()) close()
+  if (!isGoingBack) for (const close of openLayers().slice(historyDepth()).reverse()) close()
   isGoingBack = false
   // A layer can stay open, such as a form that asks for confirmation. The next press of Back tries again.
   setTimeout(() => {
