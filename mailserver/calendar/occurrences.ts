@@ -165,8 +165,8 @@ function findFutureChange(content: JsonObject) {
 }
 
 /**
- * Stalwart lists the occurrences of a rule as floating times if they are in UTC, or if clocks repeat or skip their start.
- * Exceptions and added occurrences keep their time zone.
+ * Stalwart lists the occurrences of a rule as floating times if they are in UTC, or if clocks repeat or skip their
+ * start. Exceptions and added occurrences keep their time zone.
  */
 function withFloatingTime(series: Occurrence, start: string): Occurrence {
   const { timeZone } = series

@@ -1,6 +1,6 @@
 /**
- * When somebody's account is deleted, Stalwart keeps it in the access lists of what was shared with them. But it rejects
- * each change to such a list, and each new file that inherits one.
+ * When somebody's account is deleted, Stalwart keeps it in the access lists of what was shared with them. But it
+ * rejects each change to such a list, and each new file that inherits one.
  */
 import { isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import { escapePointer } from '../../shared/lib/json-pointer.ts'

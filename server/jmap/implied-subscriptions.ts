@@ -9,9 +9,9 @@ interface Subscription {
 }
 
 /**
- * Corrects `isSubscribed` in all responses of a call function. Stalwart doesn't subscribe users to calendars and address
- * books that phones and other programs create. So they count as subscribed, unless a calendar is hidden as well, which is
- * how `toStoredSubscription` saves that. Address books of others stay as they are.
+ * Corrects `isSubscribed` in all responses of a call function. Stalwart doesn't subscribe users to calendars and
+ * address books that phones and other programs create. So they count as subscribed, unless a calendar is hidden as
+ * well, which is how `toStoredSubscription` saves that. Address books of others stay as they are.
  */
 export function withImpliedSubscriptions(connection: JmapConnection, accountId: string, call: ReadCall): ReadCall {
   const { isStalwart, session } = connection
@@ -50,8 +50,8 @@ export function toStoredSubscription({ isSubscribed, isVisible }: Subscription):
 }
 
 /**
- * Marks the settings of a guest for a calendar. Until they have saved some, Stalwart returns those of its owner, who may
- * have hidden the calendar only for themselves.
+ * Marks the settings of a guest for a calendar. Until they have saved some, Stalwart returns those of its owner, who
+ * may have hidden the calendar only for themselves.
  */
 export const GUEST_SETTINGS = { includeInAvailability: 'attending' }
 

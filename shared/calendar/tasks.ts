@@ -22,8 +22,8 @@ export interface TaskQuery {
 }
 
 /**
- * "keep" leaves the stored reminders as they are. Minutes before the due time; negative ones are after it. `timeZone` is
- * the one of the device, in which a task without a time is due.
+ * "keep" leaves the stored reminders as they are. Minutes before the due time; negative ones are after it. `timeZone`
+ * is the one of the device, in which a task without a time is due.
  */
 export type TaskReminderChoice = { mode: 'keep' | 'none' } | { mode: 'custom'; minutes: number[]; timeZone?: string }
 

@@ -167,8 +167,8 @@ export function withListedSessions(
     (session) => isExpired(state, session) && !items.some((item) => replacesSession(item, session)),
   )
   const sessions = [...items.map((item) => findExisting(state, item)), ...expired]
-  // After a new sign-in from another tab, the same mailbox has another connection. Another user's mailbox must not replace
-  // this one, even if it has the same connection.
+  // After a new sign-in from another tab, the same mailbox has another connection. Another user's mailbox must not
+  // replace this one, even if it has the same connection.
   const updated = sessions.find((session) => state.active && sameMailboxIdentity(session, state.active))
   const isAccountGone = updated && !isMailboxBusy && !updated.accounts.some(({ id }) => id === state.accountId)
   return {

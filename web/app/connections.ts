@@ -240,8 +240,8 @@ export class Connections extends Store<ConnectionState> {
   async refreshAccounts(session: PublicSession): Promise<void> {
     try {
       await readSession(session.connectionId)
-      // If only one account is left, the workspace is recreated, so unsaved work has to be finished first. A new account
-      // must not switch the user from a single inbox to the combined ones.
+      // If only one account is left, the workspace is recreated, so unsaved work has to be finished first. A new
+      // account must not switch the user from a single inbox to the combined ones.
       await waitForUnsavedWork()
       if (!this.state.starting && !showsAllInboxes(this.state)) this.set({ allInboxes: false })
       await this.#refreshConnections()

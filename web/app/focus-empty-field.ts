@@ -1,6 +1,6 @@
 /**
- * A ref callback that focuses the field if it is empty. The fields may appear only after the list of servers has loaded,
- * so it leaves the focus alone if the user has moved on.
+ * A ref callback that focuses the field if it is empty. The fields may appear only after the list of servers has
+ * loaded, so it leaves the focus alone if the user has moved on.
  */
 export function focusEmptyField(field: HTMLInputElement | null): void {
   if (!field || field.value) return

@@ -14,8 +14,8 @@ export function createComposer(writing: Writing): Composer {
 }
 
 /**
- * Phones may never continue a page that is in the background. So the latest changes are saved immediately, and a message
- * that the user has sent doesn't wait until that can no longer be undone.
+ * Phones may never continue a page that is in the background. So the latest changes are saved immediately, and a
+ * message that the user has sent doesn't wait until that can no longer be undone.
  */
 function finishBeforeSuspension(composer: Composer): void {
   const finish = () => {

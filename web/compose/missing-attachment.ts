@@ -7,7 +7,9 @@ const BLOCKS = ['p', 'div', 'br', 'li', 'pre', 'h2', 'h3', 'td', 'th']
 const FORWARD_HEADER = /^\s*-{2,}\s*(?:forwarded|original) message\s*-{2,}\s*$/im
 const ATTACHMENT = /\b(?:attached|attachments?|enclosed|enclosure)\b/i
 
-/** Whether the user's own text mentions an attachment although there is none. Signatures often have a note about them. */
+/**
+ * Whether the user's own text mentions an attachment although there is none. Signatures often have a note about them.
+ */
 export function mentionsMissingAttachment(draft: ComposerDraft, sender?: Signatures): boolean {
   if (draft.attachments.length) return false
   const text = draft.html === undefined ? draft.body : ownText(draft.html)

@@ -191,8 +191,8 @@ function wordsOf(text: string): Set<string> {
 }
 
 /**
- * The files of the original. Conversations collect the logos of all signatures, so surplus pictures of the text are left
- * out, but never attached files.
+ * The files of the original. Conversations collect the logos of all signatures, so surplus pictures of the text are
+ * left out, but never attached files.
  */
 function forwardedFiles(
   { forwardAttachments, inlineImages }: MailMessage,

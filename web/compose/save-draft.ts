@@ -203,7 +203,9 @@ export async function saveAsCopy(composer: Composer): Promise<void> {
   await save(composer)
 }
 
-/** Uploads the images of the signature again. Those in the other draft can no longer be used once it has been replaced. */
+/**
+ * Uploads the images of the signature again. Those in the other draft can no longer be used once it has been replaced.
+ */
 async function signatureImages(composer: Composer): Promise<ComposerAttachment[]> {
   const upload = uploadSignatureImages(senderOf(composer), composer.source?.uploadDraftFile, composer.signal)
   return upload.then(

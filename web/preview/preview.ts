@@ -127,8 +127,8 @@ export async function readPreviewResponse(
 }
 
 /**
- * Returns the content with its media type, after checking that it matches. Images may have another format than declared.
- * For text files it also returns the text.
+ * Returns the content with its media type, after checking that it matches. Images may have another format than
+ * declared. For text files it also returns the text.
  */
 export async function decodePreviewBlob(
   blob: Blob,

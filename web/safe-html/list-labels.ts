@@ -16,7 +16,9 @@ const ROMAN = Object.entries({
 /** Browsers also show larger numbers with digits. */
 const MAX_ROMAN = 3999
 
-/** Returns the number of a list item as browsers show it, such as "3", "c" or "IV". `type` is that of the `ol` element. */
+/**
+ * Returns the number of a list item as browsers show it, such as "3", "c" or "IV". `type` is that of the `ol` element.
+ */
 export function listLabel(number: number, type: string | null): string {
   if (type === 'A' || type === 'I') return listLabel(number, type.toLowerCase()).toUpperCase()
   if (type === 'a' && number > 0) return letters(number)

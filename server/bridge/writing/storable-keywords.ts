@@ -19,8 +19,8 @@ interface StorableKeywords {
 }
 
 /**
- * Returns how keywords are stored in a folder. Throws if the folder can't store one of them, unless the message is moved
- * and only the keyword for junk can't be stored.
+ * Returns how keywords are stored in a folder. Throws if the folder can't store one of them, unless the message is
+ * moved and only the keyword for junk can't be stored.
  */
 export async function storableKeywords(
   { account, mailbox }: Call,

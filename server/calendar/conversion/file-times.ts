@@ -25,10 +25,10 @@ export function mayHaveWrongTimes(entry: JsonObject): boolean {
 }
 
 /**
- * Corrects times that the mail server has read wrongly from a calendar file. `parsed` are the entries as Tavro reads the
- * same file, as far as that was possible. Stalwart makes four mistakes:
- * - It loses a zone that only the file defines, and one that only an exception has. It then takes local times as they are,
- *   also in the keys of exceptions.
+ * Corrects times that the mail server has read wrongly from a calendar file. `parsed` are the entries as Tavro reads
+ * the same file, as far as that was possible. Stalwart makes four mistakes:
+ * - It loses a zone that only the file defines, and one that only an exception has. It then takes local times as they
+ *   are, also in the keys of exceptions.
  * - It doesn't exclude an occurrence of which the file only gives the day.
  * - It returns wrong durations if clocks change during an event (`withElapsedDuration`).
  * - It loses times that clocks repeat or skip (`withLostTimes`).

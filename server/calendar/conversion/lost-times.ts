@@ -7,8 +7,8 @@ import { inZoneOf } from '../recurrence/series-exceptions.ts'
 import { zoneOfTzid } from './file-zones.ts'
 
 /**
- * Whether Stalwart may have lost times of an event. It can't convert local times that clocks repeat or skip, such as the
- * end of a Halloween party at 1:00 in New York, and leaves them among the properties of the file.
+ * Whether Stalwart may have lost times of an event. It can't convert local times that clocks repeat or skip, such as
+ * the end of a Halloween party at 1:00 in New York, and leaves them among the properties of the file.
  */
 export function mayHaveLostTimes(event: JsonObject): boolean {
   if (event['@type'] === 'Task' || event.showWithoutTime === true) return false
@@ -23,8 +23,8 @@ export function mayHaveLostTimes(event: JsonObject): boolean {
 const lacksTime = ({ start, duration }: JsonObject) => !start || !duration
 
 /**
- * Returns an event and its exceptions with the times that Stalwart has lost. `stored` has their file forms, if the event
- * itself was read without them.
+ * Returns an event and its exceptions with the times that Stalwart has lost. `stored` has their file forms, if the
+ * event itself was read without them.
  */
 export function withLostTimes(event: JsonObject, stored = event): JsonObject {
   if (event['@type'] === 'Task' || event.showWithoutTime === true) return event

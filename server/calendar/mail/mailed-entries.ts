@@ -120,7 +120,9 @@ function checkFiles(parts: CalendarPart[]): void {
     )
 }
 
-/** The account in which calendar files are parsed. Somebody who shares only mail gives no access to calendar methods. */
+/**
+ * The account in which calendar files are parsed. Somebody who shares only mail gives no access to calendar methods.
+ */
 function parsingAccountId({ connection: { session }, account }: ReadOnlyJmap): string {
   const hasCalendars = session.calendarAccounts.some(({ id }) => id === account.id)
   return hasCalendars ? account.id : (session.primaryCalendarAccountId ?? account.id)

@@ -28,8 +28,9 @@ export const streamOrigin: Guard = ({ request: { headers }, app }) => {
 }
 
 /**
- * Streams reminders. Also completes exceptions, so that there are reminders for occurrences that others have moved. With
- * `isSelection`, the user has selected the accounts, and gets the reminders of people who share their calendar, too.
+ * Streams reminders. Also completes exceptions, so that there are reminders for occurrences that others have moved.
+ * With `isSelection`, the user has selected the accounts, and gets the reminders of people who share their calendar,
+ * too.
  */
 async function streamReminders(connection: JmapConnection, isSelection: boolean, listener: Listener): Promise<void> {
   const end = new AbortController()

@@ -29,8 +29,8 @@ interface Schedule {
 const schedulesOf = perSignIn(() => new Map<string, Schedule>())
 
 /**
- * Whether the mail server leaves out an account when it streams reminders. Stalwart does this if a person shares it, but
- * not if it belongs to a group.
+ * Whether the mail server leaves out an account when it streams reminders. Stalwart does this if a person shares it,
+ * but not if it belongs to a group.
  */
 export function isLeftOut({ isStalwart, session }: JmapConnection, accountId: string): boolean {
   const capability = session.accountCapabilities[accountId]?.[CALENDARS]

@@ -3,8 +3,8 @@ import { toSearchForm } from '../../../shared/lib/search-form.ts'
 import { searchWords } from '../../lib/search-words.ts'
 
 /**
- * Whether an event or a task matches a search that Stalwart may miss, because its index keeps accents and the dot of the
- * Turkish "İzmir". People type "controle" for "Contrôle", and some programs write "MATHEMATIQUES".
+ * Whether an event or a task matches a search that Stalwart may miss, because its index keeps accents and the dot of
+ * the Turkish "İzmir". People type "controle" for "Contrôle", and some programs write "MATHEMATIQUES".
  */
 export function hasAccentedMatch(
   { title, locations }: { title?: unknown; locations?: unknown },

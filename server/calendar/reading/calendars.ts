@@ -241,8 +241,8 @@ export class CalendarsJmap {
     const storedById = new Map(list.map((series) => [series.id, series]))
     const isTorn = !(await this.areSame([...sourceIds].map(String), state, seriesRead.state))
 
-    // Each line corrects something of the listed occurrences. Their zones come first, because all others look up exceptions
-    // by local times in the zone of the series.
+    // Each line corrects something of the listed occurrences. Their zones come first, because all others look up
+    // exceptions by local times in the zone of the series.
     let occurrences = inZonesOfSeries(rows, storedById, seriesById)
     // Before `correctOccurrences`, which would keep both a changed day and the one that it replaces.
     if (this.isStalwart) occurrences = await withoutReplacedDays(this, occurrences, seriesById, state)

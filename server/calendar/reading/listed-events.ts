@@ -126,8 +126,8 @@ function correctOccurrence(
   const zone = patch && 'timeZone' in patch ? patch.timeZone : series.timeZone
   return {
     ...row,
-    // Stalwart returns a wrong duration if the event has no end, or one in another zone. All-day occurrences keep theirs,
-    // because they can have an exception that the series lacks.
+    // Stalwart returns a wrong duration if the event has no end, or one in another zone. All-day occurrences keep
+    // theirs, because they can have an exception that the series lacks.
     ...(isStalwart && !isAllDayEvent(series) && { duration: series.duration }),
     showWithoutTime: patch?.showWithoutTime ?? series.showWithoutTime ?? false,
     timeZone: zone ?? null,
@@ -161,8 +161,8 @@ const isFilledList = (value: unknown) => Array.isArray(value) && value.length > 
 
 /**
  * The occurrences of a series that haven't been matched with a listed one yet. `takeException` and
- * `takeExceptionInOtherZone` remove those that they match, so that no other row gets them. Calculated once for all rows, since an invitation can
- * have thousands of exceptions.
+ * `takeExceptionInOtherZone` remove those that they match, so that no other row gets them. Calculated once for all
+ * rows, since an invitation can have thousands of exceptions.
  */
 interface OpenOccurrences {
   /** The recurrenceIds of exceptions by the time at which they take place. */

@@ -6,7 +6,8 @@ import type { CalendarsJmap } from './calendars.ts'
 export const eventsChanged = () => new Failure(409, 'CALENDAR_CHANGED', 'Calendar events changed. Refresh this view.')
 
 /**
- * Reads the file forms of entries and their exceptions, and the state in which they are. An entry that is gone has none.
+ * Reads the file forms of entries and their exceptions, and the state in which they are. An entry that is gone has
+ * none.
  */
 export async function readFileForms(calendars: CalendarsJmap, entries: JsonObject[]) {
   const ids = entries.map(({ id }) => id)

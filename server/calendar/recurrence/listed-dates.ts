@@ -5,8 +5,8 @@ import { occurrencesAmong } from './series-occurrences.ts'
 
 /**
  * Returns the recurrenceId of an occurrence that Stalwart lists at `time`. If clocks repeat or skip the start of an
- * occurrence, it takes that as a time in UTC: one at 2:30 in Berlin is listed at 3:30, and one at 1:30 in New York on the
- * evening before.
+ * occurrence, it takes that as a time in UTC: one at 2:30 in Berlin is listed at 3:30, and one at 1:30 in New York on
+ * the evening before.
  */
 export function dateListedAt(series: JsonObject, time: unknown): unknown {
   const { start, timeZone, recurrenceRule } = series

@@ -29,8 +29,8 @@ export function separateChangedDays(entries: unknown[]): unknown[] {
 }
 
 /**
- * Turns occurrences of the same series into separate entries, because a calendar can't have several entries with one UID.
- * Programs export them without their series if the user was only invited to these dates.
+ * Turns occurrences of the same series into separate entries, because a calendar can't have several entries with one
+ * UID. Programs export them without their series if the user was only invited to these dates.
  */
 export function separateOccurrences(entries: unknown[]): unknown[] {
   const occurrences = entries.filter((entry) => isObject(entry) && isLocalTime(entry.recurrenceId)) as JsonObject[]

@@ -8,12 +8,12 @@ import { rangePatch } from '../recurrence/this-and-future.ts'
 
 /**
  * Returns a change to an entry whose zone the mail server doesn't know, since the file has another name for it (TZID).
- * Usually the entry changes to the zone that was found, so that its reminders come in time. It keeps the TZID of the file
- * in two cases:
- * - A series with guests, because its organizer refers to single occurrences by that TZID. All its times are then written
- *   with it.
- * - A meeting that somebody else organizes. The mail server compares new times with those that it has, and would take an
- *   earlier hour for the same one.
+ * Usually the entry changes to the zone that was found, so that its reminders come in time. It keeps the TZID of the
+ * file in two cases:
+ * - A series with guests, because its organizer refers to single occurrences by that TZID. All its times are then
+ *   written with it.
+ * - A meeting that somebody else organizes. The mail server compares new times with those that it has, and would take
+ *   an earlier hour for the same one.
  *
  * `stored` is the entry as the mail server has it, with its file form.
  */

@@ -107,8 +107,8 @@ export async function withFileForms(
 const timesOf = ({ start, timeZone, duration }: JsonObject) => ({ start, timeZone, duration })
 
 /**
- * Whether Stalwart would write old times beside those of a change. It keeps the properties that it can't convert, such as
- * an end that is the same as the start.
+ * Whether Stalwart would write old times beside those of a change. It keeps the properties that it can't convert, such
+ * as an end that is the same as the start.
  */
 function keepsOldTimes(entry: JsonObject, change: JsonObject): boolean {
   const isMoved = entry['@type'] !== 'Task' && ('start' in change || 'duration' in change)

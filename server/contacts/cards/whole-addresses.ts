@@ -6,8 +6,9 @@ const PLACE_KINDS = ['locality', 'postcode', 'region', 'country']
 const BASIC_KINDS = ['room', 'postOfficeBox', 'separator', ...PLACE_KINDS]
 
 /**
- * Google adds the whole address as an eighth field to the vCard. If such a vCard was uploaded by CardDAV, Stalwart takes
- * that field for a room and ignores the street. This makes a street of it again, which is all that phones display.
+ * Google adds the whole address as an eighth field to the vCard. If such a vCard was uploaded by CardDAV, Stalwart
+ * takes that field for a room and ignores the street. This makes a street of it again, which is all that phones
+ * display.
  */
 export function withStreets<Card extends JsonObject>(card: Card): Card {
   if (!isObject(card.addresses)) return card
@@ -35,7 +36,9 @@ function withStreet(address: JsonObject): JsonObject {
   return { ...address, components: street ? [streetComponent, ...others] : others }
 }
 
-/** Returns the lines before the city. In Japan it comes first, so the street is what the other lines add to the place. */
+/**
+ * Returns the lines before the city. In Japan it comes first, so the street is what the other lines add to the place.
+ */
 function streetOf(wholeAddress: string, cities: string[], places: string[]): string {
   const hasMore = (line: string) =>
     /[\p{L}\p{N}]/u.test(places.reduce((rest, place) => rest.replaceAll(place, ''), line))

@@ -368,7 +368,10 @@ function withoutContainedNames(candidates: NameCandidate[]): NameCandidate[] {
   )
 }
 
-/** Whether a name has nothing that the other one doesn't have. Phones store the last name first, so the order is ignored. */
+/**
+ * Whether a name has nothing that the other one doesn't have. Phones store the last name first, so the order is
+ * ignored.
+ */
 function isNameWithin({ value: inner }: NameCandidate, { value: outer }: NameCandidate): boolean {
   const componentFacts = ({ kind, value, ...details }: JsonObject) =>
     kind === 'separator' ? [] : [[kind, value], ...Object.entries(details).map((detail) => [kind, value, ...detail])]

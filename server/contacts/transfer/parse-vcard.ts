@@ -144,8 +144,8 @@ function withBasicDates(text: string): string {
 }
 
 /**
- * In vCard 3.0, Google adds the whole address as an eighth field. Mail servers take it for a field of RFC 9554, and then
- * ignore the field for the street.
+ * In vCard 3.0, Google adds the whole address as an eighth field. Mail servers take it for a field of RFC 9554, and
+ * then ignore the field for the street.
  */
 function withoutWholeAddresses(text: string): string {
   if (isVersion4(text)) return text

@@ -31,8 +31,8 @@ export function namePattern(text: string): string {
 }
 
 /**
- * Returns a function that checks whether the decoded name of a node contains a text, regardless of case and accents. "?"
- * stands for any character, and "*" for any number of characters.
+ * Returns a function that checks whether the decoded name of a node contains a text, regardless of case and accents.
+ * "?" stands for any character, and "*" for any number of characters.
  */
 export function nameMatcher(text = ''): (node: JsonObject) => boolean {
   // The parts are matched separately, since a single expression with many of them could take forever.

@@ -34,8 +34,8 @@ const cachedLists = perUser(
 )
 
 /**
- * Whether a folder has to be sorted here. Stalwart compares character codes, so "Zoo" comes before "apple". It also sorts
- * by stored names, which may be encoded: then "Über" can come before "1", and a name from a Mac at the very end.
+ * Whether a folder has to be sorted here. Stalwart compares character codes, so "Zoo" comes before "apple". It also
+ * sorts by stored names, which may be encoded: then "Über" can come before "1", and a name from a Mac at the very end.
  */
 export async function needsSorting(files: FilesJmap, query: PageQuery): Promise<boolean> {
   const { parentId, position = 0 } = query

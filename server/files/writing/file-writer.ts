@@ -94,8 +94,8 @@ export class FileWriter {
   }
 
   /**
-   * Removes the deleted accounts for which changes were rejected from the access to their items and folders. Returns the
-   * changes that can be repeated.
+   * Removes the deleted accounts for which changes were rejected from the access to their items and folders. Returns
+   * the changes that can be repeated.
    */
   async #removeDeletedAccounts(changes: FileChange[], outcomes: Outcome[]): Promise<FileChange[]> {
     const rejected = changes.flatMap((change, index) => {

@@ -179,8 +179,8 @@ function transportType(type: unknown, bytes: Buffer): unknown {
 }
 
 /**
- * Stalwart encodes attached messages in Base64, which isn't allowed (RFC 2046, section 5.2.1). Many programs show such a
- * message as empty, so it is attached as a file instead.
+ * Stalwart encodes attached messages in Base64, which isn't allowed (RFC 2046, section 5.2.1). Many programs show such
+ * a message as empty, so it is attached as a file instead.
  */
 export function attachMessagesAsFiles<File extends DraftFile>(files: File[]): File[] {
   const isMessage = ({ name, type }: File) => type === 'message/rfc822' && /\.eml$/i.test(name)

@@ -194,8 +194,8 @@ export function draftIdentity(
 }
 
 /**
- * Converts a stored draft for the composer. Throws if its folder can no longer be used, or if another program has changed
- * its sender. If its sender was removed, the user has to choose another one.
+ * Converts a stored draft for the composer. Throws if its folder can no longer be used, or if another program has
+ * changed its sender. If its sender was removed, the user has to choose another one.
  */
 export function draftRecord(draft: StoredDraft, options: WritingOptions): DraftRecord {
   const { id, draftId, mailboxIds, keywords, html } = draft

@@ -74,8 +74,8 @@ export class MailboxActions {
   }
 
   /**
-   * Returns the user's principal id if the account only shares folders with them. On Stalwart, such a guest has no access
-   * to a new folder unless it is granted.
+   * Returns the user's principal id if the account only shares folders with them. On Stalwart, such a guest has no
+   * access to a new folder unless it is granted.
    */
   #guestId(): string | undefined {
     const { isStalwart, session } = this.#mail.connection

@@ -11,8 +11,8 @@ export const NAME_HEADERS = {
 
 /**
  * Restores names that Stalwart loses because a line ends before them, as in messages from Exchange, and those that it
- * returns as "sign��.pdf". Programs split long names into sections, even in the middle of a character (RFC 2231, section
- * 3), but Stalwart decodes each section separately. Others write names in the charset of their country
+ * returns as "sign��.pdf". Programs split long names into sections, even in the middle of a character (RFC 2231,
+ * section 3), but Stalwart decodes each section separately. Others write names in the charset of their country
  * (`restoreHeaders`). Such a name is only in the source of the message.
  */
 export async function restoreFileNames(

@@ -10,8 +10,8 @@ const HEADERS = ['subject', 'from', 'to', 'cc', 'bcc', 'replyTo'] as const
 const MAX_HEADERS_SIZE = 16_384
 
 /**
- * Restores headers that Stalwart returns as "Gr��e". It expects UTF-8, but web shops, printers and old programs write them
- * in the charset of their country.
+ * Restores headers that Stalwart returns as "Gr��e". It expects UTF-8, but web shops, printers and old programs write
+ * them in the charset of their country.
  */
 export async function restoreHeaders(call: ReadCall, messages: JsonObject[]): Promise<JsonObject[]> {
   const ids = messages.filter((message) => garbledHeaders(message).length > 0).map(({ id }) => id)

@@ -5,8 +5,8 @@ const CELLS = 'td, th'
 const WITHOUT_TEXT = 'br, col, colgroup, hr, img'
 
 /**
- * Moves colors and fonts from paragraphs, items and cells to their text, because the editor keeps them only there. Cells
- * keep their background.
+ * Moves colors and fonts from paragraphs, items and cells to their text, because the editor keeps them only there.
+ * Cells keep their background.
  */
 export function moveStylesToText(fragment: DocumentFragment): void {
   for (const element of fragment.querySelectorAll<HTMLElement>('*')) {

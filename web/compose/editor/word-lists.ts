@@ -16,8 +16,8 @@ interface Numbering {
 }
 
 /**
- * Microsoft Word copies list items as paragraphs that begin with their marker. Converts them to lists that show the same
- * numbers. Labels that HTML lists can't show stay in the text, because people refer to them.
+ * Microsoft Word copies list items as paragraphs that begin with their marker. Converts them to lists that show the
+ * same numbers. Labels that HTML lists can't show stay in the text, because people refer to them.
  */
 export function makeWordLists(fragment: DocumentFragment): void {
   // The lists that the next paragraph can continue, the outermost first.

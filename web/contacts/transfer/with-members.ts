@@ -2,8 +2,8 @@ import type { ContactSummary, GroupMembersPage } from '../../../shared/contacts/
 import type { ContactsSource } from '../../api/contacts-source.ts'
 
 /**
- * Returns the ids of contacts to export, with the members of groups. The card of a group only refers to them, so it would
- * be empty for everyone else.
+ * Returns the ids of contacts to export, with the members of groups. The card of a group only refers to them, so it
+ * would be empty for everyone else.
  */
 export async function withMembers(
   { group }: Pick<ContactsSource, 'group'>,

@@ -57,7 +57,9 @@ export function programOf({ mode, model, source }: RuleSetEdit): RuleProgram {
   return { model: { ...model, rules } }
 }
 
-/** Phones add a space after a suggested word, and nobody sees it. With a space on both sides, users find whole words. */
+/**
+ * Phones add a space after a suggested word, and nobody sees it. With a space on both sides, users find whole words.
+ */
 function withoutTrailingSpace(condition: RuleCondition): RuleCondition {
   const { value } = condition
   return /^\s/.test(value) ? condition : { ...condition, value: value.trimEnd() }

@@ -80,8 +80,8 @@ export function needsArchive(core: StoreCore, message: MailMessage): boolean {
 }
 
 /**
- * Whether folders can be created at the top level. If an account only shares folders with the user, they can only create
- * subfolders. `originKey` selects the account in the combined inbox.
+ * Whether folders can be created at the top level. If an account only shares folders with the user, they can only
+ * create subfolders. `originKey` selects the account in the combined inbox.
  */
 export function mayAddTopFolder({ writingOptions, state }: StoreCore, originKey?: DraftScope): boolean {
   if (!originKey) return writingOptions?.topFoldersEnabled !== false
@@ -129,8 +129,8 @@ export function isExactlyIn(message: MailMessage, folderIds: string[]): boolean 
  * already there, these are its current folders. Only junk can be moved to the inbox, and drafts only to the trash and
  * back.
  *
- * Folders without a role are labels, which are kept. But a message that is only in such folders was filed there, so it is
- * moved out of them.
+ * Folders without a role are labels, which are kept. But a message that is only in such folders was filed there, so it
+ * is moved out of them.
  */
 export function roleMoveTargets(
   core: StoreCore,
