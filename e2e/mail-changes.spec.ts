@@ -174,6 +174,15 @@ test('asks before signing out while a star is still being saved', { tag: '@dovec
   await expect(page.getByLabel(/^Email/)).toBeVisible()
 })
 
+test('asks before signing out while a quick reply is not sent', async ({ page }) => {
+  await openMailbox(page, 1)
+  await rows.first().click()
+  await page.getByLabel(/^Quick reply to/).pressSequentially('Yes')
+  await accountButton(page).click()
+  await page.getByRole('button', { name: 'Sign out', exact: true }).click()
+  await expect(page.getByText('Some changes are not saved yet and would be lost.')).toBeVisible()
+})
+
 test('Ctrl+Z undoes the last change, even if the mail server has not confirmed it yet', async ({ page }) => {
   await openMailbox(page, 4)
   const archive = page.getByRole('toolbar', { name: 'Message' }).getByRole('button', { name: 'Archive' })

@@ -1,5 +1,7 @@
 import { useState } from 'react'
+import { connectionKey } from '../api/draft-scope.ts'
 import { finishPendingWork, hasUnsavedWork } from '../lib/unsaved-work.ts'
+import { hasQuickReplyDrafts } from '../mail/quick-replies.ts'
 import { Confirmation } from '../ui/Confirmation.tsx'
 import { type Connections, useConnections } from './connections.ts'
 
@@ -9,11 +11,11 @@ interface SignOutButtonProps {
 }
 
 /**
- * Asks for confirmation if there are changes that the mail server hasn't received yet. They were shown as done, but
- * would be lost.
+ * Asks for confirmation if there are changes that the mail server hasn't received yet, or quick replies that weren't
+ * sent. They would be lost.
  */
 export function SignOutButton({ connections, className }: SignOutButtonProps) {
-  const { busy } = useConnections(connections)
+  const { busy, active } = useConnections(connections)
   const [isConfirming, setConfirming] = useState(false)
   const signOut = () => {
     setConfirming(false)
@@ -21,7 +23,7 @@ export function SignOutButton({ connections, className }: SignOutButtonProps) {
   }
   const onSignOut = async () => {
     if (!(await finishPendingWork())) return
-    if (hasUnsavedWork()) setConfirming(true)
+    if (hasUnsavedWork() || (active && hasQuickReplyDrafts(connectionKey(active)))) setConfirming(true)
     else signOut()
   }
   if (!isConfirming) {

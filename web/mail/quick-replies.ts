@@ -29,7 +29,16 @@ export function writeQuickReplyDraft(key: string, scope: DraftScope, body: strin
 }
 
 function warnOfQuickReplies(event: BeforeUnloadEvent): void {
-  if ([...quickReplyDrafts.values()].some(({ body }) => body.trim())) event.preventDefault()
+  if ([...quickReplyDrafts.values()].some(hasText)) event.preventDefault()
+}
+
+/** Whether signing out would discard a quick reply. `identity` is a `connectionKey`. */
+export function hasQuickReplyDrafts(identity: string): boolean {
+  return [...quickReplyDrafts.values()].some((draft) => hasText(draft) && connectionKeyOf(draft.scope) === identity)
+}
+
+function hasText({ body }: Draft): boolean {
+  return body.trim() !== ''
 }
 
 /** Called when the composer has taken over the text. */
