@@ -32,7 +32,8 @@ export function testAccount(
 /** Connects to a mailbox in memory, as the features do. */
 export async function connectionTo(mailbox: TestMailbox): Promise<JmapConnection> {
   const endpoint = { host: 'mail.test', port: 993 }
-  const entry = { id: 'mail', password: true, sending: true, imap: endpoint, smtp: { ...endpoint, port: 465 } }
+  const features = { mailActions: true, drafts: true, sending: true }
+  const entry = { id: 'mail', password: true, ...features, imap: endpoint, smtp: { ...endpoint, port: 465 } }
   const server = bridgedServer(entry, false) as ServerEntry
   const submit = () => Promise.reject(new Error('Nothing is sent here.'))
   const connect = () => ({ mailbox, submit })

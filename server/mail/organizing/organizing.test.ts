@@ -6,15 +6,10 @@ import type { Message } from '../../../mailserver/store/messages.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { MembershipAction } from '../../../shared/mail/organizing.ts'
-import { createBridge } from '../../bridge/bridge.ts'
 import { emailId } from '../../bridge/ids.ts'
 import { TestMailbox } from '../../bridge/imap/test-mailbox.ts'
-import { bridgedServer } from '../../bridge/providers/bridged-server.ts'
-import type { ServerEntry } from '../../config-types.ts'
-import { JmapConnection } from '../../jmap/connection.ts'
-import { parseSession } from '../../jmap/discovery.ts'
+import { connectionTo } from '../../bridge/testing.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
-import { basicAuthorization, fetchJson } from '../../jmap/protocol.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { MailActions } from './mail-actions.ts'
@@ -283,29 +278,12 @@ describe('flags and tags of a message', () => {
   })
 
   test('cannot be added at a provider that stores none', async () => {
-    const entry = {
-      id: 'imap',
-      password: true,
-      drafts: true,
-      mailActions: true,
-      imap: { host: 'imap.test', port: 993 },
-    }
-    const server = bridgedServer(entry, false) as ServerEntry
     const mailbox = new TestMailbox({ INBOX: { permanentFlags: new Set(['\\Seen']) } })
     mailbox.deliver('INBOX', 'Subject: Hello\r\n\r\nHello\r\n')
-    const { fetcher } = createBridge(
-      { servers: [server] },
-      { now: Date.now, fetcher: fetch, connect: () => ({ mailbox }) },
-    )
-    const authorization = basicAuthorization('ada@tavro.test', 'x')
-    const session = parseSession(
-      server,
-      await fetchJson(server, server.sessionUrl, { headers: { authorization } }, fetcher),
-    )
-    const provider = new JmapConnection(server, session, async () => authorization, fetcher)
+    const provider = await connectionTo(mailbox)
     const id = emailId({ path: 'INBOX', uidValidity: mailbox.folders.get('INBOX')!.uidValidity, uid: 1 })
     const tag = { id, keyword: 'work', value: true, expectedValue: false }
-    await expect(new MailActions(provider, session.accounts[0]!.id).tag(tag)).rejects.toMatchObject({
+    await expect(new MailActions(provider, provider.session.primaryAccountId).tag(tag)).rejects.toMatchObject({
       message: 'This mail server cannot store tags.',
     })
   })
