@@ -624,7 +624,7 @@ describe.each(servers)('$name', (server) => {
     const emails = ['ben@fernhill.example', 'cleo@fernhill']
     const attendees = emails.map((email) => ({ id: email, name: '', email, optional: false, organizer: false }))
     const refused = save(draft(server, { attendees, notifyParticipants: true }))
-    await expect(refused).rejects.toThrow("The server can't send an invitation to cleo@fernhill.")
+    await expect(refused).rejects.toThrow('The server cannot send an invitation to cleo@fernhill.')
   })
 
   test.runIf(isStalwart)('guests of a canceled series keep the occurrence that takes place after all', async () => {

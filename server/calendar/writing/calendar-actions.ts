@@ -469,7 +469,7 @@ export const EVENT_WRITE_FAILURES: WriteFailures = {
       error.type === 'forbidden' ? 403 : 400,
       'EVENT_REJECTED',
       error.type === 'noSupportedScheduleMethods' && guest
-        ? `The server can't send an invitation to ${guest}. Check this email address. Your edits are kept here.`
+        ? `The server cannot send an invitation to ${guest}. Check this email address. Your edits are kept here.`
         : 'The server rejected this event change. Check its fields and calendar permissions. Your edits are kept here.',
     )
   },

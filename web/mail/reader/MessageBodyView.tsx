@@ -323,7 +323,7 @@ function isEncrypted({ html, body, files }: MailMessage): boolean {
 const ENCRYPTED_TYPE = /^application\/(?:(?:x-)?pkcs7-mime|pgp-encrypted)$/i
 
 const ENCRYPTED =
-  "This message is encrypted, or signed in a way that Tavro can't read. Download it and open it in a mail program that has your key."
+  'This message is encrypted, or signed in a way that Tavro cannot read. Download it and open it in a mail program that has your key.'
 const BEYOND_PREVIEW = 'This message exceeds the larger preview limit. Download the original to read everything.'
 
 interface PlainBodyProps {
