@@ -134,7 +134,7 @@ test('sharing a folder grants the selected rights, and repeats the same request 
   expect(rights.toSorted()).toEqual(['mayAddItems', 'mayReadItems', 'mayRemoveItems', 'maySetKeywords', 'maySetSeen'])
 })
 
-test('a guest can create folders only in shared ones, and sees them', async ({ page }) => {
+test('people to whom folders are shared can create others only in these, and see them', async ({ page }) => {
   const accounts = [ANN, BEN].map((login) => ({ login, password: 'tavro', displayName: login }))
   const mail = await startMailServer({ accounts, rateLimits: false })
   const rights = { ...allRights(MAILBOX_RIGHTS), mayShare: false }

@@ -16,17 +16,17 @@ interface Subscription {
 export function withImpliedSubscriptions(connection: JmapConnection, accountId: string, call: ReadCall): ReadCall {
   const { isStalwart, session } = connection
   if (!isStalwart) return call
-  const isGuest = accountId !== session.primaryCalendarAccountId
+  const isShared = accountId !== session.primaryCalendarAccountId
   const corrections: Record<string, (item: JsonObject) => Subscription> = {
     'Calendar/get': (item) =>
-      isGuest && !hasGuestSettings(item) ? { isSubscribed: true, isVisible: true } : correctSubscription(item),
+      isShared && !hasOwnSettings(item) ? { isSubscribed: true, isVisible: true } : correctSubscription(item),
     ...(accountId === session.primaryContactAccountId && { 'AddressBook/get': correctSubscription }),
   }
   return (method, args = {}) => {
     const { properties } = args
     const correct = Object.hasOwn(corrections, method) ? corrections[method] : undefined
     if (!correct || !Array.isArray(properties) || !properties.includes('isSubscribed')) return call(method, args)
-    const added = ['isVisible', ...(isGuest && method === 'Calendar/get' ? ['myRights', 'includeInAvailability'] : [])]
+    const added = ['isVisible', ...(isShared && method === 'Calendar/get' ? ['myRights', 'includeInAvailability'] : [])]
     const response = call(method, { ...args, properties: [...new Set([...properties, ...added])] })
     return awaitLater(response.then((response) => correctResponse(response, correct)))
   }
@@ -50,13 +50,13 @@ export function toStoredSubscription({ isSubscribed, isVisible }: Subscription):
 }
 
 /**
- * Marks the settings of a guest for a calendar. Until they have saved some, Stalwart returns those of its owner, who
- * may have hidden the calendar only for themselves.
+ * Marks the settings that a user has saved for a calendar of somebody else. Until then, Stalwart returns those of its
+ * owner, who may have hidden the calendar only for themselves.
  */
-export const GUEST_SETTINGS = { includeInAvailability: 'attending' }
+export const OWN_SETTINGS = { includeInAvailability: 'attending' }
 
-function hasGuestSettings({ myRights, includeInAvailability }: JsonObject): boolean {
-  return mayChangeSettings(myRights) && includeInAvailability === GUEST_SETTINGS.includeInAvailability
+function hasOwnSettings({ myRights, includeInAvailability }: JsonObject): boolean {
+  return mayChangeSettings(myRights) && includeInAvailability === OWN_SETTINGS.includeInAvailability
 }
 
 /** Whether Stalwart lets users with these rights change the settings of a calendar for themselves. */

@@ -12,7 +12,7 @@ import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { destroyContainer } from '../../jmap/destroy-container.ts'
 import { stateIfUnchanged } from '../../jmap/guarded-write.ts'
-import { GUEST_SETTINGS, mayChangeSettings, toStoredSubscription } from '../../jmap/implied-subscriptions.ts'
+import { mayChangeSettings, OWN_SETTINGS, toStoredSubscription } from '../../jmap/implied-subscriptions.ts'
 import {
   createObject,
   destroyObject,
@@ -159,11 +159,11 @@ export class CalendarManagement {
 
   #toStoredSettings(settings: CalendarSettings, target: CalendarItem | undefined): object {
     const { connection, accountId, isStalwart } = this.#calendars
-    const isGuest = accountId !== connection.session.primaryCalendarAccountId
+    const isShared = accountId !== connection.session.primaryCalendarAccountId
     const changesSubscription = settings.isSubscribed !== undefined || settings.isVisible !== undefined
-    if (!isStalwart || !(isGuest || changesSubscription)) return settings
+    if (!isStalwart || !(isShared || changesSubscription)) return settings
     const storedSettings = { ...settings, ...toStoredSubscription({ ...target, ...settings }) }
-    return isGuest ? { ...storedSettings, ...GUEST_SETTINGS } : storedSettings
+    return isShared ? { ...storedSettings, ...OWN_SETTINGS } : storedSettings
   }
 
   #targetOf(type: string): WriteTarget {

@@ -70,19 +70,19 @@ export class MailboxActions {
     const { items: folders } = await this.#mail.folders()
     const { state } = await stateRequest
     if (!isNonEmptyString(state)) throw changed()
-    return { plan: planAction(action, folders, this.#guestId()), state }
+    return { plan: planAction(action, folders, this.#granteeId()), state }
   }
 
   /**
-   * Returns the user's principal id if the account only shares folders with them. On Stalwart, such a guest has no
-   * access to a new folder unless it is granted.
+   * Returns the user's principal id if the account only shares folders with them. On Stalwart, they then have no access
+   * to a new folder unless it is granted.
    */
-  #guestId(): string | undefined {
+  #granteeId(): string | undefined {
     const { isStalwart, session } = this.#mail.connection
     // The right to create folders at the top level is always reported, unlike the one to create address books.
     const contacts = session.accountCapabilities[this.#mail.account.id]?.[CONTACTS]
-    const isGuest = isObject(contacts) && contacts.mayCreateAddressBook === false
-    return isStalwart && isGuest ? (session.principalAccounts[0]?.currentUserPrincipalId ?? undefined) : undefined
+    const isShared = isObject(contacts) && contacts.mayCreateAddressBook === false
+    return isStalwart && isShared ? (session.principalAccounts[0]?.currentUserPrincipalId ?? undefined) : undefined
   }
 }
 
@@ -95,8 +95,8 @@ interface FolderWrite {
   write: (mail: ReadOnlyJmap, folders: WriteTarget) => Promise<WriteResult>
 }
 
-function planAction(action: MailboxAction, folders: Mailbox[], guestId?: string): Plan {
-  if (action.kind === 'create') return planCreation(action, folders, guestId)
+function planAction(action: MailboxAction, folders: Mailbox[], granteeId?: string): Plan {
+  if (action.kind === 'create') return planCreation(action, folders, granteeId)
   const { id } = action
   const current = folders.find((folder) => folder.id === id)
   if (!current) {
@@ -140,7 +140,7 @@ function planAction(action: MailboxAction, folders: Mailbox[], guestId?: string)
   }
 }
 
-function planCreation(action: MailboxAction & { kind: 'create' }, folders: Mailbox[], guestId?: string): Plan {
+function planCreation(action: MailboxAction & { kind: 'create' }, folders: Mailbox[], granteeId?: string): Plan {
   const { name, parentId } = normalizePlacement(action)
   checkParent(parentId, folders)
   const sibling = findSibling({ name, parentId }, folders)
@@ -158,9 +158,9 @@ function planCreation(action: MailboxAction & { kind: 'create' }, folders: Mailb
   if (sibling) throw nameTaken()
   const folder = { name, parentId, role, isSubscribed: true, ...(sortOrder !== undefined && { sortOrder }) }
   const parent = folders.find(({ id }) => id === parentId)
-  if (!guestId || !parent)
+  if (!granteeId || !parent)
     return { write: ({ connection }, target) => createObject(connection, target, folder, failures) }
-  const sharedFolder = { ...folder, shareWith: { [guestId]: parent.myRights } }
+  const sharedFolder = { ...folder, shareWith: { [granteeId]: parent.myRights } }
   return {
     write: ({ connection }, target) =>
       createObject(connection, { ...target, using: [MAIL, MAIL_SHARE] }, sharedFolder, failures),

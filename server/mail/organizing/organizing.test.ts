@@ -375,7 +375,7 @@ describe('folders', () => {
     expect(plans).toMatchObject({ name: 'Ideas', parentId })
   })
 
-  test('are visible to a guest who creates them in a shared folder, with the same rights', async () => {
+  test('are visible to somebody who creates them in a shared folder, with the same rights', async () => {
     const club = mail.account(ben.login).mailboxAt('Club')
     const rights = { ...allRights(MAILBOX_RIGHTS), mayShare: false }
     club.shareWith.set(mail.account(anna.login).id, rights)
