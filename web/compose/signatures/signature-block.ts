@@ -63,24 +63,20 @@ export function replaceSignature(
 
 /** Removes a signature from a formatted body. It is recognized by its text, because the editor changes the HTML. */
 export function removeSignatureHtml(html: string, signature: string): string {
-  const signatureWords = wordsOf(signature)
+  const joinedLines = (text: string) => textLines(text).join('')
+  const removed = joinedLines(signature)
   const fragment = composerFragment(html, [])
   const blocks = Array.from(fragment.children)
-  const texts = blocks.map((block) => wordsOf(signatureHtmlToText(block.outerHTML)))
+  const texts = blocks.map((block) => joinedLines(signatureHtmlToText(block.outerHTML)))
   for (const start of blocks.keys()) {
-    let words = texts[start]!
+    let text = texts[start]!
     let end = start + 1
-    while (words && end < blocks.length && words !== signatureWords && signatureWords.startsWith(words))
-      words = `${words} ${texts[end++]}`.trim()
-    if (!words || words !== signatureWords) continue
+    while (text && end < blocks.length && text !== removed && removed.startsWith(text)) text += texts[end++]
+    if (!text || text !== removed) continue
     for (const block of blocks.slice(start, end)) block.remove()
     return htmlOf(fragment)
   }
   return html
-}
-
-function wordsOf(text: string): string {
-  return text.replace(/\s+/g, ' ').trim()
 }
 
 /** Converts a plain body to HTML, and replaces its plain signature with the formatted one. */
