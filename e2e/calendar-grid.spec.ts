@@ -85,6 +85,18 @@ test('dragging an event to another day and time saves it once', async ({ page, t
   }
 })
 
+test('an event that is dragged to the lower edge stays on its day', async ({ page, tavro }) => {
+  const grid = await openGrid(page, tavro.url, 'Week')
+  const { x, y } = (await grid.getByRole('button', { name: 'Walk' }).boundingBox())!
+  const edge = (await grid.boundingBox())!
+  await page.mouse.move(x + 40, y + 10)
+  await page.mouse.down()
+  await page.mouse.move(x + 40, edge.y + edge.height - 5, { steps: 4 })
+  // The grid scrolls to its end.
+  await expect(grid.locator('.time-preview').first()).toContainText('23:45 – 00:45')
+  await page.keyboard.press('Escape')
+})
+
 test('a moved event stays at its new time while events reload, and can be moved again', async ({ page, tavro }) => {
   const grid = await openGrid(page, tavro.url, 'Week')
   const walk = grid.getByRole('button', { name: 'Walk' })

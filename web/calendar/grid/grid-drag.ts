@@ -341,9 +341,10 @@ export function minutesOnDay({ start, end }: Pick<DragPreview, 'start' | 'end'>,
   return [minuteOf(start), minuteOf(end)]
 }
 
+/** Below the column is empty space, which must not count as the next day. */
 function minuteAt(column: HTMLElement, { clientY }: Point): number {
   const { top, height } = column.getBoundingClientRect()
-  return ((clientY - top) / height) * MINUTES_PER_DAY
+  return Math.min(Math.max(0, (clientY - top) / height), 1) * MINUTES_PER_DAY
 }
 
 function distance(from: Point, to: Point): number {
