@@ -38,9 +38,9 @@ const joinWords = (words: readonly string[]) => ` ${words.join(' ')} `
 
 const stemsOf = (text: string) => (normalizeText(text).match(/[\p{L}\p{N}]+/gu) ?? []).map(stem)
 
-/** Keeps accents, so that "reunion" doesn't find "Réunion", as in Stalwart. */
+/** Keeps accents as they are, so that neither "reunion" nor another encoding of "é" finds "Réunion", as in Stalwart. */
 function normalizeText(text: string): string {
-  return text.normalize('NFKC').replaceAll('ß', 'ss').toLowerCase()
+  return text.toLowerCase()
 }
 
 function stem(word: string): string {

@@ -11,3 +11,9 @@ test.each([
 ])('searches for each word of %s separately', (query, words) => {
   expect(messageQuery({ query }).filter).toEqual({ operator: 'AND', conditions: words.map((text) => ({ text })) })
 })
+
+test('finds accents that were copied from the name of a file on a Mac', () => {
+  const [copied, typed] = ['étage'.normalize('NFD'), 'étage']
+  const { filter } = messageQuery({ query: copied, search: { subject: copied } })
+  expect(filter).toEqual({ operator: 'AND', conditions: [{ subject: typed }, { text: typed }] })
+})

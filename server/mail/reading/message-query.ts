@@ -58,7 +58,9 @@ export function messageQuery(
     throw invalidQuery('Invalid message query.')
   if (excludeMailboxId !== undefined && !isId(excludeMailboxId)) throw invalidQuery('Invalid excluded folder.')
 
-  const text = isStalwart ? toIndexedSubject(query) : query.trim()
+  // In the names of files that are copied on a Mac, accents are separate characters.
+  const composedQuery = query.normalize()
+  const text = isStalwart ? toIndexedSubject(composedQuery) : composedQuery.trim()
   const conditions = advancedSearch(search, spellingsOf).map((condition) =>
     isStalwart && typeof condition.subject === 'string' ? { subject: toIndexedSubject(condition.subject) } : condition,
   )

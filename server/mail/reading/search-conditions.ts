@@ -30,7 +30,7 @@ export function searchConditions(raw: unknown, spellingsOf: SpellingsOf = (keywo
     )
   }
   for (const name of TEXT_FIELDS) {
-    const value = fields[name]?.trim()
+    const value = fields[name]?.trim().normalize()
     if (value) conditions.push({ [name === 'mailboxId' ? 'inMailbox' : name]: value })
   }
   // JMAP doesn't allow fractions of a second that are zero (RFC 8620, section 1.4).
