@@ -38,7 +38,7 @@ export class MailDownloads {
     if (!isId(id) || !(partId === null || isPartId(partId)))
       throw new Failure(400, 'INVALID_ID', 'Choose a valid message or attachment.')
     const properties = partId === null ? MESSAGE_FILE_PROPERTIES : PART_FILE_PROPERTIES
-    const email = await this.#mail.email(id, { properties })
+    const email = await this.#mail.email(id, { properties }, partId ?? undefined)
     if (email && email.id !== id) throw new Failure(502, 'INVALID_RESPONSE', 'The server returned a different message.')
     const file = email && (partId === null ? messageFile(email) : partFile(email, partId))
     if (!file) throw new Failure(404, 'DOWNLOAD_UNAVAILABLE', 'This message or attachment is no longer available.')

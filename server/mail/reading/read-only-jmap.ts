@@ -337,13 +337,16 @@ export class ReadOnlyJmap {
     }
   }
 
-  /** Returns undefined if the message no longer exists. */
-  async email(id: string, args: EmailArguments): Promise<JsonObject | undefined> {
+  /**
+   * Returns undefined if the message no longer exists. If only one part is needed, pass its `partId`: restoring the
+   * names of the others could take a download of the whole message.
+   */
+  async email(id: string, args: EmailArguments, partId?: string): Promise<JsonObject | undefined> {
     const stored = objectIn(await this.emailResponse(id, args), id)
     const [email] = stored ? await restoreHeaders(this.call, [stored]) : []
     const readHeaders = async () => objectIn(await this.emailResponse(id, NAME_HEADERS), id)
     const readParts = (partIds: string[]) => this.#originalParts(id, email?.bodyStructure, partIds)
-    return email && restoreFileNames(email, readHeaders, readParts)
+    return email && restoreFileNames(email, { partId, readHeaders, readParts })
   }
 
   /** Returns the whole response, so that other calls can refer to it. */
@@ -387,7 +390,11 @@ export class ReadOnlyJmap {
   async inlineImage(id: string, partId: string): Promise<InlineImage> {
     downloadTemplate(this.connection.session)
     if (!isId(id) || !isPartId(partId)) throw new Failure(400, 'INVALID_ID', 'Invalid embedded image.')
-    const email = await this.email(id, { properties: ['id', 'attachments', 'textBody', 'htmlBody'] })
+    // Without `email`, which could download the whole message for each image to restore the names of files.
+    const email = objectIn(
+      await this.emailResponse(id, { properties: ['id', 'attachments', 'textBody', 'htmlBody'] }),
+      id,
+    )
     const image = email && embeddedImage(email, partId)
     if (!image)
       throw new Failure(404, 'IMAGE_UNAVAILABLE', 'This embedded image is unavailable or exceeds the preview limit.')
@@ -414,7 +421,7 @@ export class ReadOnlyJmap {
   async attachment(id: string, partId: string): Promise<WholeFile> {
     downloadTemplate(this.connection.session)
     if (!isId(id) || !isPartId(partId)) throw new Failure(400, 'INVALID_ID', 'Invalid attachment.')
-    const email = await this.email(id, { properties: PART_FILE_PROPERTIES })
+    const email = await this.email(id, { properties: PART_FILE_PROPERTIES }, partId)
     const file = email && partFile(email, partId)
     try {
       return await this.#wholeFile(file, {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { originalParts } from './original-parts.ts'
 import { restoreFileNames } from './restore-file-names.ts'
 
@@ -9,7 +9,15 @@ test('restores a file name that a web shop has not written in UTF-8', async () =
   )
   const part = { partId: '1', name: 'M\ufffdller.pdf' }
   const headers = { ...part, 'header:Content-Disposition': 'attachment; filename="M\ufffdller.pdf"' }
+  const readHeaders = async () => ({ attachments: [headers] })
   const readParts = (ids: string[]) => originalParts(source, { subParts: [part] }, ids)
-  const email = await restoreFileNames({ attachments: [part] }, async () => ({ attachments: [headers] }), readParts)
+  const email = await restoreFileNames({ attachments: [part] }, { readHeaders, readParts })
   expect(email.attachments).toMatchObject([{ name: 'Müller.pdf' }])
+})
+
+test('reads nothing for the names of other files than the requested one', async () => {
+  const email = { attachments: [{ partId: '1', name: 'M\ufffdller.pdf' }] }
+  const readHeaders = vi.fn()
+  expect(await restoreFileNames(email, { partId: '2', readHeaders, readParts: vi.fn() })).toEqual(email)
+  expect(readHeaders).not.toHaveBeenCalled()
 })

@@ -9,6 +9,13 @@ export const NAME_HEADERS = {
   bodyProperties: ['partId', 'header:Content-Disposition', 'header:Content-Type'],
 }
 
+interface NameSources {
+  /** Undefined to restore the names of all parts. */
+  partId?: string | undefined
+  readHeaders: () => Promise<JsonObject | undefined>
+  readParts: (partIds: string[]) => Promise<Map<string, Pick<OriginalPart, 'name'>>>
+}
+
 /**
  * Restores names that Stalwart loses because a line ends before them, as in messages from Exchange, and those that it
  * returns as "sign��.pdf". Programs split long names into sections, even in the middle of a character (RFC 2231,
@@ -17,10 +24,10 @@ export const NAME_HEADERS = {
  */
 export async function restoreFileNames(
   email: JsonObject,
-  readHeaders: () => Promise<JsonObject | undefined>,
-  readParts: (partIds: string[]) => Promise<Map<string, Pick<OriginalPart, 'name'>>>,
+  { partId, readHeaders, readParts }: NameSources,
 ): Promise<JsonObject> {
-  const parts = partsIn(email).filter((part) => isLost(part) || isGarbled(part))
+  const isNeeded = (part: MailFilePart) => partId === undefined || part.partId === partId
+  const parts = partsIn(email).filter((part) => isNeeded(part) && (isLost(part) || isGarbled(part)))
   if (parts.length === 0) return email
   const headers = partsIn((await readHeaders().catch(() => undefined)) ?? {})
   const names = new Map(headers.map((part) => [part.partId, nameIn(part)]))
