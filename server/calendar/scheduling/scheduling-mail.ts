@@ -97,7 +97,7 @@ async function messageToGuests(
   method: 'REQUEST' | 'CANCEL',
 ): Promise<SchedulingMessage | undefined> {
   // In a shared calendar, the user may be a guest of its owner.
-  const identities = [...(await actions.identities()), ...(await actions.identitiesOfUser())]
+  const identities = (await Promise.all([actions.identities(), actions.identitiesOfUser()])).flat()
   const informed = ['', ...identities.map(participantAddress)]
   const guests = participantsOf(event).filter((guest) => !isOrganizer(guest))
   const to = guests.map(participantAddress).filter((each) => !informed.includes(each))
