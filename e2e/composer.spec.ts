@@ -246,11 +246,12 @@ test.describe('above the keyboard of a phone', () => {
     await body.press('Control+End')
     for (let line = 0; line < 20; line++) await page.keyboard.press('Enter')
     await page.keyboard.type('here')
-    const isLastLineVisible = await body.evaluate((text) => {
-      const { left, bottom } = text.getBoundingClientRect()
-      return document.elementFromPoint(left, bottom - parseFloat(getComputedStyle(text).paddingBottom) - 5) === text
-    })
-    expect(isLastLineVisible).toBe(true)
+    const isLastLineVisible = () =>
+      body.evaluate((text) => {
+        const { left, bottom } = text.getBoundingClientRect()
+        return document.elementFromPoint(left, bottom - parseFloat(getComputedStyle(text).paddingBottom) - 5) === text
+      })
+    await expect.poll(isLastLineVisible).toBe(true)
   })
 })
 
