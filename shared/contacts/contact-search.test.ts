@@ -18,6 +18,10 @@ const contact = (name: string, number = '', [familyName = '', givenName = ''] = 
 test.each([
   ['Lukasz', contact('Łukasz Đorđević')],
   ['soren', contact('Søren Ærø')],
+  ['izmir', contact('İzmir')],
+  ['שלום', contact('שָׁלוֹם')],
+  ['محمد', contact('مُحَمَّد')],
+  ['パリ', contact('ハ\u309aリ')],
   ["O'Brien", contact('Ann O’Brien')],
   ['555-123-4567', contact('Ann', '(555) 123-4567')],
   ['+49.30/12', contact('Ann', '+49 (30) 12')],
@@ -29,6 +33,8 @@ test.each([
 test.each([
   ['sam', contact('Amy Ross', '', ['Ross', 'Amy'])],
   ['555-124', contact('Ann', '(555) 123-4567')],
+  ['ハリ', contact('パリ')],
+  ['राम', contact('रोम')],
 ])('%s finds no other contact', (query, item) => {
   expect(contactSearch(query)(item)).toBe(false)
 })

@@ -11,10 +11,14 @@ const TYPED_FORMS: Record<string, string> = {
   ı: 'i',
   '’': "'",
 }
+/**
+ * Accents, and the vowels of Hebrew and Arabic. In other scripts, such as Japanese and Hindi, marks change the letter.
+ */
+const OPTIONAL_MARKS = /[\u0300-\u036f]|(?=[\p{scx=Hebr}\p{scx=Arab}])\p{M}/gu
 const SPECIAL_LETTERS = new RegExp(`[${Object.keys(TYPED_FORMS).join('')}]`, 'g')
 
 /** Returns the text as it is compared in searches: without case and accents, and with simple letters. */
 export function toSearchForm(text: string): string {
-  const simpleText = text.normalize('NFKD').replace(/\p{M}/gu, '').toLocaleLowerCase('en')
+  const simpleText = text.normalize('NFKD').replace(OPTIONAL_MARKS, '').toLocaleLowerCase('en')
   return simpleText.replace(SPECIAL_LETTERS, (letter) => TYPED_FORMS[letter]!)
 }
