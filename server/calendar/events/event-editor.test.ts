@@ -545,6 +545,7 @@ describe.each(servers)('$name', (server) => {
     const { id } = await shared.save(planned)
     const { isOrigin, content } = calendars.events.get(id)!
     expect([isOrigin, content.organizerCalendarAddress]).toEqual([true, `mailto:${ben.login}`])
+    expect(content.participants).not.toHaveProperty('g1.name')
   })
 
   test.each([

@@ -118,9 +118,11 @@ function toParticipant({ name, email, optional }: GuestEntry, stored: JsonObject
     ? stored
     : { '@type': 'Participant', participationStatus: 'needs-action', expectReply: true }
   const { optional: _, ...roles } = objectOf(before.roles)
+  const { name: _oldName, ...unnamed } = before
   return {
-    ...before,
-    name: name.trim(),
+    ...unnamed,
+    // An empty name would reach the guests as "CN=", and hide the address in programs that show names.
+    ...(name.trim() && { name: name.trim() }),
     email: newAddress,
     // In lower case, without which Stalwart would not find the calendar of the guest when the meeting is canceled.
     calendarAddress: `mailto:${newAddress.toLowerCase()}`,
