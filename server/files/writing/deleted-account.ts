@@ -21,7 +21,7 @@ export class DeletedAccountFailure extends Failure {
   }
 }
 
-/** Removes an account from the access to items. Returns the ids of those that it certainly can't access any more. */
+/** Removes an account from the access to items. Returns the ids of those that it can certainly no longer access. */
 export async function removeAccess(files: FilesJmap, ids: string[], accountId: string): Promise<string[]> {
   const { connection, account } = files
   try {
