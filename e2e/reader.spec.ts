@@ -60,6 +60,16 @@ test('a wide newsletter fits a narrow pane, or scrolls at its actual size', {
   await expect.poll(overflow).toBe(0)
 })
 
+test('the text does not move on a phone while its pictures load', async ({ page, tavro }) => {
+  await page.setViewportSize({ width: 360, height: 640 })
+  await page.route('**/api/inline-image?*', () => {})
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await open(page, 'Greetings from the lake')
+  const { height } = (await page.locator('.reader-toolbar', { has: page.getByLabel('Loading images…') }).boundingBox())!
+  expect(height).toBeLessThan(60)
+})
+
 test('a picture in the text can be downloaded, and the message printed', async ({ page, tavro, sampleServer }) => {
   const lines = [
     'From: Stranger <stranger@example.net>',

@@ -220,12 +220,12 @@ function FitTool({ fit, onChange }: { fit: boolean; onChange(fit: boolean): void
 function EmbeddedImagesTool({ embedded: { images, loading, load, hide } }: { embedded: EmbeddedImages }) {
   const areImagesShown = images.size > 0
   const label = loading ? 'Loading images…' : areImagesShown ? 'Hide embedded images' : 'Show embedded images'
-  // Without its images, a message can look broken. Until they are shown, the button has a label instead of just an
-  // icon.
+  // Without its images, a message can look broken. If they are hidden, the button has a label instead of just an icon.
+  const hasLabel = !areImagesShown && !loading
   return (
     <button
       type="button"
-      className={areImagesShown ? 'icon-btn' : 'show-embedded'}
+      className={hasLabel ? 'show-embedded' : 'icon-btn'}
       title={label}
       data-action="image"
       aria-label={label}
@@ -234,7 +234,7 @@ function EmbeddedImagesTool({ embedded: { images, loading, load, hide } }: { emb
       onClick={areImagesShown ? hide : load}
     >
       <Icon name="image" />
-      {!areImagesShown && label}
+      {hasLabel && label}
     </button>
   )
 }
