@@ -33,13 +33,13 @@ test('shows a file as text if formatting it would block the page', async () => {
   await expect.element(screen.getByRole('region', { name: 'File text' })).toBeVisible()
 })
 
-test.each([
-  ['four', /contents changed or exceeded/],
-  [new Uint8Array([0x63, 0x61, 0x66, 0xe9]), /not supported Unicode text/],
-])('rejects text with a different size than expected: %s', async (content, reason) => {
-  const screen = await show('a.txt', 'text/plain', content, 5)
-  await expect.element(screen.getByText(reason)).toBeVisible()
-  await expect.element(screen.getByRole('button', { name: 'Retry preview' })).toBeVisible()
+test('shows text in UTF-16, and rejects other text that is not Unicode, although mail servers report other sizes', async () => {
+  const notes = await show('notes.txt', 'text/plain', new Uint8Array([0xff, 0xfe, 0x48, 0, 0xe9, 0]), 3)
+  await expect.element(notes.getByText('Hé')).toBeVisible()
+  await notes.unmount()
+  const menu = await show('menu.txt', 'text/plain', new Uint8Array([0x63, 0x61, 0x66, 0xe9]), 5)
+  await expect.element(menu.getByText(/not supported Unicode text/)).toBeVisible()
+  await expect.element(menu.getByRole('button', { name: 'Retry preview' })).toBeVisible()
 })
 
 test('shows a saved message with its images, and previews its attachments', async () => {

@@ -115,15 +115,10 @@ export function FilePreviewDialog({ file, load, crashId, label = 'FILE PREVIEW',
 }
 
 async function checkedPreview(blob: Blob, size: number, { type, kind, limit }: PreviewFormat): Promise<Decoded> {
-  const sizeError = new Error(
-    'The preview contents changed or exceeded the preview limit. Close this preview and refresh.',
-  )
-  if (blob.size > limit) throw sizeError
-  // Mail servers report a different size for text that isn't Unicode. `decodePreviewBlob` then throws a more helpful
-  // error.
-  const decoded = blob.size === size || kind === 'text' ? await decodePreviewBlob(blob, type, kind) : undefined
-  if (!decoded || blob.size !== size) throw sizeError
-  return decoded
+  // Stalwart reports the size that attached text has in UTF-8, even if it is in another encoding.
+  if (blob.size > limit || (blob.size !== size && kind !== 'text'))
+    throw new Error('The preview contents changed or exceeded the preview limit. Close this preview and refresh.')
+  return decodePreviewBlob(blob, type, kind)
 }
 
 interface ContentProps {
