@@ -136,6 +136,31 @@ test('delivers the reminders of a shared calendar that the user has selected, al
   expect(await listener.next()).toEqual(['calendarAlert', notice])
 })
 
+test('delivers the reminder of a whole day at the time of the user, although Stalwart takes it for UTC', async () => {
+  const { id: accountId, calendars } = mail.account(anna.login)
+  const calendarIds = new Set([calendars.calendars.all()[0]!.id])
+  const addDay = (uid: string, now: number, timeZone: string) => {
+    const due = Temporal.Instant.fromEpochMilliseconds(now).add({ seconds: 2 }).toZonedDateTimeISO(timeZone)
+    const offset = due.since(due.startOfDay()).round('second').toString()
+    const alerts = { 1: { '@type': 'Alert', trigger: { '@type': 'OffsetTrigger', offset } } }
+    const start = `${due.toPlainDate()}T00:00:00`
+    const content = { '@type': 'Event', uid, title: uid, start, duration: 'P1D', showWithoutTime: true, alerts }
+    return calendars.addEvent({ calendarIds, content }).id
+  }
+  const client = new Client(tavro.url)
+  await client.signIn(anna.login, anna.password)
+  addDay('Too late', mail.clock.now(), 'UTC')
+  const id = addDay('Birthday', Date.now() + 1000, 'Asia/Tokyo')
+  const query = [
+    ['accountId', accountId],
+    ['timeZone', 'Asia/Tokyo'],
+  ]
+  const listener = new EventStream(await open(client, 'api/calendar-alerts', query))
+  expect(await listener.next()).toEqual(['ready', {}])
+  const notice = { accountId, id, uid: 'Birthday', recurrenceId: null, alertId: '1' }
+  expect(await listener.next()).toEqual(['calendarAlert', notice])
+})
+
 test.each<[string, string, string[][], object, number, string]>([
   ['another site', 'api/calendar-alerts-connections', [], { origin: 'https://elsewhere.test' }, 403, 'INVALID_ORIGIN'],
   ['a missing connection', 'api/calendar-alerts-connections', [], {}, 400, 'INVALID_CONNECTION'],

@@ -87,11 +87,9 @@ export class CalendarNoticeDetail {
     const subscribed = eventCalendars.filter(
       ({ myRights, isSubscribed }) => trueKeys(myRights).includes('mayReadItems') && isSubscribed !== false,
     )
-    // Stalwart treats floating times as UTC. West of there, its notice would seem too early, and is not sent again.
-    const calendarsWithZone = calendars.isStalwart
-      ? subscribed.map((calendar) => ({ ...calendar, timeZone: 'UTC' }))
-      : subscribed
-    const alerts = alertsWithId(event, notice.alertId, calendarsWithZone, zone).filter((each) => isDue(event, each))
+    const alerts = alertsWithId(event, notice.alertId, subscribed, zone).filter((each) =>
+      isDue(event, each, calendars.isStalwart),
+    )
     const isOver = ['completed', 'cancelled'].includes(String(event.progress)) || event.status === 'cancelled'
     const active = !isOver && event.isDraft !== true && subscribed.length > 0 && alerts.length > 0
     return { base, event, notice, calendars: eventCalendars, state, alerts, active }
@@ -143,9 +141,11 @@ function alertsWithId(event: JsonObject, alertId: string, calendars: JsonObject[
   })
 }
 
-function isDue(event: JsonObject, alert: ActiveAlert): boolean {
-  const instant = alertInstant(event, alert, alert.zone)
-  if (!isDisplayAlert(alert) || instant === undefined || instant > Date.now() + CLOCK_TOLERANCE_MS) return false
+function isDue(event: JsonObject, alert: ActiveAlert, isStalwart: boolean): boolean {
+  // Stalwart may take floating times for UTC. West of there, its notice would seem too early, and is not sent again.
+  const zones = isStalwart ? [alert.zone, 'UTC'] : [alert.zone]
+  const instant = Math.min(...zones.map((zone) => alertInstant(event, alert, zone) ?? Number.NaN))
+  if (!isDisplayAlert(alert) || !(instant <= Date.now() + CLOCK_TOLERANCE_MS)) return false
   // A missing or invalid time means that the reminder was not acknowledged.
   return !(Date.parse(String(alert.acknowledged)) >= instant)
 }

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { ReminderSource } from '../../../shared/calendar/reminders.ts'
+import type { CalendarAlertNotice, ReminderSource } from '../../../shared/calendar/reminders.ts'
 import { isNonEmptyString } from '../../../shared/lib/json.ts'
 import { type Check, isBoolean, listOf, optional, record } from '../../../shared/lib/record.ts'
 import { EventStream } from '../../http/event-stream.ts'
@@ -9,10 +9,11 @@ import { awaitLater } from '../../jmap/batched-reads.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { SignInSession } from '../../session-types.ts'
+import { isZone } from '../local-time.ts'
 import { calendarStreamUrl, type Listener, streamCalendarNotices } from './calendar-notices.ts'
 import { completeExceptions } from './complete-exceptions.ts'
+import { isLeftOut, isMistimed, watchComputedReminders } from './computed-reminders.ts'
 import type { OpenStreams } from './open-streams.ts'
-import { isLeftOut, watchSharedReminders } from './shared-reminders.ts'
 
 /** After this time, the page opens another stream. */
 const LIFETIME_MS = 5 * 60_000
@@ -27,24 +28,40 @@ export const streamOrigin: Guard = ({ request: { headers }, app }) => {
     throw new Failure(403, 'INVALID_ORIGIN', 'Open reminders from Tavro.')
 }
 
+interface ReminderListener extends Listener {
+  /** Whether the user has selected the accounts, and gets the reminders of people who share their calendar, too. */
+  isSelection: boolean
+  /** The time zone of the user. */
+  zone: string
+}
+
 /**
- * Streams reminders. Also completes exceptions, so that there are reminders for occurrences that others have moved.
- * With `isSelection`, the user has selected the accounts, and gets the reminders of people who share their calendar,
- * too.
+ * Streams reminders. Also completes exceptions, so that there are reminders for occurrences that others have moved, and
+ * computes the reminders that Stalwart leaves out or sends at the wrong time.
  */
-async function streamReminders(connection: JmapConnection, isSelection: boolean, listener: Listener): Promise<void> {
+async function streamReminders(connection: JmapConnection, listener: ReminderListener): Promise<void> {
+  const { accounts, isSelection, zone } = listener
   const end = new AbortController()
   const signal = AbortSignal.any([listener.signal, end.signal])
-  for (const accountId of listener.accounts) {
+  for (const accountId of accounts) {
     awaitLater(completeExceptions(connection, accountId))
-    if (isSelection && isLeftOut(connection, accountId))
-      awaitLater(watchSharedReminders(connection, accountId, { ...listener, signal }))
+    const onlyFloating = !isLeftOut(connection, accountId)
+    if (connection.isStalwart && (isSelection || onlyFloating))
+      awaitLater(watchComputedReminders(connection, accountId, { ...listener, signal, onlyFloating }))
   }
+  const receive = (notice: CalendarAlertNotice) =>
+    isMistimed(connection, notice, zone) ? undefined : listener.receive(notice)
   try {
-    await streamCalendarNotices(connection, listener)
+    await streamCalendarNotices(connection, { ...listener, receive })
   } finally {
     end.abort()
   }
+}
+
+/** The time zone of the user, which pages send. */
+function zoneIn(query: URLSearchParams): string {
+  const zone = query.get('timeZone')
+  return zone && isZone(zone) ? zone : 'UTC'
 }
 
 /** Streams the due reminders of one sign-in to the page. */
@@ -56,8 +73,10 @@ export async function reminderStream(exchange: SignedInExchange, streams: OpenSt
   const work = async (stop: AbortController) => {
     const events = new EventStream(response, stop)
     try {
-      await streamReminders(connection, query.get('selected') === '1', {
+      await streamReminders(connection, {
         accounts,
+        isSelection: query.get('selected') === '1',
+        zone: zoneIn(query),
         signal: stop.signal,
         ready: () => events.begin(),
         receive: (notice) => events.send('calendarAlert', notice),
@@ -149,7 +168,7 @@ interface StreamContext {
 }
 
 async function forwardReminders(
-  { app }: Exchange,
+  { app, query }: Exchange,
   source: ResolvedSource,
   { streams, events, stop }: StreamContext,
 ): Promise<void> {
@@ -160,8 +179,10 @@ async function forwardReminders(
     const signal = AbortSignal.any([stopSource.signal, stop.signal])
     while (!signal.aborted) {
       try {
-        await streamReminders(createConnection(app, session), source.selected === true, {
+        await streamReminders(createConnection(app, session), {
           accounts: source.accounts,
+          isSelection: source.selected === true,
+          zone: zoneIn(query),
           signal,
           // Not awaited, since the stream of the mail server is read at the same time.
           ready: () => void events.send('sourceReady', identity).catch(() => stopSource.abort()),

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { reportConnectionHealth } from '../../api/connection-health.ts'
+import { localTimeZone } from '../../lib/local-date-time.ts'
 import { subscribeCalendarAlerts } from './calendar-alerts.ts'
 
 const streams: FakeStream[] = []
@@ -79,9 +80,9 @@ test('uses one stream for all mailboxes, and forwards reminders to the right one
   ben.end()
   vi.advanceTimersByTime(1000)
   const [, own] = streams
-  expect([own!.route, `${own!.query}`]).toEqual([
+  expect([own!.route, Object.fromEntries(own!.query)]).toEqual([
     'calendar-alerts',
-    'accountId=b&connectionId=anna&connectionVersion=1',
+    { accountId: 'b', timeZone: localTimeZone(), connectionId: 'anna', connectionVersion: '1' },
   ])
   expect(open()).toEqual([sharedStream, own])
   own!.send('ready')

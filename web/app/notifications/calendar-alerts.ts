@@ -2,6 +2,7 @@ import type { ReminderSource } from '../../../shared/calendar/reminders.ts'
 import { isObject, objectOf } from '../../../shared/lib/json.ts'
 import type { HealthNotice } from '../../api/connection-health.ts'
 import { reportExpired, withConnection } from '../../api/request.ts'
+import { localTimeZone } from '../../lib/local-date-time.ts'
 import { pageRelativeUrl } from '../../lib/page-url.ts'
 
 /** Receives the reminders of one connection. */
@@ -199,13 +200,14 @@ function streamPath(listeners: CalendarAlertListener[]): string {
   if (first && listeners.length === 1) {
     const accounts = new URLSearchParams(first.accounts.map((id) => ['accountId', id]))
     if (first.selected) accounts.set('selected', '1')
+    accounts.set('timeZone', localTimeZone())
     return withConnection(`calendar-alerts?${accounts}`, first.connectionId, first.connectionVersion)
   }
   const sources = listeners.map(({ connectionId, connectionVersion, accounts, selected }): [string, string] => [
     'source',
     JSON.stringify({ connectionId, connectionVersion, accounts, selected } satisfies ReminderSource),
   ])
-  return `calendar-alerts-connections?${new URLSearchParams(sources)}`
+  return `calendar-alerts-connections?${new URLSearchParams([...sources, ['timeZone', localTimeZone()]])}`
 }
 
 /** Returns an empty object for invalid data. */

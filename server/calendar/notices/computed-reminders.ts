@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { CalendarAlertNotice } from '../../../shared/calendar/reminders.ts'
-import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { resultReference } from '../../jmap/batched-reads.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -23,7 +23,14 @@ interface Schedule {
   /** The state of the events from which it was read. */
   state: string
   expires: number
-  reminders: { time: number; notice: CalendarAlertNotice }[]
+  reminders: ComputedReminder[]
+}
+
+interface ComputedReminder {
+  time: number
+  notice: CalendarAlertNotice
+  /** Whether the time depends on where the user is, such as that of an event that lasts all day. */
+  isFloating: boolean
 }
 
 const schedulesOf = perSignIn(() => new Map<string, Schedule>())
@@ -38,19 +45,27 @@ export function isLeftOut({ isStalwart, session }: JmapConnection, accountId: st
   return isStalwart && !isOwn && isObject(capability) && capability.mayCreateCalendar === false
 }
 
-/** Passes on the due reminders of an account that the mail server leaves out, until the signal is aborted. */
-export async function watchSharedReminders(
+interface WatchOptions extends Pick<Listener, 'signal' | 'receive'> {
+  /** For floating events in calendars without a time zone. */
+  zone: string
+  /** Leaves out the reminders that the mail server sends at the right time. */
+  onlyFloating: boolean
+}
+
+/** Passes on the due reminders of an account on Stalwart, until the signal is aborted. */
+export async function watchComputedReminders(
   connection: JmapConnection,
   accountId: string,
-  { signal, receive }: Pick<Listener, 'signal' | 'receive'>,
+  { signal, receive, zone, onlyFloating }: WatchOptions,
 ): Promise<void> {
   const calendars = new CalendarsJmap(connection, accountId)
   for (let checked = Date.now(); !signal.aborted; ) {
     // If this fails, the reminders are passed on after the next attempt.
-    const schedule = await readSchedule(calendars).catch(() => undefined)
+    const schedule = await readSchedule(calendars, zone).catch(() => undefined)
     const now = Date.now()
     let next = now + CHECK_INTERVAL_MS
-    for (const { time, notice } of schedule?.reminders ?? []) {
+    for (const { time, notice, isFloating } of schedule?.reminders ?? []) {
+      if (onlyFloating && !isFloating) continue
       if (time > now) next = Math.min(next, time)
       else if (time > checked && !signal.aborted) await receive(notice)
     }
@@ -59,10 +74,20 @@ export async function watchSharedReminders(
   }
 }
 
-async function readSchedule(calendars: CalendarsJmap): Promise<Schedule> {
+/** Whether Stalwart sends a reminder at the wrong time, because it takes floating times for UTC. */
+export function isMistimed({ session }: JmapConnection, { accountId, id, alertId }: CalendarAlertNotice, zone: string) {
+  const schedule = schedulesOf(session).get(scheduleKey(accountId, zone))
+  const isSame = ({ notice }: ComputedReminder) => notice.id === id && notice.alertId === alertId
+  return schedule?.reminders.some((reminder) => reminder.isFloating && isSame(reminder)) === true
+}
+
+const scheduleKey = (accountId: string, zone: string) => JSON.stringify([accountId, zone])
+
+async function readSchedule(calendars: CalendarsJmap, zone: string): Promise<Schedule> {
   const { connection, accountId, call } = calendars
   const schedules = schedulesOf(connection.session)
-  const known = schedules.get(accountId)
+  const key = scheduleKey(accountId, zone)
+  const known = schedules.get(key)
   const now = Date.now()
   if (known && known.expires > now) {
     const { state } = await call('CalendarEvent/get', { ids: [], properties: ['id'] })
@@ -75,23 +100,30 @@ async function readSchedule(calendars: CalendarsJmap): Promise<Schedule> {
   }
   const limit = maxObjectsPerCall(connection)
   const query = call('CalendarEvent/query', { filter, timeZone: 'UTC', expandRecurrences: true, limit })
-  const { state, list } = await calendars.readEvents(resultReference(query, '/ids'))
-  const schedule = { state, expires: now + SCHEDULE_LIFETIME_MS, reminders: list.flatMap(remindersIn(accountId)) }
-  schedules.set(accountId, schedule)
+  const [{ state, list }, { items }] = await Promise.all([
+    calendars.readEvents(resultReference(query, '/ids')),
+    calendars.calendars(),
+  ])
+  const zones = new Map(items.map(({ id, timeZone }) => [id, timeZone]))
+  const zoneOf = ({ calendarIds }: JsonObject) => zones.get(trueKeys(calendarIds)[0] ?? '') || zone
+  const reminders = list.flatMap((event) => remindersIn(accountId, event, zoneOf(event)))
+  const schedule = { state, expires: now + SCHEDULE_LIFETIME_MS, reminders }
+  schedules.set(key, schedule)
   return schedule
 }
 
 /** Returns the reminders of an event, without those that its owner has snoozed. */
-function remindersIn(accountId: string) {
-  return (event: JsonObject) => {
-    const { uid, recurrenceId } = event
-    const about = { accountId, id: String(event.baseEventId ?? event.id), uid: String(uid) }
-    return Object.entries(objectOf(event.alerts)).flatMap(([alertId, alert]) => {
-      const time = isObject(alert) ? alertInstant(event, alert, 'UTC') : undefined
-      if (time === undefined || alertId.startsWith(SNOOZED_PREFIX)) return []
-      return [
-        { time, notice: { ...about, recurrenceId: isNonEmptyString(recurrenceId) ? recurrenceId : null, alertId } },
-      ]
-    })
+function remindersIn(accountId: string, event: JsonObject, zone: string): ComputedReminder[] {
+  const about = {
+    accountId,
+    id: String(event.baseEventId ?? event.id),
+    uid: String(event.uid),
+    recurrenceId: isNonEmptyString(event.recurrenceId) ? event.recurrenceId : null,
   }
+  return Object.entries(objectOf(event.alerts)).flatMap(([alertId, alert]) => {
+    const time = isObject(alert) ? alertInstant(event, alert, zone) : undefined
+    if (time === undefined || alertId.startsWith(SNOOZED_PREFIX)) return []
+    const isFloating = !event.timeZone && objectOf(objectOf(alert).trigger)['@type'] === 'OffsetTrigger'
+    return [{ time, notice: { ...about, alertId }, isFloating }]
+  })
 }
