@@ -84,6 +84,8 @@ for (const [name, start] of Object.entries(engines)) {
       await page.click('button', 'Confirm discard')
       await page.click('button', 'Done')
 
+      // The files must not vanish.
+      await page.click('button', 'Grid view')
       await page.click('.file-row *', `${name}.pdf`)
       await page.click('button', 'Preview file')
       await page.click('summary', 'Read page text')
