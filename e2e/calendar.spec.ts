@@ -238,15 +238,18 @@ test('the mail section shows the next event, even one that was added by another 
   const phone = new TestClient(mail, 'mira@tavro.test', 'tavro')
   phone.using = [...phone.using, 'urn:ietf:params:jmap:calendars']
   const { list } = await phone.call<{ list: { id: string }[] }>('Calendar/get')
+  const calendarIds = { [list[0]!.id]: true }
+  const tomorrow = `${new Date(Date.now() + 86_400_000).toISOString().slice(0, 10)}T00:00:00`
+  const trial = { title: 'Trial', start: tomorrow, showWithoutTime: true, duration: 'P1D', calendarIds }
+  const { ids } = await phone.call<{ ids: string[] }>('CalendarEvent/query')
+  await phone.call('CalendarEvent/set', { destroy: ids, create: { trial } })
+  await open('Mail')
+  await expect(reader).toContainText(/Trial.*day · All day/)
+
+  await open('Calendar')
   const start = new Date(Date.now() + 120_000).toISOString().slice(0, 19)
-  const event = {
-    title: 'Right away',
-    start,
-    timeZone: 'Etc/UTC',
-    duration: 'PT1H',
-    calendarIds: { [list[0]!.id]: true },
-  }
-  await phone.call('CalendarEvent/set', { create: { event } })
+  const call = { title: 'Right away', start, timeZone: 'Etc/UTC', duration: 'PT1H', calendarIds }
+  await phone.call('CalendarEvent/set', { create: { call } })
   await open('Mail')
   await expect(reader).toContainText('Right away')
 })

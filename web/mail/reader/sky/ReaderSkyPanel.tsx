@@ -83,7 +83,9 @@ function nextText(next: ReturnType<typeof useNextCalendarEvent>, now: Date): [ti
   if (next === undefined) return ['Checking your calendar', '']
   if (next === null) return ['Nothing scheduled', 'Your next few days are open']
   if (next === 'unknown') return ['Calendar unavailable', 'Your events could not load']
-  return [next.title || 'Untitled event', relativeTimeText(next.start, now)]
+  const { title, start, allDayEnd } = next
+  const allDay = start > now ? `${start.toLocaleDateString(undefined, { weekday: 'long' })} · All day` : 'All day'
+  return [title || 'Untitled event', allDayEnd ? allDay : relativeTimeText(start, now)]
 }
 
 function Unread() {

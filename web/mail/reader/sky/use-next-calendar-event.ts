@@ -13,6 +13,8 @@ import { localDateTimeString } from './sky-phase.ts'
 interface NextEvent {
   title: string
   start: Date
+  /** When an event that lasts all day is over. */
+  allDayEnd?: Date
 }
 
 const DAYS_AHEAD = 3
@@ -34,8 +36,8 @@ export function useMinuteClock(): Date {
 const cachedEvents = new WeakMap<object, NextEvent[]>()
 
 /**
- * The next event within three days. Undefined while loading, null if there is none, and "unknown" if the calendar could
- * not load.
+ * The next event within three days, or one that lasts all day if no other follows. Undefined while loading, null if there
+ * is none, and "unknown" if the calendar could not load.
  */
 export function useNextCalendarEvent(now: Date): NextEvent | null | undefined | 'unknown' {
   const { calendar } = useSource()
@@ -70,7 +72,7 @@ export function useNextCalendarEvent(now: Date): NextEvent | null | undefined | 
   }, [calendar, accountId, loadKey, isMailShown, returns])
   if (!accountId) return null
   if (!events && failed) return 'unknown'
-  return events && (events.find(({ start }) => start > now) ?? null)
+  return events && (events.find(({ start, allDayEnd }) => (allDayEnd ?? start) > now) ?? null)
 }
 
 type CalendarSource = NonNullable<MailSource['calendar']>
@@ -92,16 +94,21 @@ async function readEvents(
   ])
   const visibleCalendars = new Set(calendars.filter(isCalendarVisible).map(({ id }) => id))
   const events = items.filter(({ calendarIds }) => calendarIds.some((id) => visibleCalendars.has(id)))
-  return timedEvents(events, timeZone)
+  return nextEvents(events, timeZone)
 }
 
-/** Returns the events that have a time, sorted by start. */
-function timedEvents(items: EventSummary[], zone: string): NextEvent[] {
+/** Returns the events sorted by start, first those that have a time. */
+function nextEvents(items: EventSummary[], zone: string): NextEvent[] {
+  const toDate = (time: Temporal.PlainDateTime) => new Date(time.toZonedDateTime(zone).epochMilliseconds)
   return items
     .filter((event) => !eventStatusLabel(event))
-    .flatMap((event) => {
-      const instant = eventTiming(event, zone)?.startInstant
-      return instant === undefined ? [] : [{ title: event.title, start: new Date(instant) }]
+    .flatMap((event): NextEvent[] => {
+      const timing = eventTiming(event, zone)
+      if (!timing) return []
+      const { start, end, allDay } = timing
+      return [{ title: event.title, start: toDate(start), ...(allDay && { allDayEnd: toDate(end) }) }]
     })
-    .sort((one, other) => one.start.getTime() - other.start.getTime())
+    .sort(
+      (one, other) => Number(!!one.allDayEnd) - Number(!!other.allDayEnd) || Number(one.start) - Number(other.start),
+    )
 }
