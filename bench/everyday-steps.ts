@@ -9,6 +9,8 @@ import type { Measurement } from './run.ts'
 const MESSAGES = 10_000
 const RUNS = 9
 const PLAIN_ROWS = 1000
+/** After this time, the page has loaded everything that it shows. */
+const PAUSE_MS = 500
 
 /**
  * Measures how much the browser has to do until users see what they wait for every day, relative to showing a plain
@@ -28,9 +30,13 @@ export async function everydaySteps(): Promise<Measurement[]> {
     return median(times.step) / median(times.plain)
   }
   const signingIn = await measure(() => openSignInForm(browser, page.url()))
+  const reopening = await measure(() => reopen(browser, page))
   await close()
   const unit = 'relative to showing a plain list'
-  return [{ name: `showing the sign-in form to new users, ${unit}`, ratio: signingIn, limit: 2.5 }]
+  return [
+    { name: `showing the sign-in form to new users, ${unit}`, ratio: signingIn, limit: 2.5 },
+    { name: `showing the Inbox when the page is opened again, ${unit}`, ratio: reopening, limit: 2.7 },
+  ]
 }
 
 /** Opens the page in a browser that has never seen it. */
@@ -42,6 +48,17 @@ async function openSignInForm(browser: Browser, address: string): Promise<number
     await markWhenShown(page, 'dialog[open] input[name=username]')
   })
   await context.close()
+  return time
+}
+
+async function reopen(browser: Browser, page: Page): Promise<number> {
+  const address = page.url()
+  await page.goto('about:blank')
+  const time = await measureBusyTime(browser, page, async () => {
+    await page.goto(address, { waitUntil: 'commit' })
+    await markWhenShown(page, '.message-row')
+  })
+  await page.waitForTimeout(PAUSE_MS)
   return time
 }
 

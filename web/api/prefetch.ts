@@ -33,12 +33,20 @@ export function prefetchFirstRequests(): void {
     responses.set(
       path,
       request.then(
-        (response) => (response.ok || !isForMail(path) ? response : undefined),
+        (response) => (response.ok || !isForMail(path) ? withContent(response) : undefined),
         () => undefined,
       ),
     )
   }
   setTimeout(() => responses.clear(), MAX_AGE_MS)
+}
+
+/** Reads the response at once, so that the page can show it as soon as its code has loaded. */
+function withContent(response: Response): Response {
+  const content = response.json()
+  content.catch(() => {})
+  response.json = () => content
+  return response
 }
 
 /** Returns the prefetched response for a path. Each one can only be used once. */

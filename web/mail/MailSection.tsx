@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useDeferredValue, useEffect, useRef } from 'react'
 import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { preloadComponents } from '../ui/LazyComponent.tsx'
@@ -26,6 +26,8 @@ export function MailSection() {
   const applySearch = useMail((mail) => mail.applySearch)
   const composing = useStore(useWorkspace().navigation, (navigation) => navigation.isComposing)
   const reader = useMail((mail) => mail.readerScroll)
+  // The list appears sooner if the reader is rendered after it.
+  const isReaderShown = useDeferredValue(true, open)
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!loading) preloadComponents()
@@ -54,7 +56,7 @@ export function MailSection() {
   return (
     <div ref={element} className={CLASS.mailWorkspace} hidden={hidden}>
       <MessageList />
-      <MessageReader />
+      {isReaderShown ? <MessageReader /> : <section className={CLASS.readerPane} />}
       <TagEditorHost />
     </div>
   )

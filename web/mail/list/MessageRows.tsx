@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { memo, type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import type { Organize } from '../actions.ts'
@@ -60,12 +60,7 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
       onOrganize={onOrganize}
     />
   )
-  const [lastBlocks, setLastBlocks] = useState<{ rows: MailMessage[]; blocks: RowBlock<MailMessage>[] }>({
-    rows: [],
-    blocks: [],
-  })
-  const blocks = lastBlocks.rows === rows ? lastBlocks.blocks : rowBlocks(rows, lastBlocks.blocks)
-  if (lastBlocks.rows !== rows) setLastBlocks({ rows, blocks })
+  const { blocks, isNewList } = useBlocks(rows)
   const rendersAll = rows.length <= MAX_RENDERED_ROWS
   const [renderer] = useState(() => new BlockRenderer())
   return (
@@ -74,6 +69,7 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
         <Block
           key={key}
           rows={rows}
+          isDeferred={isNewList && index > 0}
           dayBefore={blocks[index - 1]?.rows.at(-1)?.day}
           renderRow={renderRow}
           renderer={rendersAll ? undefined : renderer}
@@ -84,8 +80,24 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
   )
 })
 
+/** Divides the rows into blocks. Also returns whether they have replaced another list. */
+function useBlocks(rows: MailMessage[]) {
+  const [last, setLast] = useState({
+    rows: [] as MailMessage[],
+    blocks: [] as RowBlock<MailMessage>[],
+    isNewList: true,
+  })
+  if (last.rows === rows) return last
+  const blocks = rowBlocks(rows, last.blocks)
+  const next = { rows, blocks, isNewList: !last.blocks.some(({ key }) => key === blocks[0]?.key) }
+  setLast(next)
+  return next
+}
+
 interface BlockProps {
   rows: MailMessage[]
+  /** Whether the rows are rendered after those of the first block, which therefore appear sooner. */
+  isDeferred: boolean
   /** The day of the row above. */
   dayBefore: string | undefined
   renderRow(row: MailMessage): ReactNode
@@ -99,7 +111,7 @@ interface BlockProps {
  * A block of rows. In a long list, its rows are rendered only near the visible part. Otherwise, the block only keeps
  * its height.
  */
-function Block({ rows, dayBefore, renderRow, renderer, alwaysRender }: BlockProps) {
+function Block({ rows, isDeferred, dayBefore, renderRow, renderer, alwaysRender }: BlockProps) {
   const element = useRef<HTMLDivElement>(null)
   /** "near" the visible part, or the height of the block while it isn't rendered. Undefined until it was measured. */
   const [place, setPlace] = useState<'near' | number>()
@@ -111,14 +123,13 @@ function Block({ rows, dayBefore, renderRow, renderer, alwaysRender }: BlockProp
     return { '--rows': rows.length, '--labels': labels.length }
   })
   useEffect(() => renderer?.watch(element.current!, setPlace), [renderer])
+  const isRendered = useDeferredValue(true, !isDeferred) || alwaysRender
   const height = renderer && !alwaysRender && place !== 'near' ? place : undefined
+  const classes = ['message-block', !isRendered && 'waiting', renderer && place === 'near' && 'near']
   return (
-    <div
-      ref={element}
-      className={renderer && place === 'near' ? 'message-block near' : 'message-block'}
-      style={{ ...estimate, height } as object}
-    >
-      {height === undefined &&
+    <div ref={element} className={classes.filter(Boolean).join(' ')} style={{ ...estimate, height } as object}>
+      {isRendered &&
+        height === undefined &&
         days.map(([day, ofDay]) => (
           <div key={day} className="message-day">
             {day !== dayBefore && <div className={CLASS.dayLabel}>{day}</div>}
