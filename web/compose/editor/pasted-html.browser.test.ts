@@ -13,3 +13,8 @@ test('restores the ordinary spaces that Safari has replaced', () => {
   const html = 'see<span class="Apple-converted-space">&nbsp;</span><b>this</b>'
   expect(pastedHtml(html, 'see this', [])).toBe('see <b>this</b>')
 })
+
+test('prices in a table that was copied from a message stay on the right', () => {
+  const table = '<table><tr><td>Bus</td><td style="text-align: -webkit-right">8 €</td></tr></table>'
+  expect(pastedHtml(table, '', [])).toContain('text-align: right">8 €')
+})

@@ -14,6 +14,8 @@ export function convertStyles(fragment: DocumentFragment): void {
   replaceFonts(fragment)
   for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) {
     replaceColorNames(element.style)
+    // How browsers express the `align` attribute, which messages have in tables.
+    element.style.textAlign = element.style.textAlign.replace(/^-(?:webkit|moz)-/, '')
     removePageStyle(element)
     if (!element.matches(STRUCTURE)) for (const tag of emphasisOf(element.style)) element.append(renamed(element, tag))
     // Google Docs wraps everything that it copies in a `b` element with normal weight.
