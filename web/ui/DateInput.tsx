@@ -30,6 +30,7 @@ export function DateInput({ type, value, isOptional = false, onChange, ...props 
       ref={input}
       type={type}
       defaultValue={firstValue}
+      data-empty={value === '' || undefined}
       onChange={(event) => (isOptional || event.target.value !== '') && onChange(event)}
       onBlur={showValue}
     />
