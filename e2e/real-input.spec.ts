@@ -168,6 +168,27 @@ test.describe('on a phone', () => {
     await expect.poll(buttonThere).toBe('Send')
   })
 
+  test('what a dialog has covered ignores a second tap', async ({ page }) => {
+    await button(page, 'Show mailbox navigation').tap()
+    await button(page, 'Settings').tap()
+    await page.getByRole('button', { name: 'Folders & tags' }).tap()
+    await button(page, 'Manage folders').tap()
+    const done = page.getByRole('dialog', { name: 'Folders & labels' }).getByRole('button', { name: 'Done' })
+    await expect(done).toBeVisible()
+    // Keeps everything as it is right after the dialog has closed.
+    await page.evaluate(() => {
+      const style = new CSSStyleSheet()
+      style.replaceSync('dialog, #root { animation-play-state: paused !important }')
+      document.adoptedStyleSheets = [style]
+    })
+    await done.press('Enter')
+    await expect(done).toBeHidden()
+    await expect(page.getByRole('dialog', { name: 'Settings' })).toHaveCSS('pointer-events', 'none')
+    await page.keyboard.press('Escape')
+    await page.keyboard.press('Escape')
+    await expect(page.locator('#root')).toHaveCSS('pointer-events', 'none')
+  })
+
   test('the first message has no outline after a tap', async ({ page }) => {
     await page.reload()
     await expect(page.locator('.message-row').first()).toBeFocused()
