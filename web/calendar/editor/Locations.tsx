@@ -11,11 +11,12 @@ interface LocationsProps {
 const MAX_LOCATIONS = 50
 
 export function Locations({ locations, onChange }: LocationsProps) {
+  const hasMoreThanName = locations.length > 1 || locations.some(({ description }) => description)
   return (
     <EditableRows<EventLocation>
       title="Locations"
       icon="map-pin"
-      hint={locations.length > 0 && 'Guests and phones only see the name of the first location.'}
+      hint={hasMoreThanName && 'Guests and phones only see the name of the first location.'}
       rows={locations}
       maxRows={MAX_LOCATIONS}
       addLabel="Add location"
