@@ -28,14 +28,19 @@ function isUpcoming({ end, timeZone }: Pick<EventForm, 'end' | 'timeZone'>): boo
   return Temporal.PlainDateTime.from(end).toZonedDateTime(timeZone || localTimeZone()).epochMilliseconds > Date.now()
 }
 
-/** By default, guests are notified of changes if mail can be sent. */
+const isCanceled = ({ status }: Pick<EventForm, 'status'>) => status === 'cancelled'
+
+/**
+ * By default, guests are notified of changes if mail can be sent. Changes to a canceled event would only cancel it for
+ * them again.
+ */
 export function useGuestNotification(
   { values, initialValues }: Pick<FormState<EventForm>, 'values' | 'initialValues'>,
   view: EventEditorView | undefined,
   isAvailable: boolean,
 ): GuestNotification {
-  const [isSelected, setIsSelected] = useState(true)
-  const isEnabled = isSelected && isAvailable
+  const [isSelected, setIsSelected] = useState<boolean>()
+  const isEnabled = (isSelected ?? !(isCanceled(initialValues) && isCanceled(values))) && isAvailable
   const isSeries = (view?.scope === 'series' && view.recurring) || 'interval' in values.repeat
   const matters = (form: EventForm) => isSeries || isUpcoming(form)
   const canNotifyOnDelete = view !== undefined && hasGuests(initialValues) && matters(initialValues)
