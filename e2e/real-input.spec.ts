@@ -114,10 +114,16 @@ test.describe('on a phone', () => {
     await expect(search).toHaveValue('')
   })
 
-  test('a quick reply is saved in Drafts when the page is hidden', async ({ page, sampleServer }) => {
+  test('a quick reply is saved in Drafts when the page is hidden, even if another message is open by then', async ({
+    page,
+    sampleServer,
+  }) => {
     await page.getByText('Re: Willow Park: planting plan').first().tap()
     await page.getByLabel(/^Quick reply to/).tap()
     await page.keyboard.type('The ladder is too short.')
+    await page.goBack()
+    await page.locator('.message-row').first().tap()
+    await expect(page.getByLabel(/^Quick reply to/)).toHaveValue('')
     await page.evaluate(() => {
       Object.defineProperty(document, 'hidden', { value: true })
       document.dispatchEvent(new Event('visibilitychange'))

@@ -1,10 +1,14 @@
 import { connectionKeyOf, type DraftScope } from '../api/draft-scope.ts'
+import type { MailMessage } from '../api/message.ts'
 
 /** Dispatched when the text of an open reply field was moved to the composer or discarded. */
 const CHANGED = 'tavro-quick-reply-changed'
 
 interface Draft {
   scope: DraftScope
+  /** The scope of the view that it was written in. In the combined inbox, messages have other ids. */
+  viewScope: DraftScope
+  message: MailMessage
   body: string
 }
 
@@ -22,10 +26,16 @@ export function readQuickReplyDraft(key: string): string {
   return quickReplyDrafts.get(key)?.body ?? ''
 }
 
-export function writeQuickReplyDraft(key: string, scope: DraftScope, body: string): void {
+export function writeQuickReplyDraft(key: string, draft: Draft): void {
   window.addEventListener('beforeunload', warnOfQuickReplies)
-  if (body) quickReplyDrafts.set(key, { scope, body })
-  else quickReplyDrafts.delete(key)
+  quickReplyDrafts.delete(key)
+  if (draft.body) quickReplyDrafts.set(key, draft)
+}
+
+/** Returns the quick reply that was changed last in this view. */
+export function latestQuickReplyDraft(viewScope: DraftScope): (Draft & { key: string }) | undefined {
+  const latest = [...quickReplyDrafts].findLast(([, draft]) => draft.viewScope === viewScope && hasText(draft))
+  return latest && { key: latest[0], ...latest[1] }
 }
 
 function warnOfQuickReplies(event: BeforeUnloadEvent): void {

@@ -1,9 +1,10 @@
-import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState, useSyncExternalStore } from 'react'
+import { type KeyboardEvent, useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { isComposing } from '../../lib/is-composing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
+import { currentScope } from '../../workspace/account.ts'
+import { useSource, useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
 import {
   clearQuickReplyDraft,
   onQuickReplyChange,
@@ -25,11 +26,12 @@ export function QuickReplyBox({ message }: { message: MailMessage }) {
 
 function QuickReply({ message, scope }: { message: MailMessage; scope: string }) {
   const replyKey = quickReplyKey(scope, message.id)
+  const viewScope = currentScope(useSource())
   const [body, setBody] = useState(() => readQuickReplyDraft(replyKey))
   const [isActive, setIsActive] = useState(false)
   const open = isActive || body !== ''
   const busy = useMail((mail) => mail.actionBusy)
-  const { environment, navigation } = useWorkspace()
+  const { navigation } = useWorkspace()
   const composing = useStore(navigation, ({ isComposing }) => isComposing)
   const disabled = busy || composing
   const respond = useMail((mail) => mail.respond)
@@ -53,16 +55,11 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
 
   const write = (text: string) => {
     setBody(text)
-    writeQuickReplyDraft(replyKey, scope, text)
+    writeQuickReplyDraft(replyKey, { scope, viewScope, message, body: text })
   }
   const openComposer = (send: boolean) => {
     if (!disabled && !(send && isBlank)) respond('reply', { body, send, onTaken: () => clearQuickReplyDraft(replyKey) })
   }
-  const saveText = useEffectEvent(() => {
-    if (!isBlank) openComposer(false)
-  })
-  // The text is only in memory. The composer saves it in Drafts.
-  useEffect(() => environment.onSuspend(() => saveText()), [environment])
   const keyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {

@@ -1,7 +1,9 @@
 import type { MailMessage } from '../../api/message.ts'
 import type { MailtoFields } from '../../safe-html/mailto.ts'
+import { currentScope } from '../../workspace/account.ts'
 import { readSampleTexts, writeSampleTexts } from '../../workspace/sample-texts.ts'
 import type { QuickReply, ReplyMode } from '../../workspace/workspace-commands.ts'
+import { clearQuickReplyDraft, latestQuickReplyDraft } from '../quick-replies.ts'
 import type { StoreCore } from './core.ts'
 
 /** After the composer has closed, looks for changes. An open draft is reloaded, because saving may have replaced it. */
@@ -16,6 +18,25 @@ export function refreshAfterWriting(core: StoreCore): void {
       if (isClosed && core.state.opened?.isDraft) core.workspace.account.reload()
       else if (isClosed) core.checkMail()
     },
+  )
+}
+
+/**
+ * Phones may close a page that is in the background, and a quick reply is only in memory. So the composer takes over
+ * the text and saves it in Drafts, even if another message is open by now.
+ */
+export function saveQuickReplyBeforeSuspension(core: StoreCore): void {
+  const { commands, environment, navigation } = core.workspace
+  const save = () => {
+    const draft = latestQuickReplyDraft(currentScope(core.source))
+    if (!draft || core.isBusy || navigation.state.isComposing) return
+    const { key, message, body } = draft
+    const quick = { body, send: false, onTaken: () => clearQuickReplyDraft(key) }
+    commands.state.reply?.({ mode: 'reply', message, quick })
+  }
+  core.effect(
+    () => [],
+    () => environment.onSuspend(save),
   )
 }
 
