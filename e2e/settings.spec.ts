@@ -64,6 +64,8 @@ test('every setting is kept after a reload', async ({ page, tavro }) => {
   await tags.getByRole('button', { name: 'Edit tags' }).click()
   const manager = page.getByRole('dialog', { name: 'Manage tags' })
   await manager.getByLabel('Tag name').fill('Boats')
+  await manager.getByRole('button', { name: 'Done' }).click()
+  await manager.getByRole('button', { name: 'Keep editing' }).click()
   await manager.getByRole('button', { name: 'Create tag' }).click()
   await manager.getByRole('button', { name: 'Done' }).click()
   await tags.getByRole('button', { name: 'Edit tag Boats' }).click()

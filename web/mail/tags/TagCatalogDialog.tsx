@@ -2,10 +2,12 @@ import { type DragEvent, type MouseEvent, type RefObject, useRef, useState } fro
 import type { TagDefinition } from '../../../shared/mail/organizing.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
+import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { accountSource } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
@@ -54,9 +56,10 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
   const scope = message ? tagScope(source, message) : listedScope
   const account = useAccountTags(scope)
   const { catalog, state, tags } = account
-  const [form, setForm] = useState(EMPTY_FORM)
+  const formState = useForm(EMPTY_FORM)
+  const { values: form, reset: setForm } = formState
   const nameField = useRef<HTMLInputElement>(null)
-  const { error, run: save, setError } = useTask()
+  const { busy: isSaving, error, run: save, setError } = useTask()
   const inCatalog = messageId === undefined
   const locked = mail.actionBusy || catalog.locked
   const busy = mail.actionBusy || state.busy
@@ -88,7 +91,10 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
     setError('')
   }
 
-  const close = () => mail.editTags(false)
+  const close = () => {
+    const prompt = { question: 'Discard unsaved changes?', discard: 'Discard edits' }
+    formState.leave(() => mail.editTags(false), prompt, !isSaving && isUnsaved(form, tags))
+  }
   const scanSource = accountSource(source, scope)
   return (
     <Dialog
@@ -98,9 +104,13 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
       busy={busy}
       onClose={close}
       footer={
-        <button type="button" disabled={busy} onClick={close}>
-          Done
-        </button>
+        formState.pendingLeave ? (
+          <DiscardConfirmation form={formState} disabled={busy} />
+        ) : (
+          <button type="button" disabled={busy} onClick={close}>
+            Done
+          </button>
+        )
       }
     >
       <p>{message?.subject ?? 'Organize mail without moving it.'}</p>
@@ -145,6 +155,13 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
       <StatusLine error={error} />
     </Dialog>
   )
+}
+
+/** On phones, the button that saves the tag is out of sight, so people only press "Done". */
+function isUnsaved({ name, color, parent, editing }: TagForm, tags: TagDefinition[]): boolean {
+  if (!editing) return name.trim() !== ''
+  const tag = tags.find(({ keyword }) => keyword === editing.keyword)
+  return tag !== undefined && (name !== tag.name || color !== tag.color || parent !== (tag.parent ?? ''))
 }
 
 /** Keeps what the user has typed but drops the revision, so that it can be saved with the reloaded list. */
