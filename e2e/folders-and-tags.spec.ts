@@ -244,4 +244,9 @@ test('every search option narrows the results, and a saved search finds the same
   await expect(page.locator('.message-row')).toHaveCount(12)
   await page.getByRole('button', { name: 'Letters from Cy' }).click()
   await expect(page.locator('.row-subject')).toHaveText(['Letter 1'])
+
+  await page.getByLabel('Search all mail').fill('Letter')
+  await expect(page.locator('.row-subject')).toHaveText(['Letter 1'])
+  await page.getByText('Limited by the search options.').getByRole('button', { name: 'Remove them' }).click()
+  await expect(page.locator('.message-row')).toHaveCount(13)
 })

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { hasSearchCriteria } from '../../api/is-search.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { CLASS } from '../../ui/class-names.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
@@ -85,6 +86,7 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   return (
     <>
       {mail.sourceErrors.length > 0 && <SourceErrors mail={mail} />}
+      <AppliedOptions mail={mail} />
       <div role="list" aria-label="Messages" onKeyDown={(event) => moveRowFocus(event, `.${CLASS.messageRow}`)}>
         {draft && <SampleDraftRow {...draft} />}
         <MessageRows
@@ -128,6 +130,21 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
         </LoadMore>
       )}
     </>
+  )
+}
+
+/** Says that search options apply, because they remain when other words are typed or the words are cleared. */
+function AppliedOptions({ mail: { query, searchCriteria, applySearch } }: { mail: MailController }) {
+  const { keyword: _, ...options } = searchCriteria
+  // Without words, the messages with a tag are listed, which the sidebar shows.
+  if (!hasSearchCriteria(query.trim() ? searchCriteria : options)) return null
+  return (
+    <p className="note list-note">
+      Limited by the search options.{' '}
+      <button type="button" className="link" onClick={() => applySearch(query, {})}>
+        Remove them
+      </button>
+    </p>
   )
 }
 
