@@ -9,7 +9,7 @@ import type { Environment } from '../lib/environment.ts'
 import { pastedAddresses } from '../ui/address-input.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
 import type { Composer } from './composer.ts'
-import type { DraftRequest } from './composer-draft.ts'
+import type { ComposerDraft, DraftRequest } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
 import { changeMailbox, changeSender } from './composer-sender.ts'
 import { addFormatting, insertSignature, textWithoutSignature } from './composer-signature.ts'
@@ -629,6 +629,15 @@ test.each([
 ])('%j with the signature %j mentions a missing attachment: %s', (body, textSignature, expected) => {
   const draft = { body, attachments: [] } as unknown as Parameters<typeof mentionsMissingAttachment>[0]
   expect(mentionsMissingAttachment(draft, { textSignature, htmlSignature: '' })).toBe(expected)
+})
+
+test('the logo of a signature is not a mentioned attachment', async () => {
+  const upload = async ({ type, size }: File) => ({ uploadId: 'u', blobId: 'b', name: 'logo.png', type, size })
+  const sender = { ...identity, htmlSignature: `<img src="data:image/gif;base64,${btoa('GIF89a-pond-')}">` }
+  const { images } = await uploadSignatureImages(sender, upload, new AbortController().signal)
+  expect(images).toHaveLength(1)
+  const draft = { body: 'The invoice is attached.', attachments: images } as unknown as ComposerDraft
+  expect(mentionsMissingAttachment(draft, sender)).toBe(true)
 })
 
 test('a formatted signature is recognized after the editor has changed its spaces and cells', async () => {

@@ -15,6 +15,7 @@ interface SignatureUploads<Identity> extends SignatureImageSet {
 }
 
 const REUSE_PERIOD_MS = 30 * 60_000
+const CID_PREFIX = 'signature-'
 
 /**
  * Recent uploads by the function that made them. Without them, a logo in each message would soon reach the upload limit
@@ -66,6 +67,11 @@ export function forgetUploads(upload: UploadImage | undefined): void {
   if (upload) recentUploads.delete(upload)
 }
 
+/** Whether an image was inserted with a signature. */
+export function isSignatureImage({ cid }: ComposerAttachment): boolean {
+  return cid?.startsWith(CID_PREFIX) ?? false
+}
+
 /** Derives each content id from a hash of the image, and removes duplicates. */
 async function withContentHashes(set: SignatureImageSet, signal: AbortSignal): Promise<SignatureImageSet> {
   const result: SignatureImageSet = { html: set.html, images: [], files: new Map(), dataUrls: new Map() }
@@ -73,7 +79,7 @@ async function withContentHashes(set: SignatureImageSet, signal: AbortSignal): P
     signal.throwIfAborted()
     const oldCid = image.cid!
     const file = set.files.get(oldCid)!
-    const cid = contentId(`signature-${await sha256(file)}`)
+    const cid = contentId(CID_PREFIX + (await sha256(file)))
     signal.throwIfAborted()
     // Both ids are unique and were created by this page, so the HTML doesn't have to be parsed.
     result.html = result.html.replaceAll(`cid:${oldCid}`, `cid:${cid}`)
