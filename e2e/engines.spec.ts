@@ -87,12 +87,16 @@ for (const [name, start] of Object.entries(engines)) {
       // The files must not vanish.
       await page.click('button', 'Grid view')
       await page.click('.file-row *', `${name}.pdf`)
+      await page.find('button', 'Preview file')
+      expect(await page.run(findSidewaysScrollers)).toEqual([])
       await page.click('button', 'Preview file')
       await page.click('summary', 'Read page text')
       await expect.poll(() => page.run(() => document.querySelector('.pdf-text')?.textContent)).toContain('Rent')
       await page.click('button', 'Close file preview')
 
       await page.click('button', 'Settings')
+      await page.find('button', 'Sign out')
+      expect(await page.run(findSidewaysScrollers)).toEqual([])
       await page.click('button', 'Sign out')
       await page.find('input', 'Email or username')
       expect(await page.errors()).toEqual([])
@@ -126,4 +130,11 @@ async function typeDateOver(page: DrivenPage, label: string): Promise<void> {
   for (const key of '02152027') await page.press(key)
   const date = () => page.run(() => document.querySelector<HTMLInputElement>('input[type=date]')?.value)
   await expect.poll(date).toBe('2027-02-15')
+}
+
+/** Returns the classes of all elements that can be scrolled sideways. */
+function findSidewaysScrollers(): string[] {
+  const canScroll = (element: Element) =>
+    element.scrollWidth > element.clientWidth && ['auto', 'scroll'].includes(getComputedStyle(element).overflowX)
+  return [...document.querySelectorAll('*')].filter(canScroll).map((element) => element.className)
 }
